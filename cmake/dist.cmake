@@ -1,0 +1,28 @@
+# The shipped folder: the program, and beside it all that it needs. It can be copied anywhere.
+
+set(DIST ${CMAKE_BINARY_DIR}/dist)
+file(MAKE_DIRECTORY ${DIST}/bin) # for outside tools, such as ffmpeg
+
+set_target_properties(qv-core PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${DIST} BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH $ORIGIN)
+
+cmake_path(GET PYTHON_LIBRARY FILENAME PYTHON_LIBRARY_NAME)
+add_custom_command(
+  OUTPUT ${DIST}/${PYTHON_LIBRARY_NAME}
+  COMMAND ${CMAKE_COMMAND} -E copy ${PYTHON_LIBRARY} ${DIST}
+  DEPENDS ${PYTHON_LIBRARY})
+
+add_custom_command(
+  OUTPUT ${DIST}/stdlib.zip
+  COMMAND ${PYTHON} ${CMAKE_SOURCE_DIR}/cmake/pack_stdlib.py ${PYTHON_STDLIB} ${DIST}/stdlib.zip
+  DEPENDS ${CMAKE_SOURCE_DIR}/cmake/pack_stdlib.py ${PYTHON_LIBRARY})
+
+set(CERTIFI ${CMAKE_SOURCE_DIR}/cmake/libs/certifi/__init__.py)
+add_custom_command(
+  OUTPUT ${DIST}/libs/certifi/__init__.py ${DIST}/libs/certifi/cacert.pem
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${DIST}/libs/certifi
+  COMMAND ${CMAKE_COMMAND} -E copy ${CERTIFI} ${DIST}/libs/certifi/__init__.py
+  COMMAND ${CMAKE_COMMAND} -E copy ${TOOLCHAIN}/certificates.pem ${DIST}/libs/certifi/cacert.pem
+  DEPENDS ${CERTIFI} ${TOOLCHAIN}/certificates.pem)
+
+add_custom_target(
+  dist ALL DEPENDS qv-core ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip ${DIST}/libs/certifi/__init__.py)

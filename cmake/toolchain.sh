@@ -1,0 +1,89 @@
+#!/usr/bin/env bash
+# Prints the folder with what the core is built from and Debian 12 doesn't have: CPython made for embedding
+# (python/), the headers of pybind11 and jsoncons (include/) and current root certificates (certificates.pem).
+#
+# All of it comes from Debian 13 by way of the machine's own mirror, checked by apt against the archive's signature;
+# the machine's package sources stay as they are. The folder is made once, in a cache outside the checkout.
+set -euo pipefail
+
+release=trixie
+python=python3.13
+headers=(pybind11-dev libjsoncons-dev)
+# Raise the edition to have every machine fetch and build anew, for instance after a security fix in Debian 13.
+edition=2026-12
+
+# Native modules live inside the one library that ships. A worker has no terminal and no window.
+options=(
+  --prefix=/usr/local --enable-shared --disable-test-modules --without-ensurepip
+  MODULE_BUILDTYPE=static
+  OPT="-O3 -Wall" CFLAGS="-fno-semantic-interposition"
+  --with-readline=no --with-dbmliborder= py_cv_module_{readline,_curses,_curses_panel,_dbm,_gdbm,_tkinter}=n/a
+)
+unneeded=(ensurepip idlelib test tkinter turtle.py turtledemo 'config-*')
+
+# shellcheck source=/dev/null
+. /etc/os-release
+key=$(printf '%s\n' "$ID$VERSION_ID" "$(uname -m)" "${headers[@]}" "${options[@]}" "${unneeded[@]}" | sha256sum)
+cache=${XDG_CACHE_HOME:-~/.cache}/quivane
+result=$cache/$python-$edition-${key:0:12}
+if [ -d "$result" ]; then
+  echo "$result"
+  exit
+fi
+
+say() { echo "$*" >&2; }
+
+# Runs a command whose output matters only when it fails.
+quietly() {
+  "$@" >"$work/log" 2>&1 || { tail -n 50 "$work/log" >&2; say "Failed: $*"; return 1; }
+}
+
+mkdir -p "$cache"
+exec 9>"$cache/lock"
+flock 9 # another checkout may be making the same folder
+if [ -d "$result" ]; then
+  echo "$result"
+  exit
+fi
+work=$(mktemp -d "$cache/making.XXXXXX")
+trap 'rm -rf "$work"' EXIT
+
+# The machine's own line for its release, with the newer release in its place.
+mirror=$(apt-get indextargets --format '$(RELEASE) $(REPO_URI)' 'Created-By: Packages' 'Component: main' |
+  awk -v name="${VERSION_CODENAME:-}" '$1 == name || $1 ~ /^(old)*stable$/ { print $2; exit }')
+if [ -z "$mirror" ]; then
+  say "No Debian mirror stands in this machine's package sources; the core builds on Debian 12 and 13."
+  exit 1
+fi
+mkdir -p "$work"/apt/{parts,lists/partial,cache/archives/partial} "$work"/{source,build,debs}
+signed="[signed-by=/usr/share/keyrings/debian-archive-keyring.gpg]"
+printf '%s\n' "deb $signed $mirror $release main" "deb-src $signed $mirror $release main" >"$work/apt/sources.list"
+apt=(apt-get -qq -o "Dir::Etc::SourceList=$work/apt/sources.list" -o "Dir::Etc::SourceParts=$work/apt/parts"
+  -o "Dir::State::Lists=$work/apt/lists" -o "Dir::Cache=$work/apt/cache" -o "APT::Sandbox::User=$(id -un)")
+
+say "Fetching CPython, pybind11, jsoncons and root certificates from Debian's archive ..."
+quietly "${apt[@]}" update
+(cd "$work/debs" && quietly "${apt[@]}" download "${headers[@]}" ca-certificates)
+(cd "$work/source" && quietly "${apt[@]}" source "$python")
+for package in "$work"/debs/*.deb; do
+  dpkg-deb --extract "$package" "$work/debs"
+done
+
+say "Building CPython, once for this machine: about a minute and a half on eight cores ..."
+cd "$work/build"
+quietly ../source/"$python"*/configure "${options[@]}"
+quietly make -j"$(nproc)" LDFLAGS="-Wl,-rpath,'\$\$ORIGIN/../lib'"
+quietly make install DESTDIR="$work/install"
+
+made=$work/made
+mkdir "$made"
+mv "$work/install/usr/local" "$made/python"
+library=$made/python/lib/$python
+for entry in "${unneeded[@]}"; do
+  rm -rf "$library"/$entry
+done
+sed -i "s#$work#/usr/src#g" "$library"/_sysconfigdata_*.py # what ships doesn't name the machine that built it
+mv "$work/debs/usr/include" "$made/include"
+cat "$work"/debs/usr/share/ca-certificates/mozilla/*.crt >"$made/certificates.pem"
+mv "$made" "$result"
+echo "$result"

@@ -1,0 +1,46 @@
+#include <algorithm>
+#include <exception>
+#include <iostream>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "main/worker.hpp"
+#include "qv_core/frozen.hpp"
+
+namespace {
+
+constexpr std::string_view MCP = "--mcp";
+
+int missing(std::string_view role) {
+  std::cerr << "qv-core: this build doesn't have " << role << " yet\n";
+  return 1;
+}
+
+/// The program is four, and its arguments say which. Only whole words count, so that a worker's own arguments and a
+/// person's typing errors never choose a role.
+int run(const std::vector<std::string>& arguments) {
+  const std::string_view first = arguments.empty() ? "" : std::string_view(arguments.front());
+  if (first == qv_core::RUN_WORKER) {
+    return run_worker({arguments.begin() + 1, arguments.end()});
+  }
+  if (first == qv_core::PACK_ENGINE) {
+    return missing("the packing of engines");
+  }
+  if (std::ranges::find(arguments, MCP) != arguments.end()) {
+    return missing("the bridge for AI apps");
+  }
+  return missing("the core's server");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  try {
+    qv_core::bootstrap();
+    return run({argv + std::min(argc, 1), argv + argc});
+  } catch (const std::exception& error) {
+    std::cerr << "qv-core: " << error.what() << '\n';
+    return 1;
+  }
+}

@@ -1,0 +1,35 @@
+#include "qv_core/frozen.hpp"
+
+#include <cstdlib>
+
+#include "qv_core/platform/program.hpp"
+
+namespace qv_core {
+namespace {
+
+bool frozen = false;
+
+}  // namespace
+
+void bootstrap() {
+  frozen = true;
+  executable();  // asked while the file surely lies where it was started from: an update may move it later
+
+  const std::filesystem::path certificates = dist_dir() / LIBS_DIR / "certifi" / "cacert.pem";
+  if (std::error_code unknown; std::filesystem::exists(certificates, unknown)) {
+    constexpr int KEEP_PRESENT = 0;
+    setenv("SSL_CERT_FILE", certificates.c_str(), KEEP_PRESENT);
+    setenv("REQUESTS_CA_BUNDLE", certificates.c_str(), KEEP_PRESENT);
+  }
+}
+
+bool is_frozen() { return frozen; }
+
+const std::filesystem::path& executable() {
+  static const std::filesystem::path program = platform::running_program();
+  return program;
+}
+
+std::filesystem::path dist_dir() { return executable().parent_path(); }
+
+}  // namespace qv_core

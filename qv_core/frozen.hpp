@@ -1,0 +1,32 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+/// The shipped folder: this program, and beside it all that its processes need.
+namespace qv_core {
+
+/// As the first argument of the program, these choose what the process is.
+inline constexpr std::string_view RUN_WORKER = "--run-worker";
+inline constexpr std::string_view PACK_ENGINE = "--pack-engine";
+
+/// What lies in the shipped folder. Each may be missing; its users then do without it.
+inline constexpr std::string_view LIBS_DIR = "libs";          ///< shipped packages with data or native code
+inline constexpr std::string_view LIBS_ZIP = "libs.zip";      ///< shipped packages of Python code alone
+inline constexpr std::string_view STDLIB_ZIP = "stdlib.zip";  ///< Python's standard library, compiled
+
+/// Prepares the process for every role; the entry's first step. It points the TLS libraries of this process and its
+/// children at the shipped root certificates, unless the environment names others.
+void bootstrap();
+
+/// Whether this is the shipped program, which calls `bootstrap`, rather than a test or a tool with the same code.
+bool is_frozen();
+
+/// The program to start for a child of the core. The command line isn't asked: whoever starts a program chooses its
+/// first word, and a file of that name in the current folder would run in the program's place.
+const std::filesystem::path& executable();
+
+/// The folder of `executable`, in which everything that ships lies.
+std::filesystem::path dist_dir();
+
+}  // namespace qv_core

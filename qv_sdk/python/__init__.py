@@ -1,0 +1,3 @@
+"""The kit that Quivane's plug-ins are written with."""
+
+from qv_sdk.version import __version__

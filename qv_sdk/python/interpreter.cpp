@@ -1,0 +1,92 @@
+#include "qv_sdk/python/interpreter.hpp"
+
+#include <pybind11/pybind11.h>
+
+#include <stdexcept>
+
+#include "qv_sdk/python/archive.hpp"
+#include "qv_sdk/python/modules.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+namespace py = pybind11;
+
+void require(const PyStatus& status) {
+  if (PyStatus_Exception(status) != 0) {
+    throw std::runtime_error(std::string("Python doesn't start: ") + status.err_msg);
+  }
+}
+
+/// The interpreter's configuration, freed with its scope.
+class Config {
+ public:
+  Config() { PyConfig_InitPythonConfig(&values); }
+  ~Config() { PyConfig_Clear(&values); }
+  Config(const Config&) = delete;
+  Config& operator=(const Config&) = delete;
+
+  void set(wchar_t*& option, const std::string& value) {
+    require(PyConfig_SetBytesString(&values, &option, value.c_str()));
+  }
+  void append(PyWideStringList& list, const std::string& value) {
+    wchar_t* decoded = Py_DecodeLocale(value.c_str(), nullptr);
+    const PyStatus status = decoded == nullptr ? PyStatus_NoMemory() : PyWideStringList_Append(&list, decoded);
+    PyMem_RawFree(decoded);
+    require(status);
+  }
+
+  PyConfig values{};
+};
+
+void start(const Surroundings& surroundings, const std::filesystem::path& script,
+           const std::vector<std::string>& arguments) {
+  register_modules();
+
+  // File names and streams are UTF-8 whatever the locale; a name that isn't UTF-8 survives the way through.
+  PyPreConfig text;
+  PyPreConfig_InitPythonConfig(&text);
+  text.use_environment = 0;
+  text.parse_argv = 0;
+  text.utf8_mode = 1;
+  text.coerce_c_locale = 0;
+  require(Py_PreInitialize(&text));
+
+  Config config;
+  config.values.use_environment = 0;
+  config.values.user_site_directory = 0;
+  config.values.site_import = 0;
+  config.values.write_bytecode = 0;  // the folders of an installation may be sealed by a signature
+  config.values.parse_argv = 0;
+  config.set(config.values.program_name, surroundings.program);
+  config.set(config.values.executable, surroundings.program);
+  config.set(config.values.home, surroundings.program.parent_path());
+  config.values.module_search_paths_set = 1;
+  for (const std::filesystem::path& entry : surroundings.search_path) {
+    config.append(config.values.module_search_paths, entry);
+  }
+  config.set(config.values.run_filename, script);
+  config.append(config.values.argv, script);
+  for (const std::string& argument : arguments) {
+    config.append(config.values.argv, argument);
+  }
+  require(Py_InitializeFromConfig(&config.values));
+}
+
+}  // namespace
+
+int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
+               const std::vector<std::string>& arguments) {
+  Archive stdlib(surroundings.stdlib);
+  start(surroundings, script, arguments);
+  {
+    const py::module_ startup = py::module_::import("_qv_startup");
+    py::class_<Archive>(startup, "Archive")
+        .def("__contains__", &Archive::contains)
+        .def("read", [](const Archive& archive, std::string_view name) { return py::bytes(archive.read(name)); });
+    startup.attr("prepare")(std::move(stdlib));
+  }
+  return Py_RunMain();
+}
+
+}  // namespace qv_sdk::python

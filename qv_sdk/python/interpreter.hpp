@@ -1,0 +1,23 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace qv_sdk::python {
+
+/// Where the embedded interpreter finds what isn't built into this program.
+struct Surroundings {
+  std::filesystem::path program;                   ///< the file of this process
+  std::vector<std::filesystem::path> search_path;  ///< folders and archives of packages, first one first
+  std::filesystem::path stdlib;                    ///< the archive of the standard library
+};
+
+/// Runs `script` as the main program of this process, and answers with the process's exit code. The script can't tell
+/// this from a plain `python script arguments...`: its exit codes, exit handlers and tracebacks are the interpreter's
+/// own. Nothing outside `surroundings` is looked for, whatever Python the machine or the environment has.
+/// Called once in a process.
+int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
+               const std::vector<std::string>& arguments);
+
+}  // namespace qv_sdk::python

@@ -1,0 +1,12 @@
+#pragma once
+
+/// The native half of the package `qv_sdk`. Each native module has its public name, so that a plug-in imports
+/// `qv_sdk.semver` without knowing what it is written in, and a worker pays only for the modules it uses.
+///
+/// To add one, write a function that fills it, in a file of its own, and name it in the table of `modules.cpp`.
+namespace qv_sdk::python {
+
+/// Makes all that is built into the program, in C++ and in Python, known to an interpreter that hasn't started yet.
+void register_modules();
+
+}  // namespace qv_sdk::python

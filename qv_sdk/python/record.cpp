@@ -1,0 +1,74 @@
+#include "qv_sdk/python/record.hpp"
+
+#include <algorithm>
+
+namespace qv_sdk::python {
+
+void Shape::add(const char* name, const char* doc, py::object preset) {
+  fields_.push_back({name, doc, std::move(preset)});
+}
+
+py::tuple Shape::bind(const py::args& by_position, const py::kwargs& by_name) const {
+  const auto refuse_call = [this](const std::string& complaint) { throw py::type_error(type_ + "() " + complaint); };
+
+  if (by_position.size() > fields_.size()) {
+    refuse_call("takes " + std::to_string(fields_.size()) + " arguments but " + std::to_string(by_position.size()) +
+                " were given");
+  }
+  py::tuple values(fields_.size());
+  std::size_t named = 0;
+  for (std::size_t i = 0; i < fields_.size(); ++i) {
+    const Field& field = fields_[i];
+    if (by_name.contains(field.name)) {
+      if (i < by_position.size()) {
+        refuse_call("got multiple values for argument '" + field.name + "'");
+      }
+      values[i] = by_name[field.name.c_str()];
+      ++named;
+    } else if (i < by_position.size()) {
+      values[i] = by_position[i];
+    } else if (field.preset) {
+      values[i] = field.preset;
+    } else {
+      refuse_call("missing required argument '" + field.name + "'");
+    }
+  }
+  if (named < by_name.size()) {
+    for (const auto& [name, value] : by_name) {
+      const auto is_field = [&](const Field& field) { return name.equal(py::str(field.name)); };
+      if (std::ranges::none_of(fields_, is_field)) {
+        refuse_call("got an unexpected keyword argument " + std::string(py::repr(name)));
+      }
+    }
+  }
+  return values;
+}
+
+void Shape::refuse(std::size_t field, py::handle value) const {
+  throw py::type_error(type_ + "() doesn't take " + std::string(py::repr(value)) + " for '" + fields_[field].name +
+                       "'");
+}
+
+std::string Shape::repr(const py::tuple& values) const {
+  std::string text;
+  for (std::size_t i = 0; i < fields_.size(); ++i) {
+    text += (i == 0 ? "" : ", ") + fields_[i].name + "=" + std::string(py::repr(values[i]));
+  }
+  return type_ + "(" + text + ")";
+}
+
+/// The first line is the form from which Python's `help()` and editors take a signature.
+std::string Shape::documentation(const char* doc) const {
+  std::string signature;
+  std::string described;
+  for (const Field& field : fields_) {
+    signature += (signature.empty() ? "" : ", ") + field.name;
+    if (field.preset) {
+      signature += "=" + std::string(py::repr(field.preset));
+    }
+    described += "\n" + field.name + ": " + field.doc;
+  }
+  return type_ + "(" + signature + ")\n--\n\n" + doc + "\n" + described;
+}
+
+}  // namespace qv_sdk::python

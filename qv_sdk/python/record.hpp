@@ -1,0 +1,123 @@
+#pragma once
+
+#include <pybind11/pybind11.h>
+#include <pybind11/stl.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+/// Makes a C++ struct a Python record: built by position or by name, immutable, equal by value, with a repr.
+///
+///   struct Group {
+///     std::string id;
+///     std::string name;
+///     std::optional<std::string> parent;
+///   };
+///
+///   record<Group>(module, "Group", "A virtual folder, such as a gallery or an album.",
+///                 {{"id", &Group::id, "names the group in its project"},
+///                  {"name", &Group::name, "what a person reads"},
+///                  {"parent", &Group::parent, "the id of the group that holds this one", OPTIONAL}});
+///
+/// An optional field that is left out has the value that the struct gives it by itself. A struct that refuses some
+/// values does so in a member `void check()`, which is called once they are set. `record` returns the class, so that
+/// methods can follow.
+namespace qv_sdk::python {
+
+namespace py = pybind11;
+
+/// What all records have in common, whatever they hold: the names of the fields, and what Python makes of them.
+class Shape {
+ public:
+  explicit Shape(const char* type) : type_(type) {}
+
+  /// `preset` is the value of a field that is left out, or null when the field is required.
+  void add(const char* name, const char* doc, py::object preset);
+
+  /// One value for each field, from the arguments of a call. Throws the TypeError that a Python function would.
+  py::tuple bind(const py::args& by_position, const py::kwargs& by_name) const;
+  [[noreturn]] void refuse(std::size_t field, py::handle value) const;
+
+  std::string repr(const py::tuple& values) const;
+  std::string documentation(const char* doc) const;
+
+ private:
+  struct Field {
+    std::string name;
+    const char* doc;
+    py::object preset;
+  };
+
+  std::string type_;
+  std::vector<Field> fields_;
+};
+
+enum class Presence { REQUIRED, OPTIONAL };
+using enum Presence;
+
+template <class T>
+struct Field {
+  template <class Value>
+  Field(const char* name, Value T::* member, const char* doc, Presence presence = REQUIRED)
+      : name(name),
+        doc(doc),
+        presence(presence),
+        get([member](const T& record) { return py::cast(record.*member); }),
+        set([member](T& record, py::handle value) { record.*member = value.cast<Value>(); }) {}
+
+  const char* name;
+  const char* doc;
+  Presence presence;
+  std::function<py::object(const T&)> get;
+  std::function<void(T&, py::handle)> set;
+};
+
+template <class T>
+py::class_<T> record(py::module_& module, const char* name, const char* doc, std::vector<Field<T>> described) {
+  const auto fields = std::make_shared<const std::vector<Field<T>>>(std::move(described));
+  const auto shape = std::make_shared<Shape>(name);
+  for (const Field<T>& field : *fields) {
+    shape->add(field.name, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
+  }
+  const auto values = [fields](const T& record) {
+    py::tuple result(fields->size());
+    for (std::size_t i = 0; i < fields->size(); ++i) {
+      result[i] = (*fields)[i].get(record);
+    }
+    return result;
+  };
+
+  py::class_<T> type(module, name, shape->documentation(doc).c_str());
+  for (const Field<T>& field : *fields) {
+    type.def_property_readonly(field.name, py::cpp_function(field.get, py::name(field.name)), field.doc);
+  }
+  type.def(py::init([fields, shape](const py::args& by_position, const py::kwargs& by_name) {
+    const py::tuple given = shape->bind(by_position, by_name);
+    T record{};
+    for (std::size_t i = 0; i < fields->size(); ++i) {
+      try {
+        (*fields)[i].set(record, given[i]);
+      } catch (const py::cast_error&) {
+        shape->refuse(i, given[i]);
+      }
+    }
+    if constexpr (requires { record.check(); }) {
+      record.check();
+    }
+    return record;
+  }));
+  type.def("__repr__", [shape, values](const T& record) { return shape->repr(values(record)); });
+  type.def("__eq__", [values](const T& record, const py::object& other) -> py::object {
+    if (!py::isinstance<T>(other)) {
+      return py::reinterpret_borrow<py::object>(Py_NotImplemented);
+    }
+    return py::bool_(values(record).equal(values(other.cast<const T&>())));
+  });
+  type.def("__hash__", [values](const T& record) { return py::hash(values(record)); });
+  return type;
+}
+
+}  // namespace qv_sdk::python

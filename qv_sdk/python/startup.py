@@ -1,0 +1,62 @@
+"""Makes the embedded interpreter behave like a plain one, just before a plug-in's script runs."""
+
+import builtins
+import marshal
+import sys
+from _frozen_importlib import ModuleSpec, _call_with_frames_removed
+from _sitebuiltins import Quitter, _Helper
+
+
+class LaidOutModules:
+    """Finds the standard library in the archive that ships beside the program.
+
+    It is asked by full names, after everything else has been. The archive can't simply stand on the search path:
+    packages that are built into the program in part look for the rest of themselves in a folder that doesn't exist.
+    """
+
+    def __init__(self, archive):
+        self._archive = archive
+
+    def find_spec(self, fullname, path=None, target=None):
+        stem = fullname.replace(".", "/")
+        for entry, is_package in ((stem + "/__init__.pyc", True), (stem + ".pyc", False)):
+            if entry in self._archive:
+                loader = ArchivedModule(self._archive, entry, is_package)
+                return ModuleSpec(fullname, loader, is_package=is_package)
+        return None
+
+
+class ArchivedModule:
+    """Loads one module from the archive, where it lies as the compiled-module file that Python would cache."""
+
+    HEADER = 16
+
+    def __init__(self, archive, entry, is_package):
+        self._archive = archive
+        self._entry = entry
+        self._is_package = is_package
+
+    def create_module(self, spec):
+        return None
+
+    def exec_module(self, module):
+        _call_with_frames_removed(exec, self.get_code(module.__name__), module.__dict__)
+
+    def get_code(self, fullname):
+        return marshal.loads(memoryview(self._archive.read(self._entry))[self.HEADER :])
+
+    def get_source(self, fullname):
+        return None
+
+    def is_package(self, fullname):
+        return self._is_package
+
+
+def prepare(archive):
+    sys.meta_path.append(LaidOutModules(archive))
+
+    # Scripts are used to these names. A plain interpreter has them from `site`, which takes longer to import than all
+    # the rest here and searches the machine for packages.
+    builtins.exit = Quitter("exit", "Ctrl-D (i.e. EOF)")
+    builtins.quit = Quitter("quit", "Ctrl-D (i.e. EOF)")
+    builtins.help = _Helper()

@@ -1,0 +1,79 @@
+#include "qv_sdk/semver.hpp"
+
+#include <algorithm>
+#include <compare>
+#include <vector>
+
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_sdk {
+namespace {
+
+constexpr std::size_t CORE_PARTS = 3;
+
+bool is_numeric(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+/// A number of any width, as its digits without the zeros in front. Two of them compare by length, then as text.
+struct Number {
+  explicit Number(std::string_view text) : digits(is_numeric(text) ? text : "") {
+    digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
+  }
+  auto operator<=>(const Number& other) const {
+    const auto by_length = digits.size() <=> other.digits.size();
+    return by_length != 0 ? by_length : digits <=> other.digits;
+  }
+  bool operator==(const Number&) const = default;
+
+  std::string_view digits;
+};
+
+/// One piece of a pre-release: a number stands below any other identifier.
+struct Identifier {
+  explicit Identifier(std::string_view piece)
+      : is_text(!is_numeric(piece)), number(piece), text(is_text ? piece : "") {}
+  auto operator<=>(const Identifier&) const = default;
+
+  bool is_text;
+  Number number;
+  std::string_view text;
+};
+
+/// The members stand in the order in which they decide.
+struct Order {
+  std::vector<Number> core;
+  bool is_release = true;
+  std::vector<Identifier> prerelease;
+
+  auto operator<=>(const Order&) const = default;
+};
+
+Order order(std::string_view version) {
+  version = text::trim(version);
+  version.remove_prefix(std::min(version.find_first_not_of("vV"), version.size()));
+  version = version.substr(0, version.find('+'));
+  const std::size_t dash = version.find('-');
+
+  Order result;
+  for (const std::string_view piece : text::split(version.substr(0, dash), '.')) {
+    result.core.emplace_back(text::trim(piece));
+  }
+  while (result.core.size() < CORE_PARTS) {
+    result.core.emplace_back("");
+  }
+  if (dash != std::string_view::npos && dash + 1 < version.size()) {
+    result.is_release = false;
+    for (const std::string_view piece : text::split(version.substr(dash + 1), '.')) {
+      result.prerelease.emplace_back(piece);
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+bool is_newer(std::string_view candidate, std::string_view current) { return order(candidate) > order(current); }
+
+}  // namespace qv_sdk

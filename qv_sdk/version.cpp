@@ -1,0 +1,77 @@
+#include "qv_sdk/version.hpp"
+
+#include <algorithm>
+#include <chrono>
+
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_sdk {
+namespace {
+
+constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_identifier_character(char c) {
+  return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
+}
+
+constexpr bool is_number(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, is_digit) && (text == "0" || text.front() != '0');
+}
+constexpr bool is_build_identifier(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, is_identifier_character);
+}
+constexpr bool is_prerelease_identifier(std::string_view text) {
+  return is_build_identifier(text) && (is_number(text) || !std::ranges::all_of(text, is_digit));
+}
+
+constexpr std::optional<SemVer> match(std::string_view text) {
+  SemVer version;
+  if (const std::size_t plus = text.find('+'); plus != std::string_view::npos) {
+    version.build = text.substr(plus + 1);
+    text = text.substr(0, plus);
+    if (!std::ranges::all_of(text::split(version.build, '.'), is_build_identifier)) {
+      return std::nullopt;
+    }
+  }
+  if (const std::size_t dash = text.find('-'); dash != std::string_view::npos) {
+    version.prerelease = text.substr(dash + 1);
+    text = text.substr(0, dash);
+    if (!std::ranges::all_of(text::split(version.prerelease, '.'), is_prerelease_identifier)) {
+      return std::nullopt;
+    }
+  }
+  const auto numbers = text::split(text, '.');
+  if (numbers.size() != 3 || !std::ranges::all_of(numbers, is_number)) {
+    return std::nullopt;
+  }
+  version.major = numbers[0];
+  version.minor = numbers[1];
+  version.patch = numbers[2];
+  return version;
+}
+
+constexpr int number(std::string_view digits) {
+  int value = 0;
+  for (const char c : digits) {
+    value = value * 10 + (c - '0');
+  }
+  return value;
+}
+
+constexpr bool is_calendar_date(std::string_view text) {
+  if (text.size() != 10 || text[4] != '-' || text[7] != '-' || std::ranges::count_if(text, is_digit) != 8) {
+    return false;
+  }
+  return std::chrono::year_month_day(std::chrono::year(number(text.substr(0, 4))),
+                                     std::chrono::month(static_cast<unsigned>(number(text.substr(5, 2)))),
+                                     std::chrono::day(static_cast<unsigned>(number(text.substr(8)))))
+      .ok();
+}
+
+static_assert(match(VERSION), "VERSION must be a SemVer 2.0.0 version (semver.org)");
+static_assert(is_calendar_date(RELEASE_DATE), "RELEASE_DATE must be a date written YYYY-MM-DD");
+
+}  // namespace
+
+std::optional<SemVer> match_semver(std::string_view text) { return match(text); }
+
+}  // namespace qv_sdk

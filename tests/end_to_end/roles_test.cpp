@@ -1,0 +1,49 @@
+#include <gtest/gtest.h>
+
+#include "tests/end_to_end/program.hpp"
+
+namespace {
+
+const std::string PROGRAM = DIST "/qv-core";
+
+TEST(Roles, FollowFromTheArgumentsAlone) {
+  const std::string worker = "--run-worker";
+  const std::string packing = "qv-core: this build doesn't have the packing of engines yet\n";
+  const std::string bridge = "qv-core: this build doesn't have the bridge for AI apps yet\n";
+  const std::string core = "qv-core: this build doesn't have the core's server yet\n";
+  const TemporaryFolder folder;
+  const std::string script = folder.write("script.py", "import sys; print(sys.argv[1:])");
+
+  struct Case {
+    std::vector<std::string> arguments;
+    int code;
+    std::string out;
+    std::string err;
+  };
+  const Case cases[] = {
+      {{worker, script, "--mcp", "--pack-engine"}, 0, "['--mcp', '--pack-engine']\n", ""},
+      {{worker}, 2, "", "--run-worker needs the path of a worker script\n"},
+      {{worker, "missing.py"},
+       2,
+       "",
+       "--run-worker: no such worker script: " + folder.path().string() + "/missing.py\n"},
+      {{worker, ""}, 2, "", "--run-worker: no such worker script: " + folder.path().string() + "\n"},
+      {{"--pack-engine", "request", "--mcp"}, 1, "", packing},
+      {{"--install-dir", "x", "--mcp"}, 1, "", bridge},
+      {{"--mcp", worker, script}, 1, "", bridge},
+      {{"--port", "1", worker, script}, 1, "", core},
+      {{"--RUN-WORKER", script}, 1, "", core},
+      {{"--run-worker=" + script}, 1, "", core},
+      {{}, 1, "", core},
+  };
+  for (const Case& expected : cases) {
+    std::vector<std::string> command = {PROGRAM};
+    command.insert(command.end(), expected.arguments.begin(), expected.arguments.end());
+    const Ended ended = run(command, {}, folder.path());
+    EXPECT_EQ(ended.code, expected.code) << testing::PrintToString(expected.arguments);
+    EXPECT_EQ(ended.out, expected.out) << testing::PrintToString(expected.arguments);
+    EXPECT_EQ(ended.err, expected.err) << testing::PrintToString(expected.arguments);
+  }
+}
+
+}  // namespace
