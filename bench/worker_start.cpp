@@ -6,9 +6,6 @@
 
 namespace {
 
-const std::vector<std::string> PLAIN = {PLAIN_PYTHON, "-I", "-S"};
-const std::vector<std::string> WORKER = {DIST "/qv-core", "--run-worker"};
-
 void script(benchmark::State& state, std::vector<std::string> command, const char* text) {
   const TemporaryFolder folder;
   command.push_back(folder.write("script.py", text));
@@ -19,8 +16,12 @@ void script(benchmark::State& state, std::vector<std::string> command, const cha
   }
 }
 
-BENCHMARK_CAPTURE(script, empty_in_plain_interpreter, PLAIN, "")->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(script, empty_in_worker, WORKER, "")->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(script, import_qv_sdk, WORKER, "import qv_sdk")->UseRealTime()->Unit(benchmark::kMillisecond);
+void plain_interpreter(benchmark::State& state) { script(state, {PLAIN_PYTHON, "-I", "-S"}, ""); }
+void worker(benchmark::State& state) { script(state, {PROGRAM, "--run-worker"}, ""); }
+void worker_importing_qv_sdk(benchmark::State& state) { script(state, {PROGRAM, "--run-worker"}, "import qv_sdk"); }
+
+BENCHMARK(plain_interpreter)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(worker)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(worker_importing_qv_sdk)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

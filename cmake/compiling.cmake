@@ -13,8 +13,10 @@ set(CMAKE_COMPILE_WARNING_AS_ERROR ON)
 add_compile_options(-Wall -Wextra -Wpedantic -Wconversion -Wshadow=local -Wnon-virtual-dtor -Woverloaded-virtual)
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=) # what ships doesn't name the machine that built it
 
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 if(QV_SANITIZE)
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
+  set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1 -D_GLIBCXX_ASSERTIONS") # with the assertions of the libraries too
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
   add_library(sanitizers OBJECT ${CMAKE_SOURCE_DIR}/cmake/sanitizers.cpp)
   link_libraries(sanitizers)

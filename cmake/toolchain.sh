@@ -19,7 +19,7 @@ options=(
   OPT="-O3 -Wall" CFLAGS="-fno-semantic-interposition"
   --with-readline=no --with-dbmliborder= py_cv_module_{readline,_curses,_curses_panel,_dbm,_gdbm,_tkinter}=n/a
 )
-unneeded=(ensurepip idlelib test tkinter turtle.py turtledemo 'config-*')
+unneeded=(_distutils_system_mod.py _pyrepl curses ensurepip idlelib test tkinter turtle.py turtledemo 'config-*')
 
 # shellcheck source=/dev/null
 . /etc/os-release

@@ -49,14 +49,6 @@ void Shape::refuse(std::size_t field, py::handle value) const {
                        "'");
 }
 
-std::string Shape::repr(const py::tuple& values) const {
-  std::string text;
-  for (std::size_t i = 0; i < fields_.size(); ++i) {
-    text += (i == 0 ? "" : ", ") + fields_[i].name + "=" + std::string(py::repr(values[i]));
-  }
-  return type_ + "(" + text + ")";
-}
-
 /// The first line is the form from which Python's `help()` and editors take a signature.
 std::string Shape::documentation(const char* doc) const {
   std::string signature;
@@ -69,6 +61,39 @@ std::string Shape::documentation(const char* doc) const {
     described += "\n" + field.name + ": " + field.doc;
   }
   return type_ + "(" + signature + ")\n--\n\n" + doc + "\n" + described;
+}
+
+void Shape::give_methods(const py::object& type) const {
+  py::tuple names(fields_.size());
+  for (std::size_t i = 0; i < fields_.size(); ++i) {
+    names[i] = fields_[i].name;
+  }
+  const auto values = [names](const py::object& record) {
+    py::tuple result(names.size());
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      result[i] = record.attr(names[i]);
+    }
+    return result;
+  };
+  const auto give = [&type](const char* name, const auto& method) {
+    type.attr(name) = py::cpp_function(method, py::name(name), py::is_method(type));
+  };
+
+  give("__eq__", [values](const py::object& record, const py::object& other) -> py::object {
+    if (!py::type::of(record).is(py::type::of(other))) {
+      return py::reinterpret_borrow<py::object>(Py_NotImplemented);
+    }
+    return py::bool_(values(record).equal(values(other)));
+  });
+  give("__hash__", [values](const py::object& record) { return py::hash(values(record)); });
+  give("__repr__", [values, names, type_name = type_](const py::object& record) {
+    std::string text;
+    const py::tuple held = values(record);
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      text += (i == 0 ? "" : ", ") + names[i].cast<std::string>() + "=" + std::string(py::repr(held[i]));
+    }
+    return type_name + "(" + text + ")";
+  });
 }
 
 }  // namespace qv_sdk::python

@@ -4,7 +4,6 @@
 #include <pybind11/stl.h>
 
 #include <functional>
-#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -37,12 +36,15 @@ class Shape {
   /// `preset` is the value of a field that is left out, or null when the field is required.
   void add(const char* name, const char* doc, py::object preset);
 
+  /// The class's docstring, with a line for each field.
+  std::string documentation(const char* doc) const;
+
+  /// Gives the class its comparison, hash and repr, which go by the values of the fields.
+  void give_methods(const py::object& type) const;
+
   /// One value for each field, from the arguments of a call. Throws the TypeError that a Python function would.
   py::tuple bind(const py::args& by_position, const py::kwargs& by_name) const;
   [[noreturn]] void refuse(std::size_t field, py::handle value) const;
-
-  std::string repr(const py::tuple& values) const;
-  std::string documentation(const char* doc) const;
 
  private:
   struct Field {
@@ -76,32 +78,24 @@ struct Field {
 };
 
 template <class T>
-py::class_<T> record(py::module_& module, const char* name, const char* doc, std::vector<Field<T>> described) {
-  const auto fields = std::make_shared<const std::vector<Field<T>>>(std::move(described));
-  const auto shape = std::make_shared<Shape>(name);
-  for (const Field<T>& field : *fields) {
-    shape->add(field.name, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
+py::class_<T> record(py::module_& module, const char* name, const char* doc, const std::vector<Field<T>>& fields) {
+  Shape shape(name);
+  for (const Field<T>& field : fields) {
+    shape.add(field.name, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
   }
-  const auto values = [fields](const T& record) {
-    py::tuple result(fields->size());
-    for (std::size_t i = 0; i < fields->size(); ++i) {
-      result[i] = (*fields)[i].get(record);
-    }
-    return result;
-  };
-
-  py::class_<T> type(module, name, shape->documentation(doc).c_str());
-  for (const Field<T>& field : *fields) {
+  py::class_<T> type(module, name, shape.documentation(doc).c_str());
+  for (const Field<T>& field : fields) {
     type.def_property_readonly(field.name, py::cpp_function(field.get, py::name(field.name)), field.doc);
   }
+  shape.give_methods(type);
   type.def(py::init([fields, shape](const py::args& by_position, const py::kwargs& by_name) {
-    const py::tuple given = shape->bind(by_position, by_name);
+    const py::tuple values = shape.bind(by_position, by_name);
     T record{};
-    for (std::size_t i = 0; i < fields->size(); ++i) {
+    for (std::size_t i = 0; i < fields.size(); ++i) {
       try {
-        (*fields)[i].set(record, given[i]);
+        fields[i].set(record, values[i]);
       } catch (const py::cast_error&) {
-        shape->refuse(i, given[i]);
+        shape.refuse(i, values[i]);
       }
     }
     if constexpr (requires { record.check(); }) {
@@ -109,14 +103,6 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, std
     }
     return record;
   }));
-  type.def("__repr__", [shape, values](const T& record) { return shape->repr(values(record)); });
-  type.def("__eq__", [values](const T& record, const py::object& other) -> py::object {
-    if (!py::isinstance<T>(other)) {
-      return py::reinterpret_borrow<py::object>(Py_NotImplemented);
-    }
-    return py::bool_(values(record).equal(values(other.cast<const T&>())));
-  });
-  type.def("__hash__", [values](const T& record) { return py::hash(values(record)); });
   return type;
 }
 

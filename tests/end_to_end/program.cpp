@@ -43,6 +43,10 @@ class Output {
 
 }  // namespace
 
+const std::filesystem::path SHIPPED = QV_DIST;
+const std::string PROGRAM = SHIPPED / "qv-core";
+const std::string PLAIN_PYTHON = QV_PYTHON;
+
 Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment,
           const std::filesystem::path& folder) {
   const Output out;

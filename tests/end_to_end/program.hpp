@@ -4,6 +4,10 @@
 #include <string>
 #include <vector>
 
+extern const std::filesystem::path SHIPPED;  ///< the folder that ships
+extern const std::string PROGRAM;            ///< the program in it
+extern const std::string PLAIN_PYTHON;       ///< the interpreter that ships, as a program of its own
+
 /// How a program ended, and all that it said.
 struct Ended {
   int code;  ///< or minus the number of the signal that ended it

@@ -4,8 +4,6 @@
 
 namespace {
 
-const std::string PROGRAM = DIST "/qv-core";
-
 TEST(Roles, FollowFromTheArgumentsAlone) {
   const std::string worker = "--run-worker";
   const std::string packing = "qv-core: this build doesn't have the packing of engines yet\n";

@@ -1,16 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "tests/end_to_end/program.hpp"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-const std::string PROGRAM = DIST "/qv-core";
-
 TEST(Worker, RunsAScriptInACopyOfTheShippedFolderWithoutAnyPython) {
   const TemporaryFolder folder;
-  fs::copy(DIST, folder.path() / "copy", fs::copy_options::recursive);
+  fs::copy(SHIPPED, folder.path() / "copy", fs::copy_options::recursive);
   const fs::path script = folder.write("real/to/script.py", R"(
 import sys
 print(sys.argv)
@@ -58,6 +58,64 @@ TEST(Worker, TellsNoScriptFromAPlainInterpreter) {
     EXPECT_EQ(worker.out, plain.out) << text;
     EXPECT_EQ(worker.err, plain.err) << text;
   }
+}
+
+TEST(Worker, HasTheWholeStandardLibrary) {
+  // Modules for other systems fail to import, as they do for the plain interpreter. Those left out load the machine's
+  // own Objective-C, open a browser and print a poem.
+  const TemporaryFolder folder;
+  const std::string script = folder.write("script.py", R"(
+import importlib, sys, zipfile
+for entry in zipfile.ZipFile(sys.argv[1]).namelist():
+    name = entry.removesuffix(".pyc").removesuffix("/__init__").replace("/", ".")
+    if name.endswith("__main__") or name in ("_ios_support", "antigravity", "this"):
+        continue
+    try:
+        importlib.import_module(name)
+    except Exception as error:
+        print(name, type(error).__name__)
+)");
+  const Ended plain = run({PLAIN_PYTHON, "-X", "utf8", script, SHIPPED / "stdlib.zip"});
+  const Ended worker = run({PROGRAM, "--run-worker", script, SHIPPED / "stdlib.zip"});
+  EXPECT_EQ(worker.out, plain.out);
+  EXPECT_EQ(worker.err, plain.err);
+  EXPECT_EQ(worker.code, 0);
+}
+
+TEST(Worker, SaysWhatIsWrongWithADamagedInstallation) {
+  const TemporaryFolder folder;
+  fs::copy(SHIPPED, folder.path(), fs::copy_options::recursive);
+  const std::string script = folder.write("script.py", "print('starts')\nimport json");
+  const auto expect = [&](const char* out, const char* complaint) {
+    const Ended ended = run({folder.path() / "qv-core", "--run-worker", script});
+    EXPECT_EQ(ended.out, out);
+    EXPECT_NE(ended.err.find(complaint), std::string::npos) << ended.err;
+    EXPECT_EQ(ended.code, 1);
+  };
+  const fs::path archive = folder.path() / "stdlib.zip";
+
+  std::fstream file(archive, std::ios::in | std::ios::out | std::ios::binary);
+  for (std::uintmax_t at = 1000; at < fs::file_size(archive) / 2; at += 1000) {
+    file.seekp(static_cast<std::streamoff>(at)).put('?');
+  }
+  file.close();
+  expect("starts\n", "stdlib.zip is not a readable zip archive");
+
+  fs::resize_file(archive, 1000);
+  expect("", "stdlib.zip is not a readable zip archive");
+
+  fs::remove(archive);
+  expect("starts\n", "No module named 'json'");
+}
+
+TEST(Worker, TrustsTheShippedCertificatesUnlessToldOtherwise) {
+  const TemporaryFolder folder;
+  const std::string script = folder.write("script.py", R"(
+import certifi, os, ssl
+print(os.environ["SSL_CERT_FILE"] == certifi.where(), os.environ["REQUESTS_CA_BUNDLE"])
+print(len(ssl.create_default_context().get_ca_certs()) > 100)
+)");
+  EXPECT_EQ(run({PROGRAM, "--run-worker", script}, {"REQUESTS_CA_BUNDLE=mine"}).out, "True mine\nTrue\n");
 }
 
 }  // namespace

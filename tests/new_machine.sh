@@ -1,0 +1,22 @@
+#!/usr/bin/env bash
+# new_machine.sh [RELEASE [COMMAND ...]]: runs .ci/run, or the command, on a new machine: a bare Debian (bookworm, or the
+# release named) that holds nothing but a clone of what is committed here. Takes about ten minutes, and needs root and
+# debootstrap. Run it when a dependency changes, since this machine may have what the project forgets to install.
+set -euo pipefail
+release=${1:-bookworm}
+command=("${@:2}")
+checkout=$(dirname "$(readlink -f "$0")")/..
+machine=$(mktemp -d)
+trap 'rm -rf --one-file-system "$machine"' EXIT
+chmod 755 "$machine" # apt downloads as a user of its own
+
+mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Origin: Debian' | head -n 1)
+debootstrap --variant=minbase "$release" "$machine" "$mirror"
+git clone --quiet "$checkout" "$machine/quivane"
+
+# The mounts live in a namespace of their own and end with it, so that nothing but the folder is left to remove.
+unshare --mount --pid --fork bash -euc '
+  mount --rbind /dev "$0/dev"
+  mount -t proc proc "$0/proc"
+  exec env -i HOME=/root PATH=/usr/sbin:/usr/bin:/sbin:/bin chroot "$0" "$@"' \
+  "$machine" "${command[@]:-/quivane/.ci/run}"
