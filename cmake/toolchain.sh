@@ -26,10 +26,9 @@ unneeded=(_distutils_system_mod.py _pyrepl curses ensurepip idlelib test tkinter
 key=$(printf '%s\n' "$ID$VERSION_ID" "$(uname -m)" "${headers[@]}" "${options[@]}" "${unneeded[@]}" | sha256sum)
 cache=${XDG_CACHE_HOME:-~/.cache}/quivane
 result=$cache/$python-$edition-${key:0:12}
-if [ -d "$result" ]; then
-  echo "$result"
-  exit
-fi
+
+answer() { [ -d "$result" ] && echo "$result"; }
+answer && exit
 
 say() { echo "$*" >&2; }
 
@@ -41,10 +40,8 @@ quietly() {
 mkdir -p "$cache"
 exec 9>"$cache/lock"
 flock 9 # another checkout may be making the same folder
-if [ -d "$result" ]; then
-  echo "$result"
-  exit
-fi
+answer && exit
+
 work=$(mktemp -d "$cache/making.XXXXXX")
 trap 'rm -rf "$work"' EXIT
 
@@ -86,4 +83,4 @@ sed -i "s#$work#/usr/src#g" "$library"/_sysconfigdata_*.py # what ships doesn't 
 mv "$work/debs/usr/include" "$made/include"
 cat "$work"/debs/usr/share/ca-certificates/mozilla/*.crt >"$made/certificates.pem"
 mv "$made" "$result"
-echo "$result"
+answer

@@ -9,8 +9,7 @@
 namespace qv_sdk::python {
 namespace {
 
-constexpr std::uint16_t STORED = 0;
-constexpr std::uint16_t DEFLATED = 8;
+constexpr std::uint16_t STORED = 0;  // any other entry of ours is deflated
 
 /// A piece of the archive's file. Every read from it is checked against its end.
 class Bytes {
@@ -58,9 +57,9 @@ std::string inflated(std::string_view packed, std::size_t size) {
   if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) {
     throw std::bad_alloc();
   }
-  const int result = inflate(&stream, Z_FINISH);
+  inflate(&stream, Z_FINISH);  // the caller's checksum tells whether it went well
   inflateEnd(&stream);
-  return result == Z_STREAM_END && stream.total_out == size ? data : std::string();
+  return data;
 }
 
 }  // namespace
@@ -97,15 +96,18 @@ Archive::Archive(std::filesystem::path path) : path_(std::move(path)) {
 std::string Archive::read(std::string_view name) const {
   constexpr std::size_t HEADER_SIZE = 30;
 
-  const Entry& entry = entries_.find(name)->second;
+  const auto found = entries_.find(name);
+  if (found == entries_.end()) {
+    throw std::out_of_range(path_.string() + " has no entry " + std::string(name));
+  }
+  const Entry& entry = found->second;
   std::ifstream file(path_, std::ios::binary);
   const Bytes header(file, path_, entry.offset, HEADER_SIZE);
   const Bytes packed(file, path_, entry.offset + HEADER_SIZE + header.u16(26) + header.u16(28), entry.packed_size);
 
   const std::string_view raw = packed.text(0, entry.packed_size);
-  std::string data = entry.method == DEFLATED ? inflated(raw, entry.size) : std::string(raw);
-  if ((entry.method != DEFLATED && entry.method != STORED) || data.size() != entry.size ||
-      crc32_z(0, reinterpret_cast<const Bytef*>(data.data()), data.size()) != entry.checksum) {
+  std::string data = entry.method == STORED ? std::string(raw) : inflated(raw, entry.size);
+  if (crc32_z(0, reinterpret_cast<const Bytef*>(data.data()), data.size()) != entry.checksum) {
     packed.damaged();  // running damaged code would bring the interpreter down
   }
   return data;

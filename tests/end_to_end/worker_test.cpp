@@ -29,7 +29,7 @@ sys.exit(7)
   EXPECT_FALSE(fs::exists(folder.path() / "real/to/__pycache__"));
 }
 
-TEST(Worker, TellsNoScriptFromAPlainInterpreter) {
+TEST(Worker, CannotBeToldFromAPlainInterpreterByItsScript) {
   const TemporaryFolder folder;
   constexpr const char* SCRIPTS[] = {
       "import sys; print(__name__, __file__, sys.argv, sys.path[0], __builtins__, __doc__, __package__, __spec__)",
