@@ -79,6 +79,8 @@ library=$made/python/lib/$python
 for entry in "${unneeded[@]}"; do
   rm -rf "$library"/$entry
 done
+# CPython leaves out a module whose library the machine lacks, and says so only in its log.
+quietly "$made/python/bin/$python" -c 'import _bz2, _ctypes, _hashlib, _lzma, _sqlite3, _ssl, _uuid, zlib'
 sed -i "s#$work#/usr/src#g" "$library"/_sysconfigdata_*.py # what ships doesn't name the machine that built it
 mv "$work/debs/usr/include" "$made/include"
 cat "$work"/debs/usr/share/ca-certificates/mozilla/*.crt >"$made/certificates.pem"
