@@ -12,6 +12,7 @@ void script(benchmark::State& state, std::vector<std::string> command, const cha
   for (auto _ : state) {
     if (run(command).code != 0) {
       state.SkipWithError("the script failed");
+      break;
     }
   }
 }

@@ -3,13 +3,11 @@
 #pragma GCC visibility push(default)
 extern "C" {
 
-/// The interpreter ends with its process and leaves some of its own memory behind, and the functions of native modules.
-/// What such a function loses while it runs is still reported.
+/// The interpreter ends with its process and leaves its own texts behind.
 const char* __lsan_default_suppressions() {
-  return "leak:libpython3\n"
-         "leak:pybind11::cpp_function::cpp_function\n"
-         "leak:pybind11::cpp_function::initialize\n"
-         "leak:pybind11::cpp_function::make_function_record\n";
+  return "leak:^PyUnicode_New\n"
+         "leak:^_PyUnicode_FromASCII\n"
+         "leak:^resize_compact\n";
 }
 
 /// Tests read what the programs say on standard error.

@@ -4,6 +4,7 @@
 #include <compare>
 #include <vector>
 
+#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -12,13 +13,9 @@ namespace {
 
 constexpr std::size_t CORE_PARTS = 3;
 
-bool is_numeric(std::string_view text) {
-  return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
-}
-
 /// A number of any width, as its digits without the zeros in front. Two of them compare by length, then as text.
 struct Number {
-  explicit Number(std::string_view text) : digits(is_numeric(text) ? text : "") {
+  explicit Number(std::string_view piece) : digits(text::is_digits(piece) ? piece : "") {
     digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
   }
   auto operator<=>(const Number& other) const {
@@ -33,12 +30,12 @@ struct Number {
 /// One piece of a pre-release: a number stands below any other identifier.
 struct Identifier {
   explicit Identifier(std::string_view piece)
-      : is_text(!is_numeric(piece)), number(piece), text(is_text ? piece : "") {}
+      : is_word(!text::is_digits(piece)), number(piece), word(is_word ? piece : "") {}
   auto operator<=>(const Identifier&) const = default;
 
-  bool is_text;
+  bool is_word;
   Number number;
-  std::string_view text;
+  std::string_view word;
 };
 
 /// The members stand in the order in which they decide.

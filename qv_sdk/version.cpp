@@ -3,24 +3,24 @@
 #include <algorithm>
 #include <chrono>
 
+#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_sdk {
 namespace {
 
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_identifier_character(char c) {
-  return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
+  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
 }
 
 constexpr bool is_number(std::string_view text) {
-  return !text.empty() && std::ranges::all_of(text, is_digit) && (text == "0" || text.front() != '0');
+  return text::is_digits(text) && (text == "0" || text.front() != '0');
 }
 constexpr bool is_build_identifier(std::string_view text) {
   return !text.empty() && std::ranges::all_of(text, is_identifier_character);
 }
 constexpr bool is_prerelease_identifier(std::string_view text) {
-  return is_build_identifier(text) && (is_number(text) || !std::ranges::all_of(text, is_digit));
+  return is_build_identifier(text) && (is_number(text) || !text::is_digits(text));
 }
 
 constexpr std::optional<SemVer> match(std::string_view text) {
@@ -58,13 +58,13 @@ constexpr int number(std::string_view digits) {
 }
 
 constexpr bool is_calendar_date(std::string_view text) {
-  if (text.size() != 10 || text[4] != '-' || text[7] != '-' || std::ranges::count_if(text, is_digit) != 8) {
-    return false;
-  }
-  return std::chrono::year_month_day(std::chrono::year(number(text.substr(0, 4))),
-                                     std::chrono::month(static_cast<unsigned>(number(text.substr(5, 2)))),
-                                     std::chrono::day(static_cast<unsigned>(number(text.substr(8)))))
-      .ok();
+  const auto parts = text::split(text, '-');
+  return text.size() == 10 && parts.size() == 3 && parts[0].size() == 4 && parts[1].size() == 2 &&
+         std::ranges::all_of(parts, text::is_digits) &&
+         std::chrono::year_month_day(std::chrono::year(number(parts[0])),
+                                     std::chrono::month(static_cast<unsigned>(number(parts[1]))),
+                                     std::chrono::day(static_cast<unsigned>(number(parts[2]))))
+             .ok();
 }
 
 static_assert(match(VERSION), "VERSION must be a SemVer 2.0.0 version (semver.org)");

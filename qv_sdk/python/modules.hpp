@@ -3,7 +3,8 @@
 /// The native half of the package `qv_sdk`. Each native module has its public name, so that a plug-in imports
 /// `qv_sdk.semver` without knowing what it is written in, and a worker pays only for the modules it uses.
 ///
-/// To add one, write a function that fills it, in a file of its own, and name it in the table of `modules.cpp`.
+/// To add one, write a function that fills it, in a file of its own; `bindings.hpp` declares it and `modules.cpp` names
+/// the module.
 namespace qv_sdk::python {
 
 /// Makes all that is built into the program, in C++ and in Python, known to an interpreter that hasn't started yet.

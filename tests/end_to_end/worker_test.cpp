@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "qv_sdk/version.hpp"
 #include "tests/end_to_end/program.hpp"
 
 namespace {
@@ -58,6 +59,29 @@ TEST(Worker, CannotBeToldFromAPlainInterpreterByItsScript) {
     EXPECT_EQ(worker.out, plain.out) << text;
     EXPECT_EQ(worker.err, plain.err) << text;
   }
+}
+
+TEST(Worker, FindsItsScriptWhateverTheCurrentFolder) {
+  const TemporaryFolder folder;
+  const std::string script = folder.write("script.py", "print('runs')");
+  const std::string shell = "mkdir gone && cd gone && rmdir ../gone && exec \"$0\" --run-worker \"$1\"";
+  EXPECT_EQ(run({"/bin/sh", "-c", shell, PROGRAM, script}, {"PATH=/usr/bin:/bin"}, folder.path()).out, "runs\n");
+
+  fs::create_symlink("loop", folder.path() / "loop");
+  for (const std::string& name : {std::string("loop"), std::string(300, 'x'), std::string("script.py/below")}) {
+    const Ended ended = run({PROGRAM, "--run-worker", name}, {}, folder.path());
+    EXPECT_EQ(ended.err, "--run-worker: no such worker script: " + (folder.path() / name).string() + "\n");
+    EXPECT_EQ(ended.code, 2);
+  }
+}
+
+TEST(Worker, HasThePackageOfTheCoresOwnVersion) {
+  const TemporaryFolder folder;
+  const std::string script = folder.write("script.py", R"(
+import qv_sdk, qv_sdk.semver
+print(qv_sdk.__version__, qv_sdk.semver.is_newer("6.0.0", "6.0.0-rc.1"))
+)");
+  EXPECT_EQ(run({PROGRAM, "--run-worker", script}).out, std::string(qv_sdk::VERSION) + " True\n");
 }
 
 TEST(Worker, HasTheWholeStandardLibrary) {

@@ -31,7 +31,7 @@ PYBIND11_EMBEDDED_MODULE(notes, module) {
 }
 
 TEST(Record, BehavesAsAGoodPythonRecord) {
-  const Interpreter interpreter;
+  start_interpreter();
   const py::dict names = py::module_::import("notes").attr("__dict__");
 
   constexpr const char* HOLDS[] = {

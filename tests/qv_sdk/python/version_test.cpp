@@ -35,7 +35,7 @@ TEST(Version, BothLanguagesAgreeOnWhatAVersionIs) {
       {"1.2.\u0663", false},
       {"1.2.3-\u0663", false},
   };
-  const Interpreter interpreter;
+  start_interpreter();
   const py::object pattern = py::module_::import("qv_sdk.version").attr("SEMVER");
 
   for (const auto& [text, matches] : CASES) {
