@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "qv_core/frozen.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/python/interpreter.hpp"
 
 namespace fs = std::filesystem;
@@ -26,15 +27,6 @@ qv_sdk::python::Surroundings surroundings() {
   return result;
 }
 
-/// The script's real place, or as much of it as the system can tell: whether it is a file is looked at next.
-fs::path resolved(const fs::path& script) {
-  // The current folder may be gone, which is no matter to a script with an absolute path.
-  const fs::path absolute = script.is_absolute() ? script : fs::current_path() / script;
-  std::error_code unresolvable;
-  const fs::path real = fs::weakly_canonical(absolute, unresolvable);
-  return unresolvable ? absolute : real;
-}
-
 }  // namespace
 
 int run_worker(const std::vector<std::string>& arguments) {
@@ -42,7 +34,7 @@ int run_worker(const std::vector<std::string>& arguments) {
     std::cerr << qv_core::RUN_WORKER << " needs the path of a worker script\n";
     return USAGE_ERROR;
   }
-  const fs::path script = resolved(arguments.front());
+  const fs::path script = qv_sdk::platform::real_path(arguments.front());
   if (std::error_code unknown; !fs::is_regular_file(script, unknown)) {
     std::cerr << qv_core::RUN_WORKER << ": no such worker script: " << script.string() << '\n';
     return USAGE_ERROR;

@@ -54,7 +54,7 @@ Order order(std::string_view version) {
   const std::size_t dash = version.find('-');
 
   Order result;
-  for (const std::string_view piece : text::split(version.substr(0, dash), '.')) {
+  for (const std::string_view piece : text::split(version.substr(0, dash), ".")) {
     result.core.emplace_back(text::trim(piece));
   }
   while (result.core.size() < CORE_PARTS) {
@@ -62,7 +62,7 @@ Order order(std::string_view version) {
   }
   if (dash != std::string_view::npos && dash + 1 < version.size()) {
     result.is_release = false;
-    for (const std::string_view piece : text::split(version.substr(dash + 1), '.')) {
+    for (const std::string_view piece : text::split(version.substr(dash + 1), ".")) {
       result.prerelease.emplace_back(piece);
     }
   }

@@ -9,9 +9,7 @@
 namespace qv_sdk {
 namespace {
 
-constexpr bool is_identifier_character(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
-}
+constexpr bool is_identifier_character(char c) { return text::is_digit(c) || text::is_letter(c) || c == '-'; }
 
 constexpr bool is_number(std::string_view text) {
   return text::is_digits(text) && (text == "0" || text.front() != '0');
@@ -28,18 +26,18 @@ constexpr std::optional<SemVer> match(std::string_view text) {
   if (const std::size_t plus = text.find('+'); plus != std::string_view::npos) {
     version.build = text.substr(plus + 1);
     text = text.substr(0, plus);
-    if (!std::ranges::all_of(text::split(version.build, '.'), is_build_identifier)) {
+    if (!std::ranges::all_of(text::split(version.build, "."), is_build_identifier)) {
       return std::nullopt;
     }
   }
   if (const std::size_t dash = text.find('-'); dash != std::string_view::npos) {
     version.prerelease = text.substr(dash + 1);
     text = text.substr(0, dash);
-    if (!std::ranges::all_of(text::split(version.prerelease, '.'), is_prerelease_identifier)) {
+    if (!std::ranges::all_of(text::split(version.prerelease, "."), is_prerelease_identifier)) {
       return std::nullopt;
     }
   }
-  const auto numbers = text::split(text, '.');
+  const auto numbers = text::split(text, ".");
   if (numbers.size() != 3 || !std::ranges::all_of(numbers, is_number)) {
     return std::nullopt;
   }
@@ -49,21 +47,13 @@ constexpr std::optional<SemVer> match(std::string_view text) {
   return version;
 }
 
-constexpr int number(std::string_view digits) {
-  int value = 0;
-  for (const char c : digits) {
-    value = value * 10 + (c - '0');
-  }
-  return value;
-}
-
 constexpr bool is_calendar_date(std::string_view text) {
-  const auto parts = text::split(text, '-');
+  const auto parts = text::split(text, "-");
   return text.size() == 10 && parts.size() == 3 && parts[0].size() == 4 && parts[1].size() == 2 &&
          std::ranges::all_of(parts, text::is_digits) &&
-         std::chrono::year_month_day(std::chrono::year(number(parts[0])),
-                                     std::chrono::month(static_cast<unsigned>(number(parts[1]))),
-                                     std::chrono::day(static_cast<unsigned>(number(parts[2]))))
+         std::chrono::year_month_day(std::chrono::year(*text::small_number(parts[0])),
+                                     std::chrono::month(static_cast<unsigned>(*text::small_number(parts[1]))),
+                                     std::chrono::day(static_cast<unsigned>(*text::small_number(parts[2]))))
              .ok();
 }
 

@@ -5,6 +5,17 @@
 /// Each function fills one native module; `modules.cpp` gives it its name.
 namespace qv_sdk::python {
 
+void fill_addresses(pybind11::module_& module);
+void fill_body(pybind11::module_& module);
+void fill_categories(pybind11::module_& module);
+void fill_clock(pybind11::module_& module);
+void fill_domains(pybind11::module_& module);
+void fill_engine(pybind11::module_& module);
+void fill_headers(pybind11::module_& module);
+void fill_manners(pybind11::module_& module);
+void fill_metrics(pybind11::module_& module);
+void fill_paths(pybind11::module_& module);
+void fill_refusals(pybind11::module_& module);
 void fill_semver(pybind11::module_& module);
 void fill_version(pybind11::module_& module);
 

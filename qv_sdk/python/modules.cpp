@@ -2,6 +2,10 @@
 
 #include <pybind11/pybind11.h>
 
+#include <array>
+#include <string>
+#include <utility>
+
 #include "qv_sdk/python/bindings.hpp"
 #include "qv_sdk/python/frozen_modules.hpp"
 
@@ -10,31 +14,57 @@ namespace {
 
 struct NativeModule {
   const char* name;
-  const char* doc;
   void (*fill)(pybind11::module_&);
+  const char* doc;
 };
 
-constexpr NativeModule SEMVER{"qv_sdk.semver", "Which of two versions is newer.", fill_semver};
-constexpr NativeModule VERSION{"qv_sdk.version", "Which version of Quivane this is.", fill_version};
+constexpr auto MODULES = std::to_array<NativeModule>({
+    {"qv_sdk._clock", fill_clock, "The native half of qv_sdk.clock."},
+    {"qv_sdk._refusals", fill_refusals, "The native half of qv_sdk.refusals."},
+    {"qv_sdk.addresses", fill_addresses, "Whether an address is on the internet or inside somebody's own network."},
+    {"qv_sdk.body", fill_body, "The last look at a file once its bytes are on disk."},
+    {"qv_sdk.categories", fill_categories, "The one taxonomy of files, which the core uses too."},
+    {"qv_sdk.domains", fill_domains, "Where a host stops being a subdomain and starts being a site."},
+    {"qv_sdk.engine", fill_engine, "Where a plug-in's engine is imported from."},
+    {"qv_sdk.headers", fill_headers, "Whether to fetch a file, and under which name, from the headers of its answer."},
+    {"qv_sdk.manners", fill_manners, "How every client behaves towards a site."},
+    {"qv_sdk.metrics", fill_metrics, "What the number in a settings field may measure."},
+    {"qv_sdk.paths", fill_paths, "The checks that a relative path passes before it touches the disk."},
+    {"qv_sdk.semver", fill_semver, "Which of two versions is newer."},
+    {"qv_sdk.version", fill_version, "Which version of Quivane this is."},
+});
 
-template <const NativeModule& MODULE>
+/// What a native half holds belongs to the public module, and says so in a traceback and in `help()`.
+std::string public_name(std::string name) {
+  const std::size_t mark = name.find("._");
+  return mark == std::string::npos ? name : name.erase(mark + 1, 1);
+}
+
+template <std::size_t INDEX>
 PyObject* load() {
+  constexpr NativeModule MODULE = MODULES[INDEX];
   static PyModuleDef definition;
   try {
     auto module = pybind11::module_::create_extension_module(MODULE.name, MODULE.doc, &definition);
+    module.attr("__name__") = public_name(MODULE.name);
     MODULE.fill(module);
+    module.attr("__name__") = MODULE.name;
     return module.release().ptr();
   }
   PYBIND11_CATCH_INIT_EXCEPTIONS
   return nullptr;
 }
 
+template <std::size_t... INDEX>
+void append_all(std::index_sequence<INDEX...> /*indices*/) {
+  (PyImport_AppendInittab(MODULES[INDEX].name, load<INDEX>), ...);
+}
+
 }  // namespace
 
 void register_modules() {
   PyImport_FrozenModules = FROZEN_MODULES;
-  PyImport_AppendInittab(SEMVER.name, load<SEMVER>);
-  PyImport_AppendInittab(VERSION.name, load<VERSION>);
+  append_all(std::make_index_sequence<MODULES.size()>());
 }
 
 }  // namespace qv_sdk::python

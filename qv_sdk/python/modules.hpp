@@ -4,7 +4,7 @@
 /// `qv_sdk.semver` without knowing what it is written in, and a worker pays only for the modules it uses.
 ///
 /// To add one, write a function that fills it, in a file of its own; `bindings.hpp` declares it and `modules.cpp` names
-/// the module.
+/// the module. Where part of a module is Python by nature, `name.py` imports the rest from the native `_name`.
 namespace qv_sdk::python {
 
 /// Makes all that is built into the program, in C++ and in Python, known to an interpreter that hasn't started yet.

@@ -8,14 +8,14 @@ void Shape::add(const char* name, const char* doc, py::object preset) {
   fields_.push_back({name, doc, std::move(preset)});
 }
 
-py::tuple Shape::bind(const py::args& by_position, const py::kwargs& by_name) const {
+std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwargs& by_name) const {
   const auto refuse_call = [this](const std::string& complaint) { throw py::type_error(type_ + "() " + complaint); };
 
   if (by_position.size() > fields_.size()) {
     refuse_call("takes " + std::to_string(fields_.size()) + " arguments but " + std::to_string(by_position.size()) +
                 " were given");
   }
-  py::tuple values(fields_.size());
+  std::vector<py::object> values(fields_.size());
   std::size_t named = 0;
   for (std::size_t i = 0; i < fields_.size(); ++i) {
     const Field& field = fields_[i];
@@ -27,9 +27,7 @@ py::tuple Shape::bind(const py::args& by_position, const py::kwargs& by_name) co
       ++named;
     } else if (i < by_position.size()) {
       values[i] = by_position[i];
-    } else if (field.preset) {
-      values[i] = field.preset;
-    } else {
+    } else if (!field.preset) {
       refuse_call("missing required argument '" + field.name + "'");
     }
   }
@@ -86,14 +84,17 @@ void Shape::give_methods(const py::object& type) const {
     return py::bool_(values(record).equal(values(other)));
   });
   give("__hash__", [values](const py::object& record) { return py::hash(values(record)); });
-  give("__repr__", [values, names, type_name = type_](const py::object& record) {
+  give("__repr__", [values, names](const py::object& record) {
     std::string text;
     const py::tuple held = values(record);
     for (std::size_t i = 0; i < names.size(); ++i) {
       text += (i == 0 ? "" : ", ") + names[i].cast<std::string>() + "=" + std::string(py::repr(held[i]));
     }
-    return type_name + "(" + text + ")";
+    return py::type::of(record).attr("__name__").cast<std::string>() + "(" + text + ")";
   });
+  give("__reduce__",
+       [values](const py::object& record) { return py::make_tuple(py::type::of(record), values(record)); });
+  type.attr("__match_args__") = names;
 }
 
 }  // namespace qv_sdk::python

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <pybind11/pybind11.h>
-#include <pybind11/stl.h>
-
 #include <functional>
 #include <string>
 #include <utility>
 #include <vector>
+
+#include "qv_sdk/python/convert.hpp"
 
 /// Makes a C++ struct a Python record: built by position or by name, immutable, equal by value, with a repr.
 ///
@@ -21,29 +20,27 @@
 ///                  {"name", &Group::name, "what a person reads"},
 ///                  {"parent", &Group::parent, "the id of the group that holds this one", OPTIONAL}});
 ///
-/// An optional field that is left out has the value that the struct gives it by itself. A struct that refuses some
-/// values does so in a member `void check()`, which is called once they are set. `record` returns the class, so that
-/// methods can follow.
+/// An optional field that is left out has the value that the struct gives it by itself, anew for each record. A struct
+/// that refuses some values does so in a member `void check()`, which is called once they are set. `record` returns the
+/// class, so that methods can follow.
 namespace qv_sdk::python {
-
-namespace py = pybind11;
 
 /// What all records have in common, whatever they hold: the names of the fields, and what Python makes of them.
 class Shape {
  public:
   explicit Shape(const char* type) : type_(type) {}
 
-  /// `preset` is the value of a field that is left out, or null when the field is required.
+  /// `preset` shows what a field that is left out holds, and is null when the field is required.
   void add(const char* name, const char* doc, py::object preset);
 
   /// The class's docstring, with a line for each field.
   std::string documentation(const char* doc) const;
 
-  /// Gives the class its comparison, hash and repr, which go by the values of the fields.
+  /// Gives the class what goes by the values of the fields: comparison, hash, repr, copying and `match`.
   void give_methods(const py::object& type) const;
 
-  /// One value for each field, from the arguments of a call. Throws the TypeError that a Python function would.
-  py::tuple bind(const py::args& by_position, const py::kwargs& by_name) const;
+  /// The argument of a call for each field, null for one left out. Throws the TypeError that a Python function would.
+  std::vector<py::object> bind(const py::args& by_position, const py::kwargs& by_name) const;
   [[noreturn]] void refuse(std::size_t field, py::handle value) const;
 
  private:
@@ -67,8 +64,8 @@ struct Field {
       : name(name),
         doc(doc),
         presence(presence),
-        get([member](const T& record) { return py::cast(record.*member); }),
-        set([member](T& record, py::handle value) { record.*member = value.cast<Value>(); }) {}
+        get([member](const T& record) { return to_python(record.*member); }),
+        set([member](T& record, py::handle value) { record.*member = value.cast<InPython<Value>>(); }) {}
 
   const char* name;
   const char* doc;
@@ -89,11 +86,13 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
   }
   shape.give_methods(type);
   type.def(py::init([fields, shape](const py::args& by_position, const py::kwargs& by_name) {
-    const py::tuple values = shape.bind(by_position, by_name);
+    const std::vector<py::object> values = shape.bind(by_position, by_name);
     T record{};
     for (std::size_t i = 0; i < fields.size(); ++i) {
       try {
-        fields[i].set(record, values[i]);
+        if (values[i]) {
+          fields[i].set(record, values[i]);
+        }
       } catch (const py::cast_error&) {
         shape.refuse(i, values[i]);
       }

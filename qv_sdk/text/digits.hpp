@@ -1,13 +1,42 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <string_view>
 
+/// Digits and letters of ASCII, as the grammars of dates, versions and addresses mean them.
 namespace qv_sdk::text {
 
+constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+
 /// Whether the text is a number in the digits 0 to 9, of any length: no sign, and no digits of other scripts.
-constexpr bool is_digits(std::string_view text) {
-  return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+constexpr bool is_digits(std::string_view text) { return !text.empty() && std::ranges::all_of(text, is_digit); }
+
+/// The value of one to nine digits, or nothing for any other text.
+constexpr std::optional<int> small_number(std::string_view text) {
+  if (!is_digits(text) || text.size() > 9) {
+    return std::nullopt;
+  }
+  int value = 0;
+  for (const char c : text) {
+    value = value * 10 + (c - '0');
+  }
+  return value;
+}
+
+constexpr bool is_hex_digit(char c) { return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
+
+/// The value of the `count` hexadecimal digits that the text begins with, or nothing when it has fewer.
+constexpr std::optional<unsigned> hex_prefix(std::string_view text, std::size_t count) {
+  if (text.size() < count || !std::ranges::all_of(text.substr(0, count), is_hex_digit)) {
+    return std::nullopt;
+  }
+  unsigned value = 0;
+  for (const char c : text.substr(0, count)) {
+    value = value * 16 + static_cast<unsigned>(is_digit(c) ? c - '0' : (c | 0x20) - 'a' + 10);
+  }
+  return value;
 }
 
 }  // namespace qv_sdk::text

@@ -3,17 +3,35 @@
 #include <string_view>
 #include <vector>
 
+/// Wherever these functions take `separators`, each of its ASCII characters is one.
 namespace qv_sdk::text {
 
 /// The pieces between the separators, empty ones included: one more than there are separators.
-constexpr std::vector<std::string_view> split(std::string_view text, char separator) {
+constexpr std::vector<std::string_view> split(std::string_view text, std::string_view separators) {
   std::vector<std::string_view> pieces;
-  for (std::size_t end = text.find(separator); end != std::string_view::npos; end = text.find(separator)) {
+  for (std::size_t end = 0; (end = text.find_first_of(separators)) != std::string_view::npos;) {
     pieces.push_back(text.substr(0, end));
     text.remove_prefix(end + 1);
   }
   pieces.push_back(text);
   return pieces;
+}
+
+/// The first and the last of those pieces: the whole text when it holds no separator.
+constexpr std::string_view before_first(std::string_view text, std::string_view separators) {
+  return text.substr(0, text.find_first_of(separators));
+}
+constexpr std::string_view after_last(std::string_view text, std::string_view separators) {
+  return text.substr(text.find_last_of(separators) + 1);
+}
+
+/// Takes `prefix` off the text, if the text begins with it.
+constexpr bool take(std::string_view& text, std::string_view prefix) {
+  const bool is_there = text.starts_with(prefix);
+  if (is_there) {
+    text.remove_prefix(prefix.size());
+  }
+  return is_there;
 }
 
 }  // namespace qv_sdk::text

@@ -1,34 +1,35 @@
 #include "qv_sdk/text/trim.hpp"
 
-#include <algorithm>
-#include <array>
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk::text {
 namespace {
 
-constexpr std::array<std::string_view, 29> WHITE_SPACE = {
-    " ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\x1c",   "\x1d",   "\x1e",   "\x1f",
-    "\u0085", "\u00a0", "\u1680", "\u2000", "\u2001", "\u2002", "\u2003", "\u2004", "\u2005", "\u2006",
-    "\u2007", "\u2008", "\u2009", "\u200a", "\u2028", "\u2029", "\u202f", "\u205f", "\u3000",
-};
-
-/// The length of the white space that `touches` the text, or 0 when there is none.
-template <class Touches>
-std::size_t length_where(Touches touches) {
-  const auto* const space = std::ranges::find_if(WHITE_SPACE, touches);
-  return space == WHITE_SPACE.end() ? 0 : space->size();
+/// What is left of the text once `take` has taken every code point that `goes`, up to the first that stays.
+template <class Goes>
+std::string_view without(std::string_view text, char32_t (*take)(std::string_view&), Goes goes) {
+  std::string_view rest = text;
+  while (!rest.empty() && goes(take(rest))) {
+    text = rest;
+  }
+  return text;
 }
 
 }  // namespace
 
 std::string_view trim(std::string_view text) {
-  while (const std::size_t size = length_where([&](std::string_view space) { return text.starts_with(space); })) {
-    text.remove_prefix(size);
+  return without(without(text, take_first, is_space), take_last, is_space);
+}
+
+std::vector<std::string_view> words(std::string_view text) {
+  std::vector<std::string_view> result;
+  for (text = trim(text); !text.empty();) {
+    const std::string_view rest = without(text, take_first, [](char32_t point) { return !is_space(point); });
+    result.push_back(text.substr(0, text.size() - rest.size()));
+    text = without(rest, take_first, is_space);
   }
-  while (const std::size_t size = length_where([&](std::string_view space) { return text.ends_with(space); })) {
-    text.remove_suffix(size);
-  }
-  return text;
+  return result;
 }
 
 }  // namespace qv_sdk::text

@@ -46,6 +46,7 @@ TEST(Record, BehavesAsAGoodPythonRecord) {
       "Note.__doc__ == 'A line to remember.\\n\\nkey: names the note\\ntext: what it says\\nrank: its place'",
       "Note.text.__doc__ == 'what it says'",
       "Note.__module__ == 'notes'",
+      "Note.__match_args__ == ('key', 'text', 'rank')",
   };
   for (const char* expression : HOLDS) {
     EXPECT_TRUE(py::eval(expression, names).cast<bool>()) << expression;

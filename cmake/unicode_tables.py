@@ -1,0 +1,50 @@
+"""Writes what this interpreter knows of Unicode as a C++ source file: unicode_tables.py OUTPUT"""
+
+import itertools
+import pathlib
+import sys
+
+CHARACTERS = [chr(point) for point in range(sys.maxunicode + 1)]
+
+
+def ranges(holds):
+    for held, run in itertools.groupby(CHARACTERS, holds):
+        if held:
+            run = list(run)
+            yield f"{{{ord(run[0]):#x}, {ord(run[-1]):#x}}}"
+
+
+def mappings(convert):
+    for character in CHARACTERS:
+        if (converted := convert(character)) != character:
+            yield f"{{{ord(character):#x}, {{{', '.join(hex(ord(c)) for c in converted)}}}}}"
+
+
+# Python has no question for these two properties, but they decide which small letter it takes for a capital sigma.
+def is_cased(character):
+    return (character + "Σ").lower().endswith("ς")
+
+
+def is_case_ignorable(character):
+    return not is_cased(character) and ("a" + character + "Σ").lower().endswith("ς")
+
+
+TABLES = [
+    ("Range", "SPACE", ranges(str.isspace)),
+    ("Range", "PRINTABLE", ranges(str.isprintable)),
+    ("Range", "CASED", ranges(is_cased)),
+    ("Range", "CASE_IGNORABLE", ranges(is_case_ignorable)),
+    ("Mapping", "LOWER", mappings(str.lower)),
+    ("Mapping", "UPPER", mappings(str.upper)),
+    ("Mapping", "FOLDED", mappings(str.casefold)),
+]
+
+pathlib.Path(sys.argv[1]).write_text(
+    '#include "qv_sdk/text/unicode_tables.hpp"\n\nnamespace qv_sdk::text::tables {\n\n'
+    + "".join(
+        f"constexpr {row} {name}_ROWS[] = {{{', '.join(rows)}}};\n"
+        f"constinit const std::span<const {row}> {name} = {name}_ROWS;\n\n"
+        for row, name, rows in TABLES
+    )
+    + "}  // namespace qv_sdk::text::tables\n"
+)

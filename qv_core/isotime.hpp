@@ -1,0 +1,14 @@
+#pragma once
+
+#include <optional>
+
+#include "qv_sdk/text/dates.hpp"
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_core {
+
+/// A timestamp that somebody else wrote, as an instant in UTC; one without an offset is taken to be in UTC. What isn't
+/// ISO 8601, or isn't text at all, gives nothing: to its callers an unreadable date is an absent one.
+std::optional<qv_sdk::text::Instant> parse_iso(const qv_sdk::text::Json& value);
+
+}  // namespace qv_core

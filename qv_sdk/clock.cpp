@@ -1,0 +1,28 @@
+#include "qv_sdk/clock.hpp"
+
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_sdk {
+
+namespace asio = boost::asio;
+
+ScaledClock::ScaledClock(double scale) : scale_(scale) { check_scale(scale, text::write_real(scale)); }
+
+double ScaledClock::monotonic() const { return real_monotonic() / scale_; }
+
+asio::awaitable<void> ScaledClock::sleep(double seconds) {
+  asio::steady_timer timer(co_await asio::this_coro::executor);
+  timer.expires_after(to_duration(seconds * scale_));
+  co_await timer.async_wait(asio::use_awaitable);
+}
+
+Clock& system_clock() {
+  static Clock& clock = *new ScaledClock(clock_scale());  // never destroyed: a thread may outlast `main`
+  return clock;
+}
+
+}  // namespace qv_sdk

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <boost/asio/awaitable.hpp>
+
+#include "qv_sdk/clock_scale.hpp"
+
+namespace qv_sdk {
+
+/// Time for coroutines. Whatever backs off, paces or keeps a rhythm is handed one, so that a test can hand it its own.
+class Clock {
+ public:
+  virtual ~Clock() = default;
+
+  /// Seconds since some moment: only the difference between two readings means anything.
+  virtual double monotonic() const = 0;
+
+  /// Ends when so many seconds of this clock have passed, and after one turn of the loop for zero or less. A task that
+  /// is cancelled leaves it at once, with `operation_aborted`.
+  virtual boost::asio::awaitable<void> sleep(double seconds) = 0;
+};
+
+/// Real time at a constant factor.
+class ScaledClock : public Clock {
+ public:
+  /// Throws std::invalid_argument unless the factor is positive and finite.
+  explicit ScaledClock(double scale);
+
+  double scale() const { return scale_; }
+
+  double monotonic() const override;
+  boost::asio::awaitable<void> sleep(double seconds) override;
+
+ private:
+  double scale_;
+};
+
+/// Real time.
+class SystemClock final : public ScaledClock {
+ public:
+  SystemClock() : ScaledClock(1.0) {}
+};
+
+/// The clock of this process, at `clock_scale()`. Any thread and any loop may use it.
+Clock& system_clock();
+
+}  // namespace qv_sdk

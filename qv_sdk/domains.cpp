@@ -1,0 +1,117 @@
+#include "qv_sdk/domains.hpp"
+
+#include <libpsl.h>
+
+#include <algorithm>
+#include <set>
+#include <stdexcept>
+
+#include "qv_sdk/addresses.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
+namespace qv_sdk {
+namespace {
+
+bool holds(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+
+bool is_scheme(std::string_view text) {
+  const auto belongs = [](char c) {
+    return text::is_letter(c) || text::is_digit(c) || c == '+' || c == '-' || c == '.';
+  };
+  return !text.empty() && text::is_letter(text.front()) && std::ranges::all_of(text, belongs);
+}
+
+/// Empty when the address has none.
+std::string_view authority_of(std::string_view address) {
+  if (const std::string_view scheme = text::before_first(address, ":"); scheme != address && is_scheme(scheme)) {
+    address.remove_prefix(scheme.size() + 1);
+  }
+  return text::take(address, "//") ? text::before_first(address, "/?#") : "";
+}
+
+/// The form that RFC 3986 keeps free for addresses after IPv6.
+bool is_future_literal(std::string_view text) {
+  if (!text::take(text, "v")) {
+    return false;
+  }
+  const std::string_view version = text::before_first(text, ".");
+  return !version.empty() && std::ranges::all_of(version, text::is_hex_digit) && text.size() > version.size() + 1;
+}
+
+/// Empty when the authority names no host or is malformed.
+std::string host_in(std::string_view authority) {
+  std::string_view host = text::after_last(authority, "@");
+  if (holds(authority, "[") != holds(authority, "]")) {
+    return "";
+  }
+  if (!text::take(host, "[")) {
+    return holds(host, "[") || holds(host, "]") ? "" : text::lower(text::before_first(host, ":"));
+  }
+  const std::string_view literal = text::before_first(host, "]");
+  if (text::before_first(host.substr(literal.size()), ":") != "]") {
+    return "";
+  }
+  if (is_ipv6_literal(literal)) {  // its zone names a network interface, in which case counts
+    const std::string_view address = text::before_first(literal, "%");
+    return text::lower(address).append(literal.substr(address.size()));
+  }
+  return is_future_literal(literal) ? text::lower(literal) : "";
+}
+
+std::string cleaned(std::string_view host) { return text::lower(text::trim_end(host, ".")); }
+
+bool is_literal(std::string_view host) { return is_ipv4_literal(host) || is_ipv6_literal(host); }
+
+/// The list lies in the library as a finished automaton, so there is nothing to parse or to keep.
+std::optional<std::string> registrable_domain(const std::string& host) {
+  if (is_literal(host) || holds(host, "..") || host.find('\0') != std::string::npos) {
+    return std::nullopt;
+  }
+  const psl_ctx_t* const list = psl_builtin();
+  if (list == nullptr) {
+    throw std::runtime_error("this system's libpsl was built without the Public Suffix List");
+  }
+  const char* const domain = psl_registrable_domain(list, host.c_str());
+  return domain == nullptr ? std::nullopt : std::optional<std::string>(domain);
+}
+
+}  // namespace
+
+std::optional<std::string> host_of(std::string_view source) {
+  std::string address(text::trim(source));
+  std::erase_if(address, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
+  std::string host(text::trim_end(host_in(authority_of(address)), "."));
+  return host.empty() ? std::nullopt : std::optional(std::move(host));
+}
+
+bool is_address(std::string_view host) { return is_literal(cleaned(host)); }
+
+std::string site_of(std::string_view host) {
+  const std::string name = cleaned(host);
+  return registrable_domain(name).value_or(name);
+}
+
+std::optional<std::string> brand_of(std::string_view host) {
+  const auto domain = registrable_domain(cleaned(host));
+  return domain ? std::optional<std::string>(text::before_first(*domain, ".")) : std::nullopt;
+}
+
+std::optional<std::string> domain_of(std::string_view source) {
+  const auto host = host_of(source);
+  return host ? std::optional(site_of(*host)) : std::nullopt;
+}
+
+std::vector<std::string> brands_of(const std::vector<std::string>& sources) {
+  std::set<std::string> brands;
+  for (const std::string& source : sources) {
+    if (const auto host = host_of(source)) {
+      brands.insert(brand_of(*host).value_or(cleaned(*host)));
+    }
+  }
+  return {brands.begin(), brands.end()};
+}
+
+}  // namespace qv_sdk

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Where a host stops being a subdomain and starts being a site. Only the Public Suffix List knows: "co.uk" and
+/// "github.io" are suffixes, and no counting of dots tells them from "example.org". Nothing here fails for any text.
+namespace qv_sdk {
+
+/// The host in an address, in small letters and without a dot at its end. A magnet link, a local path and a bare name
+/// without "//" have none.
+std::optional<std::string> host_of(std::string_view source);
+
+/// Whether the host is an address rather than a name. Who walks a host down label by label stops at one.
+bool is_address(std::string_view host);
+
+/// The registrable domain of a host, or the host itself when it has none.
+std::string site_of(std::string_view host);
+
+/// The first label of that domain, so that one site under several countries' suffixes is one brand.
+std::optional<std::string> brand_of(std::string_view host);
+
+/// The domain to file an address under: `site_of` its host.
+std::optional<std::string> domain_of(std::string_view source);
+
+/// What the interface calls the sites of a project: the brands of its sources, sorted, each once. A host without a
+/// brand stands for itself.
+std::vector<std::string> brands_of(const std::vector<std::string>& sources);
+
+}  // namespace qv_sdk

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// Naming a file from the headers of its answer: the one moment at which the server can still reach the name.
+namespace qv_sdk {
+
+struct TypeExtension {
+  std::string_view type;
+  std::string_view suffix;
+};
+
+inline constexpr auto EXTENSIONS = std::to_array<TypeExtension>({
+    {"image/jpeg", ".jpg"},
+    {"image/jpg", ".jpg"},
+    {"image/png", ".png"},
+    {"image/gif", ".gif"},
+    {"image/webp", ".webp"},
+    {"image/avif", ".avif"},
+    {"image/svg+xml", ".svg"},
+    {"video/mp4", ".mp4"},
+    {"video/webm", ".webm"},
+    {"audio/mpeg", ".mp3"},
+    {"audio/mp3", ".mp3"},
+    {"application/pdf", ".pdf"},
+});
+
+/// What counts as an extension. A dot alone doesn't: names are often prose, like "Portrait no.5". The table of the
+/// categories is another one, for another question.
+inline constexpr auto KNOWN_EXTENSIONS = std::to_array<std::string_view>(
+    {"7z",  "aac", "ai",   "avi", "avif", "bmp",  "bz2", "cbr",  "cbz",  "djvu", "eps",  "epub", "flac", "flv",  "gif",
+     "gz",  "ico", "jpeg", "jpg", "m4a",  "m4v",  "mkv", "mov",  "mp3",  "mp4",  "mpeg", "mpg",  "ogg",  "opus", "pdf",
+     "png", "psd", "rar",  "svg", "tar",  "tiff", "wav", "webm", "webp", "wma",  "wmv",  "xcf",  "xz",   "zip"});
+
+/// `current` with an extension added, or nothing when it has one or the answer names none. The media type `kind` names
+/// it if it is exactly one of `EXTENSIONS`; else the file name that the Content-Disposition value offers.
+std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
+                                         std::string_view disposition = "");
+
+}  // namespace qv_sdk

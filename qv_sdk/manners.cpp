@@ -1,0 +1,57 @@
+#include "qv_sdk/manners.hpp"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "qv_sdk/text/dates.hpp"
+#include "qv_sdk/text/real.hpp"
+#include "qv_sdk/version.hpp"
+
+namespace qv_sdk {
+namespace {
+
+using Seconds = std::chrono::duration<double>;
+
+/// From here on a reset is an instant since the epoch: nobody asks for a wait of thirty years.
+constexpr double RESET_AS_MOMENT = 1e9;
+
+/// "inf" and "1e400" are numbers too, and would hold a host for ever.
+std::optional<double> finite_number(std::string_view text) {
+  const auto number = text::read_real(text);
+  return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+}  // namespace
+
+const std::string PROGRAM_AGENT = "Quivane/" + std::string(VERSION) + " (+" QV_MAKER_SITE ")";
+
+double wall_clock() { return Seconds(std::chrono::system_clock::now().time_since_epoch()).count(); }
+
+std::optional<double> parse_retry_after(std::optional<std::string_view> value) {
+  if (!value) {
+    return std::nullopt;
+  }
+  if (const auto seconds = finite_number(*value)) {
+    return std::max(0.0, *seconds);
+  }
+  const auto date = text::read_http_date(*value);
+  if (const auto instant = date ? date->in_utc() : std::nullopt) {
+    return std::max(0.0, Seconds(instant->time_since_epoch()).count() - wall_clock());
+  }
+  return std::nullopt;
+}
+
+std::optional<double> server_pause(const HeaderLookup& headers, const std::function<double()>& now) {
+  if (const auto pause = parse_retry_after(headers("retry-after"))) {
+    return pause;
+  }
+  for (const std::string_view name : RATE_LIMIT_RESET_HEADERS) {
+    if (const auto reset = finite_number(headers(name).value_or(""))) {
+      return std::max(0.0, *reset >= RESET_AS_MOMENT ? *reset - now() : *reset);
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace qv_sdk

@@ -1,0 +1,127 @@
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <map>
+#include <optional>
+#include <ranges>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_sdk::platform {
+namespace {
+
+/// Nothing for what is no link, and for what can't be looked at: nobody gets through that either.
+std::optional<std::string> link_target(const std::string& path) {
+  char target[PATH_MAX];
+  const ssize_t size = readlink(path.c_str(), target, sizeof target);
+  return size < 0 ? std::nullopt : std::optional(std::string(target, static_cast<std::size_t>(size)));
+}
+
+/// Whether the kernel gets to the path's end, or to a part that is missing, without meeting a link. Nearly every path
+/// is such a one, and one question is much cheaper than one for each name. A kernel that doesn't know it says no.
+bool is_free_of_links(const std::string& path) {
+  open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
+  const auto place = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+  if (place < 0) {
+    return errno == ENOENT;
+  }
+  close(place);
+  return true;
+}
+
+/// The path with one slash before each name and no ".", or nothing when it has a "..", which only a walk can follow.
+std::optional<std::string> tidied(std::string_view path) {
+  std::string result;
+  for (const std::string_view name : text::split(path, "/")) {
+    if (name == "..") {
+      return std::nullopt;
+    }
+    if (!name.empty() && name != ".") {
+      result.append("/").append(name);
+    }
+  }
+  return result;
+}
+
+/// The current folder may be gone, which is no matter to a path that is absolute already.
+std::string absolute_text(const std::filesystem::path& path) {
+  return path.is_absolute() ? path.native() : (std::filesystem::current_path() / path).native();
+}
+
+/// A walk through the file system, a name at a time. Chains of links may be of any length, so it doesn't recurse.
+class Walk {
+ public:
+  /// Goes on from where the walk is, and answers with the place it reaches.
+  std::string follow(std::string_view path) {
+    plan(path);
+    while (!ahead_.empty()) {
+      const Step step = std::move(ahead_.back());
+      ahead_.pop_back();
+      if (step.ends_link) {
+        links_[step.name] = place_;
+      } else if (step.name == "..") {
+        place_.resize(place_.empty() ? 0 : place_.rfind('/'));
+      } else if (!step.name.empty() && step.name != ".") {
+        enter(step.name);
+      }
+    }
+    return place_.empty() ? "/" : place_;
+  }
+
+ private:
+  struct Step {
+    std::string name;
+    bool ends_link = false;  ///< no step but a mark: the link with the path `name` leads to where the walk is now
+  };
+
+  void plan(std::string_view path) {
+    if (path.starts_with('/')) {
+      place_.clear();
+    }
+    for (const std::string_view name : text::split(path, "/") | std::views::reverse) {
+      ahead_.push_back({std::string(name)});
+    }
+  }
+
+  void enter(const std::string& name) {
+    const std::size_t folder = place_.size();
+    place_.append("/").append(name);
+    if (const auto known = links_.find(place_); known != links_.end()) {
+      place_ = known->second;
+    } else if (const auto target = link_target(place_)) {
+      links_[place_] = place_;  // while it is followed: whoever meets it then has walked in a circle, and stays there
+      ahead_.push_back({place_, true});
+      place_.resize(folder);
+      plan(*target);
+    }
+  }
+
+  std::string place_;                         ///< absolute, without a slash at its end: empty at the top
+  std::vector<Step> ahead_;                   ///< the next one last
+  std::map<std::string, std::string> links_;  ///< where each link leads that was met
+};
+
+}  // namespace
+
+std::filesystem::path real_path(const std::filesystem::path& path) { return Walk().follow(absolute_text(path)); }
+
+RealPaths real_paths(const std::filesystem::path& root, const std::filesystem::path& relative) {
+  const std::string start = absolute_text(root);
+  const auto folder = tidied(start);
+  const auto below = tidied(relative.native());
+  if (folder && below && !folder->empty() && is_free_of_links(*folder + *below)) {
+    return {*folder, *folder + *below};
+  }
+  Walk walk;
+  return {walk.follow(start), walk.follow(relative.native())};
+}
+
+}  // namespace qv_sdk::platform

@@ -1,0 +1,74 @@
+"""The one clock of a process. A test shortens every wait on it by one factor, and its readings with them."""
+
+import time
+from _collections_abc import Callable
+
+from qv_sdk import _clock
+from qv_sdk._clock import SCALE_ENV, clock_scale, parse_scale, system_monotonic
+
+Monotonic = Callable[[], float]
+
+
+class Clock:
+    """Time for asynchronous code. Any object with these two methods is a clock; none needs to derive from this."""
+
+    def monotonic(self):
+        """Seconds since some moment: only the difference between two readings means anything."""
+        raise NotImplementedError
+
+    async def sleep(self, seconds):
+        """Ends when so many seconds of this clock have passed."""
+        raise NotImplementedError
+
+
+class SystemClock:
+    """Real time, which no correction of the wall clock moves."""
+
+    def monotonic(self):
+        return time.monotonic()
+
+    async def sleep(self, seconds):
+        await _sleep(seconds)
+
+
+class ScaledClock:
+    """Real time at a constant factor: at 0.01 a sleep of 8 seconds takes 80 milliseconds, which read as 8 seconds."""
+
+    def __init__(self, scale):
+        _clock.check_scale(scale)
+        self._scale = scale
+
+    @property
+    def scale(self):
+        return self._scale
+
+    def monotonic(self):
+        return time.monotonic() / self._scale
+
+    async def sleep(self, seconds):
+        await _sleep(seconds * self._scale)
+
+
+async def _sleep(seconds):
+    import asyncio  # whoever awaits has it loaded; nobody else should wait for it
+
+    await asyncio.sleep(_clock.bounded(seconds))
+
+
+_SCALE = clock_scale()
+_SHARED = SystemClock() if _SCALE == 1.0 else ScaledClock(_SCALE)
+
+
+def system_clock():
+    """The clock of this process, at `clock_scale()`."""
+    return _SHARED
+
+
+def system_sleep(seconds):
+    """Blocks this thread for so many seconds of that clock."""
+    time.sleep(_clock.bounded(seconds * _SCALE))
+
+
+def system_wait(flag, seconds):
+    """Whether the `threading.Event` is set, or was before so many seconds of that clock had passed."""
+    return flag.wait(_clock.bounded(seconds * _SCALE))

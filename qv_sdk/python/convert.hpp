@@ -1,0 +1,142 @@
+#pragma once
+
+#include <pybind11/pybind11.h>
+#include <pybind11/stl.h>
+#include <pybind11/stl/filesystem.h>
+
+#include <exception>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "qv_sdk/text/enumeration.hpp"
+
+/// How values cross between C++ and Python. Every binding includes this, and none converts a text by pybind11's own
+/// rule, which takes bytes for text and fails on a lone surrogate. Those come with file names and broken pages, and a
+/// function that never fails in the core must not fail in a plug-in.
+namespace qv_sdk::python {
+
+namespace py = pybind11;
+
+/// Any `str`, without loss, in the form that `text/utf8.hpp` describes.
+struct Text : std::string {
+  Text() = default;
+  Text(std::string text) : std::string(std::move(text)) {}
+  Text(std::string_view text) : std::string(text) {}
+};
+
+std::string from_str(const py::str& text);
+py::str to_str(std::string_view text);
+
+/// The type in which a `T` crosses: `Text` wherever it has a text.
+template <class T>
+struct Crossing : std::conditional<std::is_convertible_v<const T&, std::string_view>, Text, T> {};
+template <class T>
+struct Crossing<std::optional<T>> : std::type_identity<std::optional<typename Crossing<T>::type>> {};
+template <class T>
+using InPython = typename Crossing<std::remove_cvref_t<T>>::type;
+
+template <class T>
+py::object to_python(const T& value) {
+  if constexpr (std::is_base_of_v<py::object, T>) {
+    return value;
+  } else {
+    return py::cast(InPython<T>(value));
+  }
+}
+
+/// A function of the library, in the form that `module.def` takes.
+template <class Result, class... Parameters>
+auto exposed(Result (*function)(Parameters...)) {
+  return [function](const InPython<Parameters>&... arguments) { return InPython<Result>(function(arguments...)); };
+}
+
+py::list list_of(const auto& values) {
+  py::list list;
+  for (const auto& value : values) {
+    list.append(to_python(value));
+  }
+  return list;
+}
+py::tuple tuple_of(const auto& values) { return list_of(values); }
+py::frozenset frozenset_of(const auto& values) { return list_of(values); }
+
+/// A mapping that can't be changed, from rows of a key and a value.
+py::object mapping_of(const auto& rows) {
+  py::dict mapping;
+  for (const auto& [key, value] : rows) {
+    mapping[to_python(key)] = to_python(value);
+  }
+  return py::handle(reinterpret_cast<PyObject*>(&PyDictProxy_Type))(mapping);
+}
+
+/// Says what `from module import *` takes.
+void name_public(py::module_& module, std::initializer_list<std::string_view> names);
+
+/// The class that stands for a type of ours, once a module has made it. It lives as long as the process.
+template <class T>
+inline py::handle python_class;
+
+/// Gives the module a class whose members equal their texts, and are named by them in capitals.
+template <text::Enumeration E>
+void enumeration(py::module_& module, const char* name, const char* doc) {
+  const py::object make = py::module_::import("qv_sdk._text_enum").attr("text_enum");
+  module.attr(name) = python_class<E> = make(module.attr("__name__"), name, doc, tuple_of(text::TEXTS<E>)).release();
+}
+
+/// Gives the module a class derived from `Exception`, as which plug-ins see `Error`.
+template <class Error>
+void error_type(py::module_& module, const char* name, const char* doc) {
+  module.attr(name) = python_class<Error> = py::exception<Error>(module, name).release();
+  python_class<Error>.attr("__doc__") = doc;
+  py::register_exception_translator([](std::exception_ptr thrown) {
+    try {
+      std::rethrow_exception(std::move(thrown));
+    } catch (const Error& error) {
+      py::set_error(python_class<Error>, to_str(error.what()));
+    }
+  });
+}
+
+}  // namespace qv_sdk::python
+
+namespace pybind11::detail {
+
+template <>
+struct type_caster<qv_sdk::python::Text> {
+  PYBIND11_TYPE_CASTER(qv_sdk::python::Text, const_name("str"));
+
+  bool load(handle source, bool /*convert*/) {
+    if (!isinstance<str>(source)) {
+      return false;
+    }
+    value = qv_sdk::python::from_str(reinterpret_borrow<str>(source));
+    return true;
+  }
+
+  static handle cast(std::string_view text, return_value_policy /*policy*/, handle /*parent*/) {
+    return qv_sdk::python::to_str(text).release();
+  }
+};
+
+template <qv_sdk::text::Enumeration E>
+struct type_caster<E> {
+  PYBIND11_TYPE_CASTER(E, const_name("str"));
+
+  bool load(handle source, bool convert) {
+    make_caster<qv_sdk::python::Text> text;
+    const auto member =
+        text.load(source, convert) ? qv_sdk::text::member_of<E>(cast_op<qv_sdk::python::Text&>(text)) : std::nullopt;
+    value = member.value_or(E{});
+    return member.has_value();
+  }
+
+  static handle cast(E member, return_value_policy /*policy*/, handle /*parent*/) {
+    return qv_sdk::python::python_class<E>(qv_sdk::text::text_of(member)).release();
+  }
+};
+
+}  // namespace pybind11::detail

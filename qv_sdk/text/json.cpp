@@ -1,0 +1,182 @@
+#include "qv_sdk/text/json.hpp"
+
+#include <algorithm>
+#include <array>
+#include <bitset>
+#include <map>
+
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_sdk::text {
+namespace {
+
+template <class... Cases>
+struct Overloaded : Cases... {
+  using Cases::operator()...;
+};
+template <class... Cases>
+Overloaded(Cases...) -> Overloaded<Cases...>;
+
+const Json& null() {
+  static const Json value;
+  return value;
+}
+
+/// Up to this many members, comparing each with each is cheaper than an index. Beyond it, it could take hours.
+constexpr std::size_t FEW_MEMBERS = 32;
+
+/// Whether the names are few and all different, as in nearly every object. Only names that look alike are compared.
+bool are_few_and_unique(const std::vector<JsonMember>& members) {
+  if (members.size() > FEW_MEMBERS) {
+    return false;
+  }
+  std::bitset<128> seen;
+  for (auto member = members.begin(); member != members.end(); ++member) {
+    const std::string& name = member->name;
+    const std::size_t look = (name.size() * 37 + static_cast<unsigned char>(name[name.size() / 2])) % seen.size();
+    if (seen[look] && std::ranges::find(members.begin(), member, name, &JsonMember::name) != member) {
+      return false;
+    }
+    seen[look] = true;
+  }
+  return true;
+}
+
+std::vector<const JsonMember*> by_name(const JsonObject& object) {
+  std::vector<const JsonMember*> members;
+  members.reserve(object.size());
+  for (const JsonMember& member : object) {
+    members.push_back(&member);
+  }
+  std::ranges::sort(members, {}, &JsonMember::name);
+  return members;
+}
+
+template <class Items, class Show>
+std::string listed(const Items& items, Show show) {
+  std::string result;
+  for (const auto& item : items) {
+    result += result.empty() ? "" : ", ";
+    result += show(item);
+  }
+  return result;
+}
+
+}  // namespace
+
+JsonObject::JsonObject() noexcept = default;
+JsonObject::JsonObject(const JsonObject&) = default;
+JsonObject::JsonObject(JsonObject&&) noexcept = default;
+JsonObject& JsonObject::operator=(const JsonObject&) = default;
+JsonObject& JsonObject::operator=(JsonObject&&) noexcept = default;
+JsonObject::~JsonObject() = default;
+
+JsonObject::JsonObject(std::initializer_list<JsonMember> members) : members_(members) { merge_repeated(); }
+JsonObject::JsonObject(std::vector<JsonMember> members) : members_(std::move(members)) { merge_repeated(); }
+
+std::optional<std::string> JsonObject::merge_repeated() {
+  if (are_few_and_unique(members_)) {
+    return std::nullopt;
+  }
+  std::optional<std::string> first_repeated;
+  std::vector<JsonMember> merged;
+  merged.reserve(members_.size());           // so its members stay where the index points
+  std::map<std::string_view, Json*> values;  // no hash, for which a stranger could choose colliding names
+  for (JsonMember& member : members_) {
+    const auto place = values.lower_bound(member.name);
+    if (place == values.end() || place->first != member.name) {
+      JsonMember& kept = merged.emplace_back(std::move(member));
+      values.emplace_hint(place, kept.name, &kept.value);
+      continue;
+    }
+    *place->second = std::move(member.value);
+    if (!first_repeated) {
+      first_repeated = member.name;
+    }
+  }
+  members_ = std::move(merged);
+  return first_repeated;
+}
+
+const Json* JsonObject::find(std::string_view name) const {
+  const auto member = std::ranges::find(members_, name, &JsonMember::name);
+  return member == members_.end() ? nullptr : &member->value;
+}
+
+Json* JsonObject::find(std::string_view name) { return const_cast<Json*>(std::as_const(*this).find(name)); }
+
+const Json& JsonObject::operator[](std::string_view name) const {
+  const Json* const value = find(name);
+  return value != nullptr ? *value : null();
+}
+
+void JsonObject::set(std::string_view name, Json value) {
+  if (Json* const present = find(name)) {
+    *present = std::move(value);
+  } else {
+    members_.push_back({std::string(name), std::move(value)});
+  }
+}
+
+void JsonObject::erase(std::string_view name) {
+  if (const auto member = std::ranges::find(members_, name, &JsonMember::name); member != members_.end()) {
+    members_.erase(member);
+  }
+}
+
+bool JsonObject::operator==(const JsonObject& other) const {
+  return size() == other.size() &&
+         std::ranges::equal(by_name(*this), by_name(other), [](const JsonMember* one, const JsonMember* another) {
+           return one->name == another->name && one->value == another->value;
+         });
+}
+
+std::optional<double> Json::number() const {
+  if (const auto* integer = get_if<std::int64_t>()) {
+    return static_cast<double>(*integer);
+  }
+  if (const auto* big = get_if<BigInteger>()) {
+    return read_real(big->digits);
+  }
+  return is<double>() ? std::optional(as<double>()) : std::nullopt;
+}
+
+const Json& Json::operator[](std::string_view name) const { return is<JsonObject>() ? as<JsonObject>()[name] : null(); }
+
+bool is_true(const Json& value) {
+  return std::visit(Overloaded{
+                        [](std::nullptr_t) { return false; },
+                        [](bool flag) { return flag; },
+                        [](std::int64_t number) { return number != 0; },
+                        [](const BigInteger&) { return true; },
+                        [](double number) { return number != 0; },
+                        [](const auto& container) { return !container.empty(); },
+                    },
+                    value.variant());
+}
+
+std::string_view type_name(const Json& value) {
+  constexpr std::array<std::string_view, std::variant_size_v<Json::Variant>> NAMES = {
+      "NoneType", "bool", "int", "int", "float", "str", "list", "dict"};
+  return NAMES.at(value.variant().index());
+}
+
+std::string repr(const Json& value) {
+  const auto show_member = [](const JsonMember& member) { return quote(member.name) + ": " + repr(member.value); };
+  return std::visit<std::string>(Overloaded{
+                                     [](std::nullptr_t) { return "None"; },
+                                     [](bool flag) { return flag ? "True" : "False"; },
+                                     [](std::int64_t number) { return std::to_string(number); },
+                                     [](const BigInteger& number) { return number.digits; },
+                                     [](double number) { return write_real(number); },
+                                     [](const std::string& text) { return quote(text); },
+                                     [](const JsonArray& array) { return '[' + listed(array, repr) + ']'; },
+                                     [&](const JsonObject& object) { return '{' + listed(object, show_member) + '}'; },
+                                 },
+                                 value.variant());
+}
+
+std::string to_text(const Json& value) { return value.is<std::string>() ? value.as<std::string>() : repr(value); }
+
+}  // namespace qv_sdk::text

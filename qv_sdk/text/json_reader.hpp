@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_sdk::text {
+
+/// How many arrays and objects may stand inside each other. All that walks a value may then do so by recursion.
+inline constexpr std::size_t MAX_JSON_DEPTH = 256;
+
+/// Python reads two things that another reader may read otherwise. A document that is signed must hold neither.
+struct JsonRules {
+  bool unique_names = false;    ///< refuse a name that stands twice in an object; else the later value wins
+  bool finite_numbers = false;  ///< refuse NaN, Infinity, -Infinity, and a real number too large to hold
+};
+
+inline constexpr JsonRules STRICT_JSON{.unique_names = true, .finite_numbers = true};
+
+/// Reads one value from strict UTF-8 without a byte-order mark, as Python's `json` does and with its words for what is
+/// wrong. Throws JsonError for the first fault: bytes that aren't UTF-8 before anything else, a repeated name where its
+/// object closes.
+Json read_json(std::string_view bytes, JsonRules rules = {});
+
+}  // namespace qv_sdk::text

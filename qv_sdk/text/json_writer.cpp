@@ -1,0 +1,188 @@
+#include "qv_sdk/text/json_writer.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "qv_sdk/text/json_scan.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/real.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::text {
+namespace {
+
+/// A text that grows by many short pieces. `std::string::append` is a call into the library for each of them.
+class Output {
+ public:
+  void put(char byte) { *claim(1) = byte; }
+  void put(std::string_view bytes) { std::memcpy(claim(bytes.size()), bytes.data(), bytes.size()); }
+
+  /// The place for the next `count` bytes.
+  char* claim(std::size_t count) {
+    if (count > static_cast<std::size_t>(end_ - next_)) {
+      grow(count);
+    }
+    return std::exchange(next_, next_ + count);
+  }
+
+  void give_back(std::size_t count) { next_ -= count; }
+
+  std::string finish() && {
+    room_.resize(size());
+    return std::move(room_);
+  }
+
+ private:
+  std::size_t size() const { return static_cast<std::size_t>(next_ - room_.data()); }
+
+  [[gnu::noinline]] void grow(std::size_t count) {
+    const std::size_t used = size();
+    room_.resize(2 * (used + count));
+    next_ = room_.data() + used;
+    end_ = room_.data() + room_.size();
+  }
+
+  std::string room_ = std::string(256, '\0');
+  char* next_ = room_.data();
+  char* end_ = room_.data() + room_.size();
+};
+
+class Writer {
+ public:
+  explicit Writer(JsonForm form) : form_(form) {}
+
+  std::string write_document(const Json& value) && {
+    write(value);
+    return std::move(output_).finish();
+  }
+
+ private:
+  void write(const Json& value) {
+    std::visit([this](const auto& held) { write(held); }, value.variant());
+  }
+
+  void write(std::nullptr_t) { output_.put("null"); }
+  void write(bool flag) { output_.put(flag ? "true" : "false"); }
+  void write(const BigInteger& number) { output_.put(number.digits); }
+
+  void write(std::int64_t number) {
+    std::array<char, 20> digits{};
+    output_.put({digits.begin(), std::to_chars(digits.begin(), digits.end(), number).ptr});
+  }
+
+  void write(double number) {
+    if (std::isfinite(number)) {
+      output_.put(write_real(number));
+    } else {
+      output_.put(std::isnan(number) ? "NaN" : number > 0 ? "Infinity" : "-Infinity");
+    }
+  }
+
+  void write(const std::string& text) {
+    char* const place = output_.claim(text.size() + 2);
+    place[0] = place[text.size() + 1] = '"';
+    if (!copy_and_check(text, place + 1)) {
+      output_.give_back(text.size() + 2);
+      write_with_specials(text);
+    }
+  }
+
+  void write_with_specials(std::string_view text) {
+    output_.put('"');
+    for (std::string_view rest = text; !rest.empty();) {
+      const char* const special = skip_plain<Plain::ASCII>(rest.begin(), rest.end());
+      output_.put({rest.begin(), special});
+      rest = {special, rest.end()};
+      if (!rest.empty()) {
+        write_special(rest);
+      }
+    }
+    output_.put('"');
+  }
+
+  /// Takes the first character off `rest`, or all up to the next that needs an escape, and writes it.
+  void write_special(std::string_view& rest) {
+    const std::string_view unescaped(rest.begin(),
+                                     form_.ascii ? rest.begin() : skip_plain<Plain::UTF8>(rest.begin(), rest.end()));
+    if (unescaped.empty()) {
+      write_escape(take_first(rest));
+      return;
+    }
+    if (const std::size_t place = find_invalid(unescaped); place != std::string_view::npos) {
+      throw JsonError(JsonError::Fault::ENCODING, fmt::format("a text holds the lone surrogate {}, which UTF-8 lacks",
+                                                              quote(cut(unescaped.substr(place), 1))));
+    }
+    output_.put(unescaped);
+    rest.remove_prefix(unescaped.size());
+  }
+
+  void write_escape(char32_t point) {
+    constexpr std::u32string_view MEANINGS = U"\"\\\b\f\n\r\t";
+    constexpr std::string_view LETTERS = "\"\\bfnrt";
+    if (const std::size_t which = MEANINGS.find(point); which != std::u32string_view::npos) {
+      output_.put('\\');
+      output_.put(LETTERS[which]);
+    } else if (point > 0xffff) {
+      write_escape(0xd800 + ((point - 0x10000) >> 10));
+      write_escape(0xdc00 + (point & 0x3ff));
+    } else {
+      output_.put("\\u");
+      for (const int shift : {12, 8, 4, 0}) {
+        output_.put("0123456789abcdef"[point >> shift & 0xf]);
+      }
+    }
+  }
+
+  void write(const JsonArray& array) { write_entries('[', array, ']'); }
+  void write(const JsonObject& object) { write_entries('{', object, '}'); }
+
+  void write(const JsonMember& member) {
+    write(member.name);
+    output_.put(':');
+    if (form_.blanks) {
+      output_.put(' ');
+    }
+    write(member.value);
+  }
+
+  template <class Entries>
+  void write_entries(char opening, const Entries& entries, char closing) {
+    output_.put(opening);
+    if (!entries.empty()) {
+      ++depth_;
+      break_line();
+      write(*entries.begin());
+      for (auto entry = entries.begin() + 1; entry != entries.end(); ++entry) {
+        output_.put(',');
+        if (form_.blanks && form_.indent == 0) {
+          output_.put(' ');
+        }
+        break_line();
+        write(*entry);
+      }
+      --depth_;
+      break_line();
+    }
+    output_.put(closing);
+  }
+
+  void break_line() {
+    if (form_.indent != 0) {
+      output_.put('\n');
+      std::fill_n(output_.claim(depth_ * form_.indent), depth_ * form_.indent, ' ');
+    }
+  }
+
+  JsonForm form_;
+  Output output_;
+  std::size_t depth_ = 0;
+};
+
+}  // namespace
+
+std::string write_json(const Json& value, JsonForm form) { return Writer(form).write_document(value); }
+
+}  // namespace qv_sdk::text

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_sdk::text {
+
+/// How a file or a peer wants its JSON. Every form is, byte for byte, one of Python's `json.dumps`.
+struct JsonForm {
+  bool blanks = false;     ///< after each colon, and after each comma that doesn't end a line
+  std::size_t indent = 0;  ///< unless 0: every entry on a line of its own, by so many blanks for each level
+  bool ascii = false;      ///< all other characters as \u escapes
+};
+
+inline constexpr JsonForm COMPACT{};
+inline constexpr JsonForm SPACED{.blanks = true};
+inline constexpr JsonForm SPACED_ASCII{.blanks = true, .ascii = true};
+inline constexpr JsonForm INDENTED{.blanks = true, .indent = 2};
+inline constexpr JsonForm INDENTED_ASCII{.blanks = true, .indent = 2, .ascii = true};
+
+/// The value in strict UTF-8, without a line end after it. Numbers that aren't finite are NaN, Infinity and -Infinity.
+/// A lone surrogate has a form only as an escape: unless the form is `ascii`, it throws JsonError.
+std::string write_json(const Json& value, JsonForm form);
+
+}  // namespace qv_sdk::text

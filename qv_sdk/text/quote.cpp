@@ -1,0 +1,49 @@
+#include "qv_sdk/text/quote.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::text {
+namespace {
+
+std::string escape(unsigned point) {
+  switch (point) {
+    case '\t':
+      return "\\t";
+    case '\n':
+      return "\\n";
+    case '\r':
+      return "\\r";
+    default:
+      return point <= 0xff     ? fmt::format("\\x{:02x}", point)
+             : point <= 0xffff ? fmt::format("\\u{:04x}", point)
+                               : fmt::format("\\U{:08x}", point);
+  }
+}
+
+}  // namespace
+
+std::string quote(std::string_view text) {
+  const auto holds = [text](char c) { return text.find(c) != std::string_view::npos; };
+  const char32_t mark = holds('\'') && !holds('"') ? '"' : '\'';
+
+  std::string result;
+  append(result, mark);
+  while (!text.empty()) {
+    const char32_t point = take_first(text);
+    if (point == mark || point == '\\') {
+      result += '\\';
+    }
+    if (is_printable(point)) {
+      append(result, point);
+    } else {
+      result += escape(point);
+    }
+  }
+  append(result, mark);
+  return result;
+}
+
+}  // namespace qv_sdk::text

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace qv_sdk::text {
+
+/// A text as a message shows it, which is Python's `repr`: between quotes, and with an escape for everything that can't
+/// be printed. So nothing from outside breaks a line of the log or hides in it.
+std::string quote(std::string_view text);
+
+}  // namespace qv_sdk::text

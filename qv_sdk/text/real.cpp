@@ -1,0 +1,67 @@
+#include "qv_sdk/text/real.hpp"
+
+#include <fmt/compile.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_sdk::text {
+namespace {
+
+/// Takes a sign off the text, if it has one, and says whether it was a minus.
+bool take_sign(std::string_view& text) { return !take(text, "+") && take(text, "-"); }
+
+/// Of a number without a sign that no double holds: whether it is too large, rather than too small.
+bool is_too_large(std::string_view number) {
+  const std::string_view digits = before_first(number, "eE");
+  const auto magnitude =
+      std::ssize(before_first(digits, ".")) - static_cast<std::int64_t>(digits.find_first_not_of("0."));
+
+  std::string_view exponent = number.substr(std::min(digits.size() + 1, number.size()));
+  const bool shrinks = take_sign(exponent);
+  std::int64_t power = 0;
+  if (std::from_chars(exponent.begin(), exponent.end(), power).ec == std::errc::result_out_of_range) {
+    return !shrinks;
+  }
+  return (shrinks ? -power : power) > -magnitude;
+}
+
+}  // namespace
+
+std::string write_real(double value) {
+  if (std::isnan(value)) {
+    return "nan";
+  }
+  // {fmt} takes the exponent's form where Python does, but leaves the point off a whole number.
+  std::string result = fmt::format(FMT_COMPILE("{}"), value);
+  if (std::ranges::none_of(result, [](char c) { return c == '.' || is_letter(c); })) {
+    result += ".0";
+  }
+  return result;
+}
+
+std::optional<double> read_real(std::string_view text) {
+  text = trim(text);
+  const bool is_negative = take_sign(text);
+  if (text.starts_with('-') || text.ends_with(')')) {  // from_chars would take a second sign, and C's "nan(1)"
+    return std::nullopt;
+  }
+  double value = 0;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), value);
+  if (error == std::errc::invalid_argument || end != text.end()) {
+    return std::nullopt;
+  }
+  if (error == std::errc::result_out_of_range) {
+    value = is_too_large(text) ? std::numeric_limits<double>::infinity() : 0;
+  }
+  return is_negative ? -value : value;
+}
+
+}  // namespace qv_sdk::text

@@ -1,0 +1,55 @@
+"""Answers a table of cases through `qv_sdk`: answer.py MODULE TABLE. `vocabulary_test.cpp` says what a table is."""
+
+import importlib
+import json
+import os
+import pathlib
+import sys
+import tempfile
+
+module = importlib.import_module("qv_sdk." + sys.argv[1])
+
+
+def engine_paths(named):
+    os.environ[module.ENGINE_PATHS_ENV] = named
+    return module.engine_paths()
+
+
+def mount(named, libs):
+    os.environ[module.ENGINE_PATHS_ENV] = named
+    sys.path.clear()
+    module.mount(pathlib.Path(libs))
+    return list(sys.path)
+
+
+# For what isn't simply called with the arguments of a row.
+CALLS = {
+    "engine_paths": engine_paths,
+    "ensure_relative": lambda value, field: module.ensure_relative(value, field=field),
+    "mount": mount,
+    "ScaledClock": lambda scale: module.ScaledClock(scale).scale,
+    "server_pause": lambda headers, now: module.server_pause(headers, now=lambda: now),
+    "standard": lambda status, pause, last: module.standard(module.RefusalView("", status, {}, pause, last=last)),
+}
+
+
+def answer(function, arguments):
+    with tempfile.TemporaryFile("w+") as log:
+        standard_error = os.dup(2)
+        os.dup2(log.fileno(), 2)
+        try:
+            result = function(*arguments)
+        except Exception as error:
+            result = {"raises": f"{type(error).__name__}: {error}"}
+        os.dup2(standard_error, 2)
+        os.close(standard_error)
+        log.seek(0)
+        logged = log.read()
+    return {"gives": result, "logs": logged} if logged else result
+
+
+answers = {
+    name: [answer(CALLS.get(name) or getattr(module, name), row[:-1]) for row in rows]
+    for name, rows in json.loads(sys.argv[2]).items()
+}
+print(json.dumps(answers, default=str))

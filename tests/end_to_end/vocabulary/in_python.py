@@ -1,0 +1,124 @@
+"""What only a plug-in sees of the shared vocabulary. It runs in a worker whose clock is at a hundredth."""
+
+import asyncio
+import copy
+import email.utils
+import json
+import pathlib
+import pickle
+import sys
+import tempfile
+import threading
+import time
+import unittest
+
+from qv_sdk import body, categories, clock, engine, headers, manners, metrics, paths, refusals
+from qv_sdk.categories import FileCategory
+from qv_sdk.refusals import GiveUp, HoldHost, RefusalView, RetryLater, decided
+
+
+class Vocabulary(unittest.TestCase):
+    def test_a_refused_path_has_one_type_that_is_no_value_error(self):
+        self.assertIs(paths.PathEscapeError, paths.RelativePathError)
+        self.assertEqual(paths.PathEscapeError.__bases__, (Exception,))
+        self.assertEqual(paths.resolve_within(pathlib.Path("/"), "not/there"), pathlib.Path("/not/there"))
+        self.assertRaises(TypeError, paths.ensure_relative, b"bytes", field="entry")
+
+    def test_members_of_an_enumeration_are_their_texts(self):
+        video = categories.category_of_name("a.mp4")
+        for same in FileCategory.VIDEO, FileCategory("video"), FileCategory["VIDEO"], pickle.loads(pickle.dumps(video)):
+            self.assertIs(same, video)
+        self.assertEqual([video, f"{video}", video.value, json.loads(json.dumps(video))], ["video"] * 4)
+        self.assertEqual((video.name, repr(video)), ("VIDEO", "<FileCategory.VIDEO: 'video'>"))
+        self.assertEqual(list(metrics.Unit), ["bytes", "pixels", "seconds", "items"])
+        self.assertRaises(ValueError, FileCategory, "VIDEO")
+
+    def test_every_listed_extension_has_its_one_category(self):
+        listed = [(extension, category) for category, extensions in categories.CATEGORIES for extension in extensions]
+        self.assertEqual(len(listed), 73)
+        for extension, category in listed:
+            self.assertIs(categories.category_of_name("a." + extension), category)
+        self.assertEqual(dict(categories.GROUPS)["documents"], {"pdf", "spreadsheet", "document"})
+
+    def test_tables_cannot_be_changed(self):
+        for table in headers.EXTENSIONS, metrics.METRICS, categories.CATEGORIES, manners.RATE_LIMIT_RESET_HEADERS:
+            with self.assertRaises(TypeError):
+                table[0] = None
+        for members in headers.KNOWN_EXTENSIONS, paths.WINDOWS_DEVICE_NAMES, manners.WORTH_RETRYING:
+            self.assertIsInstance(members, frozenset)
+
+    def test_views_hand_over_what_they_were_given_and_share_nothing(self):
+        own_mapping = email.message_from_string("Content-Type: image/png")
+        view = headers.HeadersView("key", "url", "caf\udce9", 200, own_mapping, None, "image/png")
+        self.assertIs(view.headers, own_mapping)
+        self.assertEqual((view.relative_path, view.content_length, view.known), ("caf\udce9", None, {}))
+        self.assertEqual(body.BodyView("key", "url", pathlib.Path("a"), 2**40).path, pathlib.Path("a"))
+
+        RefusalView("url", 429).known["left"] = "behind"
+        self.assertEqual(RefusalView("url", 429), RefusalView("url", 429, {}, None, 1, True, False, "", {}))
+
+    def test_verdicts_belong_to_their_hook(self):
+        self.assertIsInstance(headers.Abort("too.small"), headers.HeadersVerdict)
+        self.assertIsInstance(body.Keep(), body.BodyVerdict)
+        self.assertNotIsInstance(body.Drop(), headers.HeadersVerdict)
+        self.assertIsNone(headers.Download().relative_path)
+        self.assertEqual(pickle.loads(pickle.dumps(HoldHost(5))), copy.deepcopy(HoldHost(5.0)))
+        self.assertEqual(HoldHost.__module__, "qv_sdk.refusals")
+        for endless in float("inf"), float("nan"):
+            self.assertRaisesRegex(ValueError, "a hold must be finite", HoldHost, endless)
+        for module in body, categories, refusals:
+            self.assertLessEqual(set(module.__all__), set(vars(module)))
+
+    def test_a_rule_decides_unless_it_has_no_opinion(self):
+        class Patient(RetryLater):
+            pass
+
+        view = RefusalView("url", 429)
+        with self.assertNoLogs("qv_sdk.refusals"):
+            self.assertEqual(decided(None, view), HoldHost(60))
+            self.assertEqual(decided(lambda _: None, view, fallback=lambda _: RetryLater(1)), RetryLater(1))
+            for verdict in GiveUp(), Patient(9):
+                self.assertIs(decided(lambda _: verdict, view), verdict)
+
+    def test_a_rule_at_fault_costs_a_line_in_the_log(self):
+        for rule, message, has_trace in [
+            (lambda _: HoldHost(-1), "on_refusal failed for url; reading the refusal the standard way", True),
+            (lambda _: 0, "on_refusal answered 0 for url, which is not a verdict; reading it the standard way", False),
+        ]:
+            with self.assertLogs("qv_sdk.refusals", "ERROR") as log:
+                self.assertEqual(decided(rule, RefusalView("url", 503)), RetryLater())
+            self.assertEqual([(line.getMessage(), bool(line.exc_info)) for line in log.records], [(message, has_trace)])
+
+    def test_a_pause_until_an_instant_goes_by_the_wall_clock(self):
+        soon = time.time() + 900
+        for asked in {"retry-after": email.utils.formatdate(soon, usegmt=True)}, {"ratelimit-reset": str(soon)}:
+            self.assertAlmostEqual(manners.server_pause(asked), 900, delta=60)
+
+    def test_a_mounted_entry_moves_to_the_front_and_stands_once(self):
+        before = list(sys.path)
+        self.addCleanup(setattr, sys, "path", before)
+        with tempfile.TemporaryDirectory() as libs:
+            sys.path.append(libs)
+            engine.mount(libs)
+            engine.mount(libs)
+            self.assertEqual(sys.path, [libs, *before])
+
+    def test_every_wait_is_shortened_and_reads_as_its_full_length(self):
+        self.assertIs(clock.system_clock(), clock.system_clock())
+        for wait in [
+            lambda: asyncio.run(clock.system_clock().sleep(8)),
+            lambda: clock.system_sleep(8),
+            lambda: self.assertFalse(clock.system_wait(threading.Event(), 8)),
+        ]:
+            real, own, shared = time.monotonic(), clock.system_monotonic(), clock.system_clock().monotonic()
+            wait()
+            self.assertGreater(min(clock.system_monotonic() - own, clock.system_clock().monotonic() - shared), 7.99)
+            self.assertLess(time.monotonic() - real, 7)
+
+    def test_a_wait_too_long_for_a_timer_still_ends_with_its_flag(self):
+        flag = threading.Event()
+        threading.Timer(0.01, flag.set).start()
+        self.assertTrue(clock.system_wait(flag, 1e300))
+
+
+unittest.main()

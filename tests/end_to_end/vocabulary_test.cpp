@@ -1,0 +1,195 @@
+// Core and plug-ins must give the same answers. Each module has one table in `vocabulary/`, which is run here and in a
+// worker. A table lists rows by function; a row is the arguments and then the answer, which is the result itself,
+// {"raises": "Type: message"} or {"gives": result, "logs": lines}. "$HERE" is the current folder of both runs.
+
+#include <gtest/gtest.h>
+
+#include <boost/algorithm/string/replace.hpp>
+#include <fstream>
+#include <map>
+
+#include "qv_sdk/addresses.hpp"
+#include "qv_sdk/categories.hpp"
+#include "qv_sdk/clock.hpp"
+#include "qv_sdk/domains.hpp"
+#include "qv_sdk/engine.hpp"
+#include "qv_sdk/headers.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/manners.hpp"
+#include "qv_sdk/metrics.hpp"
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/refusals.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/qv_sdk/text/print_json.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk;
+using namespace qv_sdk::text;
+
+const fs::path TABLES = fs::path(TESTS_DIR) / "end_to_end/vocabulary";
+
+using Row = const JsonArray&;
+
+std::optional<std::string> maybe(const Json& value) {
+  return value.is_null() ? std::nullopt : std::optional(to_text(value));
+}
+std::string str(const Json& value) { return maybe(value).value_or(""); }
+Json raises(const std::string& error) { return JsonObject{{"raises", error}}; }
+
+template <class T>
+Json texts(const std::vector<T>& values) {
+  const std::vector<std::string> strings(values.begin(), values.end());
+  return JsonArray(strings.begin(), strings.end());
+}
+
+Json shown(const RefusalVerdict& verdict) {
+  if (const auto* hold = std::get_if<HoldHost>(&verdict)) {
+    return "HoldHost(seconds=" + repr(hold->seconds) + ")";
+  }
+  if (const auto* retry = std::get_if<RetryLater>(&verdict)) {
+    return "RetryLater(seconds=" + repr(retry->seconds) + ")";
+  }
+  return "GiveUp()";
+}
+
+const std::map<std::string, Json (*)(Row)> CALLS = {
+    {"addresses_of", [](Row r) -> Json { return texts(addresses_of(str(r[0]))); }},
+    {"brand_of", [](Row r) -> Json { return brand_of(str(r[0])); }},
+    {"brands_of",
+     [](Row r) -> Json {
+       std::vector<std::string> sources;
+       std::ranges::transform(r[0].as<JsonArray>(), std::back_inserter(sources), str);
+       return texts(brands_of(sources));
+     }},
+    {"category_of_address", [](Row r) -> Json { return category_of_address(str(r[0])); }},
+    {"category_of_name", [](Row r) -> Json { return category_of_name(str(r[0])); }},
+    {"category_of_type", [](Row r) -> Json { return category_of_type(str(r[0])); }},
+    {"domain_of", [](Row r) -> Json { return domain_of(str(r[0])); }},
+    {"engine_paths",
+     [](Row r) -> Json {
+       setenv(ENGINE_PATHS_ENV, str(r[0]).c_str(), 1);
+       return texts(engine_paths());
+     }},
+    {"ensure_relative", [](Row r) -> Json { return ensure_relative(str(r[0]), str(r[1])); }},
+    {"group_holds", [](Row r) -> Json { return group_holds(str(r[0]), member_of<FileCategory>(str(r[1])).value()); }},
+    {"host_of", [](Row r) -> Json { return host_of(str(r[0])); }},
+    {"in_own_network", [](Row r) -> Json { return in_own_network(str(r[0])); }},
+    {"is_address", [](Row r) -> Json { return is_address(str(r[0])); }},
+    {"mount",
+     [](Row r) -> Json {
+       setenv(ENGINE_PATHS_ENV, str(r[0]).c_str(), 1);
+       return texts(mounted_entries(str(r[1])));
+     }},
+    {"named_by_type", [](Row r) -> Json { return named_by_type(str(r[0]), maybe(r[1]), str(r[2])); }},
+    {"parse_retry_after", [](Row r) -> Json { return parse_retry_after(maybe(r[0])); }},
+    {"parse_scale", [](Row r) -> Json { return parse_scale(maybe(r[0])); }},
+    {"resolve_for_write", [](Row r) -> Json { return resolve_for_write(str(r[0]), str(r[1])).string(); }},
+    {"resolve_within", [](Row r) -> Json { return resolve_within(str(r[0]), str(r[1])).string(); }},
+    {"ScaledClock", [](Row r) -> Json { return ScaledClock(r[0].as<double>()).scale(); }},
+    {"server_pause",
+     [](Row r) -> Json {
+       return server_pause([&](std::string_view name) { return maybe(r[0][name]); }, [&] { return r[1].as<double>(); });
+     }},
+    {"site_of", [](Row r) -> Json { return site_of(str(r[0])); }},
+    {"standard",
+     [](Row r) -> Json {
+       return shown(standard({static_cast<int>(r[0].as<std::int64_t>()), r[1].number(), is_true(r[2])}));
+     }},
+    {"unit_of",
+     [](Row r) -> Json {
+       const auto unit = unit_of(str(r[0]));
+       return unit ? Json(*unit) : raises("KeyError: " + repr(r[0]));
+     }},
+};
+
+Json answer(const std::string& function, Row row) {
+  std::string logged;
+  LogSink usual = exchange_log_sink({LogLevel::DEBUG, [&](const LogLine& line) { (logged += line.message) += '\n'; }});
+  Json result;
+  try {
+    result = CALLS.at(function)(row);
+  } catch (const RelativePathError& error) {
+    result = raises("RelativePathError: " + std::string(error.what()));
+  } catch (const std::invalid_argument& error) {
+    result = raises("ValueError: " + std::string(error.what()));
+  }
+  exchange_log_sink(std::move(usual));
+  if (logged.empty()) {
+    return result;
+  }
+  return JsonObject{{"gives", result}, {"logs", logged}};
+}
+
+class Vocabulary : public testing::TestWithParam<std::string> {
+ protected:
+  void SetUp() override {
+    for (const char* file : {"root/real/file", "root2/file", "fresh.zip", "libs/b.zip", "libs/a.zip", "libs/C.zip",
+                             "libs/d.ZIP", "libs/below/e.zip"}) {
+      here_.write(file, "");
+    }
+    fs::current_path(here_.path());
+    fs::create_symlink("real", "root/alias");
+    fs::create_symlink("../root2", "root/out");
+    fs::create_symlink("out", "root/caf\xe9");
+    fs::create_symlink(fs::absolute("nowhere"), "root/dangling");
+    fs::create_symlink("loop", "root/loop");
+    fs::create_symlink("loop/../out", "root/through_loop");
+    fs::create_symlink("../root", "root2/back");
+  }
+  void TearDown() override { fs::current_path(before_); }
+
+ private:
+  fs::path before_ = fs::current_path();
+  TemporaryFolder here_;
+};
+
+TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
+  std::ifstream file(TABLES / (GetParam() + ".json"));
+  std::string written(std::istreambuf_iterator<char>(file), {});
+  boost::replace_all(written, "$HERE", fs::current_path().string());
+  const Json table = read_json(written, {.unique_names = true});
+
+  const Ended worker = run({PROGRAM, "--run-worker", TABLES / "answer.py", GetParam(), written});
+  ASSERT_EQ(worker.err, "");
+  ASSERT_EQ(worker.code, 0);
+  const Json in_plug_in = read_json(worker.out);
+
+  for (const auto& [function, rows] : table.as<JsonObject>()) {
+    for (std::size_t i = 0; const Json& row : rows.as<JsonArray>()) {
+      const Json& expected = row.as<JsonArray>().back();
+      EXPECT_EQ(answer(function, row.as<JsonArray>()), expected) << function << repr(row);
+      EXPECT_EQ(in_plug_in[function].as<JsonArray>().at(i++), expected) << function << repr(row);
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Module, Vocabulary,
+                         testing::Values("addresses", "categories", "clock", "domains", "engine", "headers", "manners",
+                                         "metrics", "paths", "refusals"),
+                         [](const auto& test) { return test.param; });
+
+TEST(Package, FeelsLikePythonToAPlugIn) {
+  const Ended ended = run({PROGRAM, "--run-worker", TABLES / "in_python.py"}, {"QV_TEST_CLOCK_SCALE= 0.01 "});
+  EXPECT_EQ(ended.code, 0) << ended.err;
+  EXPECT_TRUE(ended.err.starts_with("clock scaled by 0.01 via QV_TEST_CLOCK_SCALE; waits are not real seconds\n."))
+      << ended.err;
+}
+
+TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
+  const TemporaryFolder folder;
+  const std::string script = folder.write("script.py", R"(
+import sys
+from qv_sdk import addresses, body, categories, clock, domains, engine, headers, manners, metrics, paths, refusals
+engine.mount("libs")
+print(type(clock.system_clock()).__name__)
+print({"asyncio", "dataclasses", "enum", "json", "logging", "pathlib", "re", "typing"} & set(sys.modules))
+)");
+  const Ended ended = run({PROGRAM, "--run-worker", script});
+  EXPECT_EQ(ended.out, "SystemClock\nset()\n");
+  EXPECT_EQ(ended.err, "");
+}
+
+}  // namespace

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <map>
+#include <memory>
+
+#include "qv_sdk/clock.hpp"
+
+/// A clock that stands still until the test moves it, so that an hour's rhythm takes no time and is exact.
+///
+///   boost::asio::io_context loop;
+///   TestClock clock(loop);
+///   co_spawn(loop, keep_rhythm(clock), detached);
+///   clock.advance(3600);
+class TestClock final : public qv_sdk::Clock {
+ public:
+  explicit TestClock(boost::asio::io_context& loop) : loop_(loop) {}
+
+  double monotonic() const override { return now_; }
+  boost::asio::awaitable<void> sleep(double seconds) override;
+
+  /// Runs the loop while so many seconds pass. Each sleeper wakes at its very time, and all that can run then does so
+  /// before the clock moves on. Called from outside the loop.
+  void advance(double seconds);
+
+ private:
+  void run_what_is_ready();
+
+  boost::asio::io_context& loop_;
+  double now_ = 0;
+  std::multimap<double, std::weak_ptr<boost::asio::steady_timer>> sleepers_;  ///< by when they are due
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <ostream>
+
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_sdk::text {
+
+/// How an expectation that failed shows a value.
+inline std::ostream& operator<<(std::ostream& stream, const Json& value) { return stream << repr(value); }
+
+}  // namespace qv_sdk::text
