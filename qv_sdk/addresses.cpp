@@ -20,17 +20,16 @@ namespace {
 using Address = std::array<unsigned char, 16>;
 constexpr int MAPPING_BITS = 96;
 
-bool has_nul(std::string_view text) { return text.find('\0') != std::string_view::npos; }
-
 std::optional<Address> read_ipv4(std::string_view text) {
   Address address = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff};
-  const bool is_read = !has_nul(text) && inet_pton(AF_INET, std::string(text).c_str(), &address[MAPPING_BITS / 8]) == 1;
+  const bool is_read =
+      !text::has_nul(text) && inet_pton(AF_INET, std::string(text).c_str(), &address[MAPPING_BITS / 8]) == 1;
   return is_read ? std::optional(address) : std::nullopt;
 }
 
 std::optional<Address> read_ipv6(std::string_view text) {
   Address address{};
-  const bool is_read = !has_nul(text) && inet_pton(AF_INET6, std::string(text).c_str(), address.data()) == 1;
+  const bool is_read = !text::has_nul(text) && inet_pton(AF_INET6, std::string(text).c_str(), address.data()) == 1;
   return is_read ? std::optional(address) : std::nullopt;
 }
 
@@ -74,7 +73,9 @@ bool is_global(const Address& address) {
 }
 
 bool is_multicast(const Address& address) {
-  return Block("224.0.0.0", 4).holds(address) || Block("ff00::", 8).holds(address);
+  static const Block ipv4("224.0.0.0", 4);
+  static const Block ipv6("ff00::", 8);
+  return ipv4.holds(address) || ipv6.holds(address);
 }
 
 /// The name as the resolver takes it. The resolver's own conversion would go by the locale, and fail without one.
@@ -115,7 +116,7 @@ bool in_own_network(std::string_view address) {
 }
 
 std::vector<std::string> addresses_of(std::string_view host) {
-  const auto name = has_nul(host) ? std::nullopt : ascii_form(std::string(host));
+  const auto name = text::has_nul(host) ? std::nullopt : ascii_form(std::string(host));
   const addrinfo any{};
   addrinfo* first = nullptr;
   if (!name || !fits_labels(*name) || getaddrinfo(name->c_str(), nullptr, &any, &first) != 0) {

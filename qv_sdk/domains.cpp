@@ -15,7 +15,7 @@
 namespace qv_sdk {
 namespace {
 
-bool holds(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+using text::contains;
 
 bool is_scheme(std::string_view text) {
   const auto belongs = [](char c) {
@@ -44,11 +44,11 @@ bool is_future_literal(std::string_view text) {
 /// Empty when the authority names no host or is malformed.
 std::string host_in(std::string_view authority) {
   std::string_view host = text::after_last(authority, "@");
-  if (holds(authority, "[") != holds(authority, "]")) {
+  if (contains(authority, "[") != contains(authority, "]")) {
     return "";
   }
   if (!text::take(host, "[")) {
-    return holds(host, "[") || holds(host, "]") ? "" : text::lower(text::before_first(host, ":"));
+    return contains(host, "[") || contains(host, "]") ? "" : text::lower(text::before_first(host, ":"));
   }
   const std::string_view literal = text::before_first(host, "]");
   if (text::before_first(host.substr(literal.size()), ":") != "]") {
@@ -67,7 +67,7 @@ bool is_literal(std::string_view host) { return is_ipv4_literal(host) || is_ipv6
 
 /// The list lies in the library as a finished automaton, so there is nothing to parse or to keep.
 std::optional<std::string> registrable_domain(const std::string& host) {
-  if (is_literal(host) || holds(host, "..") || host.find('\0') != std::string::npos) {
+  if (is_literal(host) || contains(host, "..") || text::has_nul(host)) {
     return std::nullopt;
   }
   const psl_ctx_t* const list = psl_builtin();

@@ -23,8 +23,6 @@ template <class... Values>
   throw RelativePathError(fmt::format(message, std::forward<Values>(values)...));
 }
 
-bool has_nul(std::string_view path) { return path.find('\0') != std::string_view::npos; }
-
 /// Whether a path that isn't empty has a root or a drive. Windows takes any one character for a drive's letter.
 bool is_anchored(std::string_view path) {
   const char32_t first = text::take_first(path);
@@ -42,7 +40,7 @@ std::string_view ensure_relative(std::string_view value, std::string_view field)
   if (text::is_blank(value)) {
     refuse("{} must not be empty", field);
   }
-  if (has_nul(value)) {
+  if (text::has_nul(value)) {
     refuse("{} contains a NUL byte", field);
   }
   if (is_anchored(value)) {
@@ -67,7 +65,7 @@ fs::path resolve_for_write(const fs::path& root, std::string_view candidate) {
   if (text::is_blank(candidate)) {
     refuse("empty path");
   }
-  if (has_nul(candidate)) {
+  if (text::has_nul(candidate)) {
     refuse("path contains a NUL byte");
   }
   if (is_anchored(candidate)) {

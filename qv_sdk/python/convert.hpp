@@ -14,9 +14,9 @@
 
 #include "qv_sdk/text/enumeration.hpp"
 
-/// How values cross between C++ and Python. Every binding includes this, and none converts a text by pybind11's own
-/// rule, which takes bytes for text and fails on a lone surrogate. Those come with file names and broken pages, and a
-/// function that never fails in the core must not fail in a plug-in.
+/// How values cross between C++ and Python. A text from a plug-in never goes by pybind11's own rule, which takes bytes
+/// for text and fails on a lone surrogate. Those come with file names and broken pages, and a function that never fails
+/// in the core must not fail in a plug-in.
 namespace qv_sdk::python {
 
 namespace py = pybind11;

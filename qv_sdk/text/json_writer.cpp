@@ -17,6 +17,11 @@ namespace {
 /// A text that grows by many short pieces. `std::string::append` is a call into the library for each of them.
 class Output {
  public:
+  Output() = default;
+  ~Output() = default;
+  Output(const Output&) = delete;  // it points into itself
+  Output& operator=(const Output&) = delete;
+
   void put(char byte) { *claim(1) = byte; }
   void put(std::string_view bytes) { std::memcpy(claim(bytes.size()), bytes.data(), bytes.size()); }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -26,8 +27,7 @@ std::string escape(unsigned point) {
 }  // namespace
 
 std::string quote(std::string_view text) {
-  const auto holds = [text](char c) { return text.find(c) != std::string_view::npos; };
-  const char32_t mark = holds('\'') && !holds('"') ? '"' : '\'';
+  const char32_t mark = contains(text, "'") && !contains(text, "\"") ? '"' : '\'';
 
   std::string result;
   append(result, mark);

@@ -6,6 +6,13 @@
 /// Wherever these functions take `separators`, each of its ASCII characters is one.
 namespace qv_sdk::text {
 
+constexpr bool contains(std::string_view text, std::string_view part) {
+  return text.find(part) != std::string_view::npos;
+}
+
+/// The system's own functions would take a NUL for the end of the text, and never see the rest.
+constexpr bool has_nul(std::string_view text) { return text.find('\0') != std::string_view::npos; }
+
 /// The pieces between the separators, empty ones included: one more than there are separators.
 constexpr std::vector<std::string_view> split(std::string_view text, std::string_view separators) {
   std::vector<std::string_view> pieces;

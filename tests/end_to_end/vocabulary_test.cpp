@@ -126,18 +126,18 @@ Json answer(const std::string& function, Row row) {
 class Vocabulary : public testing::TestWithParam<std::string> {
  protected:
   void SetUp() override {
-    for (const char* file : {"root/real/file", "root2/file", "fresh.zip", "libs/b.zip", "libs/a.zip", "libs/C.zip",
+    for (const char* file : {"dest/real/file", "dest2/file", "fresh.zip", "libs/b.zip", "libs/a.zip", "libs/C.zip",
                              "libs/d.ZIP", "libs/below/e.zip"}) {
       here_.write(file, "");
     }
     fs::current_path(here_.path());
-    fs::create_symlink("real", "root/alias");
-    fs::create_symlink("../root2", "root/out");
-    fs::create_symlink("out", "root/caf\xe9");
-    fs::create_symlink(fs::absolute("nowhere"), "root/dangling");
-    fs::create_symlink("loop", "root/loop");
-    fs::create_symlink("loop/../out", "root/through_loop");
-    fs::create_symlink("../root", "root2/back");
+    fs::create_symlink("real", "dest/alias");
+    fs::create_symlink("../dest2", "dest/out");
+    fs::create_symlink("out", "dest/caf\xe9");
+    fs::create_symlink(fs::absolute("nowhere"), "dest/dangling");
+    fs::create_symlink("loop", "dest/loop");
+    fs::create_symlink("loop/../out", "dest/through_loop");
+    fs::create_symlink("../dest", "dest2/back");
   }
   void TearDown() override { fs::current_path(before_); }
 
