@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
+#include <string>
 
 #include "qv_sdk/text/dates.hpp"
 #include "qv_sdk/text/json.hpp"
@@ -10,5 +12,11 @@ namespace qv_core {
 /// A timestamp that somebody else wrote, as an instant in UTC; one without an offset is taken to be in UTC. What isn't
 /// ISO 8601, or isn't text at all, gives nothing: to its callers an unreadable date is an absent one.
 std::optional<qv_sdk::text::Instant> parse_iso(const qv_sdk::text::Json& value);
+
+/// The present as the databases store it: to the second, or for some tables to the microsecond.
+template <class Unit = std::chrono::seconds>
+std::string iso_now() {
+  return qv_sdk::text::write_iso_date(std::chrono::floor<Unit>(std::chrono::system_clock::now()));
+}
 
 }  // namespace qv_core

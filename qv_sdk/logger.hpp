@@ -34,6 +34,10 @@ class Logger {
   constexpr explicit Logger(std::string_view name) : name_(name) {}
 
   template <class... Values>
+  void info(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::INFO, format, fmt::make_format_args(values...));
+  }
+  template <class... Values>
   void warning(fmt::format_string<Values...> format, const Values&... values) const {
     write(LogLevel::WARNING, format, fmt::make_format_args(values...));
   }

@@ -1,5 +1,7 @@
 #include "qv_sdk/text/dates.hpp"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <array>
 #include <string>
@@ -229,6 +231,17 @@ std::optional<DateTime> read_http_date(std::string_view text) {
     return std::nullopt;
   }
   return DateTime{*day + *time, offset};
+}
+
+std::string write_iso_date(Instant instant) {
+  const sys_days day = floor<days>(instant);
+  const year_month_day date(day);
+  const hh_mm_ss time(instant - day);
+  const auto fraction = time.subseconds().count();
+  return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}{}+00:00", static_cast<int>(date.year()),
+                     static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), time.hours().count(),
+                     time.minutes().count(), time.seconds().count(),
+                     fraction == 0 ? "" : fmt::format(".{:06}", fraction));
 }
 
 }  // namespace qv_sdk::text

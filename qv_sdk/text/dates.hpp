@@ -2,9 +2,10 @@
 
 #include <chrono>
 #include <optional>
+#include <string>
 #include <string_view>
 
-/// The two ways in which others write a date. Neither reader fails: what is no date that exists gives nothing.
+/// Dates as others write them, and as we do. No reader fails: what is no date that exists gives nothing.
 namespace qv_sdk::text {
 
 using Instant = std::chrono::sys_time<std::chrono::microseconds>;
@@ -25,5 +26,8 @@ std::optional<DateTime> read_iso_date(std::string_view text);
 /// The date of mail and HTTP (RFC 5322), "Sun, 06 Nov 1994 08:49:37 GMT", and the two older forms that a reader of
 /// HTTP must know: "Sunday, 06-Nov-94 08:49:37 GMT" and "Sun Nov  6 08:49:37 1994".
 std::optional<DateTime> read_http_date(std::string_view text);
+
+/// "2026-03-01T10:00:00+00:00", with six more digits after a point unless the instant is a whole second.
+std::string write_iso_date(Instant instant);
 
 }  // namespace qv_sdk::text

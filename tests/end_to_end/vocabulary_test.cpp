@@ -14,13 +14,13 @@
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/headers.hpp"
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/manners.hpp"
 #include "qv_sdk/metrics.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/refusals.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/program.hpp"
+#include "tests/qv_sdk/logged.hpp"
 #include "tests/qv_sdk/text/print_json.hpp"
 
 namespace {
@@ -106,8 +106,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
 };
 
 Json answer(const std::string& function, Row row) {
-  std::string logged;
-  LogSink usual = exchange_log_sink({LogLevel::DEBUG, [&](const LogLine& line) { (logged += line.message) += '\n'; }});
+  Logged logged;
   Json result;
   try {
     result = CALLS.at(function)(row);
@@ -116,11 +115,11 @@ Json answer(const std::string& function, Row row) {
   } catch (const std::invalid_argument& error) {
     result = raises("ValueError: " + std::string(error.what()));
   }
-  exchange_log_sink(std::move(usual));
-  if (logged.empty()) {
+  const std::string lines = logged.take();
+  if (lines.empty()) {
     return result;
   }
-  return JsonObject{{"gives", result}, {"logs", logged}};
+  return JsonObject{{"gives", result}, {"logs", lines}};
 }
 
 class Vocabulary : public testing::TestWithParam<std::string> {

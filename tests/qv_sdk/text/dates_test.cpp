@@ -6,6 +6,7 @@ namespace {
 
 using namespace std::chrono;
 using qv_sdk::text::read_http_date;
+using qv_sdk::text::write_iso_date;
 
 TEST(HttpDate, EveryFormNamesTheSameInstant) {
   for (const char* text :
@@ -24,6 +25,11 @@ TEST(HttpDate, WhatIsNoDateGivesNothing) {
         "06 Nov 99999999999 08:49:37", "262 Nov 1994 08:49:37", "1994-11-06T08:49:37Z"}) {
     EXPECT_FALSE(read_http_date(text)) << text;
   }
+}
+
+TEST(IsoDate, IsWrittenWithAFractionOnlyWhenItHasOne) {
+  EXPECT_EQ(write_iso_date(sys_days(987y / 3 / 1) + 4h + 5min + 6s), "0987-03-01T04:05:06+00:00");
+  EXPECT_EQ(write_iso_date(sys_days(1970y / 1 / 1) - 999ms), "1969-12-31T23:59:59.001000+00:00");
 }
 
 }  // namespace

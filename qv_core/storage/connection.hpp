@@ -1,0 +1,28 @@
+#pragma once
+
+#include <filesystem>
+#include <span>
+#include <string_view>
+
+#include "qv_core/storage/database.hpp"
+#include "qv_core/storage/migrations.hpp"
+
+namespace qv_core::storage {
+
+/// With a write-ahead log, requests go on reading a project while its run writes.
+inline constexpr std::string_view JOURNAL_MODE = "WAL";
+inline constexpr int BUSY_TIMEOUT_MS = 5000;
+
+struct OpenOptions {
+  bool create_parents = true;  ///< make the file's folder, for its owner alone, and the missing ones above it
+};
+
+/// The one way to open the core's database or a project's: at the last version of `migrations`, with foreign keys
+/// enforced, and with the function `qv_fold`.
+///
+/// LIKE ignores the case of ASCII letters only. To search in any script, compare `qv_fold(column)` with a pattern that
+/// went through `casefold`.
+Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations = {},
+                       OpenOptions options = {});
+
+}  // namespace qv_core::storage

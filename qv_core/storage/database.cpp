@@ -1,0 +1,148 @@
+#include "qv_core/storage/database.hpp"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <thread>
+#include <unordered_map>
+
+#include "qv_core/platform/private_files.hpp"
+#include "qv_sdk/logger.hpp"
+
+namespace qv_core::storage {
+namespace {
+
+constexpr qv_sdk::Logger LOG("qv_core.storage.database");
+
+/// Statements that are put together for each call would otherwise pile up for the life of the core.
+constexpr std::size_t MOST_KEPT = 128;
+
+struct Close {
+  void operator()(sqlite3* handle) const { sqlite3_close_v2(handle); }
+};
+
+struct HashOfText : std::hash<std::string_view> {
+  using is_transparent = void;
+};
+
+void call_text_function(sqlite3_context* call, int /*count*/, sqlite3_value** arguments) {
+  if (sqlite3_value_type(*arguments) == SQLITE_NULL) {
+    return;
+  }
+  const auto function = reinterpret_cast<Database::TextFunction>(sqlite3_user_data(call));
+  const auto* first = reinterpret_cast<const char*>(sqlite3_value_text(*arguments));
+  try {
+    const std::string result = function({first, static_cast<std::size_t>(sqlite3_value_bytes(*arguments))});
+    sqlite3_result_text64(call, result.data(), result.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+  } catch (const std::exception& error) {  // it must not fly through SQLite
+    sqlite3_result_error(call, error.what(), -1);
+  }
+}
+
+}  // namespace
+
+struct Database::Kept {
+  Statement statement;
+  std::uint64_t last_use = 0;
+  bool is_running = false;
+};
+
+struct Database::Connection {
+  std::thread::id owner = std::this_thread::get_id();
+  std::unique_ptr<sqlite3, Close> handle;
+  /// A text stands here twice when it was run again while its rows were being read.
+  std::unordered_multimap<std::string, Kept, HashOfText, std::equal_to<>> kept;
+  std::uint64_t uses = 0;
+
+  void check_thread() const {
+    if (std::this_thread::get_id() != owner) {
+      throw DatabaseError("a database is used only on the thread that opened it");
+    }
+  }
+
+  Kept& find_or_prepare(std::string_view sql) {
+    for (auto [same, end] = kept.equal_range(sql); same != end; ++same) {
+      if (!same->second.is_running) {
+        return same->second;
+      }
+    }
+    if (kept.size() >= MOST_KEPT) {
+      const auto stalest = std::ranges::min_element(
+          kept, {}, [](const auto& entry) { return std::pair(entry.second.is_running, entry.second.last_use); });
+      if (!stalest->second.is_running) {
+        kept.erase(stalest);
+      }
+    }
+    return kept.emplace(sql, Kept{Statement(handle.get(), sql)})->second;
+  }
+};
+
+Statement& Database::Rows::statement() const { return kept_->statement; }
+
+void Database::Rows::GiveBack::operator()(Kept* kept) const {
+  kept->statement.reset();
+  kept->is_running = false;
+}
+
+Database::Database(const std::filesystem::path& file) : connection_(std::make_unique<Connection>()) {
+  // SQLite gives some relative names a meaning of their own: ":memory:", and all that begins with "file:".
+  const std::filesystem::path whole = std::filesystem::absolute(file);
+  platform::create_private_file(whole);
+
+  sqlite3* opened = nullptr;
+  const int result = sqlite3_open_v2(whole.c_str(), &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  connection_->handle.reset(opened);
+  if (result != SQLITE_OK) {
+    throw DatabaseError(sqlite3_errmsg(opened));
+  }
+  sqlite3_limit(opened, SQLITE_LIMIT_VARIABLE_NUMBER, MAX_PARAMETERS);
+}
+
+Database::Database(Database&&) noexcept = default;
+Database& Database::operator=(Database&&) noexcept = default;
+Database::~Database() = default;
+
+bool Database::in_transaction() const { return sqlite3_get_autocommit(handle()) == 0; }
+std::int64_t Database::last_row_id() const { return sqlite3_last_insert_rowid(handle()); }
+std::int64_t Database::changed_rows() const { return sqlite3_changes(handle()); }
+
+void Database::define_function(const char* name, TextFunction function) {
+  if (sqlite3_create_function(handle(), name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, reinterpret_cast<void*>(function),
+                              call_text_function, nullptr, nullptr) != SQLITE_OK) {
+    throw DatabaseError(sqlite3_errmsg(handle()));
+  }
+}
+
+void Database::leave_as_found() {
+  // An empty log is one that this connection made by looking; an ordinary close removes it and moves nothing.
+  std::error_code missing;
+  const auto logged = std::filesystem::file_size(sqlite3_filename_wal(sqlite3_db_filename(handle(), "main")), missing);
+  if (!missing && logged > 0) {
+    sqlite3_db_config(handle(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+  }
+}
+
+sqlite3* Database::handle() const {
+  connection_->check_thread();
+  return connection_->handle.get();
+}
+
+Database::Kept& Database::take(std::string_view sql) {
+  connection_->check_thread();
+  Kept& kept = connection_->find_or_prepare(sql);
+  kept.is_running = true;
+  kept.last_use = ++connection_->uses;
+  return kept;
+}
+
+void Database::roll_back() {
+  try {
+    if (in_transaction()) {  // some failures, a full disk among them, have ended it already
+      execute("ROLLBACK");
+    }
+  } catch (const DatabaseError& error) {  // the caller is owed the failure that led here
+    LOG.warning("a transaction could not be rolled back: {}", error.what());
+  }
+}
+
+}  // namespace qv_core::storage

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <initializer_list>
+#include <span>
+#include <stdexcept>
+#include <string_view>
+
+#include "qv_core/storage/database.hpp"
+
+/// A schema is a list of numbered steps, and a file's `user_version` says how many of them it has had. A step that has
+/// been released is never edited: files that ran the old one would differ from those that run the new one.
+namespace qv_core::storage {
+
+struct Migration {
+  int version;                   ///< the steps of a list are numbered 1, 2, 3 and so on
+  std::string_view description;  ///< the only clue when an upgrade fails on a person's machine
+  void (*apply)(Database&);      ///< runs inside a transaction, which it must not end
+};
+
+/// The database cannot be brought to the expected schema.
+class MigrationError : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+int current_version(Database& db);
+
+/// Refuses a list that is numbered wrongly, and a database that a newer build wrote, which then stays as it is, byte
+/// for byte. Else answers with the database's version.
+int check_version(Database& db, std::span<const Migration> migrations);
+
+/// Applies the steps that the database hasn't had, each whole or not at all, and answers with the version reached. When
+/// none is left, it costs one read.
+int migrate(Database& db, std::span<const Migration> migrations);
+
+/// For a step: runs each text as one statement.
+void apply_statements(Database& db, std::initializer_list<std::string_view> statements);
+
+}  // namespace qv_core::storage

@@ -1,0 +1,193 @@
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <ranges>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "qv_sdk/text/enumeration.hpp"
+#include "qv_sdk/text/json.hpp"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+/// How values go into an SQL statement and come out of it. Statements are run by a `Database`.
+namespace qv_core::storage {
+
+/// What SQLite refused, in its own words, or a statement or a column that was used in a way it can't be.
+class DatabaseError : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+using Blob = std::vector<std::byte>;
+
+/// The row at which a statement stands. A column is read as what SQLite stores in it, and as nothing else:
+///
+/// | stored  | read as                                                                  |
+/// |---------|--------------------------------------------------------------------------|
+/// | integer | `std::int64_t`, `bool`, `double`                                         |
+/// | real    | `double`                                                                 |
+/// | text    | `std::string`, an enumeration, a `std::string_view` until the next row   |
+/// | blob    | `Blob`                                                                   |
+/// | NULL    | an empty `std::optional` of any of these                                 |
+///
+/// So a NULL that nobody expected is a DatabaseError, never a zero.
+class Row {
+ public:
+  template <class T>
+  T get(int position) const {
+    T value{};
+    read(position, value);
+    return value;
+  }
+  template <class T>
+  T get(std::string_view name) const {
+    return get<T>(position_of(name));
+  }
+
+  /// Every column under its name. JSON has no blobs.
+  qv_sdk::text::JsonObject to_json() const;
+
+ private:
+  friend class Statement;
+
+  explicit Row(sqlite3_stmt* statement) : statement_(statement) {}
+
+  void learn_names();
+  int position_of(std::string_view name) const;
+  int type_of(int position) const;
+  [[noreturn]] void refuse(int position, std::string_view wanted) const;
+
+  bool is_null(int position) const;
+  void read(int position, std::int64_t& number) const;
+  void read(int position, double& number) const;
+  void read(int position, std::string_view& text) const;
+  void read(int position, Blob& bytes) const;
+  void read(int position, bool& flag) const { flag = get<std::int64_t>(position) != 0; }
+  void read(int position, std::string& text) const { text = get<std::string_view>(position); }
+
+  template <qv_sdk::text::Enumeration E>
+  void read(int position, E& member) const {
+    const auto found = qv_sdk::text::member_of<E>(get<std::string_view>(position));
+    if (!found) {
+      refuse(position, "a word that this build knows");
+    }
+    member = *found;
+  }
+
+  template <class T>
+  void read(int position, std::optional<T>& value) const {
+    if (!is_null(position)) {
+      value = get<T>(position);
+    }
+  }
+
+  sqlite3_stmt* statement_;
+  std::vector<std::string> names_;
+};
+
+/// One prepared statement, from one run to the next.
+class Statement {
+ public:
+  /// Refuses a text that holds anything but exactly one statement.
+  Statement(sqlite3* connection, std::string_view sql);
+
+  /// Whether SQLite takes its own copy of texts and blobs, which a run needs that outlasts its parameters.
+  enum class Keeping { BORROW, COPY };
+
+  /// Gives every "?" its value, in order: a number, a flag, a text, an enumeration, bytes, `nullptr` or an optional
+  /// of these. A list of them stands for as many "?" as it is long.
+  template <class... Values>
+  void bind(Keeping keeping, const Values&... values) {
+    keeping_ = keeping;
+    bound_ = 0;
+    (put(values), ...);
+    check_all_bound();
+  }
+
+  /// Goes to the next row, and answers whether there is one.
+  bool step();
+  const Row& row() const { return row_; }
+
+  /// Ends the run before its last row. What it wrote is committed here, so this can fail.
+  void finish();
+
+  /// Lets go of the run's locks and parameters, however far it came.
+  void reset() noexcept;
+
+ private:
+  struct Finalize {
+    void operator()(sqlite3_stmt* statement) const;
+  };
+
+  template <class T>
+  void put(const T& value) {
+    if constexpr (std::is_null_pointer_v<T>) {
+      put_null();
+    } else if constexpr (std::integral<T>) {
+      put_integer(static_cast<std::int64_t>(value));
+    } else if constexpr (std::floating_point<T>) {
+      put_real(value);
+    } else if constexpr (qv_sdk::text::Enumeration<T>) {
+      put_text(qv_sdk::text::text_of(value));
+    } else if constexpr (std::convertible_to<T, std::string_view>) {
+      put_text(value);
+    } else if constexpr (std::convertible_to<T, std::span<const std::byte>>) {
+      put_blob(value);
+    } else if constexpr (std::ranges::contiguous_range<T>) {
+      for (const auto& element : value) {
+        put(element);
+      }
+    } else {
+      value.has_value() ? put(*value) : put_null();
+    }
+  }
+  void put_null();
+  void put_integer(std::int64_t number);
+  void put_real(double number);
+  void put_text(std::string_view text);
+  void put_blob(std::span<const std::byte> bytes);
+  void check_all_bound() const;
+  void check(int result) const;
+
+  std::unique_ptr<sqlite3_stmt, Finalize> handle_;
+  Row row_{nullptr};
+  int names_of_plan_ = -1;
+  Keeping keeping_ = Keeping::COPY;
+  int bound_ = 0;
+};
+
+/// The most parameters that every build of SQLite takes in one statement. A `Database` allows no more anywhere, so that
+/// what works on one machine works on all.
+inline constexpr std::size_t MAX_PARAMETERS = 32'766;
+
+/// "?,?,?", for a list of parameters.
+std::string placeholders(std::size_t count);
+
+/// A list of any length in pieces that each fit a statement, with room to spare for its other parameters:
+///
+///   for (const auto some : portions(keys)) {
+///     db.execute(fmt::format("DELETE FROM item WHERE key IN ({})", placeholders(some.size())), some);
+///   }
+template <std::ranges::contiguous_range List>
+  requires std::ranges::borrowed_range<List>
+auto portions(List&& list) {
+  constexpr std::size_t MOST = 500;
+  std::vector<std::span<const std::ranges::range_value_t<List>>> pieces;
+  for (std::span<const std::ranges::range_value_t<List>> rest = list; !rest.empty();) {
+    pieces.push_back(rest.first(rest.size() < MOST ? rest.size() : MOST));
+    rest = rest.subspan(pieces.back().size());
+  }
+  return pieces;
+}
+
+}  // namespace qv_core::storage

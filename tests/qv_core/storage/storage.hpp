@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "qv_core/storage/database.hpp"
+
+/// The rows of a query, a line each, as "'text' 1 None".
+inline std::string table(qv_core::storage::Database& db, std::string_view sql) {
+  std::string lines;
+  for (const qv_core::storage::Row& row : db.query(sql)) {
+    for (const auto& column : row.to_json()) {
+      lines += repr(column.value) + ' ';
+    }
+    lines.back() = '\n';
+  }
+  return lines;
+}
+
+/// The message of the `Error` that `action` throws.
+template <class Error>
+std::string refusal(const auto& action) {
+  try {
+    action();
+  } catch (const Error& error) {
+    return error.what();
+  }
+  return "(not refused)";
+}

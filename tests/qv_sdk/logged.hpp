@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "qv_sdk/logger.hpp"
+
+/// Takes in what the process logs while it lives: the messages, a line each.
+class Logged {
+ public:
+  Logged()
+      : usual_(qv_sdk::exchange_log_sink(
+            {qv_sdk::LogLevel::DEBUG, [this](const qv_sdk::LogLine& line) { (lines_ += line.message) += '\n'; }})) {}
+  ~Logged() { qv_sdk::exchange_log_sink(std::move(usual_)); }
+  Logged(const Logged&) = delete;
+  Logged& operator=(const Logged&) = delete;
+
+  /// What has come since the last call. No other thread may be logging.
+  std::string take() { return std::exchange(lines_, {}); }
+
+ private:
+  std::string lines_;
+  qv_sdk::LogSink usual_;
+};
