@@ -28,7 +28,6 @@ set(PYTHON_STDLIB ${TOOLCHAIN}/python/lib/python3.13)
 
 add_library(python INTERFACE IMPORTED) # with pybind11, which is all that our code sees of it
 target_include_directories(python INTERFACE ${TOOLCHAIN}/include ${TOOLCHAIN}/python/include/python3.13)
-target_compile_options(python INTERFACE -Wno-array-bounds) # GCC 14 sees an overrun in pybind11 where there is none
 target_link_libraries(python INTERFACE ${PYTHON_LIBRARY})
 
 add_library(jsoncons INTERFACE IMPORTED)

@@ -50,7 +50,7 @@ void start(const Surroundings& surroundings, const std::filesystem::path& script
   text.parse_argv = 0;
   text.utf8_mode = 1;
   text.coerce_c_locale = 0;
-#ifdef __SANITIZE_ADDRESS__
+#if __has_feature(address_sanitizer)
   text.allocator = PYMEM_ALLOCATOR_MALLOC;  // the sanitizer doesn't see into Python's own
 #endif
   require(Py_PreInitialize(&text));

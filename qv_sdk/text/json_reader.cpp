@@ -19,6 +19,7 @@ namespace qv_sdk::text {
 using Fault = JsonError::Fault;
 
 /// Builds every value in the place where it stays: moving them there would take as long as reading them.
+/// What is inlined, and that texts are appended rather than assigned, follows from the benchmark of frames.
 class JsonReader {
  public:
   JsonReader(std::string_view text, JsonRules rules) : text_(text), rules_(rules), at_(text.data()) {}
@@ -76,10 +77,10 @@ class JsonReader {
                                 length(after_last(before, "\n")) + 1, length(before)));
   }
 
-  void read_value(Json::Variant& value, std::size_t depth) {
+  [[gnu::flatten]] void read_value(Json::Variant& value, std::size_t depth) {
     skip_space();
     if (peek() == '"') {
-      value.emplace<std::string>(read_text());
+      value.emplace<std::string>().append(read_text());
     } else if (peek() == '{') {
       read_object(value.emplace<JsonObject>(), depth);
     } else if (peek() == '[') {
@@ -135,7 +136,7 @@ class JsonReader {
         fail("Expecting property name enclosed in double quotes", at_);
       }
       JsonMember& member = object.members_.emplace_back();
-      member.name = read_text();
+      member.name.append(read_text());
       skip_space();
       if (!take(':')) {
         fail("Expecting ':' delimiter", at_);
@@ -148,7 +149,7 @@ class JsonReader {
   }
 
   /// The text that begins here, good until the next call.
-  std::string_view read_text() {
+  [[gnu::always_inline]] std::string_view read_text() {
     const char* const opening = at_;
     at_ = skip_plain<Plain::UTF8>(opening + 1, end());
     if (take('"')) {
@@ -157,7 +158,7 @@ class JsonReader {
     return read_escaped_text(opening);
   }
 
-  std::string_view read_escaped_text(const char* opening) {
+  [[gnu::noinline]] std::string_view read_escaped_text(const char* opening) {
     unescaped_.assign(opening + 1, at_);
     while (!take('"')) {
       if (at_ == end() || rest() == "\\") {
