@@ -18,6 +18,7 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_COMPILE_WARNING_AS_ERROR ON)
 
 add_compile_options(-Wall -Wextra -Wpedantic -Wconversion -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual)
+add_compile_definitions(BOOST_ASIO_NO_DEPRECATED)
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=) # what ships doesn't name the machine that built it
 
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")

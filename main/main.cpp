@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "main/core.hpp"
 #include "main/worker.hpp"
 #include "qv_core/frozen.hpp"
 
@@ -30,7 +31,7 @@ int run(const std::vector<std::string>& arguments) {
   if (std::ranges::find(arguments, MCP) != arguments.end()) {
     return missing("the bridge for AI apps");
   }
-  return missing("the core's server");
+  return serve_from_arguments(arguments);
 }
 
 }  // namespace

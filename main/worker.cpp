@@ -3,15 +3,15 @@
 #include <filesystem>
 #include <iostream>
 
+#include "qv_core/arguments.hpp"
 #include "qv_core/frozen.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/python/interpreter.hpp"
 
 namespace fs = std::filesystem;
+using qv_core::USAGE_ERROR;
 
 namespace {
-
-constexpr int USAGE_ERROR = 2;
 
 /// What ships comes before anything that the interpreter might find by the same name elsewhere.
 qv_sdk::python::Surroundings surroundings() {

@@ -14,6 +14,7 @@ inline constexpr std::string_view PACK_ENGINE = "--pack-engine";
 inline constexpr std::string_view LIBS_DIR = "libs";          ///< shipped packages with data or native code
 inline constexpr std::string_view LIBS_ZIP = "libs.zip";      ///< shipped packages of Python code alone
 inline constexpr std::string_view STDLIB_ZIP = "stdlib.zip";  ///< Python's standard library, compiled
+inline constexpr std::string_view TOOLS_DIR = "bin";          ///< outside programs, such as ffmpeg
 
 /// Prepares the process for every role; the entry's first step. It points the TLS libraries of this process and its
 /// children at the shipped root certificates, unless the environment names others.

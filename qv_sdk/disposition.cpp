@@ -6,11 +6,10 @@
 #include <map>
 #include <optional>
 
-#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
-#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk {
 namespace {
@@ -65,17 +64,7 @@ std::string take_charset(std::string_view& value) {
 
 /// Senders must use UTF-8, and once could choose Latin-1. Of any other charset, ASCII at least comes through.
 std::string percent_decoded(std::string_view value, std::string_view charset) {
-  std::string result;
-  while (!value.empty()) {
-    const auto byte = value.front() == '%' ? text::hex_prefix(value.substr(1), 2) : std::nullopt;
-    if (byte && charset == "iso-8859-1") {
-      text::append(result, *byte);
-    } else {
-      result += byte ? static_cast<char>(*byte) : value.front();
-    }
-    value.remove_prefix(byte ? 3 : 1);
-  }
-  return result;
+  return text::percent_decode(value, charset == "iso-8859-1" ? text::Escaped::LATIN_1 : text::Escaped::BYTE);
 }
 
 /// The name in one piece, `filename*`, or in numbered ones, of which those with a star at the end are encoded.

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <exception>
 #include <functional>
 #include <string_view>
 #include <utility>
@@ -14,6 +15,7 @@ enum class LogLevel { DEBUG, INFO, WARNING, ERROR, CRITICAL };
 struct LogLine {
   LogLevel level;
   std::string_view logger;
+  std::string_view run_id;  ///< empty when the line belongs to no run
   std::string_view message;
 };
 
@@ -33,6 +35,23 @@ class Logger {
  public:
   constexpr explicit Logger(std::string_view name) : name_(name) {}
 
+  /// The same voice for the line of one statement: `LOG.because(std::current_exception()).error("a check failed");`
+  /// The failure follows on a line of its own, with its type.
+  Logger because(const std::exception_ptr& failure [[clang::lifetimebound]]) const {
+    Logger same = *this;
+    same.failure_ = &failure;
+    return same;
+  }
+  Logger of_run(std::string_view run_id [[clang::lifetimebound]]) const {
+    Logger same = *this;
+    same.run_id_ = run_id;
+    return same;
+  }
+
+  template <class... Values>
+  void debug(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::DEBUG, format, fmt::make_format_args(values...));
+  }
   template <class... Values>
   void info(fmt::format_string<Values...> format, const Values&... values) const {
     write(LogLevel::INFO, format, fmt::make_format_args(values...));
@@ -41,11 +60,17 @@ class Logger {
   void warning(fmt::format_string<Values...> format, const Values&... values) const {
     write(LogLevel::WARNING, format, fmt::make_format_args(values...));
   }
+  template <class... Values>
+  void error(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::ERROR, format, fmt::make_format_args(values...));
+  }
 
  private:
   void write(LogLevel level, fmt::string_view format, fmt::format_args values) const;
 
   std::string_view name_;
+  std::string_view run_id_;
+  const std::exception_ptr* failure_ = nullptr;
 };
 
 }  // namespace qv_sdk

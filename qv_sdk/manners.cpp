@@ -24,6 +24,7 @@ std::optional<double> finite_number(std::string_view text) {
 
 }  // namespace
 
+constinit const std::string_view MAKER_SITE = QV_MAKER_SITE;
 const std::string PROGRAM_AGENT = "Quivane/" + std::string(VERSION) + " (+" QV_MAKER_SITE ")";
 
 double wall_clock() { return Seconds(std::chrono::system_clock::now().time_since_epoch()).count(); }

@@ -14,6 +14,9 @@ namespace qv_sdk {
 inline constexpr std::string_view USER_AGENT =
     "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/137.0.0.0 Safari/537.36";
 
+/// The maker's web site, which the build is told.
+extern const std::string_view MAKER_SITE;
+
 /// The program's own name, for a service that should know who asks.
 extern const std::string PROGRAM_AGENT;
 

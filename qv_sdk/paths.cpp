@@ -29,12 +29,12 @@ bool is_anchored(std::string_view path) {
   return first == '/' || first == '\\' || path.starts_with(':');
 }
 
+}  // namespace
+
 bool steps_upwards(std::string_view path) {
   const auto pieces = text::split(path, SEPARATORS);
   return std::ranges::find(pieces, "..") != pieces.end();
 }
-
-}  // namespace
 
 std::string_view ensure_relative(std::string_view value, std::string_view field) {
   if (text::is_blank(value)) {

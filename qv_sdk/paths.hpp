@@ -23,6 +23,9 @@ inline constexpr auto WINDOWS_DEVICE_NAMES = std::to_array<std::string_view>(
     {"CON",  "PRN",  "AUX",  "NUL",  "CLOCK$", "COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "COM7",
      "COM8", "COM9", "LPT1", "LPT2", "LPT3",   "LPT4", "LPT5", "LPT6", "LPT7", "LPT8", "LPT9"});
 
+/// Whether one of the path's steps is "..".
+bool steps_upwards(std::string_view path);
+
 /// Refuses a path that is blank, holds a NUL, is absolute, or has a step upwards; else answers with `value` as it is.
 /// `field`, the caller's name for the value, begins the message.
 std::string_view ensure_relative(std::string_view value, std::string_view field);

@@ -54,12 +54,6 @@ struct Database::Connection {
   std::unordered_multimap<std::string, Kept, HashOfText, std::equal_to<>> kept;
   std::uint64_t uses = 0;
 
-  void check_thread() const {
-    if (std::this_thread::get_id() != owner) {
-      throw DatabaseError("a database is used only on the thread that opened it");
-    }
-  }
-
   Kept& find_or_prepare(std::string_view sql) {
     for (auto [same, end] = kept.equal_range(sql); same != end; ++same) {
       if (!same->second.is_running) {
@@ -122,14 +116,22 @@ void Database::leave_as_found() {
   }
 }
 
-sqlite3* Database::handle() const {
-  connection_->check_thread();
-  return connection_->handle.get();
+void Database::close() { connection_.reset(); }
+
+Database::Connection& Database::connection() const {
+  if (!connection_) {
+    throw DatabaseError("the database is closed");
+  }
+  if (std::this_thread::get_id() != connection_->owner) {
+    throw DatabaseError("a database is used only on the thread that opened it");
+  }
+  return *connection_;
 }
 
+sqlite3* Database::handle() const { return connection().handle.get(); }
+
 Database::Kept& Database::take(std::string_view sql) {
-  connection_->check_thread();
-  Kept& kept = connection_->find_or_prepare(sql);
+  Kept& kept = connection().find_or_prepare(sql);
   kept.is_running = true;
   kept.last_use = ++connection_->uses;
   return kept;

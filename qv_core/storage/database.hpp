@@ -133,6 +133,9 @@ class Database {
   /// The last connection to close moves the write-ahead log into the file. After this call, this one doesn't.
   void leave_as_found();
 
+  /// Closes it ahead of its scope's end, and never fails. Every later use is a DatabaseError.
+  void close();
+
  private:
   template <class... Values>
   Rows start(std::string_view sql, Statement::Keeping keeping, const Values&... values) {
@@ -141,6 +144,7 @@ class Database {
     return rows;
   }
   Kept& take(std::string_view sql);
+  Connection& connection() const;
   sqlite3* handle() const;
   std::int64_t changed_rows() const;
   void roll_back();

@@ -244,4 +244,15 @@ std::string write_iso_date(Instant instant) {
                      fraction == 0 ? "" : fmt::format(".{:06}", fraction));
 }
 
+std::string write_http_date(sys_seconds instant) {
+  const auto shortened = [](std::string_view name) { return upper(name.substr(0, 1)).append(name.substr(1, 2)); };
+  const sys_days day = floor<days>(instant);
+  const year_month_day date(day);
+  const hh_mm_ss time(instant - day);
+  return fmt::format("{}, {:02} {} {:04} {:02}:{:02}:{:02} GMT", shortened(WEEKDAYS[weekday(day).iso_encoding() - 1]),
+                     static_cast<unsigned>(date.day()), shortened(MONTHS[static_cast<unsigned>(date.month()) - 1]),
+                     static_cast<int>(date.year()), time.hours().count(), time.minutes().count(),
+                     time.seconds().count());
+}
+
 }  // namespace qv_sdk::text

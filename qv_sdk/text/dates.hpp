@@ -30,4 +30,7 @@ std::optional<DateTime> read_http_date(std::string_view text);
 /// "2026-03-01T10:00:00+00:00", with six more digits after a point unless the instant is a whole second.
 std::string write_iso_date(Instant instant);
 
+/// "Sun, 06 Nov 1994 08:49:37 GMT".
+std::string write_http_date(std::chrono::sys_seconds instant);
+
 }  // namespace qv_sdk::text

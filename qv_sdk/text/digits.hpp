@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
@@ -23,6 +25,17 @@ constexpr std::optional<int> small_number(std::string_view text) {
     value = value * 10 + (c - '0');
   }
   return value;
+}
+
+/// The value of digits with a sign or without, or nothing for any other text and for a number beyond 64 bits.
+inline std::optional<std::int64_t> whole_number(std::string_view text) {
+  if (!is_digits(text.substr(text.starts_with('-') || text.starts_with('+') ? 1 : 0))) {
+    return std::nullopt;
+  }
+  text.remove_prefix(text.starts_with('+') ? 1 : 0);
+  std::int64_t value = 0;
+  const bool fits = std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc();
+  return fits ? std::optional(value) : std::nullopt;
 }
 
 constexpr bool is_hex_digit(char c) { return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }

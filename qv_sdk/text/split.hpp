@@ -32,6 +32,13 @@ constexpr std::string_view after_last(std::string_view text, std::string_view se
   return text.substr(text.find_last_of(separators) + 1);
 }
 
+/// Takes the first piece off the text, with the separator after it, and answers with that piece.
+constexpr std::string_view cut_off(std::string_view& text, std::string_view separators) {
+  const std::string_view piece = before_first(text, separators);
+  text.remove_prefix(piece.size() + (piece.size() < text.size() ? 1 : 0));
+  return piece;
+}
+
 /// Takes `prefix` off the text, if the text begins with it.
 constexpr bool take(std::string_view& text, std::string_view prefix) {
   const bool is_there = text.starts_with(prefix);

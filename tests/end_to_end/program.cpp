@@ -3,9 +3,11 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <system_error>
 
@@ -21,25 +23,23 @@ std::vector<char*> pointers(const std::vector<std::string>& texts) {
   return result;
 }
 
-/// A file in memory takes output of any length, where a pipe would need a reader.
-class Output {
- public:
-  Output() : file_(memfd_create("output", MFD_CLOEXEC)) {}
-  ~Output() { close(file_); }
-  Output(const Output&) = delete;
-  Output& operator=(const Output&) = delete;
+std::string text_of(const qv_core::platform::Descriptor& file) {
+  struct stat status{};
+  fstat(file.number(), &status);
+  std::string text(static_cast<std::size_t>(status.st_size), '\0');
+  text.resize(static_cast<std::size_t>(pread(file.number(), text.data(), text.size(), 0)));
+  return text;
+}
 
-  int file() const { return file_; }
-
-  std::string text() const {
-    std::string text(static_cast<std::size_t>(lseek(file_, 0, SEEK_END)), '\0');
-    text.resize(static_cast<std::size_t>(pread(file_, text.data(), text.size(), 0)));
-    return text;
+void connect(posix_spawn_file_actions_t& actions, int stream, int descriptor) {
+  if (descriptor == Process::CLOSED) {
+    posix_spawn_file_actions_addclose(&actions, stream);
+  } else if (descriptor == Process::USUAL) {
+    posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDONLY, 0);
+  } else {
+    posix_spawn_file_actions_adddup2(&actions, descriptor, stream);
   }
-
- private:
-  int file_;
-};
+}
 
 }  // namespace
 
@@ -47,26 +47,48 @@ const std::filesystem::path SHIPPED = QV_DIST;
 const std::string PROGRAM = SHIPPED / "qv-core";
 const std::string PLAIN_PYTHON = QV_PYTHON;
 
-Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment,
-          const std::filesystem::path& folder) {
-  const Output out;
-  const Output err;
+// A file in memory takes output of any length, where a pipe would need a reader.
+Process::Process(const std::vector<std::string>& command, const std::vector<std::string>& environment,
+                 const std::filesystem::path& folder, int input, int output)
+    : out_(memfd_create("out", MFD_CLOEXEC)), err_(memfd_create("err", MFD_CLOEXEC)) {
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-  posix_spawn_file_actions_adddup2(&actions, out.file(), STDOUT_FILENO);
-  posix_spawn_file_actions_adddup2(&actions, err.file(), STDERR_FILENO);
+  connect(actions, STDIN_FILENO, input);
+  connect(actions, STDOUT_FILENO, output == USUAL ? out_.number() : output);
+  connect(actions, STDERR_FILENO, output == USUAL ? err_.number() : output);
   posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
-  pid_t process = 0;
-  const int error = posix_spawn(&process, command.front().c_str(), &actions, nullptr, pointers(command).data(),
+  const int error = posix_spawn(&id_, command.front().c_str(), &actions, nullptr, pointers(command).data(),
                                 pointers(environment).data());
   posix_spawn_file_actions_destroy(&actions);
   if (error != 0) {
     throw std::system_error(error, std::generic_category(), command.front());
   }
+}
+
+Process::~Process() {
+  if (id_ != 0) {
+    kill(id_, SIGKILL);
+    waitpid(id_, nullptr, 0);
+  }
+}
+
+bool Process::has_ended() const {
+  siginfo_t ending{};
+  return waitid(P_PID, static_cast<id_t>(id_), &ending, WEXITED | WNOHANG | WNOWAIT) != 0 || ending.si_pid != 0;
+}
+
+std::string Process::out() const { return text_of(out_); }
+std::string Process::err() const { return text_of(err_); }
+
+Ended Process::wait() {
   int status = 0;
-  waitpid(process, &status, 0);
-  return {WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status), out.text(), err.text()};
+  waitpid(std::exchange(id_, 0), &status, 0);
+  return {WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status), out(), err()};
+}
+
+Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment,
+          const std::filesystem::path& folder) {
+  return Process(command, environment, folder).wait();
 }
 
 TemporaryFolder::TemporaryFolder() {

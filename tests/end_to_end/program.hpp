@@ -1,8 +1,12 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <filesystem>
 #include <string>
 #include <vector>
+
+#include "qv_core/platform/descriptor.hpp"
 
 extern const std::filesystem::path SHIPPED;  ///< the folder that ships
 extern const std::string PROGRAM;            ///< the program in it
@@ -15,7 +19,36 @@ struct Ended {
   std::string err;
 };
 
-/// Runs a program to its end with no environment but the one given, as "NAME=value".
+/// A program that runs beside the test, with no environment but the one given, as "NAME=value". It is killed if it
+/// outlasts its scope.
+class Process {
+ public:
+  static constexpr int USUAL = -1;   ///< the null device for input; for output, `out` and `err`
+  static constexpr int CLOSED = -2;  ///< no such stream at all
+
+  /// `input` and `output` are descriptors for its standard streams, or one of those two.
+  explicit Process(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
+                   const std::filesystem::path& folder = ".", int input = USUAL, int output = USUAL);
+  ~Process();
+  Process(const Process&) = delete;
+  Process& operator=(const Process&) = delete;
+
+  pid_t id() const { return id_; }
+  bool has_ended() const;
+
+  /// What it has said so far.
+  std::string out() const;
+  std::string err() const;
+
+  Ended wait();
+
+ private:
+  qv_core::platform::Descriptor out_;
+  qv_core::platform::Descriptor err_;
+  pid_t id_ = 0;
+};
+
+/// Runs one to its end.
 Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
           const std::filesystem::path& folder = ".");
 

@@ -8,7 +8,8 @@ TEST(Roles, FollowFromTheArgumentsAlone) {
   const std::string worker = "--run-worker";
   const std::string packing = "qv-core: this build doesn't have the packing of engines yet\n";
   const std::string bridge = "qv-core: this build doesn't have the bridge for AI apps yet\n";
-  const std::string core = "qv-core: this build doesn't have the core's server yet\n";
+  const std::string core = run({PROGRAM}).err;
+  EXPECT_TRUE(core.ends_with("qv-core: error: the following arguments are required: --install-dir\n")) << core;
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", "import sys; print(sys.argv[1:])");
 
@@ -29,10 +30,9 @@ TEST(Roles, FollowFromTheArgumentsAlone) {
       {{"--pack-engine", "request", "--mcp"}, 1, "", packing},
       {{"--install-dir", "x", "--mcp"}, 1, "", bridge},
       {{"--mcp", worker, script}, 1, "", bridge},
-      {{"--port", "1", worker, script}, 1, "", core},
-      {{"--RUN-WORKER", script}, 1, "", core},
-      {{"--run-worker=" + script}, 1, "", core},
-      {{}, 1, "", core},
+      {{"--port", "1", worker, script}, 2, "", core},
+      {{"--RUN-WORKER", script}, 2, "", core},
+      {{"--run-worker=" + script}, 2, "", core},
   };
   for (const Case& expected : cases) {
     std::vector<std::string> command = {PROGRAM};

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "qv_core/storage/database.hpp"
+#include "tests/refusal.hpp"
 
 /// The rows of a query, a line each, as "'text' 1 None".
 inline std::string table(qv_core::storage::Database& db, std::string_view sql) {
@@ -15,15 +16,4 @@ inline std::string table(qv_core::storage::Database& db, std::string_view sql) {
     lines.back() = '\n';
   }
   return lines;
-}
-
-/// The message of the `Error` that `action` throws.
-template <class Error>
-std::string refusal(const auto& action) {
-  try {
-    action();
-  } catch (const Error& error) {
-    return error.what();
-  }
-  return "(not refused)";
 }

@@ -1,0 +1,112 @@
+// What a person and a script feel of the core's server: its start, its answers beside those of a server that does
+// nothing else, and what open interfaces cost.
+
+#include <benchmark/benchmark.h>
+#include <fmt/core.h>
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
+#include <fstream>
+#include <list>
+#include <thread>
+
+#include "tests/end_to_end/running_core.hpp"
+
+namespace {
+
+namespace asio = boost::asio;
+namespace http = boost::beast::http;
+using asio::ip::tcp;
+
+/// Plain callbacks, no time-outs, one answer made once.
+class BareConnection : public std::enable_shared_from_this<BareConnection> {
+ public:
+  explicit BareConnection(tcp::socket socket) : socket_(std::move(socket)) {
+    socket_.set_option(tcp::no_delay(true));
+    answer_.set(http::field::content_type, "application/json");
+    answer_.prepare_payload();
+  }
+
+  void read() {
+    request_ = {};
+    http::async_read(socket_, buffer_, request_, [self = shared_from_this()](auto error, auto) {
+      if (!error) {
+        http::async_write(self->socket_, self->answer_, [self](auto, auto) { self->read(); });
+      }
+    });
+  }
+
+ private:
+  tcp::socket socket_;
+  boost::beast::flat_buffer buffer_;
+  http::request<http::empty_body> request_;
+  http::response<http::string_body> answer_{http::status::ok, 11, R"({"status":"ok"})"};
+};
+
+void accept_all(tcp::acceptor& acceptor) {
+  acceptor.async_accept([&](auto, tcp::socket socket) {
+    std::make_shared<BareConnection>(std::move(socket))->read();
+    accept_all(acceptor);
+  });
+}
+
+/// The number that follows `label` in a text.
+double figure(const std::string& text, const std::string& label) {
+  return std::stod(text.substr(text.find(label)).substr(label.size()));
+}
+
+double answers_a_second(std::uint16_t port) {
+  return figure(run({"/usr/bin/wrk", "-c32", "-t2", "-d5s", fmt::format("http://127.0.0.1:{}/api/health", port)}).out,
+                "Requests/sec:");
+}
+
+double resident_megabytes(const Process& process) {
+  std::ifstream status(fmt::format("/proc/{}/status", process.id()));
+  return figure({std::istreambuf_iterator<char>(status), {}}, "VmRSS:") / 1024;
+}
+
+void first_answer_of_a_new_installation(benchmark::State& state) {
+  for (auto _ : state) {
+    const TemporaryFolder home;
+    const auto spawned = std::chrono::steady_clock::now();
+    const RunningCore core(home.path());
+    core.client().ask("GET /api/health");
+    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - spawned).count());
+  }
+}
+
+void health_under_load(benchmark::State& state) {
+  asio::io_context loop(1);
+  tcp::acceptor bare(loop, {asio::ip::address_v4::loopback(), 0});
+  accept_all(bare);
+  const std::jthread serving([&] { loop.run(); });
+  const TemporaryFolder home;
+  const RunningCore core(home.path());
+  for (auto _ : state) {
+    state.counters["bare"] = answers_a_second(bare.local_endpoint().port());
+    state.counters["core"] = answers_a_second(core.port);
+    state.counters["ratio"] = state.counters["core"] / state.counters["bare"];
+  }
+  loop.stop();
+}
+
+void five_hundred_idle_streams(benchmark::State& state) {
+  for (auto _ : state) {
+    const TemporaryFolder home;
+    const RunningCore core(home.path());
+    const double before = resident_megabytes(core.process);
+    std::list<Client> streams;
+    while (streams.size() < 500) {
+      streams.emplace_back(core.client()).ask("GET /api/events");
+      streams.back().chunk();
+    }
+    state.counters["MB"] = resident_megabytes(core.process) - before;
+  }
+}
+
+BENCHMARK(first_answer_of_a_new_installation)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(health_under_load)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(five_hundred_idle_streams)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,29 @@
+#include "qv_core/api/app.hpp"
+
+#include "qv_core/api/routes.hpp"
+#include "qv_core/api/security.hpp"
+
+namespace qv_core::api {
+
+App::App(CoreContext context) : context_(std::move(context)), router_(build_router()), spa_(context_.spa_dir) {}
+
+void App::start(loop::EventLoop& loop, std::uint16_t bound_port) {
+  context_.port = bound_port;
+  services_ = std::make_unique<CoreServices>(loop, context_);
+}
+
+awaitable<http::Response> App::answer(const http::Request& request) {
+  if (auto refusal = guard(request, context_.token, context_.port)) {
+    co_return *std::move(refusal);
+  }
+  const Call call{request, context_, *services_};
+  if (auto routed = router_.take(call)) {
+    co_return co_await *std::move(routed);
+  }
+  if (spa_) {
+    co_return co_await spa_->answer(request, services_->pool);
+  }
+  throw http::HttpError(404, "Not Found");
+}
+
+}  // namespace qv_core::api

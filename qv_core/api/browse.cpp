@@ -1,0 +1,78 @@
+#include "qv_core/api/browse.hpp"
+
+#include <fmt/core.h>
+
+#include <filesystem>
+#include <map>
+
+#include "qv_core/paths.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::api::browse {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+
+fs::path existing(std::string_view path) {
+  if (text::has_nul(path)) {
+    throw BrowseError("cannot open " + text::quote(path));
+  }
+  std::error_code error;
+  fs::path resolved = fs::canonical(expand_home(text::to_path(path)), error);
+  if (error) {
+    throw BrowseError(fmt::format("cannot open {}", path));
+  }
+  return resolved;
+}
+
+std::vector<Entry> folders_in(const fs::path& folder) {
+  std::multimap<std::string, Entry> by_folded_name;  // names that fold alike stay in the system's order
+  try {
+    for (const fs::directory_entry& child : fs::directory_iterator(folder)) {
+      if (std::error_code unknown; child.is_directory(unknown)) {
+        const std::string name = child.path().filename().string();
+        by_folded_name.emplace(text::casefold(name), Entry{name, child.path().string()});
+      }
+    }
+  } catch (const fs::filesystem_error&) {
+    throw BrowseError("cannot read " + folder.string());
+  }
+  std::vector<Entry> sorted;
+  sorted.reserve(by_folded_name.size());
+  for (auto& [folded, entry] : by_folded_name) {
+    sorted.push_back(std::move(entry));
+  }
+  return sorted;
+}
+
+}  // namespace
+
+std::vector<Entry> roots() { return {{"/", "/"}}; }
+
+Listing listing(std::string_view path) {
+  const fs::path folder = existing(path);
+  if (std::error_code unknown; !fs::is_directory(folder, unknown)) {
+    throw BrowseError(fmt::format("not a directory: {}", path));
+  }
+  const fs::path parent = folder.parent_path();
+  return {folder.string(), parent == folder ? std::nullopt : std::optional(parent.string()), folders_in(folder)};
+}
+
+std::string create(std::string_view path, std::string_view name) {
+  if (text::is_blank(name) || name.find_first_of("/\\") != std::string_view::npos || text::has_nul(name)) {
+    throw BrowseError("not a folder name: " + text::quote(name));
+  }
+  const fs::path folder = existing(path) / text::to_path(text::trim(name));
+  if (std::error_code error; !fs::create_directory(folder, error)) {
+    const std::error_code reason = error ? error : std::make_error_code(std::errc::file_exists);
+    throw BrowseError(fmt::format("cannot create {}: {}", folder.string(), reason.message()));
+  }
+  return folder.string();
+}
+
+}  // namespace qv_core::api::browse

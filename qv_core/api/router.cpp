@@ -1,0 +1,47 @@
+#include "qv_core/api/router.hpp"
+
+#include "qv_core/api/security.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_core::api {
+
+namespace text = qv_sdk::text;
+
+std::optional<Given> Route::match(const http::Request& request, std::string_view path) const {
+  if (request.method != method_) {
+    return std::nullopt;
+  }
+  Given given{request.target, {}, {}};
+  for (std::string_view pattern = path_; text::take(path, text::cut_off(pattern, "{"));) {
+    if (pattern.empty()) {
+      return path.empty() ? std::optional(std::move(given)) : std::nullopt;
+    }
+    const std::string_view segment = text::before_first(path, "/");
+    if (segment.empty()) {
+      break;
+    }
+    path.remove_prefix(segment.size());
+    given.segments.emplace_back(text::cut_off(pattern, "}"), segment);
+  }
+  return std::nullopt;
+}
+
+awaitable<http::Response> Route::answer(const Call& call, Given given) const {
+  if (takes_body_) {
+    given.body = co_await call.request.read_body(BODY_LIMIT);
+  }
+  co_return co_await run_(call, given, status_);
+}
+
+std::optional<awaitable<http::Response>> Router::take(const Call& call) const {
+  if (std::string_view path = call.request.target.path(); text::take(path, API_PREFIX)) {
+    for (const Route& route : routes_) {
+      if (auto given = route.match(call.request, path)) {
+        return route.answer(call, *std::move(given));
+      }
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace qv_core::api

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <optional>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+#include "qv_core/api/parameters.hpp"
+#include "qv_core/http/request.hpp"
+#include "qv_core/http/response.hpp"
+
+namespace qv_core::api {
+
+struct CoreContext;
+class CoreServices;
+
+/// Of a body that a route declares: room for the keys of every file of a large project.
+inline constexpr std::uint64_t BODY_LIMIT = 16UL * 1024 * 1024;
+
+/// A handler's first argument, and its only road to the core.
+struct Call {
+  const http::Request& request;
+  const CoreContext& context;
+  CoreServices& services;
+};
+
+/// One line of the route table.
+///
+/// The handler takes the call, and then one value for each of the `parameters`. It gives JSON or a whole response: as
+/// a plain function, which nothing interrupts, or as a coroutine. It refuses by throwing http::HttpError.
+class Route {
+ public:
+  template <class Handler, class... Parameters>
+  Route(std::string_view method, std::string_view path, Handler handler, const Parameters&... parameters)
+      : method_(method),
+        path_(path),
+        takes_body_(((std::same_as<Parameters, Body> || std::same_as<Parameters, OptionalBody>) || ...)),
+        run_([=](const Call& call, [[maybe_unused]] const Given& given, unsigned status) -> awaitable<http::Response> {
+          std::tuple arguments{std::cref(call), parameters.bind(given)...};
+          auto result = std::apply(handler, std::move(arguments));
+          if constexpr (requires { result.await_resume(); }) {
+            co_return as_response(co_await std::move(result), status);
+          } else {
+            co_return as_response(std::move(result), status);
+          }
+        }) {}
+
+  /// The status that goes with the handler's JSON, where that isn't 200.
+  Route answering(unsigned status) && {
+    status_ = status;
+    return std::move(*this);
+  }
+
+  /// What the request brings, but for its body, if this route takes it. `path` is what follows the API's prefix.
+  std::optional<Given> match(const http::Request& request, std::string_view path) const;
+
+  awaitable<http::Response> answer(const Call& call, Given given) const;
+
+ private:
+  static http::Response as_response(http::Response response, unsigned /*status*/) { return response; }
+  static http::Response as_response(const qv_sdk::text::Json& value, unsigned status) {
+    return http::json_response(value, status);
+  }
+
+  std::string_view method_;
+  std::string_view path_;
+  bool takes_body_;
+  unsigned status_ = 200;
+  std::function<awaitable<http::Response>(const Call&, const Given&, unsigned)> run_;
+};
+
+class Router {
+ public:
+  Router(std::initializer_list<Route> routes) : routes_(routes) {}
+
+  /// The answer of the first route that has the request's method and path, or nothing when there is none.
+  std::optional<awaitable<http::Response>> take(const Call& call) const;
+
+ private:
+  std::vector<Route> routes_;
+};
+
+}  // namespace qv_core::api

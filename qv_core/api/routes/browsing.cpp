@@ -1,0 +1,50 @@
+#include "qv_core/api/routes/browsing.hpp"
+
+#include "qv_core/api/browse.hpp"
+#include "qv_core/api/services.hpp"
+
+namespace qv_core::api {
+namespace {
+
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonArray;
+using qv_sdk::text::JsonObject;
+
+JsonArray wire_form(const std::vector<browse::Entry>& entries) {
+  JsonArray forms;
+  for (const browse::Entry& entry : entries) {
+    forms.emplace_back(JsonObject{{"name", entry.name}, {"path", entry.path}});
+  }
+  return forms;
+}
+
+/// Null counts as missing, or it would make a folder called "None".
+std::string as_text(const Json& member) { return member.is_null() ? "" : to_text(member); }
+
+}  // namespace
+
+awaitable<JsonObject> browse_folder(const Call& call, std::optional<std::string> path) {
+  if (!path || path->empty()) {
+    co_return JsonObject{
+        {"path", nullptr}, {"parent", nullptr}, {"entries", wire_form(browse::roots())}, {"root", true}};
+  }
+  try {
+    const browse::Listing found = co_await call.services.pool.run([path] { return browse::listing(*path); });
+    co_return JsonObject{
+        {"path", found.resolved}, {"parent", found.parent}, {"entries", wire_form(found.children)}, {"root", false}};
+  } catch (const browse::BrowseError& error) {
+    throw http::HttpError(400, error.what());
+  }
+}
+
+awaitable<JsonObject> create_directory(const Call& call, JsonObject body) {
+  try {
+    const std::string made = co_await call.services.pool.run(
+        [path = as_text(body["path"]), name = as_text(body["name"])] { return browse::create(path, name); });
+    co_return JsonObject{{"path", made}};
+  } catch (const browse::BrowseError& error) {
+    throw http::HttpError(400, error.what());
+  }
+}
+
+}  // namespace qv_core::api

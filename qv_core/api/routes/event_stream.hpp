@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+#include "qv_core/api/router.hpp"
+
+namespace qv_core::api {
+
+inline constexpr double EVENTS_PING_SECONDS = 20.0;
+
+/// Server-sent events: the present state, and then all that is published, for as long as the client stays and keeps
+/// up. One that falls behind is closed rather than shown a picture with a hole; it connects again, and starts afresh.
+http::Response stream_events(const Call& call, std::string locale);
+
+}  // namespace qv_core::api

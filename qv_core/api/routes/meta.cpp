@@ -1,0 +1,32 @@
+#include "qv_core/api/routes/meta.hpp"
+
+#include "qv_core/about.hpp"
+#include "qv_core/api/services.hpp"
+
+namespace qv_core::api {
+
+using qv_sdk::text::JsonObject;
+
+JsonObject health(const Call& call) {
+  JsonObject answer{{"status", "ok"}};
+  if (!call.context.health_tag.empty()) {
+    answer.set("tag", call.context.health_tag);
+  }
+  return answer;
+}
+
+JsonObject about_this_build(const Call& call) { return about(call.services.lifetime.read()); }
+
+awaitable<JsonObject> capabilities(const Call& call) { return call.services.capabilities(); }
+
+JsonObject defaults(const Call& call) {
+  CoreServices& services = call.services;
+  return {
+      {"downloads_dir", services.downloads().in_force.string()},
+      {"project_subfolders", services.project_subfolders()},
+      {"projects_dir", services.paths.projects_dir.string()},
+      {"max_runs", services.max_runs()},
+  };
+}
+
+}  // namespace qv_core::api

@@ -1,0 +1,80 @@
+#include "qv_core/api/security.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_core/api/token.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::JsonObject;
+
+constexpr std::string_view PUBLIC_API_PATHS[] = {"/api/health"};
+constexpr std::string_view TOKEN_HEADER = "authorization";
+constexpr std::string_view BEARER = "bearer";
+constexpr std::string_view OWN_HOSTS[] = {"127.0.0.1", "localhost", "[::1]"};
+
+bool allowed_origin(const http::Request& request, std::uint16_t port) {
+  const auto header = request.headers.find("origin");
+  if (!header) {
+    return true;
+  }
+  std::string_view origin = *header;
+  text::cut_off(origin, ":");  // the scheme, which may be any
+  if (!text::take(origin, "//")) {
+    return false;
+  }
+  const std::string_view authority = text::before_first(origin, "/");
+  return std::ranges::any_of(OWN_HOSTS, [&](std::string_view host) {
+    std::string_view rest = authority.substr(std::min(host.size(), authority.size()));
+    return http::same_word(authority.substr(0, host.size()), host) &&
+           (rest.empty() || (text::take(rest, ":") && text::small_number(rest) == port));
+  });
+}
+
+bool needs_token(std::string_view path) {
+  return path.starts_with(API_PREFIX) && std::ranges::find(PUBLIC_API_PATHS, path) == std::end(PUBLIC_API_PATHS);
+}
+
+/// A bearer header decides alone, even a wrong or an empty one: it is the form that no foreign page can send.
+std::string_view presented_token(const http::Request& request) {
+  if (std::string_view header = request.headers.find(TOKEN_HEADER).value_or("");
+      http::same_word(text::cut_off(header, " "), BEARER)) {
+    return text::trim(header);
+  }
+  return request.cookie(TOKEN_COOKIE).value_or("");
+}
+
+/// The interface's scripts read the cookie to make their bearer header, so it is not HttpOnly.
+http::Response swap_for_cookie(const http::Request& request, std::string_view token) {
+  const std::string location = fmt::format("http://{}{}", request.headers.find("host").value(),
+                                           request.target.without_parameter(TOKEN_QUERY_PARAM));
+  return {303,
+          {{"Location", location}, {"Set-Cookie", fmt::format("{}={}; Path=/; SameSite=strict", TOKEN_COOKIE, token)}}};
+}
+
+}  // namespace
+
+std::optional<http::Response> guard(const http::Request& request, std::string_view token, std::uint16_t port) {
+  if (!allowed_origin(request, port)) {
+    return http::json_response(JsonObject{{"error", "origin_not_allowed"}}, 403);
+  }
+  if (token_is_valid(request.target.parameter(TOKEN_QUERY_PARAM).value_or(""), token)) {
+    return swap_for_cookie(request, token);
+  }
+  if (needs_token(request.target.path()) && !token_is_valid(presented_token(request), token)) {
+    return http::json_response(
+        JsonObject{{"error", "missing_or_invalid_token"},
+                   {"hint", "the access token is in the 'access-token' file in the install directory"}},
+        401);
+  }
+  return std::nullopt;
+}
+
+}  // namespace qv_core::api

@@ -1,0 +1,113 @@
+#include "qv_core/api/server.hpp"
+
+#include <fmt/core.h>
+
+#include <boost/asio/post.hpp>
+#include <boost/asio/signal_set.hpp>
+#include <csignal>
+#include <iostream>
+
+#include "qv_core/api/token.hpp"
+#include "qv_core/mcp/listen.hpp"
+#include "qv_core/parent.hpp"
+#include "qv_sdk/addresses.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace asio = boost::asio;
+
+constexpr qv_sdk::Logger LOG("qv_core.api.server");
+
+App build_default_app(const ServeOptions& options) {
+  CorePaths paths = CorePaths::resolve(options.install_dir, {.portable_root = options.portable_root});
+  std::string token = ensure_token(paths.install_dir);
+  return App({std::move(paths), std::move(token), options.port, options.spa_dir, options.health_tag});
+}
+
+}  // namespace
+
+asio::ip::address check_bind_host(std::string_view host) {
+  constexpr std::string_view RULE = "only loopback is allowed until authentication exists";
+  if (host == "localhost") {
+    return asio::ip::address_v4::loopback();
+  }
+  if (!qv_sdk::is_ipv4_literal(host) && !qv_sdk::is_ipv6_literal(host)) {
+    throw NetworkBindRefused(fmt::format("refusing to bind to {}: {}", qv_sdk::text::quote(host), RULE));
+  }
+  const asio::ip::address address = asio::ip::make_address(host);
+  if (!address.is_loopback()) {
+    throw NetworkBindRefused(
+        fmt::format("refusing to bind to {}: {}. A network bind needs the deferred authentication first.", host, RULE));
+  }
+  return address;
+}
+
+void serve(const ServeOptions& options) {
+  const asio::ip::address address = check_bind_host(options.host);
+  App app = build_default_app(options);
+  std::optional<ParentPipe> parent = options.exit_with_parent ? std::optional(pipe_from_stdin()) : std::nullopt;
+  AnnouncingServer server(std::move(app), address);
+
+  const std::jthread parent_watch =
+      parent ? end_when_pipe_closes(*std::move(parent), [&] { server.stop_serving(); }) : std::jthread();
+  asio::signal_set signals(server.executor(), SIGINT, SIGTERM);
+  signals.async_wait([&](const boost::system::error_code& withdrawn, int signal) {
+    if (!withdrawn) {
+      LOG.info("told to stop by {} — shutting down", signal == SIGINT ? "SIGINT" : "SIGTERM");
+      server.stop_serving();
+    }
+  });
+
+  std::cout << "Quivane core on http://" << options.host << ':' << options.port << '\n'
+            << "access token in " << token_path(options.install_dir).string() << '\n'
+            << std::flush;
+  server.run();
+}
+
+AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
+    : app_(std::move(app)),
+      http_(loop_.executor(), {address, app_.context().port}, std::bind_front(&App::answer, &app_)) {}
+
+void AnnouncingServer::run() { loop_.run(live()); }
+
+void AnnouncingServer::stop_serving() {
+  asio::post(loop_.executor(), [this] {
+    is_asked_to_stop_ = true;
+    asking_.notify();
+  });
+}
+
+awaitable<void> AnnouncingServer::live() {
+  app_.start(loop_, http_.port());
+  std::exception_ptr failure;
+  try {
+    co_await serve_until_asked();
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  co_await http_.stop();
+  co_await app_.stop();
+  if (failure) {
+    std::rethrow_exception(failure);
+  }
+  LOG.info("the core has stopped");
+}
+
+awaitable<void> AnnouncingServer::serve_until_asked() {
+  const std::filesystem::path& install_dir = app_.context().paths.install_dir;
+  http_.listen();
+  try {
+    mcp::listen::announce(install_dir, http_.port());
+  } catch (const std::filesystem::filesystem_error&) {
+    LOG.because(std::current_exception())
+        .warning("core-listen not written; AI apps will see the program as not running");
+  }
+  LOG.info("listening on port {}", http_.port());
+  co_await asking_.wait([this] { return is_asked_to_stop_; });
+  mcp::listen::withdraw(install_dir);
+}
+
+}  // namespace qv_core::api

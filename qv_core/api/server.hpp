@@ -1,0 +1,66 @@
+#pragma once
+
+#include <boost/asio/ip/address.hpp>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "qv_core/api/app.hpp"
+#include "qv_core/http/server.hpp"
+#include "qv_core/loop/event_loop.hpp"
+
+namespace qv_core::api {
+
+inline constexpr std::uint16_t DEFAULT_PORT = 8765;
+
+class NetworkBindRefused : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// The loopback address that `host` names. Anything else throws NetworkBindRefused, and no setting changes that.
+boost::asio::ip::address check_bind_host(std::string_view host);
+
+struct ServeOptions {
+  std::filesystem::path install_dir;
+  std::string host = "127.0.0.1";
+  std::uint16_t port = DEFAULT_PORT;
+  std::optional<std::filesystem::path> spa_dir{};
+  std::optional<std::filesystem::path> portable_root{};
+  bool exit_with_parent = false;
+  std::string health_tag{};
+};
+
+/// Is the core, on the calling thread, until a signal asks it to stop or its parent is gone.
+void serve(const ServeOptions& options);
+
+/// An application on its port, with the listen file for as long as it listens.
+class AnnouncingServer {
+ public:
+  /// Takes the port and no more, so a second start on it fails before it has touched the first one's database.
+  AnnouncingServer(App app, const boost::asio::ip::address& address);
+
+  /// Starts, serves until it is asked to stop, and closes everything in order.
+  void run();
+
+  /// From any thread, at any time.
+  void stop_serving();
+
+  loop::Executor executor() { return loop_.executor(); }
+  App& app() { return app_; }
+
+ private:
+  awaitable<void> live();
+  awaitable<void> serve_until_asked();
+
+  loop::EventLoop loop_;
+  App app_;
+  http::Server http_;
+  bool is_asked_to_stop_ = false;
+  loop::Condition asking_;
+};
+
+}  // namespace qv_core::api

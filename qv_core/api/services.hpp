@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/api/context.hpp"
+#include "qv_core/events.hpp"
+#include "qv_core/lifetime.hpp"
+#include "qv_core/loop/event_loop.hpp"
+#include "qv_core/loop/task_group.hpp"
+#include "qv_core/paths.hpp"
+#include "qv_core/storage/database.hpp"
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_core::api {
+
+/// Every long-lived object of the core, built once before the first request. All of it belongs to the loop's thread.
+///
+/// A subsystem joins with a member, below those that it uses, and, if it runs anything, with a step in `close`.
+class CoreServices {
+ public:
+  /// Starts no task and no thread. Fails as its members do, and the core doesn't start then.
+  CoreServices(loop::EventLoop& loop, const CoreContext& context);
+
+  /// Ends all that runs, in order, and the database last.
+  awaitable<void> close();
+
+  // Settings are read at every call, so a saved change needs nothing to be rebuilt.
+  DownloadsRoot downloads();
+  bool project_subfolders();
+  std::int64_t max_runs();
+
+  /// What this machine can do.
+  awaitable<qv_sdk::text::JsonObject> capabilities();
+
+  /// Tells every interface that a project was "created", "updated", "deleted", "trashed" or "restored".
+  void announce(std::string_view project_id, std::string_view what);
+
+  const CorePaths paths;
+  const std::string token;
+  const std::uint16_t port;
+  const std::optional<std::filesystem::path> spa_dir;
+  loop::Pool& pool;
+
+  storage::Database core_db;
+  Broadcaster events;
+  Lifetime lifetime;
+  loop::TaskGroup background;  ///< work that a request starts and doesn't wait for
+
+ private:
+  qv_sdk::text::Json core_setting(std::string_view key, qv_sdk::text::Json fallback);
+};
+
+}  // namespace qv_core::api

@@ -1,0 +1,70 @@
+#include "qv_core/api/serving.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_sdk/text/percent.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace text = qv_sdk::text;
+
+constexpr std::string_view INLINE_TYPES[] = {"application/pdf", "text/plain"};
+constexpr std::string_view INLINE_PREFIXES[] = {"image/", "video/", "audio/"};
+constexpr std::string_view NEVER_INLINE[] = {"image/svg+xml"};
+
+/// A quotation mark would end the quoted name, and a backslash would escape what follows it, the last mark included.
+std::string plain_name(std::string_view name) {
+  std::string plain;
+  while (!name.empty()) {
+    const char32_t point = text::take_first(name);
+    if (point < ' ' || point > '~') {
+      plain += '?';
+    } else {
+      plain += point == '"' || point == '\\' ? '_' : static_cast<char>(point);
+    }
+  }
+  return plain;
+}
+
+}  // namespace
+
+bool is_inline(std::string_view media_type) {
+  const auto is_it = [&](std::string_view type) { return media_type == type; };
+  const auto begins_it = [&](std::string_view prefix) { return media_type.starts_with(prefix); };
+  return std::ranges::none_of(NEVER_INLINE, is_it) &&
+         (std::ranges::any_of(INLINE_TYPES, is_it) || std::ranges::any_of(INLINE_PREFIXES, begins_it));
+}
+
+std::string content_disposition(std::string_view name, bool is_inline) {
+  return fmt::format("{}; filename=\"{}\"; filename*=UTF-8''{}", is_inline ? "inline" : "attachment", plain_name(name),
+                     text::percent_encode(name));
+}
+
+http::Headers serving_headers(const std::filesystem::path& path, std::string_view media_type) {
+  const bool is_shown = is_inline(media_type.empty() ? media_type_of(path) : media_type);
+  return {
+      {"X-Content-Type-Options", "nosniff"},
+      {"Content-Security-Policy", "sandbox; default-src 'none'"},
+      {"Content-Disposition", content_disposition(path.filename().string(), is_shown)},
+      {"Accept-Ranges", "bytes"},  // a player decides by the first answer whether it may seek
+  };
+}
+
+const http::Headers THUMB_HEADERS = {{"Cache-Control", "private, max-age=300"}, {"X-Content-Type-Options", "nosniff"}};
+
+std::string thumb_etag(std::string_view version) { return fmt::format("\"{}\"", version); }
+
+http::Response thumb_response(std::string picture, std::optional<std::string> etag) {
+  http::Response response{200, THUMB_HEADERS, std::move(picture)};
+  if (etag) {
+    response.headers.add("ETag", *std::move(etag));
+  }
+  response.headers.add("Content-Type", "image/webp");
+  return response;
+}
+
+}  // namespace qv_core::api

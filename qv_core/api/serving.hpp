@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/http/media_types.hpp"
+#include "qv_core/http/response.hpp"
+
+/// How what was downloaded goes out to a browser. It is a stranger's content on the origin that holds the token's
+/// cookie: a saved page or drawing must never run there as if it were the interface.
+namespace qv_core::api {
+
+using http::DEFAULT_TYPE;
+using http::media_type_of;
+
+/// Whether a browser may show this type, rather than save it.
+bool is_inline(std::string_view media_type);
+
+/// With the name twice (RFC 6266): in ASCII for old clients, and whole for the others.
+std::string content_disposition(std::string_view name, bool is_inline);
+
+/// Three locks, of which each holds where another may fail: no guessing of the type, no showing of what may hold a
+/// script, no origin for what is shown all the same. The caller declares the type, which is the name's unless given.
+http::Headers serving_headers(const std::filesystem::path& path, std::string_view media_type = "");
+
+/// Of thumbnails and covers. Not "immutable": a file that is downloaded again changes what lives at one address.
+extern const http::Headers THUMB_HEADERS;
+
+/// From the version of the file that the picture was made of, so a cache that is merely made anew changes no tag.
+std::string thumb_etag(std::string_view version);
+
+http::Response thumb_response(std::string picture, std::optional<std::string> etag = std::nullopt);
+
+}  // namespace qv_core::api

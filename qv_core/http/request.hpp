@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/http/headers.hpp"
+#include "qv_core/loop/condition.hpp"
+
+namespace qv_core::http {
+
+/// What a request asks for. It is decoded once, here, so that guards, routes and files can't read it differently.
+class Target {
+ public:
+  /// Throws HttpError 400 unless it is a path, and for a path that holds a NUL or a step "..", however it is written.
+  explicit Target(std::string_view as_sent);
+
+  const std::string& path() const { return path_; }
+
+  /// Never with the query, which may hold the access token.
+  std::string_view path_as_sent() const;
+
+  /// The decoded value of the last query parameter of that name.
+  std::optional<std::string> parameter(std::string_view name) const;
+
+  /// As it was sent, but for every query parameter of that name.
+  std::string without_parameter(std::string_view name) const;
+
+ private:
+  std::string_view query() const;
+
+  std::string as_sent_;
+  std::string path_;
+};
+
+struct Request {
+  std::string method;
+  Target target;
+  Headers headers{};
+
+  /// A body stays with the client until somebody wants it, so a request that is refused costs no memory. To be called
+  /// once. Throws HttpError 413 for one that is longer than `most`; when its length is declared, before it is read.
+  std::function<awaitable<std::string>(std::uint64_t most)> read_body{};
+
+  std::optional<std::string_view> cookie(std::string_view name) const;
+};
+
+}  // namespace qv_core::http

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "qv_core/http/headers.hpp"
+#include "qv_core/loop/condition.hpp"
+#include "qv_sdk/text/json.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+
+namespace qv_core::http {
+
+/// Hands the client the next piece of a body, and waits while it doesn't read.
+using Send = std::function<awaitable<void>(std::string_view piece)>;
+
+/// A body that is made while it is sent. `write` is cancelled where it waits when the server stops, and, unless its
+/// length is known, when the client goes.
+struct Stream {
+  std::function<awaitable<void>(const Send& send)> write;
+  std::optional<std::uint64_t> length{};
+};
+
+/// The server adds the headers that are its own business: the date, the length, the fate of the connection.
+struct Response {
+  unsigned status = 200;
+  Headers headers{};
+  std::string body{};
+  std::optional<Stream> stream{};  ///< in place of `body`
+};
+
+/// JSON for a client. A text that UTF-8 can't carry, such as one file's broken name, is sent with escapes rather than
+/// spoiling the whole answer.
+std::string json_text(const qv_sdk::text::Json& value, qv_sdk::text::JsonForm form);
+
+Response json_response(const qv_sdk::text::Json& value, unsigned status = 200);
+
+/// A refusal, which is answered with its status and {"detail": ...}. The detail is a sentence where a developer reads
+/// it, and an object with `code` and `message` where the interface finds its own words.
+class HttpError : public std::runtime_error {
+ public:
+  HttpError(unsigned status, qv_sdk::text::Json detail)
+      : std::runtime_error(to_text(detail)), status_(status), detail_(std::move(detail)) {}
+
+  unsigned status() const { return status_; }
+  Response response() const;
+
+ private:
+  unsigned status_;
+  qv_sdk::text::Json detail_;
+};
+
+}  // namespace qv_core::http

@@ -1,0 +1,123 @@
+#include "qv_core/http/served_file.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_sdk/text/dates.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::http {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using platform::File;
+
+constexpr std::uint64_t PIECE_BYTES = 256UL * 1024;
+
+struct Range {
+  std::uint64_t begin;
+  std::uint64_t end;
+};
+
+std::optional<std::uint64_t> position(std::string_view digits) {
+  return text::is_digits(digits) ? text::whole_number(digits) : std::nullopt;
+}
+
+/// The bytes of the file that a Range header means, which may be none. Nothing for a header that is broken or names
+/// several ranges: a server is free to send the whole file then.
+std::optional<Range> read_range(std::string_view header, std::uint64_t size) {
+  if (!text::take(header, "bytes=") || !text::contains(header, "-")) {
+    return std::nullopt;
+  }
+  const std::string_view before = text::cut_off(header, "-");
+  const auto first = position(before);
+  const auto last = position(header);
+  if (before.empty() && last) {
+    return Range{size - std::min(*last, size), size};
+  }
+  if (first && (header.empty() || (last && *first <= *last))) {
+    return Range{std::min(*first, size), last ? std::min(*last + 1, size) : size};
+  }
+  return std::nullopt;
+}
+
+awaitable<void> send_range(std::shared_ptr<const File> file, Range rest, loop::Pool& pool, const Send& send) {
+  while (rest.begin < rest.end) {
+    const std::string piece = co_await pool.run(
+        [file, rest] { return file->read(rest.begin, std::min(rest.end - rest.begin, PIECE_BYTES)); });
+    if (piece.empty()) {
+      co_return;  // it has been cut short since; the server closes the connection, which tells the client
+    }
+    co_await send(piece);
+    rest.begin += piece.size();
+  }
+}
+
+}  // namespace
+
+ServedFile::ServedFile(File file) : file_(std::make_shared<File>(std::move(file))), status_(file_->status()) {}
+
+std::optional<ServedFile> ServedFile::open(const fs::path& path) {
+  try {
+    ServedFile found(File(path, File::Use::READ));
+    return found.status_.is_regular ? std::optional(std::move(found)) : std::nullopt;
+  } catch (const fs::filesystem_error& error) {
+    if (error.code() == std::errc::no_such_file_or_directory || error.code() == std::errc::not_a_directory ||
+        error.code() == std::errc::filename_too_long) {
+      return std::nullopt;
+    }
+    throw;
+  }
+}
+
+std::string ServedFile::etag() const {
+  return fmt::format("\"{:x}-{:x}\"", status_.modified.time_since_epoch().count(), status_.size);
+}
+
+std::chrono::sys_seconds ServedFile::modified() const {
+  return std::chrono::floor<std::chrono::seconds>(status_.modified);
+}
+
+bool ServedFile::is_unchanged(const Request& request) const {
+  if (request.headers.find("if-none-match")) {
+    return offers_tag(request, etag());
+  }
+  const auto date = text::read_http_date(request.headers.find("if-modified-since").value_or(""));
+  const auto since = date ? date->in_utc() : std::nullopt;
+  return since && modified() <= *since;
+}
+
+Response ServedFile::response(const Request& request, std::string_view media_type, loop::Pool& pool) const {
+  const std::string tag = etag();
+  const std::string date = text::write_http_date(modified());
+  Response response{.headers = {{"Content-Type", std::string(media_type)}, {"Last-Modified", date}, {"ETag", tag}}};
+
+  Range range{0, status_.size};
+  const std::string_view version = request.headers.find("if-range").value_or(tag);
+  if (const auto asked = read_range(request.headers.find("range").value_or(""), status_.size);
+      asked && (version == tag || version == date)) {
+    if (asked->begin == asked->end) {
+      return {416, {{"Content-Range", fmt::format("bytes */{}", status_.size)}}};
+    }
+    range = *asked;
+    response.status = 206;
+    response.headers.add("Content-Range", fmt::format("bytes {}-{}/{}", range.begin, range.end - 1, status_.size));
+  }
+  response.stream = {std::bind_front(send_range, file_, range, std::ref(pool)), range.end - range.begin};
+  return response;
+}
+
+bool offers_tag(const Request& request, std::string_view etag) {
+  return std::ranges::any_of(text::split(request.headers.find("if-none-match").value_or(""), ","),
+                             [&](std::string_view offered) {
+                               offered = text::trim(offered);
+                               text::take(offered, "W/");
+                               return offered == etag || offered == "*";
+                             });
+}
+
+}  // namespace qv_core::http

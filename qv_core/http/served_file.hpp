@@ -1,0 +1,43 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/http/request.hpp"
+#include "qv_core/http/response.hpp"
+#include "qv_core/loop/pool.hpp"
+#include "qv_core/platform/file.hpp"
+
+namespace qv_core::http {
+
+/// A file on its way to a client. It is held open, so its length and its validators are those of the bytes that are
+/// sent, whatever has its name by then.
+class ServedFile {
+ public:
+  /// Nothing unless a regular file is there. It waits for the disk, so it is for the pool.
+  static std::optional<ServedFile> open(const std::filesystem::path& path);
+
+  std::string etag() const;
+
+  /// Whether the request's validators say that the client has this very file.
+  bool is_unchanged(const Request& request) const;
+
+  /// The file with its type and its validators, or the one range of its bytes that the request asks for.
+  Response response(const Request& request, std::string_view media_type, loop::Pool& pool) const;
+
+ private:
+  explicit ServedFile(platform::File file);
+
+  std::chrono::sys_seconds modified() const;
+
+  std::shared_ptr<const platform::File> file_;
+  platform::File::Status status_;
+};
+
+/// Whether the request's If-None-Match names the entity tag.
+bool offers_tag(const Request& request, std::string_view etag);
+
+}  // namespace qv_core::http

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <boost/asio/ip/tcp.hpp>
+#include <cstdint>
+#include <optional>
+
+#include "qv_core/http/connection.hpp"
+#include "qv_core/loop/task_group.hpp"
+
+namespace qv_core::http {
+
+/// HTTP/1.1 on one port. It belongs to the loop's thread.
+class Server {
+ public:
+  /// Takes the port, or any free one for 0, and doesn't listen yet. So a process learns that the port is another's
+  /// before it has touched anything, and no client gets in before it is ready.
+  Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
+         Limits limits = {});
+
+  std::uint16_t port() const { return port_; }
+
+  void listen();
+
+  /// Gives up the port, and ends streams and idle connections at once. A request that is being handled may finish
+  /// within the limits' `grace`, and is cancelled then.
+  awaitable<void> stop();
+
+ private:
+  awaitable<void> accept_all();
+
+  boost::asio::ip::tcp::acceptor acceptor_;
+  std::uint16_t port_;
+  Service service_;
+  loop::TaskGroup tasks_;
+};
+
+}  // namespace qv_core::http

@@ -1,0 +1,126 @@
+#include "qv_core/logs.hpp"
+
+#include <fmt/chrono.h>
+
+#include <array>
+#include <cstdio>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+#include "qv_core/platform/file.hpp"
+#include "qv_core/platform/private_files.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::logs {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using platform::File;
+using qv_sdk::LogLevel;
+
+/// A level is written as the first name that it has here.
+constexpr auto LEVELS = std::to_array<std::pair<std::string_view, LogLevel>>({
+    {"DEBUG", LogLevel::DEBUG},
+    {"NOTSET", LogLevel::DEBUG},
+    {"INFO", LogLevel::INFO},
+    {"WARNING", LogLevel::WARNING},
+    {"WARN", LogLevel::WARNING},
+    {"ERROR", LogLevel::ERROR},
+    {"CRITICAL", LogLevel::CRITICAL},
+    {"FATAL", LogLevel::CRITICAL},
+});
+using Level = decltype(LEVELS)::value_type;
+
+LogLevel level_named(std::string_view name) {
+  const std::string capitals = text::upper(name);
+  const auto* const found = std::ranges::find(LEVELS, capitals, &Level::first);
+  if (found == LEVELS.end()) {
+    throw std::invalid_argument("Unknown level: " + text::quote(capitals));
+  }
+  return found->second;
+}
+
+/// A file's name may be no sound text. The log stays UTF-8, and keeps the line.
+std::string with_escapes(std::string_view message) {
+  std::string sound;
+  for (std::size_t place = 0; (place = text::find_invalid(message)) != std::string_view::npos;) {
+    sound += message.substr(0, place);
+    message.remove_prefix(place);
+    sound += fmt::format("\\u{:04x}", static_cast<std::uint32_t>(text::take_first(message)));
+  }
+  return sound += message;
+}
+
+std::string text_of(const qv_sdk::LogLine& line) {
+  using namespace std::chrono;
+  const auto now = floor<milliseconds>(system_clock::now());
+  const auto second = floor<seconds>(now);
+  return fmt::format("{:%Y-%m-%d %H:%M:%S},{:03} {} {} [{}] {}\n", fmt::localtime(system_clock::to_time_t(second)),
+                     (now - second).count(), std::ranges::find(LEVELS, line.level, &Level::second)->first, line.logger,
+                     line.run_id.empty() ? NO_RUN : line.run_id, with_escapes(line.message));
+}
+
+/// Whether anybody still reads there is no concern of the core's.
+void to_console(std::string_view text) { std::fwrite(text.data(), 1, text.size(), stderr); }
+
+class RotatingFile {
+ public:
+  explicit RotatingFile(fs::path path) : path_(std::move(path)), file_(path_, File::Use::APPEND) {}
+
+  /// A line that can't be written is reported, and the next one tries again.
+  void write(std::string_view line) {
+    try {
+      if (const File::Status now = file_.status();
+          now.is_regular && now.size > 0 && now.size + line.size() >= MAX_BYTES) {
+        rotate();
+      }
+      file_.write(line);
+    } catch (const fs::filesystem_error& error) {
+      to_console(fmt::format("--- Logging error ---\n{}\nNot written: {}", error.what(), line));
+    }
+  }
+
+ private:
+  fs::path copy(int number) const { return number == 0 ? path_ : fs::path(path_) += fmt::format(".{}", number); }
+
+  /// Each copy makes room for the one before it, so a rotation that failed halfway drops no second copy.
+  void rotate() {
+    int gap = 0;
+    while (gap < BACKUP_COUNT && fs::exists(copy(gap))) {
+      ++gap;
+    }
+    for (; gap > 0; --gap) {
+      fs::rename(copy(gap - 1), copy(gap));
+    }
+    file_ = File(path_, File::Use::APPEND);
+  }
+
+  fs::path path_;
+  File file_;
+};
+
+}  // namespace
+
+fs::path log_path(const fs::path& install_dir) { return install_dir / LOG_DIR_NAME / LOG_FILE_NAME; }
+
+fs::path configure(const fs::path& install_dir, std::string_view level, bool console) {
+  const fs::path path = log_path(install_dir);
+  platform::create_private_folder(install_dir);
+  platform::create_private_folder(path.parent_path());
+  const auto file = std::make_shared<RotatingFile>(path);
+  qv_sdk::exchange_log_sink({level_named(level), [file, console](const qv_sdk::LogLine& line) {
+                               const std::string text = text_of(line);
+                               file->write(text);
+                               if (console) {
+                                 to_console(text);
+                               }
+                             }});
+  return path;
+}
+
+}  // namespace qv_core::logs

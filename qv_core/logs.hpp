@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string_view>
+
+/// The core's diagnostic log on disk: plain text, which can be searched when a database is locked or broken.
+///
+///   2026-11-02 14:03:07,123 INFO qv_core.parent [-] the parent's pipe moved off stdin to descriptor 3
+///
+/// It is bounded by size alone, so a machine that was off for two months still has its evidence.
+namespace qv_core::logs {
+
+inline constexpr std::string_view LOG_DIR_NAME = "logs";
+inline constexpr std::string_view LOG_FILE_NAME = "core.log";
+inline constexpr std::uint64_t MAX_BYTES = 5'242'880;  ///< the file is turned over before a line would take it there
+inline constexpr int BACKUP_COUNT = 5;                 ///< core.log.1 is the newest copy
+inline constexpr std::string_view NO_RUN = "-";        ///< stands in the brackets of a line that belongs to no run
+
+std::filesystem::path log_path(const std::filesystem::path& install_dir);
+
+/// From now on every line of the process at `level` or above goes to that file, and with `console` to standard error
+/// too. Answers with the file's path. A level that isn't known throws std::invalid_argument: a typing error must not
+/// leave the core without its diagnostics.
+std::filesystem::path configure(const std::filesystem::path& install_dir, std::string_view level = "INFO",
+                                bool console = true);
+
+}  // namespace qv_core::logs

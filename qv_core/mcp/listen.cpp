@@ -1,0 +1,62 @@
+#include "qv_core/mcp/listen.hpp"
+
+#include <fmt/core.h>
+
+#include <cmath>
+
+#include "qv_core/files.hpp"
+#include "qv_core/platform/process.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::mcp::listen {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+
+constexpr qv_sdk::Logger LOG("qv_core.mcp.listen");
+
+std::int64_t whole_member(const text::Json& said, std::string_view name) {
+  const text::Json& value = said[name];
+  if (const auto* const real = value.get_if<double>(); real != nullptr && std::abs(*real) < 0x1p63) {
+    return static_cast<std::int64_t>(*real);
+  }
+  if (const auto number = text::whole_number(text::trim(text::to_text(value)))) {
+    return *number;
+  }
+  throw NotListening(fmt::format("{} is no whole number: {}", name, repr(value)));
+}
+
+}  // namespace
+
+fs::path listen_path(const fs::path& install_dir) { return install_dir / LISTEN_FILE; }
+
+void announce(const fs::path& install_dir, std::uint16_t port) {
+  const text::Json said = text::JsonObject{{"port", port}, {"pid", platform::process_id()}};
+  replace_file(listen_path(install_dir), write_json(said, text::SPACED));
+}
+
+void withdraw(const fs::path& install_dir) {
+  try {
+    if (read(install_dir).pid == platform::process_id()) {
+      fs::remove(listen_path(install_dir));
+    }
+  } catch (const std::runtime_error& error) {  // a file that stays names a process that is gone, which says the same
+    LOG.debug("{} not withdrawn: {}", LISTEN_FILE, error.what());
+  }
+}
+
+Listening read(const fs::path& install_dir) {
+  try {
+    const text::Json said = text::read_json(read_file(listen_path(install_dir)));
+    return {whole_member(said, "port"), whole_member(said, "pid")};
+  } catch (const std::runtime_error& error) {  // of the disk, of the text, or of its members
+    throw NotListening(error.what());
+  }
+}
+
+}  // namespace qv_core::mcp::listen

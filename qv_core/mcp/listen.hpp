@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <stdexcept>
+#include <string_view>
+
+/// The file in which a running core says where it can be reached: {"port": 8765, "pid": 4711}
+namespace qv_core::mcp::listen {
+
+inline constexpr std::string_view LISTEN_FILE = "core-listen";
+
+struct Listening {
+  std::int64_t port;
+  std::int64_t pid;
+};
+
+/// No core has said that it listens for this installation.
+class NotListening : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+std::filesystem::path listen_path(const std::filesystem::path& install_dir);
+
+/// Writes the file for this process, whoever had it before. Throws std::filesystem::filesystem_error.
+void announce(const std::filesystem::path& install_dir, std::uint16_t port);
+
+/// Removes the file unless another core has taken it over. Never fails.
+void withdraw(const std::filesystem::path& install_dir);
+
+/// What the file says, which a killed core leaves behind: neither the port nor the process is checked.
+Listening read(const std::filesystem::path& install_dir);
+
+}  // namespace qv_core::mcp::listen

@@ -1,0 +1,108 @@
+#include "qv_core/paths.hpp"
+
+#include "qv_core/path_text.hpp"
+#include "qv_core/platform/known_folders.hpp"
+#include "qv_core/platform/private_files.hpp"
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+
+fs::path resolved(const fs::path& folder) { return qv_sdk::platform::real_path(expand_home(folder)); }
+
+/// A relative pick is none: it would lie wherever the core happens to be started.
+std::optional<fs::path> picked_folder(const text::Json& setting) {
+  const auto* const typed = setting.get_if<std::string>();
+  if (typed == nullptr) {
+    return std::nullopt;
+  }
+  const fs::path folder = expand_home(text::to_path(text::trim(*typed)));
+  return folder.is_absolute() ? std::optional<fs::path>(normalised(folder.string())) : std::nullopt;
+}
+
+}  // namespace
+
+CorePaths CorePaths::resolve(const fs::path& install_dir, const ChosenFolders& chosen,
+                             const std::function<std::string(const char*)>& environment) {
+  const auto named = [&](const std::optional<fs::path>& argument, const char* variable) -> std::optional<fs::path> {
+    if (argument) {
+      return resolved(*argument);
+    }
+    const std::string value = environment(variable);
+    return value.empty() ? std::nullopt : std::optional(resolved(value));
+  };
+  const fs::path install = resolved(install_dir);
+  const auto portable_root = named(chosen.portable_root, PORTABLE_ROOT_ENV);
+  const auto downloads = named(chosen.downloads_dir, DOWNLOADS_DIR_ENV);
+  return {
+      .install_dir = install,
+      .projects_dir = named(chosen.projects_dir, PROJECTS_DIR_ENV).value_or(install / "projects"),
+      .downloads_dir = downloads ? *downloads : default_downloads(portable_root),
+      .plugins_dir = named(chosen.plugins_dir, PLUGINS_DIR_ENV).value_or(install / "plugins"),
+      .portable_root = portable_root,
+      .downloads_overridden = downloads.has_value(),
+  };
+}
+
+fs::path CorePaths::home_dir(std::string_view plugin_id) const {
+  const fs::path folder = plugin_data_dir() / plugin_id;
+  platform::create_private_folder(folder);
+  if (!fs::is_directory(folder)) {
+    throw fs::filesystem_error("cannot create", folder, std::make_error_code(std::errc::file_exists));
+  }
+  return resolved(folder);
+}
+
+fs::path CorePaths::catalog_dir(std::string_view plugin_id) const { return resolved(catalog_root() / plugin_id); }
+
+fs::path expand_home(const fs::path& path) {
+  if (path.empty() || *path.begin() != "~") {
+    return path;
+  }
+  return platform::home_folder() += path.string().substr(1);
+}
+
+fs::path system_downloads() {
+  const auto known = platform::known_downloads();
+  return known ? *known : platform::home_folder() / "Downloads";
+}
+
+fs::path default_downloads(const std::optional<fs::path>& portable_root) {
+  return portable_root ? *portable_root / PORTABLE_DOWNLOADS : system_downloads() / PRODUCT_NAME;
+}
+
+DownloadsRoot downloads_root(const CorePaths& paths, const text::Json& setting) {
+  if (paths.downloads_overridden) {
+    return {paths.downloads_dir, ReadOnlyReason::ENVIRONMENT};
+  }
+  if (paths.portable_root) {
+    return {paths.downloads_dir, ReadOnlyReason::PORTABLE};
+  }
+  return {picked_folder(setting).value_or(paths.downloads_dir), std::nullopt};
+}
+
+std::string store_path(const fs::path& path, const std::optional<fs::path>& root) {
+  const fs::path place = resolved(path);
+  const fs::path anchor = root ? resolved(*root) : fs::path();
+  if (!root || !qv_sdk::is_within(anchor, place)) {
+    return place.string();
+  }
+  fs::path below;  // by counting steps, since the two may differ in the case of their letters
+  for (auto step = std::next(place.begin(), std::distance(anchor.begin(), anchor.end())); step != place.end(); ++step) {
+    below /= *step;
+  }
+  return below.empty() ? "." : below.generic_string();
+}
+
+fs::path load_path(std::string_view stored, const fs::path& root) {
+  const fs::path path = text::to_path(stored);
+  return path.is_absolute() ? path : resolved(resolved(root) / path);
+}
+
+}  // namespace qv_core

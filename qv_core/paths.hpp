@@ -1,0 +1,82 @@
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/environment.hpp"
+#include "qv_sdk/text/json.hpp"
+
+/// Where everything of one installation lives. Nothing here makes a folder, but for `home_dir`.
+namespace qv_core {
+
+inline constexpr std::string_view PRODUCT_NAME = "Quivane";
+
+inline constexpr const char* PROJECTS_DIR_ENV = "QV_PROJECTS_DIR";
+inline constexpr const char* DOWNLOADS_DIR_ENV = "QV_DOWNLOADS_DIR";
+inline constexpr const char* PLUGINS_DIR_ENV = "QV_PLUGINS_DIR";
+inline constexpr const char* PORTABLE_ROOT_ENV = "QV_PORTABLE_ROOT";
+
+inline constexpr std::string_view PORTABLE_DOWNLOADS = "downloads";
+inline constexpr std::string_view CATALOG_DIR = "catalog";
+inline constexpr std::string_view CATALOG_SNAPSHOT_DIR = "catalog-snapshot";
+
+/// Folders that whoever starts the core has chosen. Each goes before its variable in the environment.
+struct ChosenFolders {
+  std::optional<std::filesystem::path> projects_dir{};
+  std::optional<std::filesystem::path> downloads_dir{};
+  std::optional<std::filesystem::path> plugins_dir{};
+  std::optional<std::filesystem::path> portable_root{};
+};
+
+/// Worked out once, at the start. Ids are joined as they are: their owners keep them to one folder's name.
+struct CorePaths {
+  std::filesystem::path install_dir;
+  std::filesystem::path projects_dir;
+  std::filesystem::path downloads_dir;  ///< not always the one in force: see `downloads_root`
+  std::filesystem::path plugins_dir;
+  std::optional<std::filesystem::path> portable_root;  ///< what travels as a whole with a portable installation
+  bool downloads_overridden = false;                   ///< `downloads_dir` was named from outside
+
+  static CorePaths resolve(const std::filesystem::path& install_dir, const ChosenFolders& chosen = {},
+                           const std::function<std::string(const char*)>& environment = environment_value);
+
+  /// Never inside `plugins_dir`, where an update that replaces a plug-in would take its data along.
+  std::filesystem::path plugin_data_dir() const { return install_dir / "plugin-data"; }
+  std::filesystem::path home_dir(std::string_view plugin_id) const;
+
+  std::filesystem::path catalog_root() const { return install_dir / CATALOG_DIR; }
+  std::filesystem::path catalog_snapshot() const { return plugins_dir.parent_path() / CATALOG_SNAPSHOT_DIR; }
+  std::filesystem::path catalog_dir(std::string_view plugin_id) const;
+
+  std::filesystem::path project_dir(std::string_view project_id) const { return projects_dir / project_id; }
+};
+
+/// The path with the person's home folder for a first step "~".
+std::filesystem::path expand_home(const std::filesystem::path& path);
+
+/// Where the system keeps the person's downloads, or else "Downloads" in the home folder.
+std::filesystem::path system_downloads();
+std::filesystem::path default_downloads(const std::optional<std::filesystem::path>& portable_root);
+
+enum class ReadOnlyReason { ENVIRONMENT, PORTABLE };
+constexpr auto texts_of(ReadOnlyReason) { return std::to_array<std::string_view>({"environment", "portable"}); }
+
+struct DownloadsRoot {
+  std::filesystem::path in_force;
+  std::optional<ReadOnlyReason> read_only;  ///< why a person may not move it
+};
+
+/// `setting` is what is stored as the person's pick. It ranks below a folder named from outside, which is how a
+/// container mounts its volume; a portable installation takes none, since a pick names one computer's disk.
+/// Never touches the disk: the folder may be on a share that is switched off.
+DownloadsRoot downloads_root(const CorePaths& paths, const qv_sdk::text::Json& setting);
+
+/// The text under which a path is stored: relative, with "/", when it lies in `root`; else absolute.
+std::string store_path(const std::filesystem::path& path, const std::optional<std::filesystem::path>& root);
+std::filesystem::path load_path(std::string_view stored, const std::filesystem::path& root);
+
+}  // namespace qv_core

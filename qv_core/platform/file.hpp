@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "qv_core/platform/descriptor.hpp"
+
+namespace qv_core::platform {
+
+/// An open file, which no child process inherits. Every call may wait for the disk, and every failure is a
+/// std::filesystem::filesystem_error.
+class File {
+ public:
+  enum class Use {
+    READ,    ///< doesn't wait for the other end when the name is a pipe's
+    APPEND,  ///< makes the file when it is missing
+  };
+
+  struct Status {
+    bool is_regular = false;
+    std::uint64_t size = 0;
+    std::chrono::sys_time<std::chrono::nanoseconds> modified;
+  };
+
+  File(std::filesystem::path path, Use use);
+
+  Status status() const;
+
+  /// Fewer bytes than `most` come only at the file's end.
+  std::string read(std::uint64_t offset, std::size_t most) const;
+
+  void write(std::string_view bytes);
+
+  /// Waits until what was written is on the disk.
+  void flush();
+
+ private:
+  [[noreturn]] void fail(const char* what) const;
+
+  std::filesystem::path path_;
+  Descriptor descriptor_{-1};
+};
+
+/// Gives a file another name in one step, unless that name is taken: this is an error, and changes nothing.
+void rename_unless_taken(const std::filesystem::path& from, const std::filesystem::path& to);
+
+}  // namespace qv_core::platform

@@ -1,0 +1,85 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "qv_core/platform/file.hpp"
+
+namespace qv_core::platform {
+
+namespace fs = std::filesystem;
+
+File::File(fs::path path, Use use) : path_(std::move(path)) {
+  const int flags = use == Use::READ ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_APPEND;
+  descriptor_ = Descriptor(open(path_.c_str(), flags | O_CLOEXEC | O_NOCTTY, DEFFILEMODE));
+  // In a process that was started without a standard stream, the file would otherwise pass for that stream.
+  if (descriptor_ && descriptor_.number() <= STDERR_FILENO) {
+    descriptor_ = Descriptor(fcntl(descriptor_.number(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  }
+  if (!descriptor_) {
+    fail("cannot open");
+  }
+}
+
+File::Status File::status() const {
+  struct stat found{};
+  if (fstat(descriptor_.number(), &found) != 0) {
+    fail("cannot examine");
+  }
+  const auto since_epoch = std::chrono::seconds(found.st_mtim.tv_sec) + std::chrono::nanoseconds(found.st_mtim.tv_nsec);
+  return {S_ISREG(found.st_mode), static_cast<std::uint64_t>(found.st_size), decltype(Status::modified)(since_epoch)};
+}
+
+std::string File::read(std::uint64_t offset, std::size_t most) const {
+  std::string bytes(most, '\0');
+  std::size_t filled = 0;
+  while (filled < most) {
+    const ssize_t count =
+        pread(descriptor_.number(), bytes.data() + filled, most - filled, static_cast<off_t>(offset + filled));
+    if (count == 0) {
+      break;
+    }
+    if (count > 0) {
+      filled += static_cast<std::size_t>(count);
+    } else if (errno != EINTR) {
+      fail("cannot read");
+    }
+  }
+  bytes.resize(filled);
+  return bytes;
+}
+
+void File::write(std::string_view bytes) {
+  while (!bytes.empty()) {
+    if (const ssize_t count = ::write(descriptor_.number(), bytes.data(), bytes.size()); count >= 0) {
+      bytes.remove_prefix(static_cast<std::size_t>(count));
+    } else if (errno != EINTR) {
+      fail("cannot write");
+    }
+  }
+}
+
+void File::flush() {
+  if (fdatasync(descriptor_.number()) != 0) {
+    fail("cannot flush");
+  }
+}
+
+void File::fail(const char* what) const {
+  const std::error_code error(errno, std::generic_category());
+  throw fs::filesystem_error(what, path_, error);
+}
+
+void rename_unless_taken(const fs::path& from, const fs::path& to) {
+  // Each way has file systems that lack it: a memory stick knows no links, and NFS no such rename.
+  if (link(from.c_str(), to.c_str()) == 0) {
+    fs::remove(from);
+  } else if (errno == EEXIST || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
+    const std::error_code error(errno, std::generic_category());
+    throw fs::filesystem_error("cannot create", to, error);
+  }
+}
+
+}  // namespace qv_core::platform

@@ -1,0 +1,31 @@
+#include "qv_core/secrets.hpp"
+
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <vector>
+
+namespace qv_core {
+
+std::string random_token(std::size_t bytes) {
+  const auto count = static_cast<int>(bytes);
+  std::vector<unsigned char> random(bytes);
+  if (RAND_priv_bytes(random.data(), count) != 1) {
+    throw std::runtime_error("the system gives no random bytes");
+  }
+  std::vector<unsigned char> encoded((bytes + 2) / 3 * 4 + 1);
+  std::string token(encoded.begin(), encoded.begin() + EVP_EncodeBlock(encoded.data(), random.data(), count));
+  std::ranges::replace(token, '+', '-');
+  std::ranges::replace(token, '/', '_');
+  std::erase(token, '=');
+  return token;
+}
+
+bool same_secret(std::string_view one, std::string_view other) {
+  return one.size() == other.size() && CRYPTO_memcmp(one.data(), other.data(), one.size()) == 0;
+}
+
+}  // namespace qv_core

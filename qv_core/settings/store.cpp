@@ -1,0 +1,13 @@
+#include "qv_core/settings/store.hpp"
+
+#include "qv_sdk/text/json_reader.hpp"
+
+namespace qv_core::settings {
+
+qv_sdk::text::Json stored(storage::Database& core_db, std::string_view owner, std::string_view key) {
+  const auto text =
+      core_db.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?", owner, key);
+  return text ? qv_sdk::text::read_json(*text) : nullptr;
+}
+
+}  // namespace qv_core::settings

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/http/headers.hpp"
+#include "qv_core/platform/descriptor.hpp"
+
+struct Answer {
+  int status;
+  qv_core::http::Headers headers;
+  std::string body;  ///< empty for a stream, which `Client::chunk` reads
+
+  std::string header(std::string_view name) const { return std::string(headers.find(name).value_or("(none)")); }
+
+  /// "404 {"detail":"Not Found"}"
+  std::string summary() const { return std::to_string(status) + ' ' + body; }
+};
+
+/// One connection to a loopback port, which says exactly what it is told to. It throws when it has waited too long.
+class Client {
+ public:
+  /// `headers` go with every request, each with its line end.
+  explicit Client(std::uint16_t port, std::string headers = "");
+
+  /// `request` is a method and a target: "GET /api/health".
+  Answer ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
+
+  void send(std::string_view bytes);
+  Answer receive(bool with_body = true);
+
+  /// The next piece of a stream, or nothing after its last.
+  std::optional<std::string> chunk();
+
+  /// All that comes until the server closes the connection.
+  std::string rest();
+
+ private:
+  bool fill();
+  std::string take(std::size_t count);
+  std::string take_line();
+
+  qv_core::platform::Descriptor socket_;
+  std::string headers_;
+  std::string unread_;
+};

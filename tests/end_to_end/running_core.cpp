@@ -1,0 +1,65 @@
+#include "tests/end_to_end/running_core.hpp"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <array>
+#include <thread>
+
+#include "qv_core/files.hpp"
+#include "qv_core/mcp/listen.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using qv_core::platform::Descriptor;
+
+std::vector<std::string> joined(std::vector<std::string> first, const std::vector<std::string>& rest) {
+  first.insert(first.end(), rest.begin(), rest.end());
+  return first;
+}
+
+}  // namespace
+
+void wait_until(const std::function<bool()>& is_so) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  while (!is_so()) {
+    if (std::chrono::steady_clock::now() > deadline) {
+      throw std::runtime_error("what the test waits for doesn't come");
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
+Pipe::Pipe() {
+  std::array<int, 2> ends{};
+  if (pipe2(ends.data(), O_CLOEXEC) != 0) {
+    throw std::system_error(errno, std::generic_category(), "pipe");
+  }
+  reading = Descriptor(ends[0]);
+  writing = Descriptor(ends[1]);
+}
+
+RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& flags,
+                         const std::vector<std::string>& environment)
+    : install_dir(home / "install"),
+      process(joined({PROGRAM, "--install-dir", "install", "--port", "0", "--exit-with-parent"}, flags),
+              joined({"HOME=" + home.string()}, environment), home, tie.reading.number()) {
+  namespace listen = qv_core::mcp::listen;
+  wait_until([&] {
+    if (process.has_ended()) {
+      throw std::runtime_error("the core has not started:\n" + process.err());
+    }
+    return fs::exists(listen::listen_path(install_dir)) && listen::read(install_dir).pid == process.id();
+  });
+  port = static_cast<std::uint16_t>(listen::read(install_dir).port);
+  token = qv_core::read_file(install_dir / "access-token");
+}
+
+std::string RunningCore::log() const { return qv_core::read_file(install_dir / "logs/core.log"); }
+
+Ended RunningCore::stop() {
+  tie.writing = Descriptor(-1);
+  wait_until([&] { return process.has_ended(); });
+  return process.wait();
+}

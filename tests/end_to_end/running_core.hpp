@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "tests/end_to_end/client.hpp"
+#include "tests/end_to_end/program.hpp"
+
+/// Waits until `is_so`, and throws if that takes far too long.
+void wait_until(const std::function<bool()>& is_so);
+
+struct Pipe {
+  qv_core::platform::Descriptor reading{-1};
+  qv_core::platform::Descriptor writing{-1};
+
+  Pipe();
+};
+
+/// The shipped program as a shell starts it: on a free port, and tied to the test by a pipe. `home` is its working and
+/// its home folder, and the installation is "install" in there.
+class RunningCore {
+ public:
+  /// Returns once it listens.
+  explicit RunningCore(const std::filesystem::path& home, const std::vector<std::string>& flags = {},
+                       const std::vector<std::string>& environment = {});
+
+  /// A new connection that has the token.
+  Client client() const { return Client(port, "Authorization: Bearer " + token + "\r\n"); }
+
+  std::string log() const;
+
+  /// Lets go of the pipe, and waits for its end.
+  Ended stop();
+
+  const std::filesystem::path install_dir;
+  Pipe tie;
+  Process process;
+  std::uint16_t port = 0;
+  std::string token;
+};

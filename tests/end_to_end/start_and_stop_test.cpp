@@ -1,0 +1,194 @@
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <map>
+
+#include "qv_core/files.hpp"
+#include "qv_core/storage/core_db.hpp"
+#include "tests/end_to_end/running_core.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using qv_core::read_file;
+using qv_core::platform::Descriptor;
+using qv_core::storage::Database;
+using testing::ContainsRegex;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
+
+class Core : public testing::Test {
+ protected:
+  /// Runs a core that is to end by itself.
+  Ended start(std::vector<std::string> flags, int input = Process::USUAL) const {
+    flags.insert(flags.begin(), {PROGRAM, "--install-dir", install_dir, "--port", "0"});
+    return Process(flags, {"HOME=" + home.path().string()}, home.path(), input).wait();
+  }
+
+  /// Every file of the installation but the log, with its time and its bytes.
+  std::map<fs::path, std::pair<fs::file_time_type, std::string>> files() const {
+    std::map<fs::path, std::pair<fs::file_time_type, std::string>> found;
+    for (const fs::directory_entry& entry : fs::directory_iterator(install_dir)) {
+      if (entry.is_regular_file()) {
+        found[entry.path().filename()] = {entry.last_write_time(), read_file(entry)};
+      }
+    }
+    return found;
+  }
+
+  const TemporaryFolder home;
+  const fs::path install_dir = home.path() / "install";
+};
+
+TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
+  RunningCore core(home.path());
+  EXPECT_EQ(core.process.out(), "Quivane core on http://127.0.0.1:0\naccess token in install/access-token\n");
+  EXPECT_EQ(read_file(install_dir / "core-listen"),
+            fmt::format(R"({{"port": {}, "pid": {}}})", core.port, core.process.id()));
+  EXPECT_THAT(core.token, MatchesRegex("[A-Za-z0-9_-]{43}"));
+  EXPECT_EQ(fs::status(install_dir / "access-token").permissions(), fs::perms(0600));
+  Client idle = core.client();
+  EXPECT_EQ(idle.ask("GET /api/about").status, 200);
+
+  const Ended ended = core.stop();
+  EXPECT_EQ(ended.code, 0);
+  EXPECT_EQ(ended.err, core.log());
+  EXPECT_THAT(core.log(), MatchesRegex("[0-9-]{10} [0-9:]{8},[0-9]{3} INFO qv_core.main \\[-\\] "
+                                       "core log in install/logs/core.log\n.*"));
+  EXPECT_THAT(files(), testing::ElementsAre(testing::Key("access-token"), testing::Key("core.db")));
+  {
+    Database db(install_dir / "core.db");
+    EXPECT_EQ(db.value<std::int64_t>("PRAGMA user_version"), 19);
+    EXPECT_EQ(db.value<std::int64_t>("SELECT COUNT(*) FROM bookmark WHERE url IS NOT NULL"), 14);
+  }
+
+  // On the same port at once, although the connection that the first one closed still lingers there.
+  RunningCore again(home.path(), {"--port", std::to_string(core.port)});
+  EXPECT_EQ(again.token, core.token);
+  EXPECT_EQ(again.client().ask("GET /api/about").status, 200);
+  EXPECT_EQ(again.stop().code, 0);
+}
+
+TEST_F(Core, EndsInOrderWhenItsParentIsKilled) {
+  RunningCore core(home.path());
+  Process parent({"/bin/sleep", "600"}, {}, ".", Process::USUAL, core.tie.writing.number());
+  ASSERT_EQ(write(core.tie.writing.number(), "noise", 5), 5);
+  core.tie.writing = Descriptor(-1);
+  Client stream = core.client();
+  stream.ask("GET /api/events");
+  EXPECT_EQ(stream.chunk(), ": open\n\n");
+
+  kill(parent.id(), SIGKILL);
+  EXPECT_EQ(stream.chunk(), std::nullopt);
+  EXPECT_FALSE(fs::exists(install_dir / "core-listen"));
+  EXPECT_EQ(core.process.wait().code, 0);
+  EXPECT_THAT(core.log(),
+              HasSubstr("INFO qv_core.parent [-] the process that started the core is gone — shutting down\n"));
+  EXPECT_THAT(core.log(), Not(ContainsRegex("WARNING|ERROR")));
+}
+
+TEST_F(Core, EndsInOrderOnASignalWhileItsParentStays) {
+  for (const int signal : {SIGINT, SIGTERM}) {
+    RunningCore core(home.path());
+    kill(core.process.id(), signal);
+    EXPECT_EQ(core.process.wait().code, 0);
+    EXPECT_FALSE(fs::exists(install_dir / "core-listen"));
+  }
+}
+
+TEST_F(Core, EndsInOrderWhenNobodyReadsItsOutput) {
+  std::array<int, 2> ends{};  // what a parent that is built on Node.js gives for a pipe
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data()), 0);
+  const Descriptor orphaned(ends[0]);
+  close(ends[1]);
+  for (const int output : {orphaned.number(), Process::CLOSED}) {
+    fs::remove_all(install_dir);
+    Process core({PROGRAM, "--install-dir=~/install", "--port=0", "--exit-with-parent"},
+                 {"HOME=" + home.path().string()}, home.path(), orphaned.number(), output);
+    EXPECT_EQ(core.wait().code, 0);
+    EXPECT_THAT(read_file(install_dir / "logs/core.log"), EndsWith("the core has stopped\n"));
+  }
+}
+
+TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {
+  RunningCore first(home.path());
+  Database(install_dir / "core.db").execute("PRAGMA user_version = 18");  // a start would migrate it
+  const auto before = files();
+
+  const Ended second = start({"--port", std::to_string(first.port)});
+  EXPECT_EQ(second.code, 1);
+  EXPECT_THAT(second.err,
+              EndsWith(fmt::format("cannot bind to port {} of 127.0.0.1: Address already in use\n", first.port)));
+  EXPECT_TRUE(files() == before);
+  EXPECT_EQ(first.client().ask("GET /api/about").status, 200);
+}
+
+TEST_F(Core, LeavesTheListenFileToACoreThatHasTakenItOver) {
+  RunningCore first(home.path());
+  const RunningCore second(home.path());
+  EXPECT_EQ(first.stop().code, 0);
+  EXPECT_THAT(read_file(install_dir / "core-listen"), HasSubstr(std::to_string(second.port)));
+}
+
+TEST_F(Core, DoesNotStartOnADatabaseThatANewerBuildWrote) {
+  qv_core::storage::open_core_db(install_dir).execute("PRAGMA user_version = 20");
+  const std::string before = read_file(install_dir / "core.db");
+
+  const Ended ended = start({});
+  EXPECT_EQ(ended.code, 1);
+  EXPECT_THAT(
+      read_file(install_dir / "logs/core.log"),
+      HasSubstr("ERROR qv_core.main [-] the core stopped on an unhandled error\nqv_core::storage::MigrationError: "));
+  EXPECT_TRUE(read_file(install_dir / "core.db") == before);
+  EXPECT_FALSE(fs::exists(install_dir / "core-listen"));
+}
+
+TEST_F(Core, SaysWhyItDoesNotStart) {
+  struct Case {
+    std::vector<std::string> flags;
+    int code;
+    std::string last_words;
+    int input = Process::USUAL;
+  };
+  const std::string only_loopback = ": only loopback is allowed until authentication exists";
+  const Case cases[] = {
+      {{"--port", "eighty"}, 2, "error: argument --port: invalid int value: 'eighty'"},
+      {{"--port=65536"}, 2, "error: argument --port: 65536 is not between 0 and 65535"},
+      {{"--host", "--port", "1"}, 2, "error: argument --host: expected one argument"},
+      {{"--h"}, 2, "error: ambiguous option: --h could match --help, --host, --health-tag"},
+      {{"--exit=no"}, 2, "error: argument --exit-with-parent: ignored explicit argument 'no'"},
+      {{"one", "--two"}, 2, "error: unrecognized arguments: one --two"},
+      {{"--log", "verbose"}, 1, "Unknown level: 'VERBOSE'"},
+      {{"--host", "LOCALHOST"}, 1, "refusing to bind to 'LOCALHOST'" + only_loopback},
+      {{"--host", "[::1]"}, 1, "refusing to bind to '[::1]'" + only_loopback},
+      {{"--host", "0.0.0.0"},
+       1,
+       "refusing to bind to 0.0.0.0" + only_loopback + ". A network bind needs the deferred authentication first."},
+      {{"--host", "localhost", "--spa-dir", "missing"}, 1, "SPA directory not found: missing"},
+      {{"--host", "0:0:0:0:0:0:0:1", "--exit-with-parent"},
+       1,
+       "--exit-with-parent needs a pipe or a socket on stdin; this process has crw-rw-rw- there, which would read as a "
+       "parent already gone"},
+      {{"--host", "127.0.0.2", "--exit-with-parent"},
+       1,
+       "--exit-with-parent needs a pipe on stdin, and there is none: Bad file descriptor",
+       Process::CLOSED},
+  };
+  for (const Case& expected : cases) {
+    const Ended ended = start(expected.flags, expected.input);
+    EXPECT_EQ(ended.code, expected.code) << expected.last_words;
+    EXPECT_EQ(ended.out, "");
+    EXPECT_THAT(ended.err, EndsWith("qv-core: " + expected.last_words + '\n'));
+    EXPECT_FALSE(fs::exists(install_dir / "core.db"));
+  }
+  const Ended helped = start({"-h"});
+  EXPECT_EQ(helped.code, 0);
+  EXPECT_THAT(helped.out, ContainsRegex("--host HOST +loopback only until authentication exists\n"));
+}
+
+}  // namespace

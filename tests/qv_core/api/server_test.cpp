@@ -1,0 +1,111 @@
+#include "qv_core/api/server.hpp"
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "qv_core/mcp/listen.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/qv_core/on_loop.hpp"
+#include "tests/qv_sdk/logged.hpp"
+
+namespace qv_core::api {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+/// The whole core in the test's own process, where its services can be reached.
+class RunningServer : public testing::Test {
+ protected:
+  void SetUp() override {
+    wait_until([&] { return exists(mcp::listen::listen_path(folder.path())); });
+  }
+  void TearDown() override { stop(); }
+
+  void stop() {
+    if (running.valid()) {
+      server.stop_serving();
+      running.get();
+    }
+  }
+
+  auto with_services(auto work) {
+    return on_loop(server.executor(), [&] { return work(server.app().services()); });
+  }
+  std::size_t listening() {
+    return with_services([](CoreServices& services) { return services.events.listening(); });
+  }
+
+  Client client() {
+    return Client(static_cast<std::uint16_t>(mcp::listen::read(folder.path()).port), "Authorization: Bearer x\r\n");
+  }
+
+  Logged logged;
+  const TemporaryFolder folder;
+  AnnouncingServer server{App({CorePaths::resolve(folder.path()), "x", 0}), check_bind_host("localhost")};
+  std::future<void> running = std::async(std::launch::async, [this] { server.run(); });
+};
+
+TEST_F(RunningServer, OpensAStreamWithTheStateAndNoticesAClientThatGoes) {
+  with_services([](CoreServices& services) {
+    services.events.on_join([&] { services.announce("é\n", "created"); });
+    services.events.provide([] { return std::vector<Event>{{AGENT_STATE, {{"stopped", false}}}}; });
+  });
+  {
+    Client stream = client();
+    stream.ask("GET /api/events");
+    EXPECT_EQ(stream.chunk(), ": open\n\nevent: agent.state\ndata: {\"stopped\": false}\n\n");
+    EXPECT_EQ(stream.chunk(), "event: project.changed\ndata: {\"project_id\": \"é\\n\", \"what\": \"created\"}\n\n");
+    EXPECT_EQ(listening(), 1);
+  }
+  const auto gone = loop::now();
+  wait_until([&] { return listening() == 0; });
+  EXPECT_LT(loop::now() - gone, 10s);  // and so not by a ping that fails
+  EXPECT_EQ(client().ask("GET /").summary(), R"(404 {"detail":"Not Found"})");
+}
+
+TEST_F(RunningServer, ClosesAStreamThatFallsBehindWhileAnotherMissesNothing) {
+  Client reading = client();
+  Client not_reading = client();
+  for (Client* stream : {&reading, &not_reading}) {
+    stream->ask("GET /api/events");
+    stream->chunk();
+  }
+
+  const std::string filling(32'000, 'x');  // the system's own buffers take some megabytes
+  std::size_t closed_at = 0;
+  for (std::size_t number = 1; number <= 1000; ++number) {
+    with_services([&](CoreServices& services) { services.events.publish(ITEMS_ARRIVED, {{filling, number}}); });
+    ASSERT_TRUE(reading.chunk() == fmt::format("event: items.arrived\ndata: {{\"{}\": {}}}\n\n", filling, number));
+    if (closed_at == 0 && listening() == 1) {
+      closed_at = number;
+    }
+  }
+  // What it has got, the one that was on its way, 256 that waited, and the one that found no room.
+  const std::size_t got = not_reading.rest().size() / (filling.size() + 45);
+  EXPECT_NEAR(static_cast<double>(closed_at), static_cast<double>(got + 1 + 256 + 1), 2);
+  stop();
+  EXPECT_THAT(logged.take(), HasSubstr("closing an events stream that fell behind\n"));
+}
+
+TEST_F(RunningServer, EndsAlthoughATaskIgnoresItsCancelling) {
+  with_services([](CoreServices& services) {
+    services.background.start([](Broadcaster& events) -> awaitable<void> {
+      const Listener uses_the_services = events.join();
+      co_await stubborn(1'000'000);
+    }(services.events));
+  });
+  wait_until([&] { return listening() == 1; });
+
+  const auto asked = loop::now();
+  stop();
+  EXPECT_GE(loop::now() - asked, 15s);
+  EXPECT_LT(loop::now() - asked, 17s);
+  EXPECT_THAT(logged.take(), HasSubstr("background-work did not stop 15 s after it was cancelled; left behind\n"));
+  EXPECT_FALSE(exists(folder.path() / "core.db-wal"));
+}
+
+}  // namespace
+}  // namespace qv_core::api

@@ -1,0 +1,39 @@
+#include "qv_core/api/serving.hpp"
+
+#include <gtest/gtest.h>
+
+namespace qv_core::api {
+namespace {
+
+TEST(Serving, ShowsOnlyWhatCannotHoldAScript) {
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"a/b.JPG", "", "inline"},
+      {"b.mp4", "", "inline"},
+      {"b.mp3", "", "inline"},
+      {"b.pdf", "", "inline"},
+      {"b.txt", "", "inline"},
+      {"b.svg", "", "attachment"},
+      {"b.html", "", "attachment"},
+      {"b.png.xyz", "", "attachment"},
+      {"a.png/b", "", "attachment"},
+      {"b.txt", "text/html", "attachment"},
+      {"b.txt", "text/plain; charset=utf-8", "attachment"},
+  };
+  for (const auto& [path, media_type, kind] : cases) {
+    const http::Headers headers = serving_headers(path, media_type);
+    EXPECT_TRUE(headers.find("content-disposition")->starts_with(kind + ';')) << path << ' ' << media_type;
+    EXPECT_EQ(headers.find("content-security-policy"), "sandbox; default-src 'none'");
+    EXPECT_EQ(headers.find("x-content-type-options"), "nosniff");
+  }
+}
+
+TEST(Serving, LetsNoNameBreakOutOfItsHeader) {
+  EXPECT_EQ(content_disposition("été (2)~.jpg", true),
+            R"(inline; filename="?t? (2)~.jpg"; filename*=UTF-8''%C3%A9t%C3%A9%20%282%29~.jpg)");
+  EXPECT_EQ(content_disposition("a\"b\r\n\\", false),
+            R"(attachment; filename="a_b??_"; filename*=UTF-8''a%22b%0D%0A%5C)");
+  EXPECT_THROW(thumb_response("picture", thumb_etag("1\r\nSet-Cookie: a=b")), std::invalid_argument);
+}
+
+}  // namespace
+}  // namespace qv_core::api

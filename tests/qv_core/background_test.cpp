@@ -1,0 +1,92 @@
+#include "qv_core/background.hpp"
+
+#include <gtest/gtest.h>
+
+#include <boost/asio/detached.hpp>
+
+#include "qv_core/closing.hpp"
+#include "qv_core/loop/event_loop.hpp"
+#include "qv_sdk/flag.hpp"
+#include "tests/qv_core/on_loop.hpp"
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/qv_sdk/test_clock.hpp"
+#include "tests/refusal.hpp"
+
+namespace qv_core {
+namespace {
+
+using namespace std::chrono_literals;
+
+awaitable<void> fail(std::string why) {
+  throw std::runtime_error(why);
+  co_return;
+}
+
+/// Starts the work as a task, lets it begin, and stops it. Answers with the failure that came of it and what was
+/// logged.
+std::string stopping(const std::function<awaitable<void>(loop::Pool&)>& work, loop::Duration ceiling) {
+  Logged logged;
+  loop::EventLoop loop;
+  const std::string failure = refusal<std::runtime_error>([&] {
+    loop.run([&]() -> awaitable<void> {
+      loop::Task task(loop.executor(), "update-check", work(loop.pool()));
+      co_await loop::sleep(300ms);
+      co_await stop_background(task, ceiling);
+    }());
+  });
+  return failure + '\n' + logged.take();
+}
+
+TEST(StopBackground, InsistsAndThenGivesUp) {
+  EXPECT_EQ(stopping([](auto&) { return stubborn(3); }, 15s), "(not refused)\n");
+  EXPECT_EQ(stopping([](auto&) { return fail("died days ago"); }, 15s), "died days ago\n");
+  EXPECT_EQ(stopping([](auto&) { return stubborn(1000); }, 1s),
+            "(not refused)\nupdate-check did not stop 1 s after it was cancelled; left behind\n");
+}
+
+TEST(StopBackground, DoesNotWaitForADiskThatSleeps) {
+  const auto awake = std::make_shared<qv_sdk::Flag>();
+  const auto ask_twice = [&](loop::Pool& pool) -> awaitable<void> {
+    const auto ask = [awake] { awake->wait(1h); };
+    co_await loop::race(pool.run(ask), loop::sleep(10ms));
+    co_await pool.run([] {});  // other work isn't held up
+    co_await pool.run(ask);
+  };
+  EXPECT_EQ(stopping(ask_twice, 15s), "(not refused)\n2 of the pool's threads did not finish; left behind\n");
+  awake->set();
+}
+
+TEST(BackgroundLoop, OutlivesItsFailuresAndWakesWhenAsked) {
+  Logged logged;
+  boost::asio::io_context context;
+  TestClock clock(context);
+  std::vector<double> turns;
+  BackgroundLoop rhythm("engine-update", clock, [&]() -> awaitable<double> {
+    turns.push_back(clock.monotonic());
+    if (turns.size() == 2) {  // as a request does at its own time-out
+      throw boost::system::system_error(boost::asio::error::operation_aborted);
+    }
+    co_return 1000;
+  });
+  rhythm.start(context.get_executor());
+  rhythm.start(context.get_executor());
+  clock.advance(1500);
+  rhythm.wake();
+  clock.advance(1200);
+  co_spawn(context, rhythm.stop(), boost::asio::detached);
+  clock.advance(5000);
+  EXPECT_EQ(turns, (std::vector<double>{0, 1000, 1060, 1500, 2500}));
+  EXPECT_TRUE(logged.take().starts_with("a turn of engine-update failed\n"));
+}
+
+TEST(Closing, RunsEveryStepAndReportsTheFirstFailure) {
+  Logged logged;
+  loop::EventLoop loop;
+  auto closing = close_in_order({{"one", [] { return fail("first"); }}, {"two", [] { return fail("second"); }}});
+  EXPECT_EQ(refusal<std::runtime_error>([&] { loop.run(std::move(closing)); }), "first");
+  EXPECT_EQ(logged.take(),
+            "closing one failed\nstd::runtime_error: first\nclosing two failed\nstd::runtime_error: second\n");
+}
+
+}  // namespace
+}  // namespace qv_core
