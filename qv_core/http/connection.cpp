@@ -165,8 +165,8 @@ awaitable<void> Connection::converse() {
 awaitable<Response> Connection::answer() {
   const std::string_view method = parser_->get().method_string();
   const std::string_view target = parser_->get().target();
-  const std::string what =
-      fmt::format("{} {}", method, target.substr(0, target.find('?')));  // a query may hold a secret
+  // For the log, and so without the query, which may hold the access token.
+  const std::string what = fmt::format("{} {}", method, target.substr(0, target.find('?')));
   Response response;
   std::exception_ptr failure;
   try {
@@ -177,8 +177,8 @@ awaitable<Response> Connection::answer() {
     failure = std::current_exception();
   }
   if (failure) {
-    if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none) {
-      std::rethrow_exception(failure);
+    if (is_broken_ || (co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none) {
+      std::rethrow_exception(failure);  // there is nobody left to answer
     }
     LOG.because(failure).error("{} failed", what);
     response = HttpError(500, "Internal Server Error").response();

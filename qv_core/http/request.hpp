@@ -19,9 +19,6 @@ class Target {
 
   const std::string& path() const { return path_; }
 
-  /// Never with the query, which may hold the access token.
-  std::string_view path_as_sent() const;
-
   /// The decoded value of the last query parameter of that name.
   std::optional<std::string> parameter(std::string_view name) const;
 
@@ -29,6 +26,7 @@ class Target {
   std::string without_parameter(std::string_view name) const;
 
  private:
+  std::string_view path_as_sent() const;
   std::string_view query() const;
 
   std::string as_sent_;
