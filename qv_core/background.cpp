@@ -1,7 +1,5 @@
 #include "qv_core/background.hpp"
 
-#include <boost/asio/this_coro.hpp>
-
 #include "qv_sdk/logger.hpp"
 
 namespace qv_core {
@@ -65,7 +63,7 @@ awaitable<void> BackgroundLoop::beat() {
       failure = std::current_exception();
     }
     // Only the task knows that it was cancelled: a request in the turn may end the same way at its own time-out.
-    if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none) {
+    if (loop::is_cancelled(co_await asio::this_coro::cancellation_state)) {
       if (failure) {
         std::rethrow_exception(failure);
       }

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/loop/condition.hpp"
+#include "qv_core/loop/awaitable.hpp"
 
 namespace qv_core {
 

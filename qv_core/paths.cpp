@@ -102,7 +102,7 @@ std::string store_path(const fs::path& path, const std::optional<fs::path>& root
 
 fs::path load_path(std::string_view stored, const fs::path& root) {
   const fs::path path = text::to_path(stored);
-  return path.is_absolute() ? path : resolved(resolved(root) / path);
+  return path.is_absolute() ? path : resolved(root / path);
 }
 
 }  // namespace qv_core

@@ -32,8 +32,12 @@ bool is_anchored(std::string_view path) {
 }  // namespace
 
 bool steps_upwards(std::string_view path) {
-  const auto pieces = text::split(path, SEPARATORS);
-  return std::ranges::find(pieces, "..") != pieces.end();
+  while (!path.empty()) {
+    if (text::cut_off(path, SEPARATORS) == "..") {
+      return true;
+    }
+  }
+  return false;
 }
 
 std::string_view ensure_relative(std::string_view value, std::string_view field) {

@@ -177,7 +177,7 @@ awaitable<Response> Connection::answer() {
     failure = std::current_exception();
   }
   if (failure) {
-    if (is_broken_ || (co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none) {
+    if (is_broken_ || loop::is_cancelled(co_await asio::this_coro::cancellation_state)) {
       std::rethrow_exception(failure);  // there is nobody left to answer
     }
     LOG.because(failure).error("{} failed", what);

@@ -22,8 +22,7 @@ std::string query_decoded(std::string_view piece) {
 }  // namespace
 
 Target::Target(std::string_view as_sent) : as_sent_(as_sent), path_(text::percent_decode(path_as_sent())) {
-  if (!as_sent.starts_with('/') || text::has_nul(path_) ||
-      (text::contains(path_, "..") && qv_sdk::steps_upwards(path_))) {
+  if (!as_sent.starts_with('/') || text::has_nul(path_) || qv_sdk::steps_upwards(path_)) {
     throw HttpError(400, "not a path that this server takes");
   }
 }

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "qv_core/http/headers.hpp"
-#include "qv_core/loop/condition.hpp"
+#include "qv_core/loop/awaitable.hpp"
 
 namespace qv_core::http {
 

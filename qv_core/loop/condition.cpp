@@ -1,7 +1,7 @@
 #include "qv_core/loop/condition.hpp"
 
 #include <boost/asio/as_tuple.hpp>
-#include <boost/asio/this_coro.hpp>
+#include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
 namespace qv_core::loop {
@@ -13,9 +13,13 @@ awaitable<void> sleep(Duration time) {
   co_await timer.async_wait(asio::use_awaitable);
 }
 
+struct Condition::Waiter : Link {
+  asio::steady_timer timer;
+};
+
 void Condition::notify() {
-  for (Waiter& waiter : waiters_) {
-    waiter.timer.cancel();
+  for (Link& waiter : waiters_) {
+    static_cast<Waiter&>(waiter).timer.cancel();
   }
 }
 
@@ -24,7 +28,7 @@ awaitable<void> Condition::next_notice(Deadline deadline) {
   waiters_.push_back(waiter);
   // A notice and the task's cancelling end the timer alike; only the task knows which it was.
   co_await waiter.timer.async_wait(asio::as_tuple(asio::use_awaitable));
-  if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none) {
+  if (is_cancelled(co_await asio::this_coro::cancellation_state)) {
     throw boost::system::system_error(asio::error::operation_aborted);
   }
 }

@@ -1,16 +1,12 @@
 #pragma once
 
-#include <boost/asio/awaitable.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <boost/intrusive/list.hpp>
 #include <chrono>
 #include <concepts>
 
-namespace qv_core {
+#include "qv_core/loop/awaitable.hpp"
 
-using boost::asio::awaitable;
-
-namespace loop {
+namespace qv_core::loop {
 
 using Duration = std::chrono::steady_clock::duration;
 using Deadline = std::chrono::steady_clock::time_point;
@@ -42,15 +38,12 @@ class Condition {
 
  private:
   /// Takes itself off the list when its coroutine goes, in whatever way.
-  using Hook = boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>>;
-  struct Waiter : Hook {
-    boost::asio::steady_timer timer;
-  };
+  struct Link : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {};
+  struct Waiter;
 
   awaitable<void> next_notice(Deadline deadline);
 
-  boost::intrusive::list<Waiter, boost::intrusive::constant_time_size<false>> waiters_;
+  boost::intrusive::list<Link, boost::intrusive::constant_time_size<false>> waiters_;
 };
 
-}  // namespace loop
-}  // namespace qv_core
+}  // namespace qv_core::loop

@@ -214,6 +214,7 @@ TEST_F(Api, ListsAndMakesFolders) {
       {create, R"({"path": "odd", "name": null})", refused("not a folder name: ''")},
       {create, R"({"path": "odd/missing", "name": "x"})", refused("cannot open odd/missing")},
       {create, R"({"name": "x"})", refused("cannot open ")},
+      {create, "[]", R"(422 {"detail":"the body must be a JSON object"})"},
       {"GET /api/browse?path=odd", "", listed("odd", {"Photos", "\\udcff"})},
   };
   for (const auto& [request, body, expected] : cases) {

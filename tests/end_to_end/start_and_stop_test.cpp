@@ -135,6 +135,27 @@ TEST_F(Core, LeavesTheListenFileToACoreThatHasTakenItOver) {
   EXPECT_THAT(read_file(install_dir / "core-listen"), HasSubstr(std::to_string(second.port)));
 }
 
+TEST_F(Core, ServesWithoutAListenFileThatItCannotWrite) {
+  fs::create_directories(install_dir / "core-listen");
+  Process core({PROGRAM, "--install-dir", install_dir, "--port", "0"}, {"HOME=" + home.path().string()});
+  const std::string listening = "listening on port ";
+  wait_until([&] { return core.err().find(listening) != std::string::npos; });
+  const std::string said = core.err();
+  EXPECT_THAT(said, HasSubstr("core-listen not written; AI apps will see the program as not running\n"));
+  const auto port = static_cast<std::uint16_t>(std::stoi(said.substr(said.find(listening) + listening.size())));
+  EXPECT_EQ(Client(port).ask("GET /api/health").summary(), R"(200 {"status":"ok"})");
+  kill(core.id(), SIGTERM);
+  EXPECT_EQ(core.wait().code, 0);
+}
+
+TEST_F(Core, TakesUpAPortableInstallationWithAFullLog) {
+  fs::resize_file(home.write("install/logs/core.log", ""), 5'242'880);
+  const RunningCore core(home.path(), {"--portable-root", "."});
+  EXPECT_THAT(core.client().ask("GET /api/defaults").body, HasSubstr(home.path().string() + "/downloads\""));
+  EXPECT_EQ(fs::file_size(install_dir / "logs/core.log.1"), 5'242'880);
+  EXPECT_THAT(core.log(), HasSubstr("core log in"));
+}
+
 TEST_F(Core, DoesNotStartOnADatabaseThatANewerBuildWrote) {
   qv_core::storage::open_core_db(install_dir).execute("PRAGMA user_version = 20");
   const std::string before = read_file(install_dir / "core.db");

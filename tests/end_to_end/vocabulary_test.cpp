@@ -5,9 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <boost/algorithm/string/replace.hpp>
-#include <fstream>
 #include <map>
 
+#include "qv_core/files.hpp"
 #include "qv_sdk/addresses.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/clock.hpp"
@@ -146,8 +146,7 @@ class Vocabulary : public testing::TestWithParam<std::string> {
 };
 
 TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
-  std::ifstream file(TABLES / (GetParam() + ".json"));
-  std::string written(std::istreambuf_iterator<char>(file), {});
+  std::string written = qv_core::read_file(TABLES / (GetParam() + ".json"));
   boost::replace_all(written, "$HERE", fs::current_path().string());
   const Json table = read_json(written, {.unique_names = true});
 

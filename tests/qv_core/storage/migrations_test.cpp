@@ -3,11 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <fstream>
 #include <future>
 #include <map>
-#include <sstream>
 
+#include "qv_core/files.hpp"
 #include "qv_core/storage/connection.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/storage/project_db.hpp"
@@ -34,7 +33,7 @@ struct Migrations : testing::Test {
     std::map<fs::path, std::string> found;
     for (const fs::path& path : fs::directory_iterator(folder.path())) {
       if (path.extension() != ".db-shm") {
-        found[path] = (std::ostringstream() << std::ifstream(path).rdbuf()).str();
+        found[path] = qv_core::read_file(path);
       }
     }
     return found;
