@@ -26,7 +26,8 @@ void bootstrap() {
 bool is_frozen() { return frozen; }
 
 const std::filesystem::path& executable() {
-  static const std::filesystem::path program = platform::running_program();
+  static const std::filesystem::path program =
+      frozen ? platform::running_program() : platform::running_program().parent_path().parent_path() / "dist/qv-core";
   return program;
 }
 

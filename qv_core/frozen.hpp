@@ -24,7 +24,8 @@ void bootstrap();
 bool is_frozen();
 
 /// The program to start for a child of the core. The command line isn't asked: whoever starts a program chooses its
-/// first word, and a file of that name in the current folder would run in the program's place.
+/// first word, and a file of that name in the current folder would run in the program's place. For a test or a
+/// benchmark it is the program of the same build.
 const std::filesystem::path& executable();
 
 /// The folder of `executable`, in which everything that ships lies.

@@ -2,7 +2,9 @@
 
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/cancellation_state.hpp>
+#include <boost/asio/error.hpp>
 #include <boost/asio/this_coro.hpp>
+#include <boost/system/system_error.hpp>
 
 namespace qv_core {
 
@@ -13,6 +15,13 @@ namespace loop {
 /// Of `co_await asio::this_coro::cancellation_state`. It can't be a coroutine: a cancelled task fails to await one.
 inline bool is_cancelled(const boost::asio::cancellation_state& task) {
   return task.cancelled() != boost::asio::cancellation_type::none;
+}
+
+/// For a wait that can't tell by itself why it has ended: leaves as a cancelled one does, if the task is cancelled.
+inline void leave_if_cancelled(const boost::asio::cancellation_state& task) {
+  if (is_cancelled(task)) {
+    throw boost::system::system_error(boost::asio::error::operation_aborted);
+  }
 }
 
 }  // namespace loop

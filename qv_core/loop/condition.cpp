@@ -1,17 +1,24 @@
 #include "qv_core/loop/condition.hpp"
 
 #include <boost/asio/as_tuple.hpp>
+#include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
+
+#include "qv_sdk/clock_scale.hpp"
 
 namespace qv_core::loop {
 
 namespace asio = boost::asio;
 
+Deadline after(double seconds) { return now() + qv_sdk::to_duration(seconds); }
+
 awaitable<void> sleep(Duration time) {
   asio::steady_timer timer(co_await asio::this_coro::executor, time);
   co_await timer.async_wait(asio::use_awaitable);
 }
+
+awaitable<void> next_turn() { co_await asio::post(co_await asio::this_coro::executor, asio::use_awaitable); }
 
 struct Condition::Waiter : Link {
   asio::steady_timer timer;
@@ -28,9 +35,7 @@ awaitable<void> Condition::next_notice(Deadline deadline) {
   waiters_.push_back(waiter);
   // A notice and the task's cancelling end the timer alike; only the task knows which it was.
   co_await waiter.timer.async_wait(asio::as_tuple(asio::use_awaitable));
-  if (is_cancelled(co_await asio::this_coro::cancellation_state)) {
-    throw boost::system::system_error(asio::error::operation_aborted);
-  }
+  leave_if_cancelled(co_await asio::this_coro::cancellation_state);
 }
 
 }  // namespace qv_core::loop

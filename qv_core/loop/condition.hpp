@@ -15,8 +15,14 @@ inline constexpr Deadline NEVER = Deadline::max();
 
 inline Deadline now() { return std::chrono::steady_clock::now(); }
 
+/// So many real seconds from now.
+Deadline after(double seconds);
+
 /// Real time. What a test may want to shorten sleeps on a `qv_sdk::Clock` instead.
 awaitable<void> sleep(Duration time);
+
+/// Lets the loop run all else that is ready. For a task that might never have to wait.
+awaitable<void> next_turn();
 
 /// A condition variable for the coroutines of one loop: whoever changes something notifies, and whoever waits says for
 /// what. It needs no lock, and belongs to the loop's thread.

@@ -4,7 +4,6 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/deferred.hpp>
 #include <boost/asio/experimental/parallel_group.hpp>
-#include <boost/asio/post.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
 namespace qv_core::loop {
@@ -36,7 +35,7 @@ struct Task::State {
   /// Asio would begin the work inside the constructor; and a coroutine that it is told to cancel before its first
   /// wait throws past its own completion, out of the loop.
   awaitable<void> run(awaitable<void> work) {
-    co_await asio::post(co_await asio::this_coro::executor, asio::use_awaitable);
+    co_await next_turn();
     begun = true;
     if (!cancelled) {
       co_await std::move(work);

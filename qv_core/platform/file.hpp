@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "qv_core/platform/descriptor.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
 
 namespace qv_core::platform {
 
@@ -41,7 +41,7 @@ class File {
   [[noreturn]] void fail(const char* what) const;
 
   std::filesystem::path path_;
-  Descriptor descriptor_{-1};
+  qv_sdk::platform::Descriptor descriptor_;
 };
 
 /// Gives a file another name in one step, unless that name is taken: this is an error, and changes nothing.

@@ -9,6 +9,8 @@
 
 namespace qv_core::platform {
 
+using qv_sdk::platform::Descriptor;
+
 namespace fs = std::filesystem;
 
 File::File(fs::path path, Use use) : path_(std::move(path)) {

@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <stop_token>
 
-#include "qv_core/platform/descriptor.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
 
 namespace qv_core::platform {
 
@@ -26,8 +26,8 @@ class ParentPipe {
   bool read_to_end(const std::stop_token& stop) const;
 
  private:
-  Descriptor channel_;
-  Descriptor interruption_;
+  qv_sdk::platform::Descriptor channel_;
+  qv_sdk::platform::Descriptor interruption_;
 };
 
 }  // namespace qv_core::platform

@@ -11,16 +11,13 @@
 #include <system_error>
 
 #include "qv_core/platform/parent_pipe.hpp"
+#include "qv_sdk/platform/checked.hpp"
 
 namespace qv_core::platform {
 namespace {
 
-int checked(int result, const char* what) {
-  if (result < 0) {
-    throw std::system_error(errno, std::generic_category(), what);
-  }
-  return result;
-}
+using qv_sdk::platform::checked;
+using qv_sdk::platform::Descriptor;
 
 /// As a long listing of a folder shows it: "crw-rw-rw-".
 std::string mode_text(mode_t mode) {
@@ -46,7 +43,7 @@ Descriptor take_stdin() {
                     "as a parent already gone",
                     mode_text(found.st_mode)));
   }
-  Descriptor channel(checked(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1), "cannot move stdin"));
+  Descriptor channel = qv_sdk::platform::duplicate(STDIN_FILENO);
   const Descriptor nothing(checked(open("/dev/null", O_RDONLY | O_CLOEXEC), "cannot open the null device"));
   checked(dup2(nothing.number(), STDIN_FILENO), "cannot replace stdin");
   checked(fcntl(channel.number(), F_SETFL, O_NONBLOCK), "cannot watch the parent's pipe");  // only `poll` may wait

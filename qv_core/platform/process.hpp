@@ -2,9 +2,13 @@
 
 #include <cstdint>
 
+#include "qv_core/environment.hpp"
+
 namespace qv_core::platform {
 
 std::int64_t process_id();
+
+Environment own_environment();
 
 /// What the system's tools show for the calling thread: at most 15 characters.
 void name_this_thread(const char* name);

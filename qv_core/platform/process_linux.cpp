@@ -6,10 +6,21 @@
 #include <initializer_list>
 
 #include "qv_core/platform/process.hpp"
+#include "qv_sdk/text/split.hpp"
 
 namespace qv_core::platform {
 
 std::int64_t process_id() { return getpid(); }
+
+Environment own_environment() {
+  Environment variables;
+  for (char** entry = environ; *entry != nullptr; ++entry) {
+    std::string_view value = *entry;
+    const std::string_view name = qv_sdk::text::cut_off(value, "=");
+    variables.emplace(name, value);  // of a name that stands twice, `getenv` finds the first
+  }
+  return variables;
+}
 
 void name_this_thread(const char* name) { pthread_setname_np(pthread_self(), name); }
 

@@ -1,9 +1,13 @@
 #pragma once
 
 #include <filesystem>
+#include <string_view>
 #include <vector>
 
 namespace qv_core::platform {
+
+/// Stands between the folders of the variable PATH.
+extern const std::string_view PATH_SEPARATOR;
 
 /// The file that this process runs, as the system knows it: absolute and with links resolved.
 std::filesystem::path running_program();

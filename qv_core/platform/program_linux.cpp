@@ -6,6 +6,8 @@
 
 namespace qv_core::platform {
 
+constexpr std::string_view PATH_SEPARATOR = ":";
+
 std::filesystem::path running_program() { return std::filesystem::read_symlink("/proc/self/exe"); }
 
 bool is_program(const std::filesystem::path& file) {
@@ -16,7 +18,7 @@ bool is_program(const std::filesystem::path& file) {
 std::vector<std::filesystem::path> search_path() {
   const std::string named = environment_value("PATH");
   std::vector<std::filesystem::path> folders;
-  for (const std::string_view folder : qv_sdk::text::split(named, ":")) {
+  for (const std::string_view folder : qv_sdk::text::split(named, PATH_SEPARATOR)) {
     if (folder.starts_with('/')) {
       folders.emplace_back(folder);
     }

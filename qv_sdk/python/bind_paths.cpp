@@ -13,7 +13,7 @@ std::string_view or_empty(const std::optional<Text>& path) { return path ? std::
 /// Other threads go on while a slow disk is asked.
 auto resolving(fs::path (*resolve)(const fs::path&, std::string_view)) {
   return [resolve](const fs::path& root, const std::optional<Text>& candidate) {
-    const py::gil_scoped_release released;
+    const WithoutGil released;
     return resolve(root, or_empty(candidate));
   };
 }

@@ -13,10 +13,13 @@ void fill_domains(pybind11::module_& module);
 void fill_engine(pybind11::module_& module);
 void fill_headers(pybind11::module_& module);
 void fill_manners(pybind11::module_& module);
+void fill_messages(pybind11::module_& module);
 void fill_metrics(pybind11::module_& module);
 void fill_paths(pybind11::module_& module);
+void fill_protocol(pybind11::module_& module);
 void fill_refusals(pybind11::module_& module);
 void fill_semver(pybind11::module_& module);
 void fill_version(pybind11::module_& module);
+void fill_worker(pybind11::module_& module);
 
 }  // namespace qv_sdk::python

@@ -1,19 +1,10 @@
 #include "qv_sdk/python/convert.hpp"
 
+#include <thread>
+
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk::python {
-namespace {
-
-template <class T>
-T made(PyObject* object) {
-  if (object == nullptr) {
-    throw py::error_already_set();
-  }
-  return py::reinterpret_steal<T>(object);
-}
-
-}  // namespace
 
 std::string from_str(const py::str& text) {
   return made<py::bytes>(PyUnicode_AsEncodedString(text.ptr(), "utf-8", "surrogatepass"));
@@ -28,6 +19,18 @@ py::str to_str(std::string_view text) {
     points += text::take_first(text);
   }
   return made<py::str>(PyUnicode_FromKindAndData(PyUnicode_4BYTE_KIND, points.data(), std::ssize(points)));
+}
+
+WithoutGil::~WithoutGil() {
+  try {
+    PyEval_RestoreThread(thread_);
+  } catch (...) {
+    // The interpreter is shutting down, and ends a daemon thread that asks for the lock by unwinding its stack. That
+    // would release Python objects without the lock, so the thread stays here until the process is gone.
+    while (true) {
+      std::this_thread::sleep_for(std::chrono::hours(1));
+    }
+  }
 }
 
 void name_public(py::module_& module, std::initializer_list<std::string_view> names) {

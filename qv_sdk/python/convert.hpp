@@ -21,6 +21,27 @@ namespace qv_sdk::python {
 
 namespace py = pybind11;
 
+/// What a function of Python's C interface has made, or its error.
+template <class T>
+T made(PyObject* object) {
+  if (object == nullptr) {
+    throw py::error_already_set();
+  }
+  return py::reinterpret_steal<T>(object);
+}
+
+/// Lets other threads run Python for as long as it lives. Whatever may wait does so under one of these.
+class WithoutGil {
+ public:
+  WithoutGil() = default;
+  WithoutGil(const WithoutGil&) = delete;
+  WithoutGil& operator=(const WithoutGil&) = delete;
+  ~WithoutGil();
+
+ private:
+  PyThreadState* thread_ = PyEval_SaveThread();
+};
+
 /// Any `str`, without loss, in the form that `text/utf8.hpp` describes.
 struct Text : std::string {
   Text() = default;

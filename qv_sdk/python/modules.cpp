@@ -28,10 +28,13 @@ constexpr auto MODULES = std::to_array<NativeModule>({
     {"qv_sdk.engine", fill_engine, "Where a plug-in's engine is imported from."},
     {"qv_sdk.headers", fill_headers, "Whether to fetch a file, and under which name, from the headers of its answer."},
     {"qv_sdk.manners", fill_manners, "How every client behaves towards a site."},
+    {"qv_sdk.messages", fill_messages, "What a frame between the core and a worker means."},
     {"qv_sdk.metrics", fill_metrics, "What the number in a settings field may measure."},
     {"qv_sdk.paths", fill_paths, "The checks that a relative path passes before it touches the disk."},
+    {"qv_sdk.protocol", fill_protocol, "The limits and the errors of the pipe between the core and a worker."},
     {"qv_sdk.semver", fill_semver, "Which of two versions is newer."},
     {"qv_sdk.version", fill_version, "Which version of Quivane this is."},
+    {"qv_sdk.worker", fill_worker, "A worker's connection to the core."},
 });
 
 /// What a native half holds belongs to the public module, and says so in a traceback and in `help()`.

@@ -125,6 +125,11 @@ void JsonObject::erase(std::string_view name) {
   }
 }
 
+void JsonObject::update(JsonObject other) {
+  std::ranges::move(other.members_, std::back_inserter(members_));
+  merge_repeated();
+}
+
 bool JsonObject::operator==(const JsonObject& other) const {
   return size() == other.size() &&
          std::ranges::equal(by_name(*this), by_name(other), [](const JsonMember* one, const JsonMember* another) {

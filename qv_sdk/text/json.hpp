@@ -59,6 +59,9 @@ class JsonObject {
   void set(std::string_view name, Json value);
   void erase(std::string_view name);
 
+  /// Sets each member of `other`, in its order.
+  void update(JsonObject other);
+
   const JsonMember* begin() const;
   const JsonMember* end() const;
   std::size_t size() const;

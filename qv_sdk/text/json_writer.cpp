@@ -155,6 +155,9 @@ class Writer {
 
   template <class Entries>
   void write_entries(char opening, const Entries& entries, char closing) {
+    if (depth_ == form_.deepest) {
+      throw JsonError(JsonError::Fault::DEPTH, "Nested too deeply");
+    }
     output_.put(opening);
     if (!entries.empty()) {
       ++depth_;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 
 #include "qv_sdk/text/json.hpp"
@@ -9,9 +10,10 @@ namespace qv_sdk::text {
 
 /// How a file or a peer wants its JSON. Every form is, byte for byte, one of Python's `json.dumps`.
 struct JsonForm {
-  bool blanks = false;     ///< after each colon, and after each comma that doesn't end a line
-  std::size_t indent = 0;  ///< unless 0: every entry on a line of its own, by so many blanks for each level
-  bool ascii = false;      ///< all other characters as \u escapes
+  bool blanks = false;             ///< after each colon, and after each comma that doesn't end a line
+  std::size_t indent = 0;          ///< unless 0: every entry on a line of its own, by so many blanks for each level
+  bool ascii = false;              ///< all other characters as \u escapes
+  std::size_t deepest = SIZE_MAX;  ///< arrays and objects inside each other; one more throws JsonError
 };
 
 inline constexpr JsonForm COMPACT{};

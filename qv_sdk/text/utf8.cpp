@@ -43,6 +43,21 @@ Decoded decode(std::string_view text) {
   return point < LEAST[size] || point > LAST_POINT ? stray : Decoded{point, size};
 }
 
+/// Of bytes that begin with no character: how many of them are the beginning of one, and at least 1.
+std::size_t broken_size(std::string_view bytes) {
+  const auto whole = static_cast<std::size_t>(std::countl_one(static_cast<unsigned char>(bytes.front())));
+  const auto could_go_on = [&](std::size_t size) {
+    std::string completed(bytes.substr(0, size));
+    completed.resize(whole, '\x80');
+    return !is_surrogate(decode(completed).point);
+  };
+  std::size_t size = 1;
+  while (size + 1 < whole && size < bytes.size() && could_go_on(size + 1)) {
+    ++size;
+  }
+  return size;
+}
+
 /// Nearly all that is checked is ASCII, which is passed over by the word.
 void skip_ascii(std::string_view& text) {
   std::array<std::uint64_t, 2> words{};
@@ -116,6 +131,16 @@ std::size_t find_invalid(std::string_view text) {
     }
   }
   return std::string_view::npos;
+}
+
+std::string replace_invalid(std::string_view bytes) {
+  std::string text;
+  for (std::size_t place = 0; (place = find_invalid(bytes)) != std::string_view::npos;) {
+    text += bytes.substr(0, place);
+    append(text, U'\ufffd');
+    bytes.remove_prefix(place + broken_size(bytes.substr(place)));
+  }
+  return text += bytes;
 }
 
 std::filesystem::path to_path(std::string_view text) {

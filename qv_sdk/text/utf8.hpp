@@ -30,6 +30,9 @@ std::string_view cut(std::string_view text, std::size_t most);
 std::size_t find_invalid(std::string_view text);
 inline bool is_utf8(std::string_view text) { return find_invalid(text) == std::string_view::npos; }
 
+/// Strict UTF-8 from any bytes, with U+FFFD for each broken sequence, as Python's `errors="replace"` decodes them.
+std::string replace_invalid(std::string_view bytes);
+
 /// The path that Python would open for this text: surrogates that stand for stray bytes become those bytes again.
 std::filesystem::path to_path(std::string_view text);
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "qv_core/http/headers.hpp"
-#include "qv_core/platform/descriptor.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
 
 struct Answer {
   int status;
@@ -42,7 +42,7 @@ class Client {
   std::string take(std::size_t count);
   std::string take_line();
 
-  qv_core::platform::Descriptor socket_;
+  qv_sdk::platform::Descriptor socket_;
   std::string headers_;
   std::string unread_;
 };

@@ -23,7 +23,7 @@ std::vector<char*> pointers(const std::vector<std::string>& texts) {
   return result;
 }
 
-std::string text_of(const qv_core::platform::Descriptor& file) {
+std::string text_of(const qv_sdk::platform::Descriptor& file) {
   struct stat status{};
   fstat(file.number(), &status);
   std::string text(static_cast<std::size_t>(status.st_size), '\0');

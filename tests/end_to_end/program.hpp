@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "qv_core/platform/descriptor.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
 
 extern const std::filesystem::path SHIPPED;  ///< the folder that ships
 extern const std::string PROGRAM;            ///< the program in it
@@ -43,8 +43,8 @@ class Process {
   Ended wait();
 
  private:
-  qv_core::platform::Descriptor out_;
-  qv_core::platform::Descriptor err_;
+  qv_sdk::platform::Descriptor out_;
+  qv_sdk::platform::Descriptor err_;
   pid_t id_ = 0;
 };
 

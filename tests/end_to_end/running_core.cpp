@@ -1,9 +1,5 @@
 #include "tests/end_to_end/running_core.hpp"
 
-#include <fcntl.h>
-#include <unistd.h>
-
-#include <array>
 #include <thread>
 
 #include "qv_core/files.hpp"
@@ -12,7 +8,6 @@
 namespace {
 
 namespace fs = std::filesystem;
-using qv_core::platform::Descriptor;
 
 std::vector<std::string> joined(std::vector<std::string> first, const std::vector<std::string>& rest) {
   first.insert(first.end(), rest.begin(), rest.end());
@@ -29,15 +24,6 @@ void wait_until(const std::function<bool()>& is_so) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-}
-
-Pipe::Pipe() {
-  std::array<int, 2> ends{};
-  if (pipe2(ends.data(), O_CLOEXEC) != 0) {
-    throw std::system_error(errno, std::generic_category(), "pipe");
-  }
-  reading = Descriptor(ends[0]);
-  writing = Descriptor(ends[1]);
 }
 
 RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& flags,
@@ -59,7 +45,7 @@ RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& f
 std::string RunningCore::log() const { return qv_core::read_file(install_dir / "logs/core.log"); }
 
 Ended RunningCore::stop() {
-  tie.writing = Descriptor(-1);
+  tie.writing = {};
   wait_until([&] { return process.has_ended(); });
   return process.wait();
 }

@@ -6,18 +6,12 @@
 #include <string>
 #include <vector>
 
+#include "qv_sdk/platform/pipe.hpp"
 #include "tests/end_to_end/client.hpp"
 #include "tests/end_to_end/program.hpp"
 
 /// Waits until `is_so`, and throws if that takes far too long.
 void wait_until(const std::function<bool()>& is_so);
-
-struct Pipe {
-  qv_core::platform::Descriptor reading{-1};
-  qv_core::platform::Descriptor writing{-1};
-
-  Pipe();
-};
 
 /// The shipped program as a shell starts it: on a free port, and tied to the test by a pipe. `home` is its working and
 /// its home folder, and the installation is "install" in there.
@@ -36,7 +30,7 @@ class RunningCore {
   Ended stop();
 
   const std::filesystem::path install_dir;
-  Pipe tie;
+  qv_sdk::platform::Pipe tie;
   Process process;
   std::uint16_t port = 0;
   std::string token;

@@ -14,8 +14,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using qv_core::read_file;
-using qv_core::platform::Descriptor;
 using qv_core::storage::Database;
+using qv_sdk::platform::Descriptor;
 using testing::ContainsRegex;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -78,7 +78,7 @@ TEST_F(Core, EndsInOrderWhenItsParentIsKilled) {
   RunningCore core(home.path());
   Process parent({"/bin/sleep", "600"}, {}, ".", Process::USUAL, core.tie.writing.number());
   ASSERT_EQ(write(core.tie.writing.number(), "noise", 5), 5);
-  core.tie.writing = Descriptor(-1);
+  core.tie.writing = {};
   Client stream = core.client();
   stream.ask("GET /api/events");
   EXPECT_EQ(stream.chunk(), ": open\n\n");

@@ -15,13 +15,13 @@
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/headers.hpp"
 #include "qv_sdk/manners.hpp"
+#include "qv_sdk/messages.hpp"
 #include "qv_sdk/metrics.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/refusals.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
-#include "tests/qv_sdk/text/print_json.hpp"
 
 namespace {
 
@@ -37,6 +37,8 @@ std::optional<std::string> maybe(const Json& value) {
   return value.is_null() ? std::nullopt : std::optional(to_text(value));
 }
 std::string str(const Json& value) { return maybe(value).value_or(""); }
+JsonObject object(const Json& value) { return value.is_null() ? JsonObject() : value.as<JsonObject>(); }
+JsonArray array(const Json& value) { return value.as<JsonArray>(); }
 Json raises(const std::string& error) { return JsonObject{{"raises", error}}; }
 
 template <class T>
@@ -67,6 +69,8 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"category_of_address", [](Row r) -> Json { return category_of_address(str(r[0])); }},
     {"category_of_name", [](Row r) -> Json { return category_of_name(str(r[0])); }},
     {"category_of_type", [](Row r) -> Json { return category_of_type(str(r[0])); }},
+    {"class_of", [](Row r) -> Json { return messages::class_of(object(r[0])); }},
+    {"control", [](Row r) -> Json { return messages::control(str(r[0]), str(r[1]), object(r[2])); }},
     {"domain_of", [](Row r) -> Json { return domain_of(str(r[0])); }},
     {"engine_paths",
      [](Row r) -> Json {
@@ -74,30 +78,50 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        return texts(engine_paths());
      }},
     {"ensure_relative", [](Row r) -> Json { return ensure_relative(str(r[0]), str(r[1])); }},
+    {"expects_reply", [](Row r) -> Json { return messages::expects_reply(object(r[0])); }},
     {"group_holds", [](Row r) -> Json { return group_holds(str(r[0]), member_of<FileCategory>(str(r[1])).value()); }},
+    {"handler_address", [](Row r) -> Json { return messages::handler_address(str(r[0])); }},
+    {"handshake", [](Row r) -> Json { return messages::handshake(str(r[0]), r[1].as<std::int64_t>()); }},
     {"host_of", [](Row r) -> Json { return host_of(str(r[0])); }},
     {"in_own_network", [](Row r) -> Json { return in_own_network(str(r[0])); }},
     {"is_address", [](Row r) -> Json { return is_address(str(r[0])); }},
+    {"is_durable", [](Row r) -> Json { return messages::is_durable(object(r[0])); }},
+    {"log", [](Row r) -> Json { return messages::log(str(r[0]), object(r[1]), maybe(r[2]), maybe(r[3])); }},
     {"mount",
      [](Row r) -> Json {
        setenv(ENGINE_PATHS_ENV, str(r[0]).c_str(), 1);
        return texts(mounted_entries(str(r[1])));
      }},
     {"named_by_type", [](Row r) -> Json { return named_by_type(str(r[0]), maybe(r[1]), str(r[2])); }},
+    {"parse_handshake",
+     [](Row r) -> Json {
+       const auto said = messages::parse_handshake(object(r[0]));
+       return JsonArray{said.protocol_version, said.sdk_version, said.pid};
+     }},
     {"parse_retry_after", [](Row r) -> Json { return parse_retry_after(maybe(r[0])); }},
     {"parse_scale", [](Row r) -> Json { return parse_scale(maybe(r[0])); }},
+    {"plugin_address", [](Row r) -> Json { return messages::plugin_address(str(r[0])); }},
+    {"probe_address", [](Row r) -> Json { return messages::probe_address(str(r[0])); }},
+    {"progress",
+     [](Row r) -> Json { return messages::progress(array(r[0]), array(r[1]), array(r[2]), is_true(r[3])); }},
+    {"relay", [](Row r) -> Json { return messages::relay(object(r[0])); }},
     {"resolve_for_write", [](Row r) -> Json { return resolve_for_write(str(r[0]), str(r[1])).string(); }},
     {"resolve_within", [](Row r) -> Json { return resolve_within(str(r[0]), str(r[1])).string(); }},
+    {"role_of", [](Row r) -> Json { return messages::role_of(str(r[0])); }},
+    {"rpc", [](Row r) -> Json { return messages::rpc(str(r[0]), str(r[1]), object(r[2])); }},
+    {"run_address", [](Row r) -> Json { return messages::run_address(str(r[0])); }},
     {"ScaledClock", [](Row r) -> Json { return ScaledClock(r[0].as<double>()).scale(); }},
     {"server_pause",
      [](Row r) -> Json {
        return server_pause([&](std::string_view name) { return maybe(r[0][name]); }, [&] { return r[1].as<double>(); });
      }},
     {"site_of", [](Row r) -> Json { return site_of(str(r[0])); }},
+    {"stamp_sender", [](Row r) -> Json { return messages::stamp_sender(object(r[0]), str(r[1])); }},
     {"standard",
      [](Row r) -> Json {
        return shown(standard({static_cast<int>(r[0].as<std::int64_t>()), r[1].number(), is_true(r[2])}));
      }},
+    {"state", [](Row r) -> Json { return messages::state(array(r[0])); }},
     {"unit_of",
      [](Row r) -> Json {
        const auto unit = unit_of(str(r[0]));
@@ -112,6 +136,10 @@ Json answer(const std::string& function, Row row) {
     result = CALLS.at(function)(row);
   } catch (const RelativePathError& error) {
     result = raises("RelativePathError: " + std::string(error.what()));
+  } catch (const messages::HandshakeError& error) {
+    result = raises("HandshakeError: " + std::string(error.what()));
+  } catch (const messages::UnknownMessageClass& error) {
+    result = raises("UnknownMessageClass: " + std::string(error.what()));
   } catch (const std::invalid_argument& error) {
     result = raises("ValueError: " + std::string(error.what()));
   }
@@ -157,16 +185,16 @@ TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
 
   for (const auto& [function, rows] : table.as<JsonObject>()) {
     for (std::size_t i = 0; const Json& row : rows.as<JsonArray>()) {
-      const Json& expected = row.as<JsonArray>().back();
-      EXPECT_EQ(answer(function, row.as<JsonArray>()), expected) << function << repr(row);
-      EXPECT_EQ(in_plug_in[function].as<JsonArray>().at(i++), expected) << function << repr(row);
+      const std::string expected = repr(row.as<JsonArray>().back());  // so that the order of keys counts
+      EXPECT_EQ(repr(answer(function, row.as<JsonArray>())), expected) << function << repr(row);
+      EXPECT_EQ(repr(in_plug_in[function].as<JsonArray>().at(i++)), expected) << function << repr(row);
     }
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, Vocabulary,
                          testing::Values("addresses", "categories", "clock", "domains", "engine", "headers", "manners",
-                                         "metrics", "paths", "refusals"),
+                                         "messages", "metrics", "paths", "refusals"),
                          [](const auto& test) { return test.param; });
 
 TEST(Package, FeelsLikePythonToAPlugIn) {
@@ -176,11 +204,17 @@ TEST(Package, FeelsLikePythonToAPlugIn) {
       << ended.err;
 }
 
+TEST(Package, HasAConnectionThatFeelsLikePython) {
+  const Ended ended = run({PROGRAM, "--run-worker", TABLES / "connection.py"});
+  EXPECT_EQ(ended.code, 0) << ended.err;
+}
+
 TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", R"(
 import sys
 from qv_sdk import addresses, body, categories, clock, domains, engine, headers, manners, metrics, paths, refusals
+from qv_sdk import messages, protocol, worker
 engine.mount("libs")
 print(type(clock.system_clock()).__name__)
 print({"asyncio", "dataclasses", "enum", "json", "logging", "pathlib", "re", "typing"} & set(sys.modules))

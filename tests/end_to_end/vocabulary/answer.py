@@ -22,11 +22,18 @@ def mount(named, libs):
     return list(sys.path)
 
 
+def parse_handshake(frame):
+    said = module.parse_handshake(frame)
+    return [said.protocol_version, said.sdk_version, said.pid]
+
+
 # For what isn't simply called with the arguments of a row.
 CALLS = {
+    "control": lambda action, to, fields: module.control(action, to=to, **fields),
     "engine_paths": engine_paths,
     "ensure_relative": lambda value, field: module.ensure_relative(value, field=field),
     "mount": mount,
+    "parse_handshake": parse_handshake,
     "ScaledClock": lambda scale: module.ScaledClock(scale).scale,
     "server_pause": lambda headers, now: module.server_pause(headers, now=lambda: now),
     "standard": lambda status, pause, last: module.standard(module.RefusalView("", status, {}, pause, last=last)),

@@ -3,10 +3,12 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <future>
 
 #include "qv_core/mcp/listen.hpp"
 #include "tests/end_to_end/running_core.hpp"
+#include "tests/end_to_end/scripted_workers.hpp"
 #include "tests/qv_core/on_loop.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
@@ -88,6 +90,34 @@ TEST_F(RunningServer, ClosesAStreamThatFallsBehindWhileAnotherMissesNothing) {
   EXPECT_NEAR(static_cast<double>(closed_at), static_cast<double>(got + 1 + 256 + 1), 2);
   stop();
   EXPECT_THAT(logged.take(), HasSubstr("closing an events stream that fell behind\n"));
+}
+
+TEST_F(RunningServer, AnswersWhileAFrozenWorkerIsWrittenToAndStopped) {
+  ScriptedWorkers workers;
+  const auto deal_with_it = [&]() -> awaitable<void> {
+    ipc::WorkerSession session = co_await workers.open("time.sleep(3600)");
+    kill(static_cast<pid_t>(session.pid()), SIGSTOP);
+    for (int i = 0; i < 100; ++i) {
+      session.send_control("relay", {{"filling", std::string(10'000, 'x')}});
+    }
+    const loop::Deadline asked = loop::now();
+    EXPECT_EQ(co_await session.close(2.0), -SIGTERM);
+    EXPECT_GE(loop::now() - asked, 2s);
+    EXPECT_LT(loop::now() - asked, 4s);
+  };
+  auto stopped = boost::asio::co_spawn(server.executor(), deal_with_it, boost::asio::use_future);
+
+  Client asking = client();
+  std::vector<loop::Duration> answers;
+  while (stopped.wait_for(5ms) != std::future_status::ready) {
+    const loop::Deadline asked = loop::now();
+    EXPECT_EQ(asking.ask("GET /api/health").status, 200);
+    answers.push_back(loop::now() - asked);
+  }
+  stopped.get();
+  std::ranges::sort(answers);
+  EXPECT_LT(answers.at(answers.size() / 2), 10ms);
+  EXPECT_LT(answers.back(), 1s);  // the machine may be busy with other tests
 }
 
 TEST_F(RunningServer, EndsAlthoughATaskIgnoresItsCancelling) {

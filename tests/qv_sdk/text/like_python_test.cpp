@@ -209,6 +209,18 @@ TEST_F(LikePython, CharactersThatDependOnTheirNeighboursAreTreatedAlike) {
   }
 }
 
+TEST_F(LikePython, BytesThatAreNotUtf8AreReplacedAlike) {
+  const auto piece = [this] {
+    return one_of(
+        {"a", "\x80", "\x90", "\xa0", "\xbf", "\xc0", "\xc3", "\xe0", "\xe2", "\xed", "\xf0", "\xf4", "\xf8"});
+  };
+  for (int round = 0; round < 20'000; ++round) {
+    const std::string bytes = several(6, piece);
+    ASSERT_EQ(replace_invalid(bytes), py::bytes(bytes).attr("decode")("utf-8", "replace").cast<std::string>())
+        << quote(bytes);
+  }
+}
+
 TEST_F(LikePython, BytesOfAFileNameThatAreNotUtf8AreTreatedAlike) {
   const auto piece = [this] { return one_of({"a", " ", "é", "\xc2", "\x85", "\xe2\x80", "\xf0\x9f", "\xc0", "\xff"}); };
   for (int round = 0; round < 5000; ++round) {

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "qv_core/loop/task.hpp"
+#include "qv_core/platform/child.hpp"
+
+namespace qv_core::ipc {
+
+inline constexpr double SOFT_KILL_TIMEOUT = 5.0;  ///< seconds from the request to end to the kill
+inline constexpr double HARD_KILL_TIMEOUT = 5.0;  ///< and from there until the process is given up on
+
+/// A child of the core, which the loop reaps as soon as it ends. It outlives neither this object nor the core.
+class ChildProcess {
+ public:
+  /// Fails as `platform::Child` does. `on_end` is called once it is reaped, if this object is still there.
+  ChildProcess(const loop::Executor& executor, const platform::Launch& launch, std::function<void()> on_end = {});
+  ChildProcess(const ChildProcess&) = delete;
+  ChildProcess& operator=(const ChildProcess&) = delete;
+  ~ChildProcess();
+
+  std::int64_t pid() const;
+
+  /// Nothing while it runs; then its exit code, or minus the signal that ended it.
+  std::optional<int> poll() const;
+
+  /// Answers whether it has ended by the deadline.
+  awaitable<bool> wait(loop::Deadline deadline);
+
+  void terminate();
+  void kill();
+
+ private:
+  struct Reaper;
+
+  std::shared_ptr<Reaper> reaper_;
+};
+
+/// Asks the process to end, and kills it if it hasn't after `soft` seconds. Returns when it has ended, or `hard`
+/// seconds later: one that hangs in a disk's driver can't be ended by anybody.
+awaitable<void> force_kill_process(ChildProcess& process, double soft = SOFT_KILL_TIMEOUT,
+                                   double hard = HARD_KILL_TIMEOUT);
+
+}  // namespace qv_core::ipc

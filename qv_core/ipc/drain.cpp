@@ -1,0 +1,170 @@
+#include "qv_core/ipc/drain.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <array>
+
+#include "qv_core/loop/watched.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/platform/pipe.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::ipc {
+namespace {
+
+namespace text = qv_sdk::text;
+
+constexpr qv_sdk::Logger LOG("qv_core.ipc.drain");
+
+/// Bytes read in one turn of the loop. Each of them may be a line.
+constexpr std::size_t ONE_READ = 16'384;
+
+/// A line that is being read. A progress bar may go on for hours without ending its own.
+class Line {
+ public:
+  void add(std::string_view bytes) {
+    const std::string_view kept = bytes.substr(0, LONGEST_LINE - bytes_.size());
+    bytes_ += kept;
+    cut_off_ += bytes.size() - kept.size();
+  }
+
+  void clear() {
+    bytes_.clear();
+    cut_off_ = 0;
+  }
+
+  bool empty() const { return bytes_.empty(); }
+
+  std::string text() const {
+    const std::string sound = text::replace_invalid(text::trim_end(bytes_, "\r"));
+    return cut_off_ == 0 ? sound : fmt::format("{} [and {} more bytes]", sound, cut_off_);
+  }
+
+ private:
+  std::string bytes_;
+  std::size_t cut_off_ = 0;
+};
+
+}  // namespace
+
+bool TokenBucket::take() {
+  const double now = clock_();
+  tokens_ = std::min(burst_, tokens_ + (now - std::exchange(last_, now)) * rate_);
+  if (tokens_ < 1.0) {
+    return false;
+  }
+  tokens_ -= 1.0;
+  return true;
+}
+
+/// Where the streams of one worker meet.
+class OutputDrain::Lines {
+ public:
+  Lines(std::size_t streams, Sink sink, double rate, int burst, const TimeSource& clock)
+      : open_streams_(streams), sink_(std::move(sink)), bucket_(rate, burst, clock), clock_(clock) {}
+
+  void offer(std::string_view stream, const Line& line) {
+    const bool passes = bucket_.take();
+    dropped_ += passes ? 0 : 1;
+    if (dropped_ > 0 && clock_() - last_report_ >= DROP_REPORT_INTERVAL) {
+      report_drops();
+    }
+    if (passes) {
+      pass(stream, line.text());
+    }
+  }
+
+  void stream_has_ended() {
+    --open_streams_;
+    ending_.notify();
+  }
+
+  awaitable<void> stop(loop::Deadline deadline) {
+    co_await ending_.wait([this] { return open_streams_ == 0; }, deadline);
+    if (dropped_ > 0) {
+      report_drops();
+    }
+  }
+
+ private:
+  void report_drops() {
+    last_report_ = clock_();
+    pass("drain", fmt::format("dropped {} line(s) over the output rate limit", std::exchange(dropped_, 0)));
+  }
+
+  void pass(std::string_view stream, std::string_view line) {
+    try {
+      sink_(stream, line);
+    } catch (...) {
+      LOG.because(std::current_exception()).error("a line of a worker's {} was lost", stream);
+    }
+  }
+
+  std::size_t open_streams_;
+  Sink sink_;
+  TokenBucket bucket_;
+  TimeSource clock_;
+  std::size_t dropped_ = 0;
+  double last_report_ = clock_();
+  loop::Condition ending_;
+};
+
+/// Reads one stream, and keeps itself alive until that ends.
+class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
+ public:
+  Pump(const loop::Executor& executor, OutputStream stream, std::shared_ptr<Lines> lines)
+      : name_(std::move(stream.name)), pipe_(executor, std::move(stream.end)), lines_(std::move(lines)) {}
+
+  void watch() {
+    pipe_.when_readable([self = shared_from_this()] { self->read() ? self->watch() : self->end(); });
+  }
+
+ private:
+  /// Answers whether there may be more.
+  bool read() {
+    std::array<char, ONE_READ> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
+    try {
+      const auto bytes = qv_sdk::platform::read_some(pipe_.descriptor(), room);
+      split(bytes.value_or(""));
+      return bytes != "";
+    } catch (const std::system_error&) {
+      return false;
+    }
+  }
+
+  void split(std::string_view bytes) {
+    for (std::size_t end = 0; (end = bytes.find('\n')) != std::string_view::npos; bytes.remove_prefix(end + 1)) {
+      line_.add(bytes.substr(0, end));
+      lines_->offer(name_, line_);
+      line_.clear();
+    }
+    line_.add(bytes);
+  }
+
+  void end() {
+    pipe_.close();
+    if (!line_.empty()) {
+      lines_->offer(name_, line_);
+    }
+    lines_->stream_has_ended();
+  }
+
+  std::string name_;
+  loop::Watched pipe_;
+  std::shared_ptr<Lines> lines_;
+  Line line_;
+};
+
+OutputDrain::OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink, double rate,
+                         int burst, const TimeSource& clock)
+    : lines_(std::make_shared<Lines>(streams.size(), std::move(sink), rate, burst, clock)) {
+  for (OutputStream& stream : streams) {
+    std::make_shared<Pump>(executor, std::move(stream), lines_)->watch();
+  }
+}
+
+awaitable<void> OutputDrain::stop(double timeout) { return lines_->stop(loop::after(timeout)); }
+
+}  // namespace qv_core::ipc

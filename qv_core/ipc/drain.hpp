@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_core/loop/task.hpp"
+#include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
+
+/// What a worker prints: tracebacks and debugging. It is always read, or the worker would hang on a full pipe, but only
+/// so much of it is passed on, or one talkative plug-in would push all else out of the log.
+namespace qv_core::ipc {
+
+inline constexpr double DEFAULT_RATE = 100.0;  ///< lines a second, of all streams together
+inline constexpr int DEFAULT_BURST = 200;
+inline constexpr double DROP_REPORT_INTERVAL = 1.0;
+inline constexpr std::size_t LONGEST_LINE = 8192;  ///< bytes; the rest of a line is counted, and the line says so
+
+/// Gets sound UTF-8 without the line's end. It owns what it uses, since it may be called for as long as the loop runs.
+using Sink = std::function<void(std::string_view stream, std::string_view line)>;
+
+/// Seconds since some moment.
+using TimeSource = std::function<double()>;
+
+/// Full at first, and refilled at `rate` tokens a second.
+class TokenBucket {
+ public:
+  TokenBucket(double rate, int burst, TimeSource clock = qv_sdk::real_monotonic)
+      : rate_(rate), burst_(burst), clock_(std::move(clock)) {}
+
+  /// Answers whether there was a token to take.
+  bool take();
+
+ private:
+  double rate_;
+  double burst_;
+  TimeSource clock_;
+  double tokens_ = burst_;
+  double last_ = clock_();
+};
+
+struct OutputStream {
+  std::string name;
+  qv_sdk::platform::Descriptor end;
+};
+
+/// Reads the streams from now until they end. Lines over the limit are dropped, and the sink is told how many, under
+/// the name "drain", so that nobody takes half a traceback for the whole.
+class OutputDrain {
+ public:
+  OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink, double rate = DEFAULT_RATE,
+              int burst = DEFAULT_BURST, const TimeSource& clock = qv_sdk::real_monotonic);
+
+  /// For when the worker is gone: waits for the streams to end, and reports what was dropped since the last report. A
+  /// stream that some program of the worker's still holds after `timeout` seconds goes on being read.
+  awaitable<void> stop(double timeout = 5.0);
+
+ private:
+  class Lines;
+  class Pump;
+
+  std::shared_ptr<Lines> lines_;
+};
+
+}  // namespace qv_core::ipc

@@ -1,0 +1,82 @@
+#include "qv_core/ipc/frame_reader.hpp"
+
+#include <array>
+
+#include "qv_sdk/platform/pipe.hpp"
+
+namespace qv_core::ipc {
+namespace {
+
+using qv_sdk::platform::read_some;
+
+/// What is read here is used before the loop goes on, so all readers share it.
+thread_local std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;
+
+}  // namespace
+
+awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
+  co_await loop::next_turn();
+  while (!frames_.is_ready() && stage_ != Stage::ENDED) {
+    // The pipe is asked before the clock: a frame that has come in time counts, however late the core looks.
+    if (fill()) {
+      co_await loop::next_turn();
+      continue;
+    }
+    if (loop::now() >= deadline) {
+      co_return false;
+    }
+    if (!std::exchange(is_watching_, true)) {
+      pipe_.when_readable([this] {
+        is_watching_ = false;
+        stirred_.notify();
+      });
+    }
+    co_await stirred_.wait([this] { return !is_watching_ || stage_ != Stage::OPEN; }, deadline);
+  }
+  co_return true;
+}
+
+/// Answers whether it has got any further.
+bool FrameReader::fill() {
+  const auto bytes = read_some(pipe_.descriptor(), room);
+  if (!bytes && stage_ == Stage::OPEN) {
+    return false;
+  }
+  if (bytes && !bytes->empty()) {
+    frames_.add(*bytes);
+  } else {
+    stage_ = Stage::ENDED;
+  }
+  return true;
+}
+
+void FrameReader::end_when_empty() { enter(std::max(stage_, Stage::LAST_BYTES)); }
+
+void FrameReader::discard_the_rest() {
+  frames_ = {};
+  if (stage_ != Stage::ENDED) {
+    enter(Stage::ENDED);
+    skim();
+  }
+}
+
+void FrameReader::skim() {
+  pipe_.when_readable([this] {
+    if (read_some(pipe_.descriptor(), room) != "") {
+      skim();
+    }
+  });
+}
+
+void FrameReader::close() {
+  frames_ = {};
+  enter(Stage::ENDED);
+  pipe_.close();
+}
+
+void FrameReader::enter(Stage stage) {
+  stage_ = stage;
+  stirred_.notify();
+}
+
+}  // namespace qv_core::ipc

@@ -1,0 +1,78 @@
+#include "qv_core/ipc/frame_writer.hpp"
+
+#include <system_error>
+
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/platform/pipe.hpp"
+
+namespace qv_core::ipc {
+namespace {
+
+constexpr qv_sdk::Logger LOG("qv_core.ipc.frame_writer");
+
+}  // namespace
+
+void FrameWriter::send_message(qv_sdk::Message message) {
+  std::string frame = qv_sdk::encode_frame(std::move(message));
+  if (is_finished_) {
+    throw std::system_error(std::make_error_code(std::errc::broken_pipe), "the pipe to the worker is closed");
+  }
+  if (waiting_bytes_ >= MOST_WAITING) {
+    throw std::system_error(std::make_error_code(std::errc::no_buffer_space), "the worker doesn't read its pipe");
+  }
+  waiting_bytes_ += frame.size();
+  waiting_.push_back(std::move(frame));
+  if (waiting_.size() == 1) {  // else the loop is watching for room already
+    flush();
+  }
+}
+
+void FrameWriter::finish() {
+  is_finished_ = true;
+  if (waiting_.empty()) {
+    close();
+  }
+}
+
+void FrameWriter::close() {
+  is_finished_ = true;
+  pipe_.close();
+  waiting_.clear();
+}
+
+/// At most a pipe's worth in one turn of the loop, however fast the worker reads.
+void FrameWriter::flush() {
+  for (std::size_t total = 0; !waiting_.empty();) {
+    const std::string_view left = std::string_view(waiting_.front()).substr(written_);
+    std::size_t taken = 0;
+    try {
+      taken = qv_sdk::platform::write_some(pipe_.descriptor(), left.substr(0, qv_sdk::platform::PIPE_CAPACITY - total));
+    } catch (const std::system_error&) {
+      close();
+      throw;
+    }
+    total += taken;
+    if (taken < left.size()) {
+      written_ += taken;
+      pipe_.when_writable([this] { flush_unattended(); });
+      return;
+    }
+    waiting_bytes_ -= waiting_.front().size();
+    waiting_.pop_front();
+    written_ = 0;
+  }
+  if (is_finished_) {
+    close();
+  }
+}
+
+/// The next sender finds the pipe closed, and the reader finds the worker gone.
+void FrameWriter::flush_unattended() {
+  try {
+    flush();
+  } catch (const std::system_error& error) {
+    LOG.debug("frames for a worker were dropped: {}", error.what());
+  }
+}
+
+}  // namespace qv_core::ipc

@@ -1,0 +1,153 @@
+#include "qv_core/ipc/session.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/ipc/start_slot.hpp"
+#include "qv_core/loop/shield.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_core::ipc {
+namespace {
+
+namespace messages = qv_sdk::messages;
+namespace this_coro = boost::asio::this_coro;
+using qv_sdk::Message;
+
+constexpr qv_sdk::Logger LOG("qv_core.ipc.session");
+
+}  // namespace
+
+struct WorkerSession::Held {
+  explicit Held(std::function<void()> callback) : on_close(std::move(callback)) {}
+  Held(const Held&) = delete;
+  Held& operator=(const Held&) = delete;
+  ~Held() { abandon(); }
+
+  void closed() {
+    if (const auto callback = std::exchange(on_close, nullptr)) {
+      callback();
+    }
+  }
+
+  /// For where a failure of `on_close` can't be thrown, or would hide the one that matters.
+  void abandon() noexcept {
+    worker.reset();
+    try {
+      closed();
+    } catch (...) {
+      LOG.because(std::current_exception()).error("what a worker held could not be given back");
+    }
+  }
+
+  std::function<void()> on_close;
+  loop::Executor executor;
+  std::unique_ptr<WorkerProcess> worker;  ///< these two are empty until the worker is started
+  std::optional<OutputDrain> drain;
+};
+
+namespace {
+
+using Held = WorkerSession::Held;
+
+/// The drain is stopped last, so that a traceback on the way out still reaches the log.
+awaitable<void> see_off(std::shared_ptr<Held> held, double to_leave, double to_drain) {
+  WorkerProcess& worker = *held->worker;
+  worker.reader.discard_the_rest();
+  if (!co_await worker.process.wait(loop::after(to_leave))) {
+    co_await force_kill_process(worker.process);
+  }
+  if (held->drain) {
+    co_await held->drain->stop(to_drain);
+  }
+  worker.close();
+}
+
+awaitable<void> close_in_full(std::shared_ptr<Held> held, double timeout) {
+  co_await see_off(held, timeout, timeout);
+  held->closed();
+}
+
+awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<Held> held) {
+  co_await std::move(closing);
+  loop::leave_if_cancelled(co_await this_coro::cancellation_state);
+  co_return held->worker->process.poll().value_or(-1);
+}
+
+awaitable<messages::Handshake> read_handshake(WorkerProcess& worker, double timeout) {
+  std::optional<Message> first;
+  try {
+    first = co_await read_message_async(worker, timeout);
+  } catch (const WorkerSilent&) {
+    throw messages::HandshakeError(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout)));
+  }
+  if (!first) {
+    throw messages::HandshakeError("worker exited before saying anything");
+  }
+  co_return messages::parse_handshake(*first);
+}
+
+awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::string address,
+                              SessionOptions options) {
+  std::exception_ptr failure;
+  try {
+    held->executor = co_await this_coro::executor;
+    StartSlot slot;
+    co_await slot.take();
+    held->worker = spawn_worker(held->executor, std::move(command), options.env_extra);
+    held->drain.emplace(held->executor, std::move(held->worker->output), std::move(options.log_sink));
+    co_return WorkerSession(held, co_await read_handshake(*held->worker, options.handshake_timeout), address);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  if (held->worker) {
+    co_await this_coro::throw_if_cancelled(false);  // for this one wait; the task stays cancelled if it is
+    co_await loop::shield(held->executor, see_off(held, 0, STOP_TIMEOUT));
+    co_await this_coro::throw_if_cancelled(true);
+  }
+  held->abandon();
+  std::rethrow_exception(failure);
+}
+
+}  // namespace
+
+Sink worker_sink(std::string run_id) {
+  return [run_id = std::move(run_id)](std::string_view stream, std::string_view line) {
+    LOG.of_run(run_id).info("worker[{}] {}", stream, line);
+  };
+}
+
+WorkerSession::WorkerSession(std::shared_ptr<Held> held, messages::Handshake handshake, std::string address)
+    : held_(std::move(held)), handshake_(std::move(handshake)), address_(std::move(address)) {}
+
+WorkerProcess& WorkerSession::worker() const { return *held_->worker; }
+
+void WorkerSession::send_control(std::string_view action, qv_sdk::text::JsonObject fields) {
+  worker().writer.send_message(messages::control(action, address_, std::move(fields)));
+}
+
+awaitable<std::optional<Message>> WorkerSession::receive(std::optional<double> timeout) {
+  std::optional<Message> message = co_await read_message_async(worker(), timeout);
+  if (!message) {
+    co_return std::nullopt;
+  }
+  co_return messages::stamp_sender(*std::move(message), address_);
+}
+
+// This and `open_session` are no coroutines: one that a cancelled task awaits never begins, and would do nothing.
+awaitable<int> WorkerSession::close(double timeout) {
+  try {
+    send_control("stop");
+  } catch (const std::system_error& error) {
+    LOG.debug("worker pid={} was not told to stop: {}", pid(), error.what());
+  }
+  worker().writer.finish();
+  return exit_code_after(loop::shield(held_->executor, close_in_full(held_, timeout)), held_);
+}
+
+awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options) {
+  auto held = std::make_shared<Held>(std::exchange(options.on_close, nullptr));
+  return open(std::move(held), std::move(command), std::move(address), std::move(options));
+}
+
+}  // namespace qv_core::ipc

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+
+#include "qv_core/loop/condition.hpp"
+
+namespace qv_core::ipc {
+
+/// A place among the few workers that are starting, given back with its scope.
+///
+/// To start a process, the loop waits until the system has found the child a processor. That takes a millisecond while
+/// one is free, and a quarter of a second behind a hundred interpreters that all load at once. They are ready no later
+/// if they come a few at a time.
+class StartSlot {
+ public:
+  /// It counts no longer than this, so that a worker that hangs before its handshake holds up no other.
+  static constexpr std::chrono::milliseconds LONGEST{200};
+
+  /// How many there are on this machine.
+  static std::size_t count();
+
+  StartSlot() = default;
+  StartSlot(const StartSlot&) = delete;
+  StartSlot& operator=(const StartSlot&) = delete;
+  ~StartSlot();
+
+  /// Once.
+  awaitable<void> take();
+
+ private:
+  loop::Deadline lapses_ = loop::NEVER;
+};
+
+}  // namespace qv_core::ipc

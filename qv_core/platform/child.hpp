@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "qv_core/environment.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
+
+namespace qv_core::platform {
+
+/// All that a child gets. It reads from the null device, and starts in this process's folder.
+struct Launch {
+  std::vector<std::string> command;  ///< begins with the program's path: nothing is looked up
+  Environment environment;
+  std::optional<int> output{};  ///< descriptors for its standard output and error; without one, the null device
+  std::optional<int> errors{};
+  std::vector<int> inherited{};  ///< the only other descriptors that it has, under the same numbers
+};
+
+/// A process that this one has started and alone may reap. Nothing here waits for it to end.
+///
+/// The system kills it when the thread that started it is gone, even if that never had a chance to clean up. So the
+/// thread must be the loop's, which lasts as long as the core.
+class Child {
+ public:
+  /// Throws std::system_error for a program that can't be started, and leaves no process behind.
+  explicit Child(const Launch& launch);
+  Child(const Child&) = delete;
+  Child& operator=(const Child&) = delete;
+  ~Child() { kill(); }
+
+  std::int64_t id() const { return id_; }
+
+  /// A descriptor that becomes readable when the process ends. There is one to take.
+  qv_sdk::platform::Descriptor take_ending() { return std::move(ending_); }
+
+  /// Collects the exit code, if the process has ended.
+  void reap();
+
+  /// Nothing until it is reaped. A negative one is the signal that ended it.
+  std::optional<int> exit_code() const { return exit_code_; }
+
+  // A request to end, and the end. Both do nothing once it is reaped: its id may be a stranger's by then.
+  void terminate() const;
+  void kill() const;
+
+ private:
+  void signal(int number) const;
+
+  int id_ = 0;
+  qv_sdk::platform::Descriptor ending_;
+  std::optional<int> exit_code_;
+};
+
+}  // namespace qv_core::platform

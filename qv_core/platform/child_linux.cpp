@@ -1,0 +1,156 @@
+#include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <stdexcept>
+
+#include "qv_core/platform/child.hpp"
+#include "qv_sdk/platform/checked.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_core::platform {
+namespace {
+
+using qv_sdk::platform::checked;
+using qv_sdk::platform::Descriptor;
+
+/// Texts in the form that `execve` takes.
+class Words {
+ public:
+  explicit Words(std::vector<std::string> texts) : texts_(std::move(texts)) {
+    for (std::string& text : texts_) {
+      if (qv_sdk::text::has_nul(text)) {
+        throw std::invalid_argument("a command or its environment holds a NUL");
+      }
+      pointers_.push_back(text.data());
+    }
+    pointers_.push_back(nullptr);
+  }
+  Words(const Words&) = delete;
+  Words& operator=(const Words&) = delete;
+  ~Words() = default;
+
+  char* const* list() const { return pointers_.data(); }
+
+ private:
+  std::vector<std::string> texts_;
+  std::vector<char*> pointers_;
+};
+
+std::vector<std::string> assignments(const Environment& environment) {
+  std::vector<std::string> texts;
+  for (const auto& [name, value] : environment) {
+    (texts.emplace_back(name) += '=') += value;
+  }
+  return texts;
+}
+
+/// All that the child needs, made before it exists.
+struct Prepared {
+  const Launch& launch;
+  Words command{launch.command};
+  Words environment{assignments(launch.environment)};
+  pid_t parent = getpid();
+  volatile int error = 0;  ///< the child writes its `errno` here if it fails to become the program
+};
+
+// From here to `become`, the code runs in the child while it still shares the core's memory. It makes system calls and
+// nothing else: it neither allocates nor locks nor throws.
+
+/// A parent that died before the request has sent no signal, and never will.
+bool die_with(pid_t parent) { return prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && getppid() == parent; }
+
+bool connect_descriptors(const Launch& launch) {
+  const int nothing = open("/dev/null", O_RDWR);
+  return nothing >= 0 && dup2(nothing, STDIN_FILENO) >= 0 &&
+         dup2(launch.output.value_or(nothing), STDOUT_FILENO) >= 0 &&
+         dup2(launch.errors.value_or(nothing), STDERR_FILENO) >= 0 &&
+         close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0 &&  // libraries don't all set the flag
+         std::ranges::all_of(launch.inherited, [](int number) { return fcntl(number, F_SETFD, 0) == 0; });
+}
+
+/// What the core's own starter had it ignore stays ignored, so a core under `nohup` keeps its workers.
+bool restore_signals() {
+  for (int number = 1; number < NSIG; ++number) {
+    struct sigaction action{};
+    if (sigaction(number, nullptr, &action) == 0 && action.sa_handler != SIG_DFL &&
+        (action.sa_handler != SIG_IGN || number == SIGPIPE)) {
+      std::signal(number, SIG_DFL);
+    }
+  }
+  sigset_t none;
+  return sigemptyset(&none) == 0 && sigprocmask(SIG_SETMASK, &none, nullptr) == 0;
+}
+
+[[noreturn, gnu::noinline]] void become(Prepared& prepared) {
+  if (die_with(prepared.parent) && connect_descriptors(prepared.launch) && restore_signals()) {
+    execve(prepared.command.list()[0], prepared.command.list(), prepared.environment.list());
+  }
+  prepared.error = errno;
+  _exit(127);
+}
+
+/// Returns as soon as the child has left for its program, or has failed to. `fork` would copy the page tables of the
+/// whole core, on its loop; `posix_spawn` can't tie the child to the core's life.
+[[gnu::noinline]] pid_t start(Prepared& prepared) {
+  sigset_t all;
+  sigset_t before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);  // no handler of the core's may run in the child
+  const pid_t id = vfork();                     // NOLINT(bugprone-unsafe-functions)
+  if (id == 0) {
+    become(prepared);
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return checked(id, "cannot start a process");
+}
+
+}  // namespace
+
+Child::Child(const Launch& launch) {
+  const std::string& program = launch.command.at(0);
+  std::signal(SIGPIPE, SIG_IGN);  // a child that dies mustn't take along whoever writes to it
+  std::signal(SIGCHLD, SIG_DFL);  // were it ignored, the system would reap, and free the id behind our back
+
+  Prepared prepared{launch};
+  id_ = start(prepared);
+  try {
+    if (const int error = prepared.error; error != 0) {
+      throw std::system_error(error, std::generic_category(), "cannot start " + program);
+    }
+    ending_ = Descriptor(checked(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)), "cannot watch a process"));
+  } catch (...) {
+    kill();
+    TEMP_FAILURE_RETRY(waitpid(id_, nullptr, 0));
+    throw;
+  }
+}
+
+void Child::reap() {
+  int status = 0;
+  const pid_t ended = exit_code_ ? 0 : waitpid(id_, &status, WNOHANG);
+  if (ended == id_) {
+    exit_code_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+  } else if (ended < 0) {
+    exit_code_ = -1;  // some library has reaped it, and kept the code
+  }
+}
+
+void Child::terminate() const {
+  signal(SIGTERM);
+  signal(SIGCONT);  // a stopped process would never see the request
+}
+
+void Child::kill() const { signal(SIGKILL); }
+
+void Child::signal(int number) const {
+  if (!exit_code_) {
+    ::kill(id_, number);
+  }
+}
+
+}  // namespace qv_core::platform

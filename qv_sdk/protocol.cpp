@@ -1,0 +1,105 @@
+#include "qv_sdk/protocol.hpp"
+
+#include <fmt/core.h>
+
+#include <boost/endian/conversion.hpp>
+#include <cstdlib>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "qv_sdk/text/quote.hpp"
+
+namespace qv_sdk {
+namespace {
+
+constexpr text::JsonForm BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
+
+/// After a frame larger than this, the buffer gives its memory back.
+constexpr std::size_t MOST_KEPT = 1 << 20;
+
+std::size_t body_length(std::string_view frame) {
+  return boost::endian::load_little_u32(reinterpret_cast<const unsigned char*>(frame.data()));
+}
+
+/// The first `size` bytes of a stream that has no more than these.
+std::string_view read_exact(std::string_view bytes, std::size_t size) {
+  if (bytes.size() >= size) {
+    return bytes.substr(0, size);
+  }
+  if (bytes.empty()) {
+    throw EndOfStream();
+  }
+  throw FrameCutShort(fmt::format("stream ended mid-frame: got {} of {} bytes", bytes.size(), size));
+}
+
+Message decode_body(std::string_view body) {
+  text::Json value;
+  try {
+    value = text::read_json(body);
+  } catch (const text::JsonError& error) {
+    throw ProtocolError(fmt::format("frame is not valid UTF-8 JSON: {}", error.what()));
+  }
+  if (auto* const message = value.get_if<Message>()) {
+    return std::move(*message);
+  }
+  throw ProtocolError(fmt::format("frame must be a JSON object, got {}", text::type_name(value)));
+}
+
+int descriptor_in(const char* variable) {
+  const char* const value = std::getenv(variable);
+  if (value == nullptr) {
+    throw MissingVariable(variable);
+  }
+  if (const auto number = text::small_number(value)) {
+    return *number;
+  }
+  throw std::invalid_argument(fmt::format("{} holds no descriptor: {}", variable, text::quote(value)));
+}
+
+}  // namespace
+
+std::string encode_frame(Message message) {
+  std::string frame = text::write_json(std::move(message), BODY);
+  const std::size_t length = frame.size();
+  if (length > MAX_MESSAGE_SIZE) {
+    throw ProtocolError(fmt::format("message too large to send: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
+  }
+  frame.insert(0, HEADER, '\0');
+  boost::endian::store_little_u32(reinterpret_cast<unsigned char*>(frame.data()), static_cast<std::uint32_t>(length));
+  return frame;
+}
+
+void FrameBuffer::add(std::string_view bytes) {
+  bytes_.erase(0, std::exchange(taken_, 0));
+  bytes_ += bytes;
+}
+
+bool FrameBuffer::is_ready() const {
+  if (unread().size() < HEADER) {
+    return false;
+  }
+  const std::size_t length = body_length(unread());
+  return length > MAX_MESSAGE_SIZE || unread().size() >= HEADER + length;
+}
+
+Message FrameBuffer::read_message() {
+  const std::size_t length = body_length(read_exact(unread(), HEADER));
+  if (length > MAX_MESSAGE_SIZE) {
+    throw ProtocolError(fmt::format("message too large: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
+  }
+  const std::string_view body = read_exact(unread().substr(HEADER), length);
+  taken_ += HEADER + length;
+  Message message = decode_body(body);
+  if (taken_ > MOST_KEPT) {
+    bytes_.erase(0, std::exchange(taken_, 0));
+    bytes_.shrink_to_fit();
+  }
+  return message;
+}
+
+std::pair<int, int> read_ipc_fds_from_env() {
+  return {descriptor_in(QV_IPC_READ_FD_ENV), descriptor_in(QV_IPC_WRITE_FD_ENV)};
+}
+
+}  // namespace qv_sdk

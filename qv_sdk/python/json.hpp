@@ -1,0 +1,53 @@
+#pragma once
+
+#include "qv_sdk/python/convert.hpp"
+#include "qv_sdk/text/json.hpp"
+
+/// JSON on its way between C++ and Python, without a text in between. With this header a function may take and give
+/// `Json`, `JsonObject` and `JsonArray`.
+namespace qv_sdk::python {
+
+/// Takes what `json.dumps` takes, and raises what that raises: TypeError for a value or a key without a JSON form, and
+/// ValueError for what holds itself or is nested too deeply.
+text::Json to_json(py::handle value);
+
+/// Gives what `json.loads` would.
+py::object from_json(const text::Json& value);
+py::object from_json(const text::JsonObject& members);
+
+}  // namespace qv_sdk::python
+
+namespace pybind11::detail {
+
+template <>
+struct type_caster<qv_sdk::text::Json> {
+  PYBIND11_TYPE_CASTER(qv_sdk::text::Json, const_name("object"));
+
+  bool load(handle source, bool /*convert*/) {
+    value = qv_sdk::python::to_json(source);
+    return true;
+  }
+
+  static handle cast(const qv_sdk::text::Json& json, return_value_policy /*policy*/, handle /*parent*/) {
+    return qv_sdk::python::from_json(json).release();
+  }
+};
+
+template <>
+struct type_caster<qv_sdk::text::JsonObject> {
+  PYBIND11_TYPE_CASTER(qv_sdk::text::JsonObject, const_name("dict"));
+
+  bool load(handle source, bool /*convert*/) {
+    if (!isinstance<dict>(source)) {
+      return false;
+    }
+    value = std::move(*qv_sdk::python::to_json(source).get_if<qv_sdk::text::JsonObject>());
+    return true;
+  }
+
+  static handle cast(const qv_sdk::text::JsonObject& members, return_value_policy /*policy*/, handle /*parent*/) {
+    return qv_sdk::python::from_json(members).release();
+  }
+};
+
+}  // namespace pybind11::detail

@@ -1,0 +1,509 @@
+// The core's side of the pipe, with real workers of the shipped program at the other end.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <boost/asio/ip/tcp.hpp>
+#include <csignal>
+#include <fstream>
+
+#include "qv_core/engines/leases.hpp"
+#include "qv_core/ipc/start_slot.hpp"
+#include "qv_core/logs.hpp"
+#include "qv_core/loop/event_loop.hpp"
+#include "qv_core/loop/task_group.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/version.hpp"
+#include "tests/end_to_end/scripted_workers.hpp"
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/refusal.hpp"
+
+namespace qv_core::ipc {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using namespace std::chrono_literals;
+using qv_sdk::MAX_MESSAGE_SIZE;
+using qv_sdk::ProtocolError;
+using qv_sdk::messages::HandshakeError;
+using testing::HasSubstr;
+
+constexpr double PATIENCE = 60.0;
+
+/// The next frame as Python shows it, without its sender.
+awaitable<std::string> next(WorkerSession& session) {
+  std::optional<qv_sdk::Message> message = co_await session.receive(PATIENCE);
+  if (message) {
+    message->erase("from");
+  }
+  co_return text::repr(std::move(message));
+}
+
+/// As `refusal`, of something that is awaited.
+template <class Error, class T>
+awaitable<std::string> failure_of(awaitable<T> work) {
+  try {
+    co_await std::move(work);
+  } catch (const Error& error) {
+    co_return error.what();
+  }
+  co_return "(no failure)";
+}
+
+awaitable<void> until(std::function<bool()> is_so) {
+  for (const loop::Deadline deadline = loop::after(PATIENCE); !is_so() && loop::now() < deadline;) {
+    co_await loop::sleep(1ms);
+  }
+}
+
+/// A zombie counts.
+bool has_children() {
+  siginfo_t ignored{};
+  return waitid(P_ALL, 0, &ignored, WEXITED | WNOHANG | WNOWAIT) == 0;
+}
+
+/// Waits for the child's end.
+bool was_killed(pid_t child) {
+  int status = 0;
+  return waitpid(child, &status, 0) > 0 && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL;
+}
+
+std::map<int, std::string> descriptors_of(std::int64_t pid) {
+  std::map<int, std::string> kinds;
+  for (const fs::path& entry : fs::directory_iterator(fmt::format("/proc/{}/fd", pid))) {
+    kinds[std::stoi(entry.filename())] = text::before_first(fs::read_symlink(entry).string(), ":");
+  }
+  return kinds;
+}
+
+/// However a test has dealt with its workers, none of them and nothing of theirs may be left.
+class Session : public testing::Test {
+ protected:
+  void run(const std::function<awaitable<void>()>& test) {
+    loop_.run([](Session& self, awaitable<void> body) -> awaitable<void> {
+      co_await loop::sleep(0s);  // the loop opens its own descriptors with its first wait
+      const auto before = descriptors_of(getpid());
+      co_await std::move(body);
+      EXPECT_FALSE(has_children());
+      EXPECT_EQ(descriptors_of(getpid()), before);
+      EXPECT_EQ(self.given_back, self.lent_);
+    }(*this, test()));
+  }
+
+  SessionOptions leased(Environment environment = {}) {
+    ++lent_;
+    const engines::Lease lease(std::move(environment), [this] { ++given_back; });
+    return {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }};
+  }
+
+  awaitable<WorkerSession> open(const std::string& script) { return workers.open(script, leased()); }
+
+  loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
+
+  Logged logged;
+  ScriptedWorkers workers;
+  int given_back = 0;
+
+ private:
+  int lent_ = 0;
+  loop::EventLoop loop_;
+};
+
+TEST_F(Session, TalksWithAWorkerUnderItsOwnAddressAndLetsItLeave) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+connection.send({"from": "core", "pid": 1})
+connection.send(relay(connection.receive()))
+print([frame["action"] for frame in connection.messages()], flush=True)
+for _ in range(1000): connection.send({"nobody reads": "x" * 1000})
+raise LookupError("on the way out")
+)");
+    EXPECT_EQ(session.handshake().sdk_version, qv_sdk::VERSION);
+    EXPECT_EQ(session.handshake().pid, session.pid());
+    EXPECT_EQ(text::repr(co_await session.receive(std::nullopt)), "{'from': 'run:7', 'pid': 1}");
+    session.send_control("start", {{"é", 1.0}});
+    EXPECT_EQ(co_await next(session),
+              "{'class': 'relay', 'to': 'core', 'payload': "
+              "{'class': 'control', 'from': 'core', 'to': 'run:7', 'action': 'start', 'é': 1.0}}");
+    EXPECT_EQ(given_back, 0);
+
+    EXPECT_EQ(co_await session.close(PATIENCE), 1);
+    EXPECT_EQ(given_back, 1);
+    EXPECT_THAT(logged.take(), testing::AllOf(HasSubstr("worker[stdout] ['stop']\n"),
+                                              HasSubstr("worker[stderr] LookupError: on the way out\n")));
+    EXPECT_EQ(co_await next(session), "None");
+    EXPECT_THAT(refusal<std::system_error>([&] { session.send_control("more"); }), HasSubstr("Broken pipe"));
+  });
+}
+
+TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
+  run([&]() -> awaitable<void> {
+    const auto opening = [&](Command command, double timeout = PATIENCE) {
+      SessionOptions options = leased();
+      options.handshake_timeout = timeout;
+      return open_session(std::move(command), "probe:1", std::move(options));
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"connection.send({'handshake': 2}); time.sleep(3600)", "protocol mismatch: worker speaks 2, core speaks 1"},
+        {"connection.send(state([])); time.sleep(3600)", "first frame is not a handshake: ['class', 'records', 'to']"},
+        {"sys.exit('no such engine')", "worker exited before saying anything"},
+    };
+    for (const auto& [script, expected] : cases) {
+      EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command(script))), expected);
+      EXPECT_FALSE(has_children());
+    }
+    EXPECT_THAT(logged.take(), HasSubstr("worker[stderr] no such engine\n"));
+    EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command("time.sleep(3600)"), 0.05)),
+              "worker said nothing within 0.05s");
+    EXPECT_EQ(co_await failure_of<ProtocolError>(opening(workers.command("raw(b'text'); time.sleep(3600)"))),
+              "message too large: 1954047348 bytes (max 10485760)");
+    EXPECT_EQ(co_await failure_of<std::system_error>(opening({"/no/such/program"})),
+              "cannot start /no/such/program: No such file or directory");
+  });
+}
+
+TEST_F(Session, CarriesTheLargestFrameEachWayAndNoLarger) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+frame = connection.receive()
+connection.send(frame)
+try:
+    connection.send({**frame, "action": "echo!"})
+except Exception as error:
+    connection.send({type(error).__name__: str(error)})
+raw((10485761).to_bytes(4, "little"))
+connection.receive()
+)");
+    constexpr std::string_view EMPTY =
+        R"({"class": "control", "from": "core", "to": "run:7", "action": "echo", "a": ""})";
+    const std::string filling(MAX_MESSAGE_SIZE - EMPTY.size(), 'x');
+    const std::string too_large = "message too large to send: 10485761 bytes (max 10485760)";
+
+    EXPECT_EQ(refusal<ProtocolError>([&] { session.send_control("echo!", {{"a", filling}}); }), too_large);
+    session.send_control("echo", {{"a", filling}});
+    EXPECT_TRUE((co_await session.receive(PATIENCE)).value()["a"] == filling);
+    EXPECT_EQ(co_await next(session), "{'ProtocolError': '" + too_large + "'}");
+    EXPECT_EQ(co_await failure_of<ProtocolError>(next(session)), "message too large: 10485761 bytes (max 10485760)");
+    EXPECT_EQ(co_await session.close(PATIENCE), 0);
+  });
+}
+
+TEST_F(Session, GetsWholeFramesFromSeveralThreads) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+import threading
+def talk(letter):
+    for number in range(25): connection.send({"number": number, "text": letter * 200_000})
+for letter in "abcd": threading.Thread(target=talk, args=letter).start()
+)");
+    std::map<char, int> seen;
+    while (const auto message = co_await session.receive(PATIENCE)) {
+      const auto& letters = (*message)["text"].as<std::string>();
+      EXPECT_TRUE(letters == std::string(200'000, letters.front()));
+      EXPECT_TRUE((*message)["number"] == seen[letters.front()]++);
+    }
+    EXPECT_EQ(seen, (std::map<char, int>{{'a', 25}, {'b', 25}, {'c', 25}, {'d', 25}}));
+    EXPECT_EQ(co_await session.close(), 0);
+  });
+}
+
+TEST_F(Session, KeepsFramesInOrderForAWorkerThatReadsLateAndBoundsThem) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+*numbers, last = [frame.get("number", frame["action"]) for frame in connection.messages()]
+print(numbers == list(range(len(numbers))), len(numbers), last)
+)");
+    const std::string megabyte(1 << 20, 'x');
+    for (int number = 0; number < 64; ++number) {
+      session.send_control("go", {{"number", number}, {"filling", megabyte}});
+    }
+    EXPECT_THAT(refusal<std::system_error>([&] { session.send_control("go"); }), HasSubstr("doesn't read its pipe"));
+    co_await until([&] {
+      return refusal<std::system_error>([&] { session.send_control("go", {{"number", 64}}); }) == "(not refused)";
+    });
+    EXPECT_EQ(co_await session.close(PATIENCE), 0);
+    EXPECT_EQ(logged.take(), "worker[stdout] True 65 stop\n");
+  });
+}
+
+TEST_F(Session, TellsAWorkerThatDiedInAFrameFromOneThatSendsGarbage) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+raw(b"\2\0\0\0[]" b"\2\0\0\0{}" b"\x0a\0\0\0{  ")
+os.kill(os.getpid(), 9)
+)");
+    EXPECT_EQ(co_await failure_of<ProtocolError>(next(session)), "frame must be a JSON object, got list");
+    EXPECT_EQ(co_await next(session), "{}");
+    EXPECT_EQ(co_await next(session), "None");
+    EXPECT_EQ(co_await next(session), "None");
+    EXPECT_EQ(logged.take(), fmt::format("the last frame of worker pid={} is lost: {}\n", session.pid(),
+                                         "stream ended mid-frame: got 3 of 10 bytes"));
+    EXPECT_EQ(co_await session.close(), -SIGKILL);
+  });
+}
+
+TEST_F(Session, SeesTheEndOfAWorkerWhoseForkKeepsThePipeOpen) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+import select
+if os.fork() == 0:
+    os.closerange(1, 3)
+    pipe = select.poll()
+    pipe.register(int(os.environ["QV_IPC_WRITE_FD"]), 0)
+    pipe.poll()  # until the core closes its end
+    os._exit(0)
+connection.send({"last": True})
+)");
+    EXPECT_EQ(co_await next(session), "{'last': True}");
+    EXPECT_EQ(co_await next(session), "None");
+    EXPECT_EQ(co_await session.close(), 0);
+  });
+}
+
+TEST_F(Session, KillsAWorkerThatNeverFinishesAFrame) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+raw(b"\xff\xff\0\0")
+while True: raw(b" "); time.sleep(0.01)
+)");
+    EXPECT_EQ(co_await failure_of<WorkerSilent>(session.receive(0.2)),
+              fmt::format("worker pid={} said nothing within 0.2s and was killed", session.pid()));
+    EXPECT_EQ(session.worker().process.poll(), -SIGTERM);
+    EXPECT_EQ(co_await next(session), "None");
+    EXPECT_EQ(co_await session.close(), -SIGTERM);
+  });
+}
+
+TEST_F(Session, KillsAWorkerThatIgnoresTheRequestToEnd) {
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open(R"(
+import signal
+signal.signal(signal.SIGTERM, signal.SIG_IGN)
+connection.send({})
+time.sleep(3600)
+)");
+    co_await next(session);
+    const loop::Deadline asked = loop::now();
+    co_await force_kill_process(session.worker().process, 0.1);
+    EXPECT_GE(loop::now() - asked, 100ms);
+    EXPECT_EQ(co_await session.close(), -SIGKILL);
+  });
+}
+
+TEST_F(Session, LetsTheLoopTurnBetweenFrames) {
+  run([&]() -> awaitable<void> {
+    int turns = 0;
+    loop::Task counting = start([](int& count) -> awaitable<void> {
+      for (;; ++count) {
+        co_await loop::next_turn();
+      }
+    }(turns));
+
+    WorkerSession session = co_await open(R"(raw(b"\2\0\0\0{}" * 100))");
+    co_await next(session);
+    const int at_first_frame = turns;
+    for (int i = 0; i < 99; ++i) {
+      co_await next(session);
+    }
+    EXPECT_GE(turns - at_first_frame, 99);
+    co_await session.close();
+
+    counting.cancel();
+    co_await counting.wait();
+  });
+}
+
+TEST_F(Session, StartsAFewWorkersAtATimeAndDoesNotWaitForThoseThatHang) {
+  run([&]() -> awaitable<void> {
+    const auto hang = [&]() -> awaitable<void> { co_await open_session(workers.command("time.sleep(3600)"), ""); };
+    const loop::Deadline begun = loop::now();
+    loop::TaskGroup hanging(co_await boost::asio::this_coro::executor, "hanging");
+    for (std::size_t i = 0; i < StartSlot::count(); ++i) {
+      hanging.start(hang());
+    }
+    co_await until(has_children);
+
+    WorkerSession session = co_await open("");
+    EXPECT_GE(loop::now() - begun, StartSlot::LONGEST);
+    EXPECT_LT(loop::now() - begun, 20s);
+    co_await session.close();
+    hanging.cancel();
+    co_await hanging.wait();
+  });
+}
+
+TEST_F(Session, CleansUpBeforeACancellingGoesOn) {
+  run([&]() -> awaitable<void> {
+    const auto opening = [&]() -> awaitable<void> {
+      co_await open_session(workers.command("time.sleep(3600)"), "", leased());
+    };
+    const auto closing = [&](WorkerSession& session) -> awaitable<void> {
+      co_await session.close(0.1);
+      ADD_FAILURE() << "the cancelling is lost";
+    };
+    const auto cancel_again_and_again = [&](awaitable<void> work) -> awaitable<void> {
+      const int before = given_back;
+      loop::Task task = start(std::move(work));
+      co_await loop::sleep(10ms);
+      EXPECT_TRUE(has_children());
+      do {
+        task.cancel();
+      } while (!co_await task.wait(loop::now() + 1ms));
+      EXPECT_FALSE(task.failure());
+      EXPECT_FALSE(has_children());
+      EXPECT_EQ(given_back, before + 1);
+    };
+    co_await cancel_again_and_again(opening());
+    WorkerSession session = co_await open("time.sleep(3600)");
+    co_await cancel_again_and_again(closing(session));
+  });
+}
+
+TEST_F(Session, EndsItsWorkerAlthoughNobodyWaitsForThat) {
+  run([&]() -> awaitable<void> {
+    // What a task does that was cancelled before: it calls, and fails to await.
+    std::ignore = open("");
+    EXPECT_EQ(given_back, 1);
+    std::ignore = (co_await open("print(connection.receive()['action'])")).close(PATIENCE);
+    co_await until([&] { return given_back == 2; });
+    EXPECT_EQ(logged.take(), "worker[stdout] stop\n");
+
+    co_await open("time.sleep(3600)");
+    co_await until([] { return !has_children(); });
+    co_await loop::next_turn();
+  });
+}
+
+TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
+  run([&]() -> awaitable<void> {
+    int calls = 0;
+    const SessionOptions failing{.on_close = [&] { throw std::range_error(fmt::format("call {}", ++calls)); }};
+    {
+      WorkerSession session = co_await workers.open("", failing);
+      EXPECT_EQ(co_await failure_of<std::range_error>(session.close(PATIENCE)), "call 1");
+      EXPECT_EQ(co_await session.close(), 0);
+    }
+    EXPECT_EQ(co_await failure_of<HandshakeError>(open_session(workers.command(""), "", failing)),
+              "worker exited before saying anything");
+    EXPECT_THAT(logged.take(), HasSubstr("call 2"));
+    EXPECT_EQ(calls, 2);
+  });
+}
+
+TEST_F(Session, HandsAWorkerItsPipesItsEnvironmentAndNothingElse) {
+  run([&]() -> awaitable<void> {
+    // A socket of Asio's isn't closed on exec by itself.
+    const boost::asio::ip::tcp::socket socket(co_await boost::asio::this_coro::executor, boost::asio::ip::tcp::v4());
+    setenv("OF_THE_CORE", "a=b", 1);
+    setenv("OF_BOTH", "core", 1);
+    const Environment extra{
+        {"OF_BOTH", "lease"}, {"PATH", "/a"}, {"PYTHONIOENCODING", "ascii"}, {"QV_IPC_READ_FD", "0"}};
+    WorkerSession session = co_await workers.open(R"(
+from qv_sdk.protocol import read_ipc_fds_from_env
+ends = read_ipc_fds_from_env()
+connection.send({"ends": ends})
+connection.send({"inheritable": [os.get_inheritable(end) for end in ends], "input": sys.stdin.read()})
+connection.send({"": [os.environ[name] for name in ("OF_THE_CORE", "OF_BOTH", "PYTHONIOENCODING", "PATH")]})
+connection.receive()
+)",
+                                                  leased(extra));
+    std::map<int, std::string> expected{{0, "/dev/null"}, {1, "pipe"}, {2, "pipe"}};
+    const text::Json first = co_await session.receive(PATIENCE);
+    for (const text::Json& end : first["ends"].as<text::JsonArray>()) {
+      expected[static_cast<int>(end.as<std::int64_t>())] = "pipe";
+    }
+    EXPECT_EQ(co_await next(session), "{'inheritable': [False, False], 'input': ''}");
+    EXPECT_EQ(co_await next(session), "{'': ['a=b', 'lease', 'utf-8', '" + (SHIPPED / "bin").string() + ":/a']}");
+    EXPECT_EQ(descriptors_of(session.pid()), expected);
+    co_await session.close();
+  });
+}
+
+TEST_F(Session, StartsAChildWithoutTheCoresOwnWaysWithSignals) {
+  run([&]() -> awaitable<void> {
+    sigset_t blocked;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &blocked, nullptr);
+    std::signal(SIGCHLD, SIG_IGN);  // as whoever started the core may have left it
+
+    for (const int number : {SIGPIPE, SIGTERM}) {  // no worker: Python ignores the first by itself
+      const auto shell = spawn_worker(co_await boost::asio::this_coro::executor,
+                                      {"/bin/sh", "-c", fmt::format("echo unheard; kill -{} $$", number)}, {}, false);
+      co_await shell->process.wait(loop::after(PATIENCE));
+      EXPECT_EQ(shell->process.poll(), -number);
+    }
+    pthread_sigmask(SIG_UNBLOCK, &blocked, nullptr);
+  });
+}
+
+TEST_F(Session, KeepsAFloodOfLinesOutOfTheLog) {
+  const TemporaryFolder install;
+  const fs::path log = logs::configure(install.path(), "INFO", /*console=*/false);
+  const loop::Deadline begun = loop::now();
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await workers.open(R"(
+for _ in range(100): print("line\n" * 10_000, end="", flush=True)
+connection.send({"still": "here"})
+)",
+                                                  {.log_sink = worker_sink("7")});
+    EXPECT_EQ(co_await next(session), "{'still': 'here'}");
+    co_await session.close(PATIENCE);
+  });
+  const std::chrono::duration<double> taken = loop::now() - begun;
+
+  int passed = 0;
+  int dropped = 0;
+  std::ifstream lines(log);
+  for (std::string line; std::getline(lines, line);) {
+    std::string_view rest = std::string_view(line).substr(line.find("INFO"));
+    if (text::take(rest, "INFO qv_core.ipc.session [7] worker[drain] dropped ")) {
+      dropped += std::stoi(std::string(rest));
+    } else {
+      EXPECT_EQ(rest, "INFO qv_core.ipc.session [7] worker[stdout] line");
+      ++passed;
+    }
+  }
+  EXPECT_GE(passed, 200);
+  EXPECT_LE(passed, 200 + 100 * taken.count());
+  EXPECT_EQ(passed + dropped, 1'000'000);
+}
+
+TEST(EndedLoop, KillsTheWorkerOfATaskThatIsLeftBehind) {
+  ScriptedWorkers workers;
+  pid_t worker = 0;
+  int closings = 0;
+  const auto never_closes = [&]() -> awaitable<void> {
+    WorkerSession session = co_await workers.open("time.sleep(20)", {.on_close = [&] { ++closings; }});
+    session.send_control("unread", {{"filling", std::string(1 << 20, 'x')}});
+    worker = static_cast<pid_t>(session.pid());
+    co_await session.receive(std::nullopt);
+  };
+  loop::EventLoop events;
+  const loop::Task task(events.executor(), "left behind", never_closes());
+  events.run(until([&] { return worker != 0; }));
+  EXPECT_EQ(closings, 1);
+  EXPECT_TRUE(was_killed(worker));
+}
+
+TEST(KilledCore, LeavesNoWorker) {
+  ScriptedWorkers workers;
+  ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that the orphan's end is told to this test
+  const pid_t core = fork();
+  if (core == 0) {
+    loop::EventLoop().run([](ScriptedWorkers& scripts) -> awaitable<void> {
+      const WorkerSession session = co_await scripts.open("time.sleep(20)");
+      raise(SIGKILL);
+    }(workers));
+    _exit(1);
+  }
+  EXPECT_TRUE(was_killed(core));
+  EXPECT_TRUE(was_killed(WAIT_ANY));
+  prctl(PR_SET_CHILD_SUBREAPER, 0);
+}
+
+}  // namespace
+}  // namespace qv_core::ipc

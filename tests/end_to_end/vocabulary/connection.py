@@ -1,0 +1,95 @@
+"""A worker's connection as its script sees it, with the test at the other end of both pipes."""
+
+import collections
+import datetime
+import http
+import json
+import os
+import sys
+import threading
+import time
+import unittest
+from unittest import mock
+
+from qv_sdk.protocol import EndOfStream, ProtocolError
+from qv_sdk.worker import WorkerConnection
+
+
+def connected():
+    there, back = os.pipe(), os.pipe()
+    return [WorkerConnection(open(a[0], "rb"), open(b[1], "wb")) for a, b in ((there, back), (back, there))]
+
+
+class Connection(unittest.TestCase):
+    def test_a_message_arrives_as_if_json_had_carried_it(self):
+        worker, core = connected()
+        reordered = collections.OrderedDict(a=1, b=2)
+        reordered.move_to_end("a")
+        message = {
+            "numbers": (1, 1.0, True, None, -(10**30), float("inf"), http.HTTPStatus.OK),
+            "keys": {1: "a", 1.5: "b", None: "c", False: "d", "é\0": "\U0001f600"},
+            "order": reordered,
+        }
+        worker.send(message)
+        self.assertEqual(repr(core.receive()), repr(json.loads(json.dumps(message))))
+
+    def test_what_has_no_json_form_is_refused_and_leaves_the_pipe_as_it_was(self):
+        worker, core = connected()
+        endless = []
+        endless.append(endless)
+        for value, error, words in [
+            (datetime.date.today(), TypeError, "Object of type date is not JSON serializable"),
+            (b"bytes", TypeError, "Object of type bytes"),
+            ({(1, 2): 3}, TypeError, "keys must be str, int, float, bool or None, not tuple"),
+            ("caf\udce9", ValueError, "lone surrogate"),
+            (endless, ValueError, "holds itself"),
+        ]:
+            self.assertRaisesRegex(error, words, worker.send, {"value": value})
+        worker.send({})
+        self.assertEqual(core.receive(), {})
+
+    def test_the_end_is_quiet_for_a_loop_and_an_error_for_all_else(self):
+        worker, core = connected()
+        core.send({"n": 1})
+        core.close()
+        core.close()
+        self.assertEqual(list(worker.messages()), [{"n": 1}])
+        self.assertRaises(EndOfStream, worker.receive)
+        self.assertRaises(BrokenPipeError, worker.send, {})
+        self.assertRaises(ValueError, core.send, {})
+        self.assertRaises(ValueError, core.receive)
+
+    def test_a_loop_ends_with_its_first_error(self):
+        reading, writing = os.pipe()
+        os.write(writing, b"\1\0\0\0003" b"\2\0\0\0{}" b"\2\0\0\0{")
+        os.close(writing)
+        worker = WorkerConnection(open(reading, "rb"), open(os.devnull, "wb"))
+        messages = worker.messages()
+        self.assertRaisesRegex(ProtocolError, "got int", next, messages)
+        self.assertEqual(list(messages), [])
+        self.assertEqual(worker.receive(), {})
+        self.assertRaisesRegex(ProtocolError, "got 1 of 2 bytes", worker.receive)
+
+    def test_a_process_that_the_core_did_not_start_has_none(self):
+        for environment, error, words in [
+            ({}, KeyError, "QV_IPC_READ_FD"),
+            ({"QV_IPC_READ_FD": "0"}, KeyError, "QV_IPC_WRITE_FD"),
+            ({"QV_IPC_READ_FD": "three", "QV_IPC_WRITE_FD": "4"}, ValueError, "'three'"),
+            ({"QV_IPC_READ_FD": "998", "QV_IPC_WRITE_FD": "999"}, OSError, "Bad file descriptor"),
+        ]:
+            with mock.patch.dict(os.environ, environment):
+                self.assertRaisesRegex(error, words, WorkerConnection.from_env)
+
+    def test_a_thread_that_wakes_while_the_interpreter_shuts_down_does_no_harm(self):
+        worker, core = connected()
+
+        class SendsAtTheVeryEnd:
+            def __del__(self, send=core.send, sleep=time.sleep):
+                send({})
+                sleep(0.1)
+
+        threading.Thread(target=worker.receive, daemon=True).start()
+        sys.last_value = SendsAtTheVeryEnd()  # the exit code of this script tells
+
+
+unittest.main()
