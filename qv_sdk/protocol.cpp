@@ -71,7 +71,7 @@ std::string encode_frame(Message message) {
 }
 
 void FrameBuffer::add(std::string_view bytes) {
-  bytes_.erase(0, std::exchange(taken_, 0));
+  drop_taken();
   bytes_ += bytes;
 }
 
@@ -92,7 +92,7 @@ Message FrameBuffer::read_message() {
   taken_ += HEADER + length;
   Message message = decode_body(body);
   if (taken_ > MOST_KEPT) {
-    bytes_.erase(0, std::exchange(taken_, 0));
+    drop_taken();
     bytes_.shrink_to_fit();
   }
   return message;

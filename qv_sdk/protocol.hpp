@@ -61,6 +61,7 @@ class FrameBuffer {
 
  private:
   std::string_view unread() const { return std::string_view(bytes_).substr(taken_); }
+  void drop_taken() { bytes_.erase(0, std::exchange(taken_, 0)); }
 
   std::string bytes_;
   std::size_t taken_ = 0;

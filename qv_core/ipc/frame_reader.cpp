@@ -1,6 +1,7 @@
 #include "qv_core/ipc/frame_reader.hpp"
 
 #include <array>
+#include <system_error>
 
 #include "qv_sdk/platform/pipe.hpp"
 
@@ -62,8 +63,12 @@ void FrameReader::discard_the_rest() {
 
 void FrameReader::skim() {
   pipe_.when_readable([this] {
-    if (read_some(pipe_.descriptor(), room) != "") {
-      skim();
+    try {
+      if (read_some(pipe_.descriptor(), room) != "") {
+        skim();
+      }
+    } catch (const std::system_error&) {
+      close();  // nobody wants these bytes, and an error that left this callback would end the loop
     }
   });
 }

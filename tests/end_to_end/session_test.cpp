@@ -390,6 +390,11 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
               "worker exited before saying anything");
     EXPECT_THAT(logged.take(), HasSubstr("call 2"));
     EXPECT_EQ(calls, 2);
+
+    std::ignore = (co_await workers.open("", failing)).close(PATIENCE);  // with nobody to throw to
+    co_await until([&] { return calls == 3; });
+    co_await loop::next_turn();
+    EXPECT_THAT(logged.take(), HasSubstr("call 3"));
   });
 }
 
@@ -419,6 +424,17 @@ connection.receive()
     EXPECT_EQ(co_await next(session), "{'': ['a=b', 'lease', 'utf-8', '" + (SHIPPED / "bin").string() + ":/a']}");
     EXPECT_EQ(descriptors_of(session.pid()), expected);
     co_await session.close();
+  });
+}
+
+TEST_F(Session, KeepsItsPipesApartFromAStandardStreamThatTheCoreLacks) {
+  run([&]() -> awaitable<void> {
+    const qv_sdk::platform::Descriptor input = qv_sdk::platform::duplicate(STDIN_FILENO);
+    close(STDIN_FILENO);
+    WorkerSession session = co_await open("print(connection.receive()['action'])");
+    EXPECT_EQ(co_await session.close(PATIENCE), 0);
+    EXPECT_EQ(logged.take(), "worker[stdout] stop\n");
+    dup2(input.number(), STDIN_FILENO);
   });
 }
 

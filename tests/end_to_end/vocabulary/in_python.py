@@ -12,7 +12,7 @@ import threading
 import time
 import unittest
 
-from qv_sdk import body, categories, clock, engine, headers, manners, metrics, paths, refusals
+from qv_sdk import body, categories, clock, engine, headers, manners, messages, metrics, paths, refusals
 from qv_sdk.categories import FileCategory
 from qv_sdk.refusals import GiveUp, HoldHost, RefusalView, RetryLater, decided
 
@@ -32,6 +32,13 @@ class Vocabulary(unittest.TestCase):
         self.assertEqual((video.name, repr(video)), ("VIDEO", "<FileCategory.VIDEO: 'video'>"))
         self.assertEqual(list(metrics.Unit), ["bytes", "pixels", "seconds", "items"])
         self.assertRaises(ValueError, FileCategory, "VIDEO")
+
+    def test_the_classes_of_frames_are_constants_that_equal_their_texts(self):
+        self.assertEqual(messages.MESSAGE_CLASSES, {"state", "progress", "log", "rpc", "relay", "control"})
+        self.assertEqual(messages.DURABLE_CLASSES, {messages.STATE, messages.LOG, messages.RPC})
+        frame = messages.envelope(messages.RELAY, more=1)
+        self.assertEqual(list(frame.items()), [("class", "relay"), ("to", "core"), ("more", 1)])
+        self.assertIs(messages.class_of(frame), messages.RELAY)
 
     def test_every_listed_extension_has_its_one_category(self):
         listed = [(extension, category) for category, extensions in categories.CATEGORIES for extension in extensions]
