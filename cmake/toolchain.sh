@@ -5,6 +5,7 @@
 # All of it comes from Debian 13 by way of the machine's own mirror, checked by apt against the archive's signature;
 # the machine's package sources stay as they are. The folder is made once, in a cache outside the checkout.
 set -euo pipefail
+shopt -s extglob
 
 release=trixie
 python=python3.13
@@ -19,7 +20,8 @@ options=(
   OPT="-O3 -Wall" CFLAGS="-fno-semantic-interposition"
   --with-readline=no --with-dbmliborder= py_cv_module_{readline,_curses,_curses_panel,_dbm,_gdbm,_tkinter}=n/a
 )
-unneeded=(_distutils_system_mod.py _pyrepl curses ensurepip idlelib test tkinter turtle.py turtledemo 'config-*')
+unneeded=(_distutils_system_mod.py curses ensurepip idlelib test tkinter turtle.py turtledemo 'config-*'
+  '_pyrepl/!(__init__.py|pager.py)') # `help()` prints through that pager
 
 # shellcheck source=/dev/null
 . /etc/os-release

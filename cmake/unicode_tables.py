@@ -3,6 +3,7 @@
 import itertools
 import pathlib
 import sys
+import unicodedata
 
 CHARACTERS = [chr(point) for point in range(sys.maxunicode + 1)]
 
@@ -29,9 +30,15 @@ def is_case_ignorable(character):
     return not is_cased(character) and ("a" + character + "Σ").lower().endswith("ς")
 
 
+def is_disguised_delimiter(character):
+    return not character.isascii() and not set("/?#@:").isdisjoint(unicodedata.normalize("NFKC", character))
+
+
 TABLES = [
     ("Range", "SPACE", ranges(str.isspace)),
     ("Range", "PRINTABLE", ranges(str.isprintable)),
+    ("Range", "ALPHANUMERIC", ranges(str.isalnum)),
+    ("Range", "DISGUISED_DELIMITER", ranges(is_disguised_delimiter)),
     ("Range", "CASED", ranges(is_cased)),
     ("Range", "CASE_IGNORABLE", ranges(is_case_ignorable)),
     ("Mapping", "LOWER", mappings(str.lower)),

@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include "qv_core/platform/file.hpp"
 #include "qv_core/platform/private_files.hpp"
 #include "qv_core/platform/process.hpp"
 
@@ -10,7 +9,7 @@ namespace qv_core {
 namespace {
 
 namespace fs = std::filesystem;
-using platform::File;
+using qv_sdk::platform::File;
 
 void write_whole(const fs::path& path, std::string_view content,
                  void (*put_in_place)(const fs::path&, const fs::path&)) {
@@ -31,17 +30,12 @@ void write_whole(const fs::path& path, std::string_view content,
 
 }  // namespace
 
-std::string read_file(const fs::path& path) {
-  const File file(path, File::Use::READ);
-  return file.read(0, file.status().size);
-}
-
 void replace_file(const fs::path& path, std::string_view content) {
   write_whole(path, content, [](const fs::path& from, const fs::path& to) { fs::rename(from, to); });
 }
 
 void create_file(const fs::path& path, std::string_view content) {
-  write_whole(path, content, platform::rename_unless_taken);
+  write_whole(path, content, qv_sdk::platform::rename_unless_taken);
 }
 
 }  // namespace qv_core

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <filesystem>
-#include <string>
 #include <string_view>
+
+#include "qv_sdk/platform/file.hpp"
 
 /// Small files, read and written whole. A failure is a std::filesystem::filesystem_error.
 ///
@@ -10,7 +11,7 @@
 /// disk: no reader ever sees half of it, and no kill leaves half of it behind under that name.
 namespace qv_core {
 
-std::string read_file(const std::filesystem::path& path);
+using qv_sdk::platform::read_file;
 
 void replace_file(const std::filesystem::path& path, std::string_view content);
 

@@ -33,4 +33,15 @@ const std::filesystem::path& executable() {
 
 std::filesystem::path dist_dir() { return executable().parent_path(); }
 
+std::vector<std::filesystem::path> shipped_search_path() {
+  std::vector<std::filesystem::path> entries;
+  for (const std::string_view name : {LIBS_DIR, LIBS_ZIP}) {
+    if (std::error_code unknown; std::filesystem::exists(dist_dir() / name, unknown)) {
+      entries.push_back(dist_dir() / name);
+    }
+  }
+  entries.push_back(dist_dir());
+  return entries;
+}
+
 }  // namespace qv_core

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string_view>
+#include <vector>
 
 /// The shipped folder: this program, and beside it all that its processes need.
 namespace qv_core {
@@ -30,5 +31,8 @@ const std::filesystem::path& executable();
 
 /// The folder of `executable`, in which everything that ships lies.
 std::filesystem::path dist_dir();
+
+/// Where in that folder a worker looks for modules, in this order, before it asks the standard library's archive.
+std::vector<std::filesystem::path> shipped_search_path();
 
 }  // namespace qv_core

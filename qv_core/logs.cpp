@@ -8,9 +8,9 @@
 #include <stdexcept>
 #include <string>
 
-#include "qv_core/platform/file.hpp"
 #include "qv_core/platform/private_files.hpp"
 #include "qv_sdk/logger.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -20,8 +20,8 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
-using platform::File;
 using qv_sdk::LogLevel;
+using qv_sdk::platform::File;
 
 /// A level is written as the first name that it has here.
 constexpr auto LEVELS = std::to_array<std::pair<std::string_view, LogLevel>>({

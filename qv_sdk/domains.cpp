@@ -11,6 +11,7 @@
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk {
 namespace {
@@ -41,10 +42,20 @@ bool is_future_literal(std::string_view text) {
   return !version.empty() && std::ranges::all_of(version, text::is_hex_digit) && text.size() > version.size() + 1;
 }
 
+/// A client that normalises such an authority would find another host in it.
+bool hides_delimiter(std::string_view authority) {
+  while (!authority.empty()) {
+    if (text::is_disguised_delimiter(text::take_first(authority))) {
+      return true;
+    }
+  }
+  return false;
+}
+
 /// Empty when the authority names no host or is malformed.
 std::string host_in(std::string_view authority) {
   std::string_view host = text::after_last(authority, "@");
-  if (contains(authority, "[") != contains(authority, "]")) {
+  if (contains(authority, "[") != contains(authority, "]") || hides_delimiter(authority)) {
     return "";
   }
   if (!text::take(host, "[")) {
@@ -83,9 +94,11 @@ std::optional<std::string> registrable_domain(const std::string& host) {
 std::optional<std::string> host_of(std::string_view source) {
   std::string address(text::trim(source));
   std::erase_if(address, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
-  std::string host(text::trim_end(host_in(authority_of(address)), "."));
+  std::string host(text::trim_end(host_as_written(address), "."));
   return host.empty() ? std::nullopt : std::optional(std::move(host));
 }
+
+std::string host_as_written(std::string_view address) { return host_in(authority_of(address)); }
 
 bool is_address(std::string_view host) { return is_literal(cleaned(host)); }
 

@@ -3,6 +3,7 @@
 #include "qv_core/api/routes/browsing.hpp"
 #include "qv_core/api/routes/event_stream.hpp"
 #include "qv_core/api/routes/meta.hpp"
+#include "qv_core/api/routes/plugins.hpp"
 
 namespace qv_core::api {
 
@@ -17,6 +18,9 @@ Router build_router() {
       Route("GET", "/defaults", defaults),
 
       Route("GET", "/events", stream_events, locale),
+
+      Route("GET", "/plugins", list_plugins, locale),
+      Route("POST", "/plugins/refresh", refresh_plugins, locale),
 
       Route("GET", "/browse", browse_folder, OptionalQuery<>{"path"}),
       Route("POST", "/browse/create", create_directory, Body()),

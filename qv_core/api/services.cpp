@@ -5,10 +5,13 @@
 #include "qv_core/background.hpp"
 #include "qv_core/closing.hpp"
 #include "qv_core/environment.hpp"
+#include "qv_core/plugins/home.hpp"
+#include "qv_core/plugins/renamed.hpp"
 #include "qv_core/settings/store.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
 #include "qv_sdk/logger.hpp"
+#include "qv_sdk/messages.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -36,6 +39,15 @@ bool browser_for_plugins() {
          !text::is_blank(environment_value("QV_BROWSER_HOST"));
 }
 
+/// What older versions left under other names is moved first, while nothing has it open.
+plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, storage::Database& core_db) {
+  plugins::move_state_folders(paths.projects_dir);
+  plugins::move_editor_folders(paths);
+  return {paths.plugins_dir, pool, [&core_db](const qv_sdk::Manifest& manifest) {
+            return settings::in_force(core_db, qv_sdk::messages::plugin_address(manifest.id), manifest.global_fields());
+          }};
+}
+
 awaitable<void> close_database(storage::Database& db) {
   db.close();
   co_return;
@@ -50,6 +62,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       spa_dir(context.spa_dir),
       pool(loop.pool()),
       core_db(storage::open_core_db(paths.install_dir)),
+      plugins(open_plugins(paths, pool, core_db)),
       lifetime(core_db),
       background(loop.executor(), "background-work") {}
 

@@ -12,6 +12,7 @@
 #include "qv_core/loop/event_loop.hpp"
 #include "qv_core/loop/task_group.hpp"
 #include "qv_core/paths.hpp"
+#include "qv_core/plugins/registry.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_sdk/text/json.hpp"
 
@@ -46,6 +47,7 @@ class CoreServices {
   loop::Pool& pool;
 
   storage::Database core_db;
+  plugins::PluginRegistry plugins;
   Broadcaster events;
   Lifetime lifetime;
   loop::TaskGroup background;  ///< work that a request starts and doesn't wait for

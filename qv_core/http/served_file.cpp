@@ -14,7 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
-using platform::File;
+using qv_sdk::platform::File;
 
 constexpr std::uint64_t PIECE_BYTES = 256UL * 1024;
 

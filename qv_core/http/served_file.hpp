@@ -9,7 +9,7 @@
 #include "qv_core/http/request.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/loop/pool.hpp"
-#include "qv_core/platform/file.hpp"
+#include "qv_sdk/platform/file.hpp"
 
 namespace qv_core::http {
 
@@ -29,12 +29,12 @@ class ServedFile {
   Response response(const Request& request, std::string_view media_type, loop::Pool& pool) const;
 
  private:
-  explicit ServedFile(platform::File file);
+  explicit ServedFile(qv_sdk::platform::File file);
 
   std::chrono::sys_seconds modified() const;
 
-  std::shared_ptr<const platform::File> file_;
-  platform::File::Status status_;
+  std::shared_ptr<const qv_sdk::platform::File> file_;
+  qv_sdk::platform::File::Status status_;
 };
 
 /// Whether the request's If-None-Match names the entity tag.

@@ -6,20 +6,27 @@
 namespace qv_sdk::python {
 
 void fill_addresses(pybind11::module_& module);
+void fill_ask_about(pybind11::module_& module);
 void fill_body(pybind11::module_& module);
 void fill_categories(pybind11::module_& module);
 void fill_clock(pybind11::module_& module);
 void fill_domains(pybind11::module_& module);
 void fill_engine(pybind11::module_& module);
 void fill_headers(pybind11::module_& module);
+void fill_i18n(pybind11::module_& module);
+void fill_manifest(pybind11::module_& module);
 void fill_manners(pybind11::module_& module);
 void fill_messages(pybind11::module_& module);
 void fill_metrics(pybind11::module_& module);
 void fill_paths(pybind11::module_& module);
 void fill_protocol(pybind11::module_& module);
 void fill_refusals(pybind11::module_& module);
+void fill_sections(pybind11::module_& module);
 void fill_semver(pybind11::module_& module);
 void fill_version(pybind11::module_& module);
 void fill_worker(pybind11::module_& module);
+
+/// The half of `fill_manifest` that is about settings forms.
+void fill_schema(pybind11::module_& module);
 
 }  // namespace qv_sdk::python

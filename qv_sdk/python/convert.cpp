@@ -33,6 +33,20 @@ WithoutGil::~WithoutGil() {
   }
 }
 
+void lazy_patterns(py::module_& module, std::vector<LazyPattern> patterns) {
+  module.def("__getattr__", [module, patterns = std::move(patterns)](const py::str& wanted) {
+    for (const auto& [name, expression, flag] : patterns) {
+      if (wanted.equal(py::str(name))) {
+        const py::module_ re = py::module_::import("re");
+        py::object pattern = re.attr("compile")(expression, re.attr(flag));
+        module.attr(name) = pattern;
+        return pattern;
+      }
+    }
+    throw py::attribute_error(py::str("module {!r} has no attribute {!r}").format(module.attr("__name__"), wanted));
+  });
+}
+
 void name_public(py::module_& module, std::initializer_list<std::string_view> names) {
   module.attr("__all__") = list_of(names);
 }

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "qv_sdk/text/enumeration.hpp"
 
@@ -97,21 +98,31 @@ py::object mapping_of(const auto& rows) {
 /// Says what `from module import *` takes.
 void name_public(py::module_& module, std::initializer_list<std::string_view> names);
 
+/// Gives the module compiled regular expressions. Each is made when it is first asked for, since importing `re` takes
+/// longer than the rest of the package together.
+struct LazyPattern {
+  const char* name;
+  std::string_view expression;
+  const char* flag = "NOFLAG";  ///< a constant of `re`
+};
+void lazy_patterns(py::module_& module, std::vector<LazyPattern> patterns);
+
 /// The class that stands for a type of ours, once a module has made it. It lives as long as the process.
 template <class T>
 inline py::handle python_class;
 
-/// Gives the module a class whose members equal their texts, and are named by them in capitals.
+/// Gives the module a class whose members equal their texts, and are named by them in capitals. Without one, a
+/// member crosses as its plain text.
 template <text::Enumeration E>
 void enumeration(py::module_& module, const char* name, const char* doc) {
   const py::object make = py::module_::import("qv_sdk._text_enum").attr("text_enum");
   module.attr(name) = python_class<E> = make(module.attr("__name__"), name, doc, tuple_of(text::TEXTS<E>)).release();
 }
 
-/// Gives the module a class derived from `Exception`, as which plug-ins see `Error`.
+/// Gives the module a class derived from `base`, as which plug-ins see `Error`.
 template <class Error>
-void error_type(py::module_& module, const char* name, const char* doc) {
-  module.attr(name) = python_class<Error> = py::exception<Error>(module, name).release();
+void error_type(py::module_& module, const char* name, const char* doc, py::handle base = PyExc_Exception) {
+  module.attr(name) = python_class<Error> = py::exception<Error>(module, name, base).release();
   python_class<Error>.attr("__doc__") = doc;
   py::register_exception_translator([](std::exception_ptr thrown) {
     try {
@@ -156,7 +167,8 @@ struct type_caster<E> {
   }
 
   static handle cast(E member, return_value_policy /*policy*/, handle /*parent*/) {
-    return qv_sdk::python::python_class<E>(qv_sdk::text::text_of(member)).release();
+    const str text = qv_sdk::text::text_of(member);
+    return (qv_sdk::python::python_class<E> ? qv_sdk::python::python_class<E>(text) : object(text)).release();
   }
 };
 

@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "qv_sdk/python/archive.hpp"
+#include "qv_sdk/archive.hpp"
 #include "qv_sdk/python/modules.hpp"
 
 namespace qv_sdk::python {

@@ -94,6 +94,14 @@ void Shape::give_methods(const py::object& type) const {
   });
   give("__reduce__",
        [values](const py::object& record) { return py::make_tuple(py::type::of(record), values(record)); });
+  give("__replace__", [names](const py::object& record, const py::kwargs& changed) {
+    py::dict all;
+    for (const py::handle name : names) {
+      all[name] = record.attr(name);
+    }
+    all.attr("update")(changed);
+    return py::type::of(record)(**all);
+  });
   type.attr("__match_args__") = names;
 }
 

@@ -36,7 +36,8 @@ class Shape {
   /// The class's docstring, with a line for each field.
   std::string documentation(const char* doc) const;
 
-  /// Gives the class what goes by the values of the fields: comparison, hash, repr, copying and `match`.
+  /// Gives the class what goes by the values of the fields: comparison, hash, repr, copying, `copy.replace` and
+  /// `match`.
   void give_methods(const py::object& type) const;
 
   /// The argument of a call for each field, null for one left out. Throws the TypeError that a Python function would.
@@ -57,6 +58,22 @@ class Shape {
 enum class Presence { REQUIRED, OPTIONAL };
 using enum Presence;
 
+/// How a member of a record crosses. A vector is a tuple, so that nobody expects to change the record through it.
+template <class Value>
+struct Member {
+  static py::object get(const Value& value) { return to_python(value); }
+  static Value take(py::handle value) { return value.cast<InPython<Value>>(); }
+};
+
+template <class Element>
+struct Member<std::vector<Element>> {
+  static py::object get(const std::vector<Element>& values) { return tuple_of(values); }
+  static std::vector<Element> take(py::handle values) {
+    const auto taken = values.cast<std::vector<InPython<Element>>>();
+    return {taken.begin(), taken.end()};
+  }
+};
+
 template <class T>
 struct Field {
   template <class Value>
@@ -64,8 +81,8 @@ struct Field {
       : name(name),
         doc(doc),
         presence(presence),
-        get([member](const T& record) { return to_python(record.*member); }),
-        set([member](T& record, py::handle value) { record.*member = value.cast<InPython<Value>>(); }) {}
+        get([member](const T& record) { return Member<Value>::get(record.*member); }),
+        set([member](T& record, py::handle value) { record.*member = Member<Value>::take(value); }) {}
 
   const char* name;
   const char* doc;

@@ -161,6 +161,21 @@ bool is_true(const Json& value) {
                     value.variant());
 }
 
+bool equal_by_value(const Json& one, const Json& other) {
+  if (one.is<JsonArray>() && other.is<JsonArray>()) {
+    return std::ranges::equal(one.as<JsonArray>(), other.as<JsonArray>(), equal_by_value);
+  }
+  if (one.is<JsonObject>() && other.is<JsonObject>()) {
+    const auto& others = other.as<JsonObject>();
+    const auto has_its_like = [&](const JsonMember& member) {
+      const Json* const like = others.find(member.name);
+      return like != nullptr && equal_by_value(member.value, *like);
+    };
+    return one.as<JsonObject>().size() == others.size() && std::ranges::all_of(one.as<JsonObject>(), has_its_like);
+  }
+  return one.is<double>() || other.is<double>() ? one.number() == other.number() : one == other;
+}
+
 std::string_view type_name(const Json& value) {
   constexpr std::array<std::string_view, std::variant_size_v<Json::Variant>> NAMES = {
       "NoneType", "bool", "int", "int", "float", "str", "list", "dict"};

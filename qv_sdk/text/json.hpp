@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <stdexcept>
@@ -152,8 +153,22 @@ inline const JsonMember* JsonObject::end() const { return members_.data() + memb
 inline std::size_t JsonObject::size() const { return members_.size(); }
 inline bool JsonObject::empty() const { return members_.empty(); }
 
+/// The array of a range's values, or of what `form` makes of each.
+template <class Form = std::identity>
+JsonArray array_of(const auto& values, Form form = {}) {
+  JsonArray array;
+  array.reserve(std::size(values));
+  for (const auto& value : values) {
+    array.emplace_back(std::invoke(form, value));
+  }
+  return array;
+}
+
 /// Python's truth of a value: all but null, false, zero and what is empty.
 bool is_true(const Json& value);
+
+/// As `==`, but a number equals one of the same value however it is written, at any depth: 2 is 2.0.
+bool equal_by_value(const Json& one, const Json& other);
 
 /// What messages call the kind of a value: "NoneType", "bool", "int", "float", "str", "list" or "dict".
 std::string_view type_name(const Json& value);

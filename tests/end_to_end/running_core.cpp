@@ -27,9 +27,9 @@ void wait_until(const std::function<bool()>& is_so) {
 }
 
 RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& flags,
-                         const std::vector<std::string>& environment)
+                         const std::vector<std::string>& environment, const std::string& program)
     : install_dir(home / "install"),
-      process(joined({PROGRAM, "--install-dir", "install", "--port", "0", "--exit-with-parent"}, flags),
+      process(joined({program, "--install-dir", "install", "--port", "0", "--exit-with-parent"}, flags),
               joined({"HOME=" + home.string()}, environment), home, tie.reading.number()) {
   namespace listen = qv_core::mcp::listen;
   wait_until([&] {

@@ -19,7 +19,7 @@ class RunningCore {
  public:
   /// Returns once it listens.
   explicit RunningCore(const std::filesystem::path& home, const std::vector<std::string>& flags = {},
-                       const std::vector<std::string>& environment = {});
+                       const std::vector<std::string>& environment = {}, const std::string& program = PROGRAM);
 
   /// A new connection that has the token.
   Client client() const { return Client(port, "Authorization: Bearer " + token + "\r\n"); }

@@ -9,6 +9,7 @@
 
 #include "qv_core/files.hpp"
 #include "qv_sdk/addresses.hpp"
+#include "qv_sdk/ask_about.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/domains.hpp"
@@ -59,6 +60,10 @@ Json shown(const RefusalVerdict& verdict) {
 
 const std::map<std::string, Json (*)(Row)> CALLS = {
     {"addresses_of", [](Row r) -> Json { return texts(addresses_of(str(r[0]))); }},
+    {"AskAbout",
+     [](Row r) -> Json {
+       return AskAbout{"u", parse_sections(r[0]), read_menu(r[1]), i18n::read_tables(r[2])}.to_dict();
+     }},
     {"brand_of", [](Row r) -> Json { return brand_of(str(r[0])); }},
     {"brands_of",
      [](Row r) -> Json {
@@ -79,6 +84,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
      }},
     {"ensure_relative", [](Row r) -> Json { return ensure_relative(str(r[0]), str(r[1])); }},
     {"expects_reply", [](Row r) -> Json { return messages::expects_reply(object(r[0])); }},
+    {"fill", [](Row r) -> Json { return i18n::fill(str(r[0]), object(r[1])); }},
     {"group_holds", [](Row r) -> Json { return group_holds(str(r[0]), member_of<FileCategory>(str(r[1])).value()); }},
     {"handler_address", [](Row r) -> Json { return messages::handler_address(str(r[0])); }},
     {"handshake", [](Row r) -> Json { return messages::handshake(str(r[0]), r[1].as<std::int64_t>()); }},
@@ -104,7 +110,14 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"probe_address", [](Row r) -> Json { return messages::probe_address(str(r[0])); }},
     {"progress",
      [](Row r) -> Json { return messages::progress(array(r[0]), array(r[1]), array(r[2]), is_true(r[3])); }},
+    {"read_menu",
+     [](Row r) -> Json {
+       const auto menu = read_menu(r[0]);
+       return menu ? menu->to_dict() : Json();
+     }},
+    {"read_tables", [](Row r) -> Json { return i18n::read_tables(r[0]).to_dict(); }},
     {"relay", [](Row r) -> Json { return messages::relay(object(r[0])); }},
+    {"resolve", [](Row r) -> Json { return resolve(i18n::read_tables(r[0]), str(r[1]), str(r[2])); }},
     {"resolve_for_write", [](Row r) -> Json { return resolve_for_write(str(r[0]), str(r[1])).string(); }},
     {"resolve_within", [](Row r) -> Json { return resolve_within(str(r[0]), str(r[1])).string(); }},
     {"role_of", [](Row r) -> Json { return messages::role_of(str(r[0])); }},
@@ -122,6 +135,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        return shown(standard({static_cast<int>(r[0].as<std::int64_t>()), r[1].number(), is_true(r[2])}));
      }},
     {"state", [](Row r) -> Json { return messages::state(array(r[0])); }},
+    {"text", [](Row r) -> Json { return i18n::text(i18n::read_tables(r[0]), str(r[1]), object(r[2]), str(r[3])); }},
     {"unit_of",
      [](Row r) -> Json {
        const auto unit = unit_of(str(r[0]));
@@ -136,6 +150,8 @@ Json answer(const std::string& function, Row row) {
     result = CALLS.at(function)(row);
   } catch (const RelativePathError& error) {
     result = raises("RelativePathError: " + std::string(error.what()));
+  } catch (const ManifestError& error) {
+    result = raises("ManifestError: " + std::string(error.what()));
   } catch (const messages::HandshakeError& error) {
     result = raises("HandshakeError: " + std::string(error.what()));
   } catch (const messages::UnknownMessageClass& error) {
@@ -193,8 +209,8 @@ TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, Vocabulary,
-                         testing::Values("addresses", "categories", "clock", "domains", "engine", "headers", "manners",
-                                         "messages", "metrics", "paths", "refusals"),
+                         testing::Values("addresses", "ask_about", "categories", "clock", "domains", "engine",
+                                         "headers", "i18n", "manners", "messages", "metrics", "paths", "refusals"),
                          [](const auto& test) { return test.param; });
 
 TEST(Package, FeelsLikePythonToAPlugIn) {
@@ -214,7 +230,7 @@ TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
   const std::string script = folder.write("script.py", R"(
 import sys
 from qv_sdk import addresses, body, categories, clock, domains, engine, headers, manners, metrics, paths, refusals
-from qv_sdk import messages, protocol, worker
+from qv_sdk import ask_about, i18n, manifest, messages, sections, protocol, worker
 engine.mount("libs")
 print(type(clock.system_clock()).__name__)
 print({"asyncio", "dataclasses", "enum", "json", "logging", "pathlib", "re", "typing"} & set(sys.modules))

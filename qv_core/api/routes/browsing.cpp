@@ -11,11 +11,8 @@ using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 JsonArray wire_form(const std::vector<browse::Entry>& entries) {
-  JsonArray forms;
-  for (const browse::Entry& entry : entries) {
-    forms.emplace_back(JsonObject{{"name", entry.name}, {"path", entry.path}});
-  }
-  return forms;
+  return qv_sdk::text::array_of(
+      entries, [](const auto& entry) { return JsonObject{{"name", entry.name}, {"path", entry.path}}; });
 }
 
 /// Null counts as missing, or it would make a folder called "None".

@@ -7,6 +7,8 @@ import pathlib
 import sys
 import tempfile
 
+from qv_sdk.manifest import parse_sections
+
 module = importlib.import_module("qv_sdk." + sys.argv[1])
 
 
@@ -27,13 +29,19 @@ def parse_handshake(frame):
     return [said.protocol_version, said.sdk_version, said.pid]
 
 
+def ask_about(sections, menu, words):
+    return module.AskAbout("u", parse_sections(sections), module.read_menu(menu), words or {}).to_dict()
+
+
 # For what isn't simply called with the arguments of a row.
 CALLS = {
+    "AskAbout": ask_about,
     "control": lambda action, to, fields: module.control(action, to=to, **fields),
     "engine_paths": engine_paths,
     "ensure_relative": lambda value, field: module.ensure_relative(value, field=field),
     "mount": mount,
     "parse_handshake": parse_handshake,
+    "read_menu": lambda raw: (menu := module.read_menu(raw)) and menu.to_dict(),
     "ScaledClock": lambda scale: module.ScaledClock(scale).scale,
     "server_pause": lambda headers, now: module.server_pause(headers, now=lambda: now),
     "standard": lambda status, pause, last: module.standard(module.RefusalView("", status, {}, pause, last=last)),

@@ -6,13 +6,16 @@ import email.utils
 import json
 import pathlib
 import pickle
+import pydoc
 import sys
 import tempfile
 import threading
 import time
 import unittest
 
-from qv_sdk import body, categories, clock, engine, headers, manners, messages, metrics, paths, refusals
+from qv_sdk import AskAbout, ManifestError, Menu, Offer, SettingField, SettingSection
+from qv_sdk import body, categories, clock, engine, headers, manifest, manners, messages, metrics, paths, refusals
+from qv_sdk import sections
 from qv_sdk.categories import FileCategory
 from qv_sdk.refusals import GiveUp, HoldHost, RefusalView, RetryLater, decided
 
@@ -23,6 +26,37 @@ class Vocabulary(unittest.TestCase):
         self.assertEqual(paths.PathEscapeError.__bases__, (Exception,))
         self.assertEqual(paths.resolve_within(pathlib.Path("/"), "not/there"), pathlib.Path("/not/there"))
         self.assertRaises(TypeError, paths.ensure_relative, b"bytes", field="entry")
+
+    def test_a_form_is_built_by_hand_and_reads_back_as_it_was(self):
+        field = SettingField("size", "choice", "s", "size.label", options=[{"value": "s"}], min=1)
+        section = SettingSection("pictures", "pictures.label", fields=[field])
+        asked = AskAbout("caf\udce9", [section], Menu("pictures", "size", [Offer("s")]), {"en": {"size.label": "Size"}})
+        self.assertEqual(manifest.parse_sections(asked.to_dict()["settings_schema"]), (section,))
+        self.assertEqual(pickle.loads(pickle.dumps(asked)), asked)
+        self.assertEqual([field.options, field.is_secret, field.remember], [({"value": "s"},), False, True])
+        self.assertNotEqual(copy.replace(field, remember=False), field)
+        self.assertEqual(copy.replace(field, type="secret").label, "size.label")
+        self.assertRaisesRegex(TypeError, "'colour' for 'type'", SettingField, "id", "colour")
+        self.assertRaisesRegex(TypeError, "for 'ops'", manifest.RuleSubject, "id", ops="eq")
+        self.assertRaisesRegex(ValueError, "i18n .'en'. must map", AskAbout, "u", i18n={"en": "Size"})
+
+    def test_help_explains_the_fields_of_a_record(self):
+        self.assertIn("pattern: a regular expression", pydoc.render_doc(SettingField))
+
+    def test_a_manifest_is_checked_without_a_file(self):
+        raw = {"id": "a", "version": "1", "protocol": 2, "entry": "w.py", "addresses": ["*"]}
+        read = manifest.parse_manifest(raw, "plugins/a/")
+        self.assertEqual(read.entry_path, pathlib.Path("plugins/a/w.py"))
+        manifest.check_protocol(read, expected=2)
+        with self.assertRaisesRegex(ManifestError, "^a: plugin speaks protocol 2, this core speaks 1$"):
+            manifest.check_protocol(read)
+        with self.assertRaisesRegex(ManifestError, "^/not/there/plugin.json: no manifest$"):
+            manifest.load_manifest("/not/there")
+        with self.assertRaisesRegex(ManifestError, "^here: global_settings must be a list$"):
+            manifest.parse_sections({}, pathlib.Path("here"), basket="global_settings")
+        self.assertTrue(manifest.PACKAGE_NAME_PATTERN.match("a.B") and not manifest.PLUGIN_ID_PATTERN.match("a.B"))
+        self.assertEqual(sections.expanded([5, {"use": "sdk:transfer"}]), [5, sections.SHIPPED["transfer"]])
+        self.assertRaises(ValueError, sections.expanded, [{"use": "sdk:"}])
 
     def test_members_of_an_enumeration_are_their_texts(self):
         video = categories.category_of_name("a.mp4")

@@ -9,6 +9,7 @@
 #include <random>
 
 #include "qv_sdk/python/convert.hpp"
+#include "qv_sdk/text/glob.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -206,6 +207,21 @@ TEST_F(LikePython, CharactersThatDependOnTheirNeighboursAreTreatedAlike) {
   for (int round = 0; round < 5000; ++round) {
     const std::string text = several(6, piece);
     ASSERT_EQ(about_text(text), lines(ask("about_text", Text(text)))) << quote(text);
+  }
+}
+
+TEST_F(LikePython, MasksMatchAlike) {
+  const py::object matches = py::module_::import("fnmatch").attr("fnmatchcase");
+  const auto character = [this] { return one_of({"a", "a", "b", "é", "/", "-", "]", "[", "\\", "\n", "^"}); };
+  const auto piece = [&] {
+    return one_of({"*", "*", "?", character(), '[' + one_of({"", "!"}) + several(4, character) + ']'});
+  };
+  for (int round = 0; round < 4000; ++round) {
+    const std::string mask = several(4, piece);
+    for (int tries = 0; tries < 10; ++tries) {
+      const std::string text = several(4, character);
+      ASSERT_EQ(glob_matches(mask, text), matches(text, mask).cast<bool>()) << quote(mask) << " over " << quote(text);
+    }
   }
 }
 

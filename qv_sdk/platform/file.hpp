@@ -8,7 +8,7 @@
 
 #include "qv_sdk/platform/descriptor.hpp"
 
-namespace qv_core::platform {
+namespace qv_sdk::platform {
 
 /// An open file, which no child process inherits. Every call may wait for the disk, and every failure is a
 /// std::filesystem::filesystem_error.
@@ -41,10 +41,13 @@ class File {
   [[noreturn]] void fail(const char* what) const;
 
   std::filesystem::path path_;
-  qv_sdk::platform::Descriptor descriptor_;
+  Descriptor descriptor_;
 };
+
+/// All of a small file.
+std::string read_file(const std::filesystem::path& path);
 
 /// Gives a file another name in one step, unless that name is taken: this is an error, and changes nothing.
 void rename_unless_taken(const std::filesystem::path& from, const std::filesystem::path& to);
 
-}  // namespace qv_core::platform
+}  // namespace qv_sdk::platform

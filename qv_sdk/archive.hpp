@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-namespace qv_sdk::python {
+namespace qv_sdk {
 
 /// A zip archive that is read entry by entry. Its list of entries is read once; the entries themselves are read from
 /// the file anew each time, so threads may share an archive.
@@ -33,4 +33,4 @@ class Archive {
   std::map<std::string, Entry, std::less<>> entries_;
 };
 
-}  // namespace qv_sdk::python
+}  // namespace qv_sdk

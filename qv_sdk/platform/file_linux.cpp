@@ -5,11 +5,9 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "qv_core/platform/file.hpp"
+#include "qv_sdk/platform/file.hpp"
 
-namespace qv_core::platform {
-
-using qv_sdk::platform::Descriptor;
+namespace qv_sdk::platform {
 
 namespace fs = std::filesystem;
 
@@ -74,6 +72,11 @@ void File::fail(const char* what) const {
   throw fs::filesystem_error(what, path_, error);
 }
 
+std::string read_file(const fs::path& path) {
+  const File file(path, File::Use::READ);
+  return file.read(0, file.status().size);
+}
+
 void rename_unless_taken(const fs::path& from, const fs::path& to) {
   // Each way has file systems that lack it: a memory stick knows no links, and NFS no such rename.
   if (link(from.c_str(), to.c_str()) == 0) {
@@ -84,4 +87,4 @@ void rename_unless_taken(const fs::path& from, const fs::path& to) {
   }
 }
 
-}  // namespace qv_core::platform
+}  // namespace qv_sdk::platform

@@ -1,4 +1,4 @@
-#include "qv_sdk/python/archive.hpp"
+#include "qv_sdk/archive.hpp"
 
 #include <zlib.h>
 
@@ -6,10 +6,14 @@
 #include <fstream>
 #include <stdexcept>
 
-namespace qv_sdk::python {
+namespace qv_sdk {
 namespace {
 
 constexpr std::uint16_t STORED = 0;  // any other entry of ours is deflated
+
+[[noreturn]] void damaged(const std::filesystem::path& path) {
+  throw std::runtime_error(path.string() + " is not a readable zip archive");
+}
 
 /// A piece of the archive's file. Every read from it is checked against its end.
 class Bytes {
@@ -19,20 +23,18 @@ class Bytes {
     file.seekg(static_cast<std::streamoff>(offset));
     file.read(bytes_.data(), static_cast<std::streamsize>(size));
     if (!file) {
-      damaged();
+      damaged(path_);
     }
   }
 
   std::string_view text(std::size_t at, std::size_t size) const {
     if (at > bytes_.size() || size > bytes_.size() - at) {
-      damaged();
+      damaged(path_);
     }
     return std::string_view(bytes_).substr(at, size);
   }
   std::uint16_t u16(std::size_t at) const { return static_cast<std::uint16_t>(little_endian(text(at, 2))); }
   std::uint32_t u32(std::size_t at) const { return little_endian(text(at, 4)); }
-
-  [[noreturn]] void damaged() const { throw std::runtime_error(path_.string() + " is not a readable zip archive"); }
 
  private:
   static std::uint32_t little_endian(std::string_view bytes) {
@@ -62,26 +64,36 @@ std::string inflated(std::string_view packed, std::size_t size) {
   return data;
 }
 
+/// The record that closes an archive and says where its list lies. A comment may follow it, but seldom does.
+Bytes closing_record(std::ifstream& file, const std::filesystem::path& path) {
+  constexpr std::size_t SIZE = 22;
+  const std::uint64_t file_size = std::filesystem::file_size(path);
+  for (const std::size_t comment : {0U, 0xffffU}) {
+    const std::size_t tail_size = std::min(file_size, SIZE + comment);
+    const Bytes tail(file, path, file_size - tail_size, tail_size);
+    if (const std::size_t at = tail.text(0, tail_size).rfind("PK\x05\x06"); at != std::string_view::npos) {
+      return {file, path, file_size - tail_size + at, SIZE};
+    }
+  }
+  damaged(path);
+}
+
 }  // namespace
 
 Archive::Archive(std::filesystem::path path) : path_(std::move(path)) {
-  constexpr std::size_t END_SIZE = 22;  // the build writes no comment behind it
   constexpr std::size_t HEADER_SIZE = 46;
 
   if (std::error_code unknown; !std::filesystem::is_regular_file(path_, unknown)) {
     return;
   }
   std::ifstream file(path_, std::ios::binary);
-  const Bytes end(file, path_, std::max(std::filesystem::file_size(path_), END_SIZE) - END_SIZE, END_SIZE);
-  if (end.text(0, 4) != "PK\x05\x06") {
-    end.damaged();
-  }
+  const Bytes end = closing_record(file, path_);
   const Bytes directory(file, path_, end.u32(16), end.u32(12));
 
   std::size_t at = 0;
   for (std::size_t left = end.u16(10); left > 0; --left) {
     if (directory.text(at, 4) != "PK\x01\x02") {
-      directory.damaged();
+      damaged(path_);
     }
     const std::size_t name_size = directory.u16(at + 28);
     entries_.emplace(directory.text(at + HEADER_SIZE, name_size), Entry{.method = directory.u16(at + 10),
@@ -108,9 +120,9 @@ std::string Archive::read(std::string_view name) const {
   const std::string_view raw = packed.text(0, entry.packed_size);
   std::string data = entry.method == STORED ? std::string(raw) : inflated(raw, entry.size);
   if (crc32_z(0, reinterpret_cast<const Bytef*>(data.data()), data.size()) != entry.checksum) {
-    packed.damaged();  // running damaged code would bring the interpreter down
+    damaged(path_);  // running damaged code would bring the interpreter down
   }
   return data;
 }
 
-}  // namespace qv_sdk::python
+}  // namespace qv_sdk

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string_view>
+
+#include "qv_sdk/i18n.hpp"
+#include "qv_sdk/manifest/schema.hpp"
+
+/// Settings forms as the interface gets them. One component draws them all, so each part has one shape in which every
+/// member is always there: what is absent is null, or an empty list.
+namespace qv_core::api {
+
+/// The words of whoever declared a form, and the locale of whoever reads it.
+struct Words {
+  const qv_sdk::i18n::Tables& tables;
+  std::string_view locale;
+};
+
+/// A caption without words is null, or the id of its owner where something must be shown; it is never its key.
+qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words);
+
+}  // namespace qv_core::api

@@ -1,0 +1,74 @@
+#include "qv_core/api/routes/plugins.hpp"
+
+#include "qv_core/api/forms.hpp"
+#include "qv_core/api/services.hpp"
+#include "qv_sdk/logger.hpp"
+
+namespace qv_core::api {
+namespace {
+
+using plugins::InstalledPlugin;
+using qv_sdk::text::array_of;
+using qv_sdk::text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.api.routes");
+
+JsonObject unmet_dict(const plugins::Unmet& unmet) {
+  return {{"kind", unmet.predicate.kind}, {"detail", unmet.detail}, {"label", unmet.predicate.label}};
+}
+
+JsonObject broken_dict(const plugins::BrokenPlugin& broken) {
+  return {{"directory", broken.directory.string()}, {"error", broken.error}};
+}
+
+JsonObject plugin_dict(const InstalledPlugin& plugin, std::string_view locale) {
+  const qv_sdk::Manifest& manifest = *plugin.manifest;
+  const auto in_words = [&](const auto& section) { return section_dict(section, {manifest.i18n, locale}); };
+  return {
+      {"id", manifest.id},
+      {"name", manifest.display_name(locale)},
+      {"description", manifest.display_description(locale)},
+      {"version", manifest.version},
+      {"protocol", manifest.protocol},
+      {"compatible", plugin.compatible()},
+      {"usable", plugin.usable()},
+      {"addresses", array_of(manifest.addresses)},
+      {"settings_schema", array_of(manifest.settings_schema, in_words)},
+      {"unmet", array_of(plugin.unmet, unmet_dict)},
+  };
+}
+
+/// One folder that can't be made mustn't cost the list, without which no project can be created.
+std::filesystem::path home_dir(const CorePaths& paths, std::string_view plugin_id) {
+  try {
+    return paths.home_dir(plugin_id);
+  } catch (const std::filesystem::filesystem_error& error) {
+    LOG.warning("plugin {} has no data folder: {}", plugin_id, error.what());
+    return paths.plugin_data_dir() / plugin_id;
+  }
+}
+
+}  // namespace
+
+awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
+  CoreServices& core = call.services;
+  return core.pool.run([paths = core.paths, installed = core.plugins.installed(), broken = core.plugins.broken(),
+                        locale = std::move(locale)] {
+    const auto listed = [&](const InstalledPlugin& plugin) {
+      JsonObject form = plugin_dict(plugin, locale);
+      form.set("home_dir", home_dir(paths, plugin.id()).string());
+      return form;
+    };
+    return JsonObject{{"plugins", array_of(installed, listed)}, {"broken", array_of(broken, broken_dict)}};
+  });
+}
+
+awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
+  CoreServices& core = call.services;
+  co_await core.plugins.reload();
+  co_return co_await core.pool.run([installed = core.plugins.installed(), locale = std::move(locale)] {
+    return JsonObject{{"plugins", array_of(installed, [&](const auto& each) { return plugin_dict(each, locale); })}};
+  });
+}
+
+}  // namespace qv_core::api

@@ -1,0 +1,89 @@
+#include "qv_core/plugins/home.hpp"
+
+#include <fmt/ranges.h>
+
+#include <span>
+
+#include "qv_core/folders.hpp"
+#include "qv_sdk/logger.hpp"
+
+namespace qv_core::plugins {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr qv_sdk::Logger LOG("qv_core.plugins.home");
+
+void move_back(std::span<const fs::path> entries, const fs::path& from) {
+  for (const fs::path& entry : entries) {
+    std::error_code error;
+    fs::rename(from / entry.filename(), entry, error);
+    if (error) {
+      LOG.error("could not move {} back from {}: {}; the next start moves the rest after it", entry.string(),
+                from.string(), error.message());
+    }
+  }
+}
+
+/// Answers whether all of them are there now.
+bool move_into(std::span<const fs::path> entries, const fs::path& after) {
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    try {
+      fs::rename(entries[i], after / entries[i].filename());
+    } catch (const fs::filesystem_error&) {
+      LOG.because(std::current_exception())
+          .warning("could not move {} into {}; trying again at the next start", entries[i].string(), after.string());
+      move_back(entries.first(i), after);
+      return false;
+    }
+  }
+  return true;
+}
+
+std::size_t move_folder(const fs::path& before, const fs::path& after, const CorePaths& paths) {
+  const std::vector<fs::path> entries = entries_of(before);
+  if (!fs::exists(after)) {
+    paths.home_dir(EDITOR_PLUGIN);  // makes it
+    fs::rename(before, after);
+    return entries.size();
+  }
+  std::vector<std::string> taken;
+  for (const fs::path& entry : entries) {
+    if (is_taken(after / entry.filename())) {
+      taken.push_back(entry.filename().string());
+    }
+  }
+  if (!taken.empty()) {
+    LOG.warning("{} stays where it is: {} already holds {}; nothing is merged or overwritten", before.string(),
+                after.string(), fmt::to_string(fmt::join(taken, ", ")));
+    return 0;
+  }
+  if (!move_into(entries, after)) {
+    return 0;
+  }
+  std::error_code harmless;  // an empty folder, which the next start removes
+  fs::remove(before, harmless);
+  return entries.size();
+}
+
+}  // namespace
+
+std::size_t move_editor_folders(const CorePaths& paths) {
+  std::size_t moved = 0;
+  for (const std::string_view name : EDITOR_FOLDERS) {
+    const fs::path before = paths.install_dir / name;
+    const fs::path after = paths.plugin_data_dir() / EDITOR_PLUGIN / name;
+    try {
+      moved += fs::is_directory(before) ? move_folder(before, after, paths) : 0;
+    } catch (const fs::filesystem_error&) {
+      LOG.because(std::current_exception())
+          .warning("could not move {} to {}; trying again at the next start", before.string(), after.string());
+    }
+  }
+  if (moved > 0) {
+    LOG.info("moved {} entr(ies) of the recipe editor's folders into {}", moved, paths.plugin_data_dir().string());
+  }
+  return moved;
+}
+
+}  // namespace qv_core::plugins

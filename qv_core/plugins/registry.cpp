@@ -1,0 +1,126 @@
+#include "qv_core/plugins/registry.hpp"
+
+#include <algorithm>
+
+#include "qv_core/folders.hpp"
+#include "qv_core/plugins/renamed.hpp"
+#include "qv_sdk/domains.hpp"
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/text/glob.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
+namespace qv_core::plugins {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using qv_sdk::Manifest;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.plugins.registry");
+
+void read_folder(const fs::path& folder, Discovery& found) {
+  if (!fs::is_regular_file(folder / qv_sdk::MANIFEST_NAME)) {
+    return;
+  }
+  if (is_superseded(folder)) {
+    LOG.info("skipping {}: that plugin is {} now", folder.string(), *new_id_of(folder.filename().string()));
+    return;
+  }
+  try {
+    found.installed.push_back({std::make_shared<const Manifest>(qv_sdk::load_manifest(folder))});
+  } catch (const qv_sdk::ManifestError& error) {
+    LOG.warning("plugin at {} did not load: {}", folder.string(), error.what());
+    found.broken.push_back({folder, error.what()});
+  }
+}
+
+void carry_over(const fs::path& folder, const Discovery& earlier, Discovery& found) {
+  std::ranges::copy_if(earlier.installed, std::back_inserter(found.installed),
+                       [&](const InstalledPlugin& plugin) { return plugin.manifest->directory == folder; });
+  std::ranges::copy_if(earlier.broken, std::back_inserter(found.broken),
+                       [&](const BrokenPlugin& plugin) { return plugin.directory == folder; });
+}
+
+/// `values` has an entry for each installed plug-in.
+Discovery evaluated(Discovery found, const std::vector<JsonObject>& values) {
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    found.installed[i].unmet = evaluate(*found.installed[i].manifest, values[i]);
+  }
+  return found;
+}
+
+}  // namespace
+
+Discovery discover_plugins(const fs::path& root, const Discovery& earlier) {
+  std::vector<fs::path> folders;
+  try {
+    folders = entries_of(root);
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("the plugins in {} can't be listed: {}", root.string(), error.code().message());
+    return earlier;
+  }
+  Discovery found;
+  for (const fs::path& folder : folders) {
+    try {
+      read_folder(folder, found);
+    } catch (const fs::filesystem_error& error) {
+      LOG.warning("{} can't be looked into: {}", folder.string(), error.code().message());
+      carry_over(folder, earlier, found);
+    }
+  }
+  return found;
+}
+
+bool claims(const Manifest& manifest, std::string_view source) {
+  const std::string whole = text::lower(text::trim(source));
+  const std::string host = text::lower(qv_sdk::host_as_written(text::trim(source)));
+  return std::ranges::any_of(manifest.addresses, [&](std::string_view written) {
+    const std::string mask = text::lower(written);
+    return text::glob_matches(mask, whole) || (!host.empty() && text::glob_matches(mask, host));
+  });
+}
+
+PluginRegistry::PluginRegistry(fs::path root, loop::Pool& pool, GlobalValues values)
+    : root_(std::move(root)), pool_(pool), values_(std::move(values)) {
+  const Discovery found = discover_plugins(root_);
+  found_ = evaluated(found, values_for(found));
+}
+
+awaitable<void> PluginRegistry::reload() {
+  const std::uint64_t mine = ++reloads_begun_;
+  Discovery found = co_await pool_.run([root = root_, earlier = found_] { return discover_plugins(root, earlier); });
+  found = co_await pool_.run([found, values = values_for(found)] { return evaluated(found, values); });
+  if (mine > reload_taken_) {
+    reload_taken_ = mine;
+    found_ = std::move(found);
+  }
+}
+
+InstalledPlugin PluginRegistry::get(std::string_view plugin_id) const {
+  const auto found = std::ranges::find(found_.installed, plugin_id, &InstalledPlugin::id);
+  if (found == found_.installed.end()) {
+    throw NoSuchPlugin("no plugin " + text::quote(plugin_id) + " in " + root_.string());
+  }
+  return *found;
+}
+
+std::vector<InstalledPlugin> PluginRegistry::candidates_for(std::string_view source) const {
+  std::vector<InstalledPlugin> candidates;
+  std::ranges::copy_if(found_.installed, std::back_inserter(candidates),
+                       [&](const InstalledPlugin& plugin) { return claims(*plugin.manifest, source); });
+  return candidates;
+}
+
+std::vector<JsonObject> PluginRegistry::values_for(const Discovery& found) const {
+  std::vector<JsonObject> values;
+  values.reserve(found.installed.size());
+  for (const InstalledPlugin& plugin : found.installed) {
+    values.push_back(plugin.manifest->requirements.empty() ? JsonObject() : values_(*plugin.manifest));
+  }
+  return values;
+}
+
+}  // namespace qv_core::plugins

@@ -1,0 +1,119 @@
+#include "qv_core/settings/pattern.hpp"
+
+#define PCRE2_CODE_UNIT_WIDTH 8
+#include <fmt/core.h>
+#include <pcre2.h>
+
+#include <array>
+#include <memory>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::settings {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::take;
+
+constexpr int MOST_STEPS = 1'000'000;
+constexpr int MOST_KIB = 16 * 1024;
+
+/// Takes what follows a backslash.
+std::string escape(std::string_view& pattern) {
+  if (take(pattern, "Z")) {
+    return "\\z";
+  }
+  if (take(pattern, "v")) {
+    return "\\x0b";
+  }
+  const std::size_t digits = pattern.starts_with('u') ? 4 : pattern.starts_with('U') ? 8 : 0;
+  const std::string_view taken = pattern.substr(0, 1 + digits);
+  pattern.remove_prefix(taken.size());
+  const auto point = digits > 0 ? text::hex_prefix(taken.substr(1), digits) : std::nullopt;
+  return point ? fmt::format("\\x{{{:x}}}", *point) : fmt::format("\\{}", taken);
+}
+
+/// Takes what follows the bracket that opens a set, in which Python knows no classes like "[:alpha:]".
+std::string set(std::string_view& pattern) {
+  std::string spelled = take(pattern, "^") ? "[^" : "[";
+  for (bool first = true; !pattern.empty() && (first || !pattern.starts_with(']')); first = false) {
+    const char c = pattern.front();
+    pattern.remove_prefix(1);
+    spelled += c == '\\' ? escape(pattern) : std::string(text::contains("[]:.=", {&c, 1}) ? "\\" : "") + c;
+  }
+  return spelled;
+}
+
+/// Whether what follows a brace makes it a count like "{,3}", which older versions of PCRE2 take for plain text.
+bool lacks_least(std::string_view pattern) {
+  const std::size_t end = pattern.find_first_not_of("0123456789", 1);
+  return pattern.starts_with(',') && end != std::string_view::npos && pattern[end] == '}';
+}
+
+/// Takes the flags that a pattern begins with, of which PCRE2 has "a" and "u" in another form.
+std::string flags(std::string_view& pattern) {
+  const std::size_t end = pattern.starts_with("(?") ? pattern.find_first_not_of("aimsux", 2) : pattern.size();
+  std::string given;
+  if (end < pattern.size() && pattern[end] == ')') {
+    given = pattern.substr(2, end - 2);
+    pattern.remove_prefix(end + 1);
+  }
+  const bool is_ascii = std::erase(given, 'a') > 0;
+  std::erase(given, 'u');
+  return fmt::format("{}(?{})", is_ascii ? "" : "(*UCP)", given);
+}
+
+/// The two dialects are one, but for a few spellings that would silently mean something else.
+std::string respelled(std::string_view pattern) {
+  std::string spelled = fmt::format("(*LIMIT_MATCH={})(*LIMIT_HEAP={})(*LF){}", MOST_STEPS, MOST_KIB, flags(pattern));
+  while (!pattern.empty()) {
+    const char c = pattern.front();
+    pattern.remove_prefix(1);
+    if (c == '\\') {
+      spelled += escape(pattern);
+    } else if (c == '[') {
+      spelled += set(pattern);
+    } else if (c == '{' && lacks_least(pattern)) {
+      spelled += "{0";
+    } else {
+      spelled += c;
+    }
+  }
+  return spelled;
+}
+
+[[noreturn]] void refuse(int code) {
+  std::array<PCRE2_UCHAR, 256> reason{};
+  pcre2_get_error_message(code, reason.data(), reason.size());
+  throw PatternError(reinterpret_cast<const char*>(reason.data()));
+}
+
+}  // namespace
+
+bool matches_whole(std::string_view pattern, std::string_view value) {
+  const std::string spelled = respelled(pattern);
+  int fault = 0;
+  PCRE2_SIZE place = 0;
+  const std::unique_ptr<pcre2_code, decltype(&pcre2_code_free)> code(
+      pcre2_compile(reinterpret_cast<PCRE2_SPTR>(spelled.data()), spelled.size(),
+                    PCRE2_UTF | PCRE2_ANCHORED | PCRE2_ENDANCHORED | PCRE2_NEVER_BACKSLASH_C, &fault, &place, nullptr),
+      pcre2_code_free);
+  if (!code) {
+    refuse(fault);
+  }
+  if (!text::is_utf8(value)) {
+    return false;
+  }
+  const std::unique_ptr<pcre2_match_data, decltype(&pcre2_match_data_free)> match(pcre2_match_data_create(1, nullptr),
+                                                                                  pcre2_match_data_free);
+  const int result =
+      pcre2_match(code.get(), reinterpret_cast<PCRE2_SPTR>(value.data()), value.size(), 0, 0, match.get(), nullptr);
+  if (result < 0 && result != PCRE2_ERROR_NOMATCH) {
+    refuse(result);
+  }
+  return result >= 0;
+}
+
+}  // namespace qv_core::settings

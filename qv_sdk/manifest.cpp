@@ -1,0 +1,239 @@
+#include "qv_sdk/manifest.hpp"
+
+#include <cmath>
+#include <set>
+
+#include "qv_sdk/manifest/reading.hpp"
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace reading;
+using text::quote;
+
+constexpr std::string_view PACKAGE_SEPARATORS = "-_.";
+
+bool is_plugin_id(std::string_view id) {
+  const auto belongs = [](char c) { return text::is_digit(c) || (c >= 'a' && c <= 'z'); };
+  return std::ranges::all_of(
+      text::split(id, "-"), [&](std::string_view word) { return !word.empty() && std::ranges::all_of(word, belongs); });
+}
+
+bool is_package_name(std::string_view name) {
+  const auto may_end = [](char c) { return text::is_digit(c) || text::is_letter(c); };
+  const auto belongs = [&](char c) { return may_end(c) || text::contains(PACKAGE_SEPARATORS, {&c, 1}); };
+  return !name.empty() && may_end(name.front()) && may_end(name.back()) && std::ranges::all_of(name, belongs);
+}
+
+/// "plugins/example/" is called "example" too.
+std::string name_of(fs::path folder) {
+  while (folder.has_relative_path() && (folder.filename().empty() || folder.filename() == ".")) {
+    folder = folder.parent_path();
+  }
+  return folder.filename().string();
+}
+
+std::string required_str(const Json& raw, std::string_view key, const Place& file) {
+  return trimmed(raw[key], file, "{} is required and must be a non-empty string", key);
+}
+
+/// An empty key is one that was meant and got lost.
+std::optional<std::string> optional_key(const Json& raw, std::string_view key, const Place& file) {
+  if (raw[key].is_null()) {
+    return std::nullopt;
+  }
+  return trimmed(raw[key], file, "{} must be a non-empty string when it is present", key);
+}
+
+std::string plugin_id(const Json& raw, const fs::path& directory, const Place& file) {
+  std::string id = required_str(raw, "id", file);
+  if (!is_plugin_id(id)) {
+    file.refuse("id must be lowercase words joined by '-', got {}", quote(id));
+  }
+  if (const std::string folder = name_of(directory); id != folder) {
+    file.refuse("id {} does not match its directory {}", quote(id), quote(folder));
+  }
+  return id;
+}
+
+std::vector<std::string> addresses(const Json& value, const Place& file) {
+  constexpr std::string_view NO_LIST = "addresses must be a list of non-empty strings";
+  if (!value.is_null() && !value.is<JsonArray>()) {
+    file.refuse(NO_LIST);
+  }
+  if (!is_filled_list(value)) {
+    file.refuse("addresses must list at least one mask ('*' for a general-purpose plugin)");
+  }
+  std::vector<std::string> masks;
+  for (const Json& mask : value.as<JsonArray>()) {
+    masks.push_back(trimmed(mask, file, NO_LIST));
+  }
+  return masks;
+}
+
+std::int64_t protocol(const Json& value, const Place& file) {
+  if (!value.is<std::int64_t>()) {
+    file.refuse("protocol is required and must be an integer");
+  }
+  return value.as<std::int64_t>();
+}
+
+std::string relative_file(const Json& raw, std::string_view key, const Place& file) {
+  try {
+    return std::string(ensure_relative(required_str(raw, key, file), key));
+  } catch (const RelativePathError& error) {
+    file.refuse("{}", error.what());
+  }
+}
+
+HostDeclaration host(const Json& entry, const Place& file) {
+  std::string mask = trimmed(entry["mask"], file, "hosts entry needs a non-empty mask");
+  const Place place = file.at("hosts[{}]", entry["mask"].as<std::string>());
+  const Json connections = member_or(entry, "connections", DEFAULT_HOST_CONNECTIONS);
+  if (!connections.is<std::int64_t>() || connections.as<std::int64_t>() < 1) {
+    place.refuse(".connections must be an integer >= 1");
+  }
+  const auto min_interval = member_or(entry, "min_interval", 0).number();
+  if (!min_interval || !std::isfinite(*min_interval) || *min_interval < 0) {
+    place.refuse(".min_interval must be a non-negative number");
+  }
+  return {std::move(mask), connections.as<std::int64_t>(), *min_interval};
+}
+
+Predicate predicate(const Json& entry, const Place& file) {
+  const auto kind = required_word<PredicateKind>(entry["kind"], file.at("predicate kind must be"));
+  const std::string_view key = PREDICATE_SUBJECT.at(static_cast<std::size_t>(kind)).second;
+  return {kind, trimmed(entry[key], file, "predicate {} needs a non-empty {}", text::text_of(kind), quote(key)),
+          as_written(entry["label"])};
+}
+
+JournalCategory category(const Json& entry, const Place& file) {
+  return {trimmed(entry["id"], file, "journal category needs a non-empty id"), as_written(entry["label"])};
+}
+
+EngineUpdate engine_update(const Json& entry, const Place& file, std::set<std::string>& seen) {
+  const std::string package = as_written(entry["package"]).value_or("");
+  if (!is_package_name(package)) {
+    file.refuse("engine_updates entry needs a package name, got {}", repr(entry["package"]));
+  }
+  const auto channel =
+      required_word<EngineChannel>(entry["channel"], file.at("engine_updates[{}].channel must be", package));
+  if (!seen.insert(canonical_package(package)).second) {
+    file.refuse("engine_updates names {} twice", package);
+  }
+  return {package, channel};
+}
+
+i18n::Tables tables(Json value, const Place& file) {
+  try {
+    return i18n::read_tables(std::move(value));
+  } catch (const std::invalid_argument& error) {
+    file.refuse("i18n {}", error.what());
+  }
+}
+
+/// For the members that make up most of a manifest, and aren't worth a copy.
+Json taken(Json& raw, std::string_view key) {
+  Json* const member = raw.get_if<JsonObject>()->find(key);
+  return member == nullptr ? Json() : std::move(*member);
+}
+
+Json document(const fs::path& path) {
+  const Place file(path.string());
+  try {
+    // A default of NaN would reach the list of all plug-ins, which no browser could read then.
+    return text::read_json(platform::read_file(path), {.finite_numbers = true});
+  } catch (const fs::filesystem_error& error) {
+    if (error.code() == std::errc::no_such_file_or_directory) {
+      file.refuse("no manifest");
+    }
+    file.refuse("unreadable — {}", error.code().message());
+  } catch (const text::JsonError& error) {
+    const bool is_text = error.fault() != text::JsonError::Fault::ENCODING;
+    file.refuse("{} — {}", is_text ? "not valid JSON" : "unreadable", error.what());
+  }
+}
+
+}  // namespace
+
+fs::path Manifest::entry_path() const { return directory / text::to_path(entry); }
+
+std::optional<std::string_view> Manifest::string(std::string_view key, std::string_view locale) const {
+  return resolve(i18n, key, locale);
+}
+
+std::string_view Manifest::display_name(std::string_view locale) const {
+  const auto words = name && !name->empty() ? string(*name, locale) : std::nullopt;
+  return words && !words->empty() ? *words : id;
+}
+
+std::optional<std::string_view> Manifest::display_description(std::string_view locale) const {
+  return description && !description->empty() ? string(*description, locale) : std::nullopt;
+}
+
+Manifest load_manifest(const fs::path& directory) {
+  return parse_manifest(document(directory / MANIFEST_NAME), directory);
+}
+
+// The order decides which of several faults an author is told about.
+Manifest parse_manifest(Json raw, const fs::path& directory) {
+  const std::string where = (directory / MANIFEST_NAME).string();
+  const Place file(where);
+  if (!raw.is<JsonObject>()) {
+    file.refuse("manifest must be an object");
+  }
+  const auto list = [&](std::string_view key, auto read) { return entries(raw[key], key, file, read); };
+  const auto basket = [&](Basket which) { return parse_sections(taken(raw, text::text_of(which)), where, which); };
+  std::set<std::string> packages;
+
+  Manifest manifest;
+  manifest.directory = directory;
+  manifest.id = plugin_id(raw, directory, file);
+  manifest.addresses = addresses(raw["addresses"], file);
+  manifest.version = required_str(raw, "version", file);
+  manifest.protocol = protocol(raw["protocol"], file);
+  manifest.entry = relative_file(raw, "entry", file);
+  manifest.name = optional_key(raw, "name", file);
+  manifest.description = optional_key(raw, "description", file);
+  manifest.hosts = list("hosts", host);
+  manifest.requirements = list("requires", predicate);
+  manifest.settings_schema = basket(Basket::PROJECT);
+  manifest.global_settings = basket(Basket::GLOBAL);
+  manifest.journal_categories = list("journal_categories", category);
+  manifest.per_address_settings = flag(raw["per_address_settings"], "per_address_settings", file);
+  manifest.offers_searches = flag(raw["offers_searches"], "offers_searches", file);
+  manifest.offers_tools = flag(raw["offers_tools"], "offers_tools", file);
+  manifest.engine_updates = list(
+      "engine_updates", [&](const Json& entry, const Place& place) { return engine_update(entry, place, packages); });
+  manifest.i18n = tables(taken(raw, "i18n"), file);
+  return manifest;
+}
+
+void check_protocol(const Manifest& manifest, std::int64_t expected) {
+  if (manifest.protocol != expected) {
+    Place(manifest.id).refuse("plugin speaks protocol {}, this core speaks {}", manifest.protocol, expected);
+  }
+}
+
+std::string canonical_package(std::string_view name) {
+  std::string canonical;
+  for (const char c : name) {
+    if (!text::contains(PACKAGE_SEPARATORS, {&c, 1})) {
+      canonical += c;
+    } else if (!canonical.ends_with('-')) {
+      canonical += '-';
+    }
+  }
+  return text::lower(canonical);
+}
+
+}  // namespace qv_sdk

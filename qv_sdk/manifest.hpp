@@ -1,0 +1,119 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_sdk/i18n.hpp"
+#include "qv_sdk/manifest/error.hpp"
+#include "qv_sdk/manifest/schema.hpp"
+#include "qv_sdk/protocol.hpp"
+
+/// All that the core knows of a plug-in without running a line of it. A manifest loads whole or not at all; only a key
+/// that isn't known is passed over, so that a plug-in for a newer SDK stays readable.
+namespace qv_sdk {
+
+inline constexpr std::string_view MANIFEST_NAME = "plugin.json";
+inline constexpr std::string_view PLUGIN_ID_PATTERN = "^[a-z0-9]+(-[a-z0-9]+)*$";
+inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";  ///< in any case
+inline constexpr std::int64_t DEFAULT_HOST_CONNECTIONS = 6;
+
+/// How politely some hosts are to be asked. It can make a run more polite than the person allows, and never less.
+struct HostDeclaration {
+  std::string mask;
+  std::int64_t connections = DEFAULT_HOST_CONNECTIONS;
+  double min_interval = 0;  ///< seconds between two requests
+
+  bool operator==(const HostDeclaration&) const = default;
+};
+
+enum class PredicateKind { EXECUTABLE, PATH, PYTHON_MODULE, SETTING };
+constexpr auto texts_of(PredicateKind) {
+  return std::to_array<std::string_view>({"executable", "path", "python_module", "setting"});
+}
+
+/// The key under which a requirement of each kind names its subject.
+inline constexpr auto PREDICATE_SUBJECT = std::to_array<std::pair<PredicateKind, std::string_view>>({
+    {PredicateKind::EXECUTABLE, "name"},
+    {PredicateKind::PATH, "path"},
+    {PredicateKind::PYTHON_MODULE, "module"},
+    {PredicateKind::SETTING, "id"},
+});
+
+/// A requirement, which the core checks without knowing what it is for.
+struct Predicate {
+  PredicateKind kind{};
+  std::string subject;
+  std::optional<std::string> label{};
+
+  bool operator==(const Predicate&) const = default;
+};
+
+struct JournalCategory {
+  std::string id;
+  std::optional<std::string> label{};
+
+  bool operator==(const JournalCategory&) const = default;
+};
+
+enum class EngineChannel { STABLE, NIGHTLY };
+constexpr auto texts_of(EngineChannel) { return std::to_array<std::string_view>({"stable", "nightly"}); }
+
+/// A package that the core keeps fresh for the plug-in.
+struct EngineUpdate {
+  std::string package;  ///< as it is written: compare by `canonical_package`
+  EngineChannel channel{};
+
+  bool operator==(const EngineUpdate&) const = default;
+};
+
+struct Manifest {
+  std::string id;  ///< also the name of its folder
+  std::string version;
+  std::int64_t protocol = 0;  ///< any: a plug-in of another time is still listed, so that a person learns why
+  std::string entry;          ///< the worker's script, inside `directory`
+  std::filesystem::path directory;
+  std::optional<std::string> name{};  ///< a key, as is `description`
+  std::optional<std::string> description{};
+  std::vector<std::string> addresses{};  ///< masks of what it may handle; at least one
+  std::vector<HostDeclaration> hosts{};  ///< for a host, the first that matches holds
+  std::vector<Predicate> requirements{};
+  std::vector<SettingSection> settings_schema{};
+  std::vector<SettingSection> global_settings{};
+  std::vector<JournalCategory> journal_categories{};
+  bool per_address_settings = false;
+  bool offers_searches = false;
+  bool offers_tools = false;
+  std::vector<EngineUpdate> engine_updates{};
+  i18n::Tables i18n{};
+
+  std::vector<SettingField> settings_fields() const { return flat(settings_schema); }
+  std::vector<SettingField> global_fields() const { return flat(global_settings); }
+  std::filesystem::path entry_path() const;
+
+  /// The plug-in's words for a key, or the SDK's.
+  std::optional<std::string_view> string(std::string_view key, std::string_view locale = i18n::ENGLISH) const;
+
+  /// Never empty and never a key: without words for its name, a plug-in goes by its id.
+  std::string_view display_name(std::string_view locale = i18n::ENGLISH) const;
+  std::optional<std::string_view> display_description(std::string_view locale = i18n::ENGLISH) const;
+
+  bool operator==(const Manifest&) const = default;
+};
+
+/// Reads the manifest in a plug-in's folder. Throws ManifestError, as the next two do.
+Manifest load_manifest(const std::filesystem::path& directory);
+
+/// The same for what has been read already.
+Manifest parse_manifest(text::Json raw, const std::filesystem::path& directory);
+
+void check_protocol(const Manifest& manifest, std::int64_t expected = PROTOCOL_VERSION);
+
+/// A package's name as an index compares it (PEP 503): in small letters, with one "-" for each run of "-", "_" and ".".
+std::string canonical_package(std::string_view name);
+
+}  // namespace qv_sdk

@@ -1,0 +1,117 @@
+#include "qv_sdk/manifest/rules.hpp"
+
+#include <fmt/ranges.h>
+
+#include <set>
+
+#include "qv_sdk/manifest/reading.hpp"
+#include "qv_sdk/text/quote.hpp"
+
+namespace qv_sdk::reading {
+namespace {
+
+using text::quote;
+
+/// The refusal names all the strangers, so that an author mends them at once.
+template <text::Enumeration E>
+std::vector<E> words(const JsonArray& list, const Place& place) {
+  std::vector<E> known;
+  std::vector<std::string> unknown;
+  for (const Json& entry : list) {
+    if (const auto member = word<E>(entry)) {
+      known.push_back(*member);
+    } else {
+      unknown.push_back(to_text(entry));
+    }
+  }
+  if (!unknown.empty()) {
+    place.refuse(" {}", fmt::to_string(fmt::join(unknown, ", ")));
+  }
+  return known;
+}
+
+std::vector<RulePart> parts(const Json& raw, const std::string& subject, const Place& field) {
+  if (raw.is_null()) {
+    return {};
+  }
+  if (!raw.is<JsonArray>()) {
+    field.refuse(": parts of {} must be a list", quote(subject));
+  }
+  std::vector<RulePart> read;
+  for (const Json& entry : raw.as<JsonArray>()) {
+    read.push_back({.id = trimmed(entry["id"], field, ": a part of {} with no id", quote(subject)),
+                    .label = as_written(entry["label"]),
+                    .named = is_true(entry["named"])});
+  }
+  return read;
+}
+
+std::vector<JsonObject> objects_in(const Json& value) {
+  std::vector<JsonObject> objects;
+  if (const auto* const list = value.get_if<JsonArray>()) {
+    for (const Json& entry : *list) {
+      if (entry.is<JsonObject>()) {
+        objects.push_back(entry.as<JsonObject>());
+      }
+    }
+  }
+  return objects;
+}
+
+RuleSubject subject(const Json& entry, const Place& field, std::set<std::string>& seen) {
+  if (!entry.is<JsonObject>()) {
+    field.refuse(": each subject must be an object");
+  }
+  const std::string id = trimmed(entry["id"], field, ": a subject with no id");
+  const Place place = field.at(": subject {}", quote(id));
+  if (!seen.insert(id).second) {
+    place.refuse(" declared twice");
+  }
+  const Json kind = member_or(entry, "value", RuleValue::TEXT);
+  const auto value = word<RuleValue>(kind);
+  if (!value) {
+    place.refuse(" has unknown value kind {}", repr(kind));
+  }
+  if (!is_filled_list(entry["ops"])) {
+    place.refuse(" offers no operators");
+  }
+  auto ops = words<RuleOp>(entry["ops"].as<JsonArray>(), place.at(" names operators nothing can draw:"));
+  if (value == RuleValue::CHOICE && !is_filled_list(entry["options"])) {
+    place.refuse(" picks from a list and offers none");
+  }
+  return {.id = id,
+          .label = as_written(entry["label"]),
+          .value = *value,
+          .parts = parts(entry["parts"], id, field),
+          .ops = std::move(ops),
+          .options = objects_in(entry["options"])};
+}
+
+}  // namespace
+
+std::vector<RuleSubject> subjects(const Json& raw, const Place& field) {
+  if (raw.is_null()) {
+    return {};
+  }
+  if (!is_filled_list(raw)) {
+    field.refuse(": subjects must be a non-empty list");
+  }
+  std::vector<RuleSubject> read;
+  std::set<std::string> seen;
+  for (const Json& entry : raw.as<JsonArray>()) {
+    read.push_back(subject(entry, field, seen));
+  }
+  return read;
+}
+
+std::vector<RuleMode> modes(const Json& raw, const Place& field) {
+  if (raw.is_null()) {
+    return {RuleMode::ALL_BUT_LISTED, RuleMode::ONLY_LISTED};
+  }
+  if (!is_filled_list(raw)) {
+    field.refuse(": modes must be a non-empty list");
+  }
+  return words<RuleMode>(raw.as<JsonArray>(), field.at(": unknown modes"));
+}
+
+}  // namespace qv_sdk::reading

@@ -1,0 +1,57 @@
+#include "qv_sdk/text/glob.hpp"
+
+#include <optional>
+
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::text {
+namespace {
+
+bool is_among(char32_t point, std::string_view members) {
+  while (!members.empty()) {
+    const char32_t first = take_first(members);
+    const char32_t last = members.size() > 1 && take(members, "-") ? take_first(members) : first;
+    if (first <= point && point <= last) {
+      return true;
+    }
+  }
+  return false;
+}
+
+/// Takes off the mask what stands for one character, and says whether that may be `point`.
+bool take_one(std::string_view& mask, char32_t point) {
+  std::string_view set = mask;
+  if (take(set, "[")) {
+    const bool outside = take(set, "!");
+    if (const std::size_t end = set.find(']', 1); end != std::string_view::npos) {
+      mask = set.substr(end + 1);
+      return is_among(point, set.substr(0, end)) != outside;
+    }
+  }
+  return take(mask, "?") || take_first(mask) == point;
+}
+
+}  // namespace
+
+bool glob_matches(std::string_view mask, std::string_view text) {
+  // Only the last star ever has to take more: what an earlier one could take, that one can too.
+  std::optional<std::string_view> after_star;
+  std::string_view not_taken;
+  while (!text.empty()) {
+    if (take(mask, "*")) {
+      after_star = mask;
+      not_taken = text;
+    } else if (mask.empty() || !take_one(mask, take_first(text))) {
+      if (!after_star) {
+        return false;
+      }
+      take_first(not_taken);
+      mask = *after_star;
+      text = not_taken;
+    }
+  }
+  return mask.find_first_not_of('*') == std::string_view::npos;
+}
+
+}  // namespace qv_sdk::text
