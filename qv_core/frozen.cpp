@@ -33,6 +33,12 @@ const std::filesystem::path& executable() {
 
 std::filesystem::path dist_dir() { return executable().parent_path(); }
 
+std::vector<std::filesystem::path> program_folders() {
+  std::vector<std::filesystem::path> folders = platform::search_path();
+  folders.insert(folders.begin(), dist_dir() / TOOLS_DIR);
+  return folders;
+}
+
 std::vector<std::filesystem::path> shipped_search_path() {
   std::vector<std::filesystem::path> entries;
   for (const std::string_view name : {LIBS_DIR, LIBS_ZIP}) {

@@ -32,7 +32,10 @@ const std::filesystem::path& executable();
 /// The folder of `executable`, in which everything that ships lies.
 std::filesystem::path dist_dir();
 
-/// Where in that folder a worker looks for modules, in this order, before it asks the standard library's archive.
+/// Where the core and its workers look for a program by its name: among the shipped ones, and then on PATH.
+std::vector<std::filesystem::path> program_folders();
+
+/// Where in the shipped folder a worker looks for modules, in this order, before the standard library's archive.
 std::vector<std::filesystem::path> shipped_search_path();
 
 }  // namespace qv_core

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "qv_core/ipc/spawn.hpp"
+#include "qv_core/frozen.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/platform/program.hpp"
 #include "qv_core/plugins/importable.hpp"
@@ -30,11 +30,8 @@ bool is_on_workers_path(std::string_view name) {
   if (program.has_parent_path()) {
     return platform::is_program(program);
   }
-  std::vector<fs::path> folders = platform::search_path();
-  if (const auto tools = ipc::bundled_tools_dir()) {
-    folders.insert(folders.begin(), *tools);
-  }
-  return std::ranges::any_of(folders, [&](const fs::path& folder) { return platform::is_program(folder / program); });
+  return std::ranges::any_of(program_folders(),
+                             [&](const fs::path& folder) { return platform::is_program(folder / program); });
 }
 
 /// False and zero are answers too.

@@ -1,7 +1,5 @@
 #include "qv_core/thumbs/video_tools.hpp"
 
-#include <vector>
-
 #include "qv_core/frozen.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/platform/program.hpp"
@@ -23,9 +21,7 @@ std::optional<VideoTools> find_tools(const std::optional<fs::path>& configured) 
   if (configured) {
     return tools_at(expand_home(*configured));
   }
-  std::vector<fs::path> folders = platform::search_path();
-  folders.insert(folders.begin(), dist_dir() / TOOLS_DIR);
-  for (const fs::path& folder : folders) {
+  for (const fs::path& folder : program_folders()) {
     if (auto tools = tools_at(folder / "ffmpeg")) {
       return tools;
     }
