@@ -3,7 +3,7 @@
 #include <fmt/core.h>
 
 #include "qv_core/platform/private_files.hpp"
-#include "qv_core/platform/process.hpp"
+#include "qv_sdk/platform/process.hpp"
 
 namespace qv_core {
 namespace {
@@ -13,7 +13,7 @@ using qv_sdk::platform::File;
 
 void write_whole(const fs::path& path, std::string_view content,
                  void (*put_in_place)(const fs::path&, const fs::path&)) {
-  const fs::path staging = fs::path(path) += fmt::format(".{}.part", platform::process_id());
+  const fs::path staging = fs::path(path) += fmt::format(".{}.part", qv_sdk::platform::process_id());
   try {
     fs::remove(staging);  // a killed process may have had this one's id
     platform::create_private_file(staging);

@@ -3,12 +3,9 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <cmath>
 #include <set>
 
-#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "qv_sdk/text/trim.hpp"
 
 namespace qv_sdk::messages {
 namespace {
@@ -23,11 +20,6 @@ Message with(Message message, std::string_view key, Json value) {
   return message;
 }
 
-std::optional<MessageClass> known_class(const Message& message) {
-  const auto* const name = message[CLASS_KEY].get_if<std::string>();
-  return name == nullptr ? std::nullopt : text::member_of<MessageClass>(*name);
-}
-
 std::string sorted_keys(const Message& message) {
   std::set<std::string_view> keys;
   for (const auto& [key, value] : message) {
@@ -37,16 +29,8 @@ std::string sorted_keys(const Message& message) {
 }
 
 std::int64_t process_id_in(const Json& value) {
-  if (const auto* const integer = value.get_if<std::int64_t>()) {
-    return *integer;
-  }
-  if (const auto* const real = value.get_if<double>(); real != nullptr && std::abs(*real) < 0x1p63) {
-    return static_cast<std::int64_t>(*real);
-  }
-  if (const auto* const digits = value.get_if<std::string>()) {
-    if (const auto number = text::whole_number(text::trim(*digits))) {
-      return *number;
-    }
+  if (const auto number = text::to_integer(value)) {
+    return *number;
   }
   throw HandshakeError("the handshake's pid is no integer: " + text::repr(value));
 }
@@ -118,6 +102,11 @@ Handshake parse_handshake(const Message& message) {
   return {.protocol_version = PROTOCOL_VERSION,
           .sdk_version = sdk_version == nullptr ? "unknown" : text::to_text(*sdk_version),
           .pid = pid == nullptr ? -1 : process_id_in(*pid)};
+}
+
+std::optional<MessageClass> known_class(const Message& message) {
+  const auto* const name = message[CLASS_KEY].get_if<std::string>();
+  return name == nullptr ? std::nullopt : text::member_of<MessageClass>(*name);
 }
 
 MessageClass class_of(const Message& message) {

@@ -77,7 +77,9 @@ class UnknownMessageClass : public std::runtime_error {
 /// Throws HandshakeError, also for another version: its frames might read well and mean something else.
 Handshake parse_handshake(const Message& message);
 
-/// Throws UnknownMessageClass.
+std::optional<MessageClass> known_class(const Message& message);
+
+/// The same, and throws UnknownMessageClass where that gives nothing.
 MessageClass class_of(const Message& message);
 
 bool is_durable(const Message& message);

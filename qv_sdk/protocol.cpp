@@ -15,8 +15,33 @@ namespace {
 
 constexpr text::JsonForm BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
 
+/// How that form writes the list of a GrowingFrame, whose elements stand two levels deep.
+constexpr text::JsonForm ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest - 2};
+constexpr std::string_view BETWEEN_ELEMENTS = ", ";
+constexpr std::string_view CLOSING = "]}";
+
 /// After a frame larger than this, the buffer gives its memory back.
 constexpr std::size_t MOST_KEPT = 1 << 20;
+
+void require_room(std::size_t length) {
+  if (length > MAX_MESSAGE_SIZE) {
+    throw ProtocolError(fmt::format("message too large to send: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
+  }
+}
+
+std::string frame_of(std::string body) {
+  const std::size_t length = body.size();
+  require_room(length);
+  body.insert(0, HEADER, '\0');
+  boost::endian::store_little_u32(reinterpret_cast<unsigned char*>(body.data()), static_cast<std::uint32_t>(length));
+  return body;
+}
+
+std::string opening_of(Message message) {
+  std::string body = text::write_json(std::move(message), BODY);
+  body.resize(body.size() - CLOSING.size());
+  return body;
+}
 
 std::size_t body_length(std::string_view frame) {
   return boost::endian::load_little_u32(reinterpret_cast<const unsigned char*>(frame.data()));
@@ -59,15 +84,29 @@ int descriptor_in(const char* variable) {
 
 }  // namespace
 
-std::string encode_frame(Message message) {
-  std::string frame = text::write_json(std::move(message), BODY);
-  const std::size_t length = frame.size();
-  if (length > MAX_MESSAGE_SIZE) {
-    throw ProtocolError(fmt::format("message too large to send: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
-  }
-  frame.insert(0, HEADER, '\0');
-  boost::endian::store_little_u32(reinterpret_cast<unsigned char*>(frame.data()), static_cast<std::uint32_t>(length));
-  return frame;
+std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
+
+GrowingFrame::GrowingFrame(Message message) : opening_(opening_of(std::move(message))) {}
+
+std::string GrowingFrame::encode_element(const text::Json& element) const {
+  std::string written = text::write_json(element, ELEMENT);
+  require_room(opening_.size() + written.size() + CLOSING.size());
+  return written;
+}
+
+bool GrowingFrame::has_room_for(std::string_view element) const {
+  return count_ == 0 || body_.size() + BETWEEN_ELEMENTS.size() + element.size() + CLOSING.size() <= MAX_MESSAGE_SIZE;
+}
+
+void GrowingFrame::add(std::string_view element) {
+  body_.append(count_ == 0 ? "" : BETWEEN_ELEMENTS).append(element);
+  ++count_;
+}
+
+std::string GrowingFrame::finish() {
+  count_ = 0;
+  body_ += CLOSING;
+  return frame_of(std::exchange(body_, opening_));
 }
 
 void FrameBuffer::add(std::string_view bytes) {

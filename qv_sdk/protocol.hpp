@@ -46,6 +46,28 @@ class EndOfStream : public std::runtime_error {
 /// Throws ProtocolError for a message that is too large, and JsonError for one that the other end couldn't read.
 std::string encode_frame(Message message);
 
+/// A frame that ends in a list, and grows by one element at a time. Each is written once, and by whoever brings it.
+class GrowingFrame {
+ public:
+  /// The last member of `message` is the list, which is empty.
+  explicit GrowingFrame(Message message);
+
+  /// What `add` takes. Throws as `encode_frame` does, if no frame could hold it. Any thread may call this at any time.
+  std::string encode_element(const text::Json& element) const;
+
+  bool has_room_for(std::string_view element) const;
+  void add(std::string_view element);
+  std::size_t count() const { return count_; }
+
+  /// Answers with what `encode_frame` would have, and begins anew.
+  std::string finish();
+
+ private:
+  const std::string opening_;
+  std::string body_ = opening_;
+  std::size_t count_ = 0;
+};
+
 /// The bytes of one stream on their way to becoming messages. They may come in pieces of any size.
 class FrameBuffer {
  public:

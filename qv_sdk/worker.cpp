@@ -22,8 +22,7 @@ std::shared_ptr<WorkerConnection> WorkerConnection::from_env() {
   return std::make_shared<WorkerConnection>(platform::inherited(reader), platform::inherited(writer));
 }
 
-void WorkerConnection::send(Message message) {
-  const std::string frame = encode_frame(std::move(message));
+void WorkerConnection::send_frame(std::string_view frame) {
   const std::lock_guard lock(writing_);
   require_open(writer_);
   for (std::string_view left = frame; !left.empty();) {

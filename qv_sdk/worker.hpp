@@ -19,7 +19,8 @@ class WorkerConnection {
       : reader_(std::move(reader)), writer_(std::move(writer)) {}
 
   /// From any thread: each frame arrives whole. A message that `encode_frame` refuses leaves the pipe as it was.
-  void send(Message message);
+  void send(Message message) { send_frame(encode_frame(std::move(message))); }
+  void send_frame(std::string_view frame);
 
   /// Throws EndOfStream when the core has closed its end, and ProtocolError for what is no frame.
   Message receive();

@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "qv_core/platform/process.hpp"
+#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/logger.hpp"
 
 namespace qv_core::loop {
@@ -62,7 +62,7 @@ class Pool::Crew : public std::enable_shared_from_this<Crew> {
 
  private:
   void work() {
-    platform::name_this_thread("qv-pool");
+    qv_sdk::platform::name_this_thread("qv-pool");
     std::unique_lock lock(mutex_);
     while (true) {
       has_work_.wait(lock, [this] { return loop_ == nullptr || !waiting_.empty(); });

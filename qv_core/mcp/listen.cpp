@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "qv_core/files.hpp"
-#include "qv_core/platform/process.hpp"
+#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/logger.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -36,13 +36,13 @@ std::int64_t whole_member(const text::Json& said, std::string_view name) {
 fs::path listen_path(const fs::path& install_dir) { return install_dir / LISTEN_FILE; }
 
 void announce(const fs::path& install_dir, std::uint16_t port) {
-  const text::Json said = text::JsonObject{{"port", port}, {"pid", platform::process_id()}};
+  const text::Json said = text::JsonObject{{"port", port}, {"pid", qv_sdk::platform::process_id()}};
   replace_file(listen_path(install_dir), write_json(said, text::SPACED));
 }
 
 void withdraw(const fs::path& install_dir) {
   try {
-    if (read(install_dir).pid == platform::process_id()) {
+    if (read(install_dir).pid == qv_sdk::platform::process_id()) {
       fs::remove(listen_path(install_dir));
     }
   } catch (const std::runtime_error& error) {  // a file that stays names a process that is gone, which says the same

@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -10,8 +9,6 @@
 
 namespace qv_core::platform {
 
-std::int64_t process_id() { return getpid(); }
-
 Environment own_environment() {
   Environment variables;
   for (char** entry = environ; *entry != nullptr; ++entry) {
@@ -21,8 +18,6 @@ Environment own_environment() {
   }
   return variables;
 }
-
-void name_this_thread(const char* name) { pthread_setname_np(pthread_self(), name); }
 
 void secure_standard_output() {
   std::signal(SIGPIPE, SIG_IGN);

@@ -19,9 +19,7 @@ T or_empty(std::optional<T>& given) {
 
 void add_classes(py::module_& module) {
   enumeration<MessageClass>(module, "MessageClass", "What a frame is for, and so whether it may be dropped.");
-  for (const py::handle member : python_class<MessageClass>) {
-    module.attr(member.attr("name")) = member;
-  }
+  member_constants<MessageClass>(module);
   module.attr("MESSAGE_CLASSES") = py::frozenset(py::list(module.attr("MessageClass")));
   module.attr("DURABLE_CLASSES") = frozenset_of(DURABLE_CLASSES);
   module.attr("CLASS_KEY") = CLASS_KEY;

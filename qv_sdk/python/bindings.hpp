@@ -7,9 +7,12 @@ namespace qv_sdk::python {
 
 void fill_addresses(pybind11::module_& module);
 void fill_ask_about(pybind11::module_& module);
+void fill_board(pybind11::module_& module);
 void fill_body(pybind11::module_& module);
 void fill_categories(pybind11::module_& module);
+void fill_channel(pybind11::module_& module);
 void fill_clock(pybind11::module_& module);
+void fill_context(pybind11::module_& module);
 void fill_domains(pybind11::module_& module);
 void fill_engine(pybind11::module_& module);
 void fill_headers(pybind11::module_& module);
@@ -19,11 +22,18 @@ void fill_manners(pybind11::module_& module);
 void fill_messages(pybind11::module_& module);
 void fill_metrics(pybind11::module_& module);
 void fill_paths(pybind11::module_& module);
+void fill_plugin(pybind11::module_& module);
+void fill_probe(pybind11::module_& module);
 void fill_protocol(pybind11::module_& module);
+void fill_records(pybind11::module_& module);
 void fill_refusals(pybind11::module_& module);
+void fill_searches(pybind11::module_& module);
 void fill_sections(pybind11::module_& module);
 void fill_semver(pybind11::module_& module);
+void fill_tools(pybind11::module_& module);
+void fill_transport(pybind11::module_& module);
 void fill_version(pybind11::module_& module);
+void fill_work(pybind11::module_& module);
 void fill_worker(pybind11::module_& module);
 
 /// The half of `fill_manifest` that is about settings forms.

@@ -21,6 +21,8 @@ py::str to_str(std::string_view text) {
   return made<py::str>(PyUnicode_FromKindAndData(PyUnicode_4BYTE_KIND, points.data(), std::ssize(points)));
 }
 
+std::string kind_of(py::handle value) { return py::type::of(value).attr("__name__").cast<Text>(); }
+
 WithoutGil::~WithoutGil() {
   try {
     PyEval_RestoreThread(thread_);
@@ -31,6 +33,18 @@ WithoutGil::~WithoutGil() {
       std::this_thread::sleep_for(std::chrono::hours(1));
     }
   }
+}
+
+void raise_as(py::handle type, const std::exception& error) {
+  const py::object raised = type(to_str(error.what()));
+  if (dynamic_cast<const std::nested_exception*>(&error) != nullptr) {
+    try {
+      py::cpp_function([&error] { std::rethrow_if_nested(error); })();  // the one way through all translators
+    } catch (const py::error_already_set& cause) {
+      raised.attr("__cause__") = cause.value();
+    }
+  }
+  py::set_error(type, raised);
 }
 
 void lazy_patterns(py::module_& module, std::vector<LazyPattern> patterns) {

@@ -53,6 +53,9 @@ struct Text : std::string {
 std::string from_str(const py::str& text);
 py::str to_str(std::string_view text);
 
+/// The name of its class.
+std::string kind_of(py::handle value);
+
 /// The type in which a `T` crosses: `Text` wherever it has a text.
 template <class T>
 struct Crossing : std::conditional<std::is_convertible_v<const T&, std::string_view>, Text, T> {};
@@ -76,6 +79,11 @@ auto exposed(Result (*function)(Parameters...)) {
   return [function](const InPython<Parameters>&... arguments) { return InPython<Result>(function(arguments...)); };
 }
 
+template <class Result, class Object, class... Parameters>
+auto exposed(Result (Object::*method)(Parameters...)) {
+  return [method](Object& object, InPython<Parameters>... arguments) { return (object.*method)(std::move(arguments)...); };
+}
+
 py::list list_of(const auto& values) {
   py::list list;
   for (const auto& value : values) {
@@ -93,6 +101,14 @@ py::object mapping_of(const auto& rows) {
     mapping[to_python(key)] = to_python(value);
   }
   return py::handle(reinterpret_cast<PyObject*>(&PyDictProxy_Type))(mapping);
+}
+
+/// Gives the module a constant for each member of an enumeration, named by its text in capitals.
+template <text::Enumeration E>
+void member_constants(py::module_& module) {
+  for (const std::string_view name : text::TEXTS<E>) {
+    module.attr(py::str(name).attr("upper")()) = *text::member_of<E>(name);
+  }
 }
 
 /// Says what `from module import *` takes.
@@ -119,6 +135,9 @@ void enumeration(py::module_& module, const char* name, const char* doc) {
   module.attr(name) = python_class<E> = make(module.attr("__name__"), name, doc, tuple_of(text::TEXTS<E>)).release();
 }
 
+/// Makes it the current error of Python's. What is nested in `error` becomes its `__cause__`.
+void raise_as(py::handle type, const std::exception& error);
+
 /// Gives the module a class derived from `base`, as which plug-ins see `Error`.
 template <class Error>
 void error_type(py::module_& module, const char* name, const char* doc, py::handle base = PyExc_Exception) {
@@ -128,7 +147,7 @@ void error_type(py::module_& module, const char* name, const char* doc, py::hand
     try {
       std::rethrow_exception(std::move(thrown));
     } catch (const Error& error) {
-      py::set_error(python_class<Error>, to_str(error.what()));
+      raise_as(python_class<Error>, error);
     }
   });
 }

@@ -10,8 +10,6 @@ namespace {
 
 using text::Json;
 
-std::string kind_of(py::handle value) { return py::type::of(value).attr("__name__").cast<Text>(); }
-
 Json integer_of(py::handle value) {
   int overflow = 0;
   const long long number = PyLong_AsLongLongAndOverflow(value.ptr(), &overflow);
@@ -103,6 +101,16 @@ struct InPythonTerms {
 }  // namespace
 
 Json to_json(py::handle value) { return json_of(value, 0); }
+
+Json to_json_or_repr(py::handle value) {
+  try {
+    return to_json(value);
+  } catch (const py::builtin_exception&) {
+    return from_str(py::repr(value));
+  }
+}
+
+bool is_mapping(py::handle value) { return py::isinstance<py::dict>(value) || py::hasattr(value, "keys"); }
 
 py::object from_json(const Json& value) { return std::visit(InPythonTerms(), value.variant()); }
 

@@ -11,6 +11,12 @@ namespace qv_sdk::python {
 /// ValueError for what holds itself or is nested too deeply.
 text::Json to_json(py::handle value);
 
+/// For a value that is only shown or tested, and must not be refused: one without a JSON form gives its `repr`.
+text::Json to_json_or_repr(py::handle value);
+
+/// A dict, or whatever else `dict()` would read by its keys.
+bool is_mapping(py::handle value);
+
 /// Gives what `json.loads` would.
 py::object from_json(const text::Json& value);
 py::object from_json(const text::JsonObject& members);
@@ -38,10 +44,11 @@ struct type_caster<qv_sdk::text::JsonObject> {
   PYBIND11_TYPE_CASTER(qv_sdk::text::JsonObject, const_name("dict"));
 
   bool load(handle source, bool /*convert*/) {
-    if (!isinstance<dict>(source)) {
+    if (!qv_sdk::python::is_mapping(source)) {
       return false;
     }
-    value = std::move(*qv_sdk::python::to_json(source).get_if<qv_sdk::text::JsonObject>());
+    const dict members = reinterpret_borrow<object>(source);
+    value = qv_sdk::text::or_empty<qv_sdk::text::JsonObject>(qv_sdk::python::to_json(members));
     return true;
   }
 

@@ -5,7 +5,7 @@
 namespace qv_sdk::python {
 
 void Shape::add(const char* name, const char* doc, py::object preset) {
-  fields_.push_back({name, doc, std::move(preset)});
+  fields_.push_back({name, name, doc, std::move(preset)});
 }
 
 std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwargs& by_name) const {
@@ -19,11 +19,11 @@ std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwarg
   std::size_t named = 0;
   for (std::size_t i = 0; i < fields_.size(); ++i) {
     const Field& field = fields_[i];
-    if (by_name.contains(field.name)) {
+    if (named < by_name.size() && by_name.contains(field.keyword)) {
       if (i < by_position.size()) {
         refuse_call("got multiple values for argument '" + field.name + "'");
       }
-      values[i] = by_name[field.name.c_str()];
+      values[i] = by_name[field.keyword];
       ++named;
     } else if (i < by_position.size()) {
       values[i] = by_position[i];
@@ -33,7 +33,7 @@ std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwarg
   }
   if (named < by_name.size()) {
     for (const auto& [name, value] : by_name) {
-      const auto is_field = [&](const Field& field) { return name.equal(py::str(field.name)); };
+      const auto is_field = [&](const Field& field) { return name.equal(field.keyword); };
       if (std::ranges::none_of(fields_, is_field)) {
         refuse_call("got an unexpected keyword argument " + std::string(py::repr(name)));
       }
@@ -42,9 +42,8 @@ std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwarg
   return values;
 }
 
-void Shape::refuse(std::size_t field, py::handle value) const {
-  throw py::type_error(type_ + "() doesn't take " + std::string(py::repr(value)) + " for '" + fields_[field].name +
-                       "'");
+std::string Shape::refusal(std::size_t field, const std::string& what) const {
+  return type_ + "() doesn't take " + what + " for '" + fields_[field].name + "'";
 }
 
 /// The first line is the form from which Python's `help()` and editors take a signature.
@@ -64,7 +63,7 @@ std::string Shape::documentation(const char* doc) const {
 void Shape::give_methods(const py::object& type) const {
   py::tuple names(fields_.size());
   for (std::size_t i = 0; i < fields_.size(); ++i) {
-    names[i] = fields_[i].name;
+    names[i] = fields_[i].keyword;
   }
   const auto values = [names](const py::object& record) {
     py::tuple result(names.size());

@@ -22,7 +22,8 @@
 ///
 /// An optional field that is left out has the value that the struct gives it by itself, anew for each record. A struct
 /// that refuses some values does so in a member `void check()`, which is called once they are set. `record` returns the
-/// class, so that methods can follow.
+/// class, so that methods can follow. A value that a field can't hold raises TypeError, unless the record has an error
+/// of its own for all its refusals: `record<Group, RecordError>`.
 namespace qv_sdk::python {
 
 /// What all records have in common, whatever they hold: the names of the fields, and what Python makes of them.
@@ -42,11 +43,14 @@ class Shape {
 
   /// The argument of a call for each field, null for one left out. Throws the TypeError that a Python function would.
   std::vector<py::object> bind(const py::args& by_position, const py::kwargs& by_name) const;
-  [[noreturn]] void refuse(std::size_t field, py::handle value) const;
+
+  /// The message for a value that the field can't hold; `what` shows or describes it.
+  std::string refusal(std::size_t field, const std::string& what) const;
 
  private:
   struct Field {
     std::string name;
+    py::str keyword;
     const char* doc;
     py::object preset;
   };
@@ -74,15 +78,20 @@ struct Member<std::vector<Element>> {
   }
 };
 
+/// For a field that takes any value by its truth.
+inline bool truth_of(py::handle value) { return py::bool_(py::reinterpret_borrow<py::object>(value)); }
+
+/// `Owner` is `T` or a base of it.
 template <class T>
 struct Field {
-  template <class Value>
-  Field(const char* name, Value T::* member, const char* doc, Presence presence = REQUIRED)
+  template <class Value, class Owner>
+  Field(const char* name, Value Owner::* member, const char* doc, Presence presence = REQUIRED,
+        Value (*take)(py::handle) = Member<Value>::take)
       : name(name),
         doc(doc),
         presence(presence),
         get([member](const T& record) { return Member<Value>::get(record.*member); }),
-        set([member](T& record, py::handle value) { record.*member = Member<Value>::take(value); }) {}
+        set([member, take](T& record, py::handle value) { record.*member = take(value); }) {}
 
   const char* name;
   const char* doc;
@@ -91,8 +100,11 @@ struct Field {
   std::function<void(T&, py::handle)> set;
 };
 
-template <class T>
+template <class T, class Error = py::type_error>
 py::class_<T> record(py::module_& module, const char* name, const char* doc, const std::vector<Field<T>>& fields) {
+  py::options in_help;
+  in_help.disable_function_signatures();  // the class has one, and those of its machinery would bury it
+
   Shape shape(name);
   for (const Field<T>& field : fields) {
     shape.add(field.name, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
@@ -111,7 +123,12 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
           fields[i].set(record, values[i]);
         }
       } catch (const py::cast_error&) {
-        shape.refuse(i, values[i]);
+        throw Error(shape.refusal(i, from_str(py::repr(values[i]))));
+      } catch (const py::builtin_exception& error) {
+        if constexpr (std::is_same_v<Error, py::type_error>) {
+          throw;
+        }
+        throw Error(shape.refusal(i, "this") + ": " + error.what());
       }
     }
     if constexpr (requires { record.check(); }) {

@@ -2,6 +2,7 @@
 
 from _collections_abc import Callable
 
+from qv_sdk._diagnostics import logger
 from qv_sdk._refusals import GiveUp, HoldHost, RefusalView, RetryLater, standard
 
 __all__ = ["GiveUp", "HoldHost", "OnRefusal", "RefusalVerdict", "RefusalView", "RetryLater", "decided", "standard"]
@@ -18,18 +19,12 @@ def decided(on_refusal, view, *, fallback=standard):
     try:
         verdict = None if on_refusal is None else on_refusal(view)
     except Exception:
-        _log().exception("on_refusal failed for %s; reading the refusal the standard way", view.url)
+        logger(__name__).exception("on_refusal failed for %s; reading the refusal the standard way", view.url)
         verdict = None
     if isinstance(verdict, RefusalVerdict):
         return verdict
     if verdict is not None:
-        _log().error(
+        logger(__name__).error(
             "on_refusal answered %r for %s, which is not a verdict; reading it the standard way", verdict, view.url
         )
     return fallback(view)
-
-
-def _log():
-    import logging  # which takes as long as the worker's whole start
-
-    return logging.getLogger(__name__)

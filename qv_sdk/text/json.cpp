@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <bitset>
+#include <cmath>
 #include <map>
 
+#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
+#include "qv_sdk/text/trim.hpp"
 
 namespace qv_sdk::text {
 namespace {
@@ -125,6 +128,17 @@ void JsonObject::erase(std::string_view name) {
   }
 }
 
+void JsonObject::set_unless_null(std::string_view name, Json value) {
+  if (!value.is_null()) {
+    set(name, std::move(value));
+  }
+}
+
+Json JsonObject::take(std::string_view name) {
+  Json* const value = find(name);
+  return value != nullptr ? std::exchange(*value, {}) : Json();
+}
+
 void JsonObject::update(JsonObject other) {
   std::ranges::move(other.members_, std::back_inserter(members_));
   merge_repeated();
@@ -159,6 +173,20 @@ bool is_true(const Json& value) {
                         [](const auto& container) { return !container.empty(); },
                     },
                     value.variant());
+}
+
+std::optional<std::int64_t> to_integer(const Json& value) {
+  using Integer = std::optional<std::int64_t>;
+  return std::visit<Integer>(Overloaded{
+                                 [](bool flag) { return flag ? 1 : 0; },
+                                 [](std::int64_t number) { return number; },
+                                 [](double number) {
+                                   return std::abs(number) < 0x1p63 ? Integer(static_cast<std::int64_t>(number)) : Integer();
+                                 },
+                                 [](const std::string& digits) { return whole_number(trim(digits)); },
+                                 [](const auto&) { return std::nullopt; },
+                             },
+                             value.variant());
 }
 
 bool equal_by_value(const Json& one, const Json& other) {

@@ -60,6 +60,12 @@ class JsonObject {
   void set(std::string_view name, Json value);
   void erase(std::string_view name);
 
+  /// For a form that leaves out what is absent: null sets nothing.
+  void set_unless_null(std::string_view name, Json value);
+
+  /// The member's value, for whoever has no more use for the object; null when there is no such member.
+  Json take(std::string_view name);
+
   /// Sets each member of `other`, in its order.
   void update(JsonObject other);
 
@@ -166,6 +172,17 @@ JsonArray array_of(const auto& values, Form form = {}) {
 
 /// Python's truth of a value: all but null, false, zero and what is empty.
 bool is_true(const Json& value);
+
+/// Python's `int` of a value: a real number is cut towards zero, and a text read as digits. Nothing for what has none,
+/// or none that 64 bits hold.
+std::optional<std::int64_t> to_integer(const Json& value);
+
+/// The members of an object, or the elements of an array: none where the value is of another kind.
+template <class Container>
+Container or_empty(Json value) {
+  auto* const held = value.get_if<Container>();
+  return held != nullptr ? std::move(*held) : Container();
+}
 
 /// As `==`, but a number equals one of the same value however it is written, at any depth: 2 is 2.0.
 bool equal_by_value(const Json& one, const Json& other);

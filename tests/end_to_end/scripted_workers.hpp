@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 #include "qv_core/ipc/session.hpp"
 #include "tests/end_to_end/program.hpp"
@@ -11,15 +10,17 @@ class ScriptedWorkers {
  public:
   /// The script finds `os`, `sys`, `time`, the builders of frames, its `connection` and `greet()`, which sends the
   /// handshake. With `raw(bytes)` it writes to the pipe as it pleases.
-  qv_core::ipc::Command command(std::string_view script) {
-    return qv_core::ipc::python_worker_command(folder_.write(std::to_string(++count_) + ".py", R"(import os, sys, time
+  static inline const std::string PRELUDE = R"(import os, sys, time
 from qv_sdk import __version__
 from qv_sdk.messages import *
 from qv_sdk.worker import WorkerConnection
 connection = WorkerConnection.from_env()
 def greet(): connection.send(handshake(__version__, os.getpid()))
 def raw(data): os.write(int(os.environ["QV_IPC_WRITE_FD"]), data)
-)" + std::string(script)));
+)";
+
+  qv_core::ipc::Command command(const std::string& script) {
+    return qv_core::ipc::python_worker_command(folder_.write(std::to_string(++count_) + ".py", PRELUDE + script));
   }
 
   /// The script runs after the handshake.

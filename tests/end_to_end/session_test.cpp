@@ -9,15 +9,13 @@
 #include <csignal>
 #include <fstream>
 
-#include "qv_core/engines/leases.hpp"
 #include "qv_core/ipc/start_slot.hpp"
 #include "qv_core/logs.hpp"
-#include "qv_core/loop/event_loop.hpp"
 #include "qv_core/loop/task_group.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
-#include "tests/qv_sdk/logged.hpp"
+#include "tests/end_to_end/with_workers.hpp"
 #include "tests/refusal.hpp"
 
 namespace qv_core::ipc {
@@ -31,8 +29,6 @@ using qv_sdk::ProtocolError;
 using qv_sdk::messages::HandshakeError;
 using testing::HasSubstr;
 
-constexpr double PATIENCE = 60.0;
-
 /// The next frame as Python shows it, without its sender.
 awaitable<std::string> next(WorkerSession& session) {
   std::optional<qv_sdk::Message> message = co_await session.receive(PATIENCE);
@@ -42,74 +38,22 @@ awaitable<std::string> next(WorkerSession& session) {
   co_return text::repr(std::move(message));
 }
 
-/// As `refusal`, of something that is awaited.
-template <class Error, class T>
-awaitable<std::string> failure_of(awaitable<T> work) {
-  try {
-    co_await std::move(work);
-  } catch (const Error& error) {
-    co_return error.what();
-  }
-  co_return "(no failure)";
-}
-
-awaitable<void> until(std::function<bool()> is_so) {
-  for (const loop::Deadline deadline = loop::after(PATIENCE); !is_so() && loop::now() < deadline;) {
-    co_await loop::sleep(1ms);
-  }
-}
-
-/// A zombie counts.
-bool has_children() {
-  siginfo_t ignored{};
-  return waitid(P_ALL, 0, &ignored, WEXITED | WNOHANG | WNOWAIT) == 0;
-}
-
 /// Waits for the child's end.
 bool was_killed(pid_t child) {
   int status = 0;
   return waitpid(child, &status, 0) > 0 && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL;
 }
 
-std::map<int, std::string> descriptors_of(std::int64_t pid) {
-  std::map<int, std::string> kinds;
-  for (const fs::path& entry : fs::directory_iterator(fmt::format("/proc/{}/fd", pid))) {
-    kinds[std::stoi(entry.filename())] = text::before_first(fs::read_symlink(entry).string(), ":");
-  }
-  return kinds;
-}
-
-/// However a test has dealt with its workers, none of them and nothing of theirs may be left.
-class Session : public testing::Test {
+class Session : public WithWorkers {
  protected:
-  void run(const std::function<awaitable<void>()>& test) {
-    loop_.run([](Session& self, awaitable<void> body) -> awaitable<void> {
-      co_await loop::sleep(0s);  // the loop opens its own descriptors with its first wait
-      const auto before = descriptors_of(getpid());
-      co_await std::move(body);
-      EXPECT_FALSE(has_children());
-      EXPECT_EQ(descriptors_of(getpid()), before);
-      EXPECT_EQ(self.given_back, self.lent_);
-    }(*this, test()));
-  }
-
   SessionOptions leased(Environment environment = {}) {
-    ++lent_;
-    const engines::Lease lease(std::move(environment), [this] { ++given_back; });
+    const engines::Lease lease = lend(std::move(environment));
     return {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }};
   }
 
   awaitable<WorkerSession> open(const std::string& script) { return workers.open(script, leased()); }
 
-  loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
-
-  Logged logged;
   ScriptedWorkers workers;
-  int given_back = 0;
-
- private:
-  int lent_ = 0;
-  loop::EventLoop loop_;
 };
 
 TEST_F(Session, TalksWithAWorkerUnderItsOwnAddressAndLetsItLeave) {

@@ -230,7 +230,8 @@ TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
   const std::string script = folder.write("script.py", R"(
 import sys
 from qv_sdk import addresses, body, categories, clock, domains, engine, headers, manners, metrics, paths, refusals
-from qv_sdk import ask_about, i18n, manifest, messages, sections, protocol, worker
+from qv_sdk import ask_about, i18n, manifest, messages, sections, patterns, protocol, tools, work, worker
+patterns.size("no pattern")
 engine.mount("libs")
 print(type(clock.system_clock()).__name__)
 print({"asyncio", "dataclasses", "enum", "json", "logging", "pathlib", "re", "typing"} & set(sys.modules))

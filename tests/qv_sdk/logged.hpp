@@ -8,9 +8,9 @@
 /// Takes in what the process logs while it lives: the messages, a line each.
 class Logged {
  public:
-  Logged()
+  explicit Logged(qv_sdk::LogLevel least = qv_sdk::LogLevel::DEBUG)
       : usual_(qv_sdk::exchange_log_sink(
-            {qv_sdk::LogLevel::DEBUG, [this](const qv_sdk::LogLine& line) { (lines_ += line.message) += '\n'; }})) {}
+            {least, [this](const qv_sdk::LogLine& line) { (lines_ += line.message) += '\n'; }})) {}
   ~Logged() { qv_sdk::exchange_log_sink(std::move(usual_)); }
   Logged(const Logged&) = delete;
   Logged& operator=(const Logged&) = delete;

@@ -1,0 +1,209 @@
+#include "qv_sdk/channel.hpp"
+
+#include <algorithm>
+#include <iterator>
+#include <stdexcept>
+
+#include "qv_sdk/logger.hpp"
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_sdk {
+namespace {
+
+constexpr Logger LOG("qv_sdk.channel");
+
+/// To a plug-in, a refusal is the fault of its own value and no trouble of the pipe.
+std::string encoded_by(const auto& encode) {
+  try {
+    return encode();
+  } catch (const std::runtime_error& error) {
+    throw std::invalid_argument(error.what());
+  }
+}
+
+std::string encoded(Message message) {
+  return encoded_by([&] { return encode_frame(std::move(message)); });
+}
+
+void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<double>& last_sent_at) {
+  while (!buffer.closed()) {
+    buffer.wait_for_work();
+    for (const std::string& frame : buffer.take()) {
+      send(frame);
+      last_sent_at = real_monotonic();
+    }
+  }
+}
+
+}  // namespace
+
+void OutboundBuffer::add_state(text::JsonObject record) {
+  const std::string element = encoded_by([&] { return batch_.encode_element(std::move(record)); });
+  std::unique_lock lock(mutex_);
+  if (!wait_for_room(lock)) {
+    return;
+  }
+  if (!batch_.has_room_for(element)) {
+    seal_batch();
+  }
+  // Only the first record and the last change what is due. The others would wake the sending thread for nothing.
+  if (batch_.count() == 0) {
+    batch_opened_at_ = policy_.clock();
+    has_work_.notify_all();
+  }
+  batch_.add(element);
+  if (batch_.count() >= policy_.batch_size) {
+    seal_batch();
+  }
+}
+
+void OutboundBuffer::add_durable(Message message) {
+  std::string frame = encoded(std::move(message));
+  std::unique_lock lock(mutex_);
+  if (wait_for_room(lock)) {
+    durable_.push_back(std::move(frame));
+    has_work_.notify_all();
+  }
+}
+
+void OutboundBuffer::add_relay(Message message) {
+  std::string frame = encoded(std::move(message));
+  const std::lock_guard lock(mutex_);
+  relay_.push_back(std::move(frame));
+  if (relay_.size() > policy_.relay_limit) {
+    relay_.pop_front();
+    ++relay_evicted_;
+  }
+  has_work_.notify_all();
+}
+
+void OutboundBuffer::set_progress(Message message) {
+  std::string frame = encoded(std::move(message));
+  const std::lock_guard lock(mutex_);
+  if (std::exchange(progress_, std::move(frame))) {
+    ++progress_evicted_;
+  } else {
+    has_work_.notify_all();
+  }
+}
+
+void OutboundBuffer::flush_records() {
+  const std::lock_guard lock(mutex_);
+  seal_batch();
+}
+
+void OutboundBuffer::close() {
+  const std::lock_guard lock(mutex_);
+  is_closed_ = true;
+  seal_batch();
+  has_room_.notify_all();
+  has_work_.notify_all();
+}
+
+void OutboundBuffer::abandon() {
+  {
+    const std::lock_guard lock(mutex_);
+    is_abandoned_ = true;
+  }
+  close();
+  take();
+}
+
+std::vector<std::string> OutboundBuffer::take() {
+  const std::lock_guard lock(mutex_);
+  const double now = policy_.clock();
+  if (time_to_batch(now) == 0.0) {
+    seal_batch();
+  }
+  std::vector<std::string> frames = std::exchange(durable_, {});
+  std::ranges::move(relay_, std::back_inserter(frames));
+  relay_.clear();
+  if (time_to_progress(now) == 0.0) {
+    frames.push_back(*std::exchange(progress_, std::nullopt));
+    progress_sent_at_ = now;
+  }
+  has_room_.notify_all();
+  return frames;
+}
+
+std::optional<double> OutboundBuffer::due_in() const {
+  const std::lock_guard lock(mutex_);
+  return time_to_work();
+}
+
+void OutboundBuffer::wait_for_work() {
+  std::unique_lock lock(mutex_);
+  const std::optional<double> due = time_to_work();
+  if (!due) {
+    has_work_.wait(lock);
+  } else if (*due > 0) {
+    has_work_.wait_for(lock, to_duration(*due));
+  }
+}
+
+bool OutboundBuffer::closed() const {
+  const std::lock_guard lock(mutex_);
+  return is_closed_ && durable_.empty() && batch_.count() == 0 && relay_.empty() && !progress_;
+}
+
+/// Answers whether there is any sense in adding.
+bool OutboundBuffer::wait_for_room(std::unique_lock<std::mutex>& lock) {
+  has_room_.wait(lock, [this] { return durable_.size() < policy_.queue_limit || is_closed_; });
+  return !is_abandoned_;
+}
+
+void OutboundBuffer::seal_batch() {
+  if (batch_.count() > 0) {
+    durable_.push_back(batch_.finish());
+    has_work_.notify_all();
+  }
+}
+
+std::optional<double> OutboundBuffer::time_to_batch(double now) const {
+  if (batch_.count() == 0) {
+    return std::nullopt;
+  }
+  return is_closed_ ? 0 : std::max(0.0, policy_.batch_interval - (now - batch_opened_at_));
+}
+
+std::optional<double> OutboundBuffer::time_to_progress(double now) const {
+  if (!progress_) {
+    return std::nullopt;
+  }
+  return is_closed_ || !progress_sent_at_ ? 0 : std::max(0.0, policy_.progress_interval - (now - *progress_sent_at_));
+}
+
+std::optional<double> OutboundBuffer::time_to_work() const {
+  if (!durable_.empty() || !relay_.empty() || is_closed_) {
+    return 0;
+  }
+  const double now = policy_.clock();
+  const std::optional<double> batch = time_to_batch(now);
+  const std::optional<double> progress = time_to_progress(now);
+  return batch && progress ? std::min(batch, progress) : batch ? batch : progress;
+}
+
+WorkerChannel::WorkerChannel(Send send, std::function<void()> on_failure, BufferPolicy policy)
+    : buffer_(std::make_shared<OutboundBuffer>(std::move(policy))),
+      thread_("qv-channel",
+              [buffer = buffer_, last_sent_at = last_sent_at_, send = std::move(send), on_failure = std::move(on_failure)] {
+                try {
+                  drain(*buffer, send, *last_sent_at);
+                } catch (const std::exception& error) {
+                  LOG.warning("nothing more reaches the core: {}", error.what());
+                  on_failure();  // first, so that a producer which is set free knows why
+                  buffer->abandon();
+                }
+              }) {}
+
+void WorkerChannel::close(double timeout) {
+  buffer_->close();
+  for (double left = timeout; left > 0; left = *last_sent_at_ + timeout - real_monotonic()) {
+    if (thread_.wait(left)) {
+      return;
+    }
+  }
+  LOG.warning("the core has taken no frame for {}s; the rest is not sent", text::write_real(timeout));
+}
+
+}  // namespace qv_sdk

@@ -1,0 +1,203 @@
+#include "qv_sdk/context.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_sdk/records.hpp"
+#include "qv_sdk/requests.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/real.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk {
+namespace {
+
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+using text::or_empty;
+
+// The ids of both share one table. These keep a viewer from answering in the core's place.
+constexpr std::string_view REQUEST = "r-";
+constexpr std::string_view QUESTION = "q-";
+
+/// Whether the core has to know every item that was emitted before.
+bool is_about_items(std::string_view method) {
+  return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_CANCEL;
+}
+
+}  // namespace
+
+ProbeContext::Pending::Pending(ProbeContext& context, std::string_view prefix)
+    : id(fmt::format("{}{}", prefix, ++context.last_id_)), context_(context) {
+  const std::lock_guard lock(context_.mutex_);
+  context_.pending_.emplace(id, this);
+}
+
+ProbeContext::Pending::~Pending() {
+  const std::lock_guard lock(context_.mutex_);
+  context_.pending_.erase(id);
+}
+
+Json ProbeContext::call(std::string_view method, JsonObject params) {
+  Pending request(*this, REQUEST);
+  if (is_about_items(method)) {
+    buffer_->flush_records();
+  }
+  buffer_->add_durable(messages::rpc(request.id, method, std::move(params)));
+  if (!wait_until([&] { return request.reply.has_value(); }, rpc_timeout_)) {
+    throw RpcError(fmt::format("the core did not answer {} within {}s", method, text::write_real(rpc_timeout_)));
+  }
+  if (request.reply->error) {
+    throw RpcError(fmt::format("{}: {}", method, *request.reply->error));
+  }
+  return std::move(request.reply->result);
+}
+
+JsonObject ProbeContext::app_settings(std::string_view plugin_id, JsonArray keys) {
+  return or_empty<JsonObject>(
+      call(requests::SETTINGS_GET, {{"owner", messages::plugin_address(plugin_id)}, {"keys", std::move(keys)}}));
+}
+
+JsonArray ProbeContext::remember_app_settings(JsonObject values) {
+  return text::array_of(or_empty<JsonArray>(call(requests::SETTINGS_PUT, {{"values", std::move(values)}})),
+                        text::to_text);
+}
+
+void ProbeContext::raise_if_stopping() const {
+  if (stopping()) {
+    throw Stopped();
+  }
+}
+
+void ProbeContext::request_stop() {
+  is_stopping_ = true;
+  notify();
+}
+
+void ProbeContext::resolve(std::string_view request_id, Json result, std::optional<std::string> error) {
+  if (request_id.starts_with(REQUEST)) {
+    deliver(request_id, {std::move(result), std::move(error)});
+  }
+}
+
+void ProbeContext::deliver(std::string_view id, Reply reply) {
+  const std::lock_guard lock(mutex_);
+  if (const auto entry = pending_.find(id); entry != pending_.end() && !entry->second->reply) {
+    entry->second->reply = std::move(reply);
+    changed_.notify_all();
+  }
+}
+
+bool ProbeContext::wait_until(const std::function<bool()>& is_met, double seconds) {
+  std::unique_lock lock(mutex_);
+  return changed_.wait_for(lock, to_duration(seconds), is_met);
+}
+
+void ProbeContext::notify() {
+  const std::lock_guard lock(mutex_);  // or a waiter that has just looked would miss it
+  changed_.notify_all();
+}
+
+void RunContext::emit(JsonObject record) {
+  try {
+    buffer().add_state(std::move(record));
+  } catch (const std::invalid_argument& error) {
+    throw RecordError(fmt::format("the record can't be sent: {}", error.what()));
+  }
+}
+
+void RunContext::checkpoint(bool resumable) {
+  emit(Checkpoint{resumable}.to_record());
+  buffer().flush_records();
+}
+
+void RunContext::log(std::string_view key, JsonObject params, std::optional<std::string_view> category) {
+  buffer().add_durable(messages::log(key, std::move(params), category));
+}
+
+void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {
+  if (!text::is_utf8(key)) {
+    throw std::invalid_argument(fmt::format("the key {} can't be sent: UTF-8 lacks a character of it", text::quote(key)));
+  }
+  const std::lock_guard lock(state_mutex_);
+  transfers_.set(key, {downloaded, total});
+}
+
+void RunContext::transfer_done(std::string_view key) {
+  const std::lock_guard lock(state_mutex_);
+  transfers_.erase(key);
+}
+
+JsonArray RunContext::transfers() const {
+  const std::lock_guard lock(state_mutex_);
+  return text::array_of(transfers_, [](const auto& entry) {
+    JsonObject form{{"key", entry.first}, {"downloaded", entry.second.downloaded}};
+    form.set_unless_null("total", entry.second.total);
+    return form;
+  });
+}
+
+JsonArray RunContext::waiting() const {
+  const auto source = current(waits_);
+  return source ? (*source)() : JsonArray();
+}
+
+Message RunContext::frame() const {
+  return messages::progress(board_.snapshot(), transfers(), text::array_of(waiting(), with_finite_numbers), is_finding_);
+}
+
+Json RunContext::ask_person(const JsonObject& question, double patience, double ceiling) {
+  const Pending asked(*this, QUESTION);
+  const auto withdraw = [&] { relay({{"event", "asked"}, {"ask_id", asked.id}}); };
+  try {
+    Json answer = answer_to(asked, question, patience, ceiling);
+    withdraw();
+    return answer;
+  } catch (...) {
+    withdraw();
+    throw;
+  }
+}
+
+Json RunContext::answer_to(const Pending& asked, const JsonObject& question, double patience, double ceiling) {
+  const bool has_ended_early = wait_until([this] { return viewers_ > 0 || stopping(); }, patience * clock_scale());
+  raise_if_stopping();
+  if (!has_ended_early) {
+    throw NoAnswer("nobody", fmt::format("nothing is watching run {}; nobody to ask", run_id_));
+  }
+  JsonObject envelope{{"event", "ask"}, {"ask_id", asked.id}};
+  envelope.update(question);
+  for (double left = ceiling; left > 0; left -= ASK_REPEAT) {
+    relay(envelope);
+    bool is_answered = false;
+    const auto is_over = [&] {
+      is_answered = asked.reply.has_value();
+      return is_answered || stopping();
+    };
+    wait_until(is_over, std::min(ASK_REPEAT, left) * clock_scale());
+    if (is_answered) {
+      return asked.reply->result;
+    }
+    raise_if_stopping();
+  }
+  throw NoAnswer("timeout", fmt::format("nobody answered within {:g}s", ceiling));
+}
+
+void RunContext::relayed(const Json& payload) {
+  if (payload["do"] == "answer") {
+    if (const std::string id = to_text(payload["ask_id"]); id.starts_with(QUESTION)) {
+      deliver(id, {payload});
+    }
+  } else if (const auto handler = current(on_relay_)) {
+    (*handler)(payload);
+  }
+}
+
+void RunContext::viewers_changed(std::int64_t count) {
+  viewers_ = std::max<std::int64_t>(count, 0);
+  notify();
+}
+
+}  // namespace qv_sdk

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <list>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace qv_sdk {
+
+/// Values by name, in the order in which the names came. A value that is replaced keeps its place.
+template <class Value>
+class OrderedMap {
+ public:
+  OrderedMap() = default;
+  OrderedMap(const OrderedMap&) = delete;  // it points into itself
+  OrderedMap& operator=(const OrderedMap&) = delete;
+  ~OrderedMap() = default;
+
+  Value* find(std::string_view name) {
+    const auto place = places_.find(name);
+    return place == places_.end() ? nullptr : &place->second->second;
+  }
+
+  void set(std::string_view name, Value value) {
+    if (Value* const present = find(name)) {
+      *present = std::move(value);
+      return;
+    }
+    const auto entry = entries_.emplace(entries_.end(), name, std::move(value));
+    places_.emplace(entry->first, entry);
+  }
+
+  void erase(std::string_view name) {
+    if (const auto place = places_.extract(name)) {
+      entries_.erase(place.mapped());
+    }
+  }
+
+  void clear() {
+    places_.clear();
+    entries_.clear();
+  }
+
+  std::size_t size() const { return entries_.size(); }
+  auto begin() const { return entries_.begin(); }
+  auto end() const { return entries_.end(); }
+
+ private:
+  using Entries = std::list<std::pair<std::string, Value>>;
+
+  Entries entries_;
+  std::map<std::string_view, typename Entries::iterator> places_;
+};
+
+}  // namespace qv_sdk

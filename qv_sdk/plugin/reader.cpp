@@ -1,0 +1,132 @@
+#include "qv_sdk/plugin/reader.hpp"
+
+#include "qv_sdk/logger.hpp"
+
+namespace qv_sdk::plugin {
+namespace {
+
+using text::Json;
+
+constexpr Logger LOG("qv_sdk.plugin");
+
+bool is_control(const Message& frame) {
+  const auto message_class = messages::known_class(frame);
+  if (message_class != messages::CONTROL) {
+    LOG.warning("ignoring {} frame from the core", message_class ? "a non-control" : "an unreadable");
+  }
+  return message_class == messages::CONTROL;
+}
+
+std::int64_t viewers_in(const Json& count) {
+  if (const auto number = is_true(count) ? to_integer(count) : 0) {
+    return *number;
+  }
+  throw std::invalid_argument("the count of viewers is no number: " + repr(count));
+}
+
+/// Answers whether that was all there is to do about it.
+bool apply(const Message& frame, ReaderState& state) {
+  const Json& action = frame["action"];
+  if (action == "stop") {
+    return state.request_stop();
+  }
+  if (action == "viewers") {
+    state.saw_viewers(viewers_in(frame["count"]));
+    return true;
+  }
+  if (action == "rpc_result") {
+    if (const auto context = state.get()) {
+      const Json& error = frame["error"];
+      context->resolve(to_text(frame["request_id"]), frame["result"],
+                       error.is_null() ? std::nullopt : std::optional(to_text(error)));
+    }
+    return true;
+  }
+  if (action == "relay") {
+    if (const auto context = state.get()) {
+      context->relayed(is_true(frame["payload"]) ? frame["payload"] : text::JsonObject());
+    }
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void ReaderState::set(std::shared_ptr<ProbeContext> context) {
+  const std::lock_guard lock(mutex_);
+  context_.swap(context);  // the old one goes after the lock has, since it may hold a plug-in's hooks
+  if (context_) {
+    if (std::exchange(is_stop_pending_, false)) {
+      context_->request_stop();
+    }
+    context_->viewers_changed(viewers_seen_);
+  }
+}
+
+std::shared_ptr<ProbeContext> ReaderState::get() const {
+  const std::lock_guard lock(mutex_);
+  return context_;
+}
+
+bool ReaderState::request_stop() {
+  const std::lock_guard lock(mutex_);
+  if (context_) {
+    context_->request_stop();
+  } else {
+    is_stop_pending_ = true;
+  }
+  return context_ != nullptr;
+}
+
+void ReaderState::saw_viewers(std::int64_t count) {
+  const std::lock_guard lock(mutex_);
+  viewers_seen_ = count;
+  if (context_) {
+    context_->viewers_changed(count);
+  }
+}
+
+void CommandQueue::put(Message command) {
+  const std::lock_guard lock(mutex_);
+  commands_.push_back(std::move(command));
+  changed_.notify_all();
+}
+
+void CommandQueue::end() {
+  const std::lock_guard lock(mutex_);
+  has_ended_ = true;
+  changed_.notify_all();
+}
+
+std::optional<Message> CommandQueue::take() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return !commands_.empty() || has_ended_; });
+  if (commands_.empty()) {
+    return std::nullopt;
+  }
+  Message command = std::move(commands_.front());
+  commands_.pop_front();
+  return command;
+}
+
+void read_loop(WorkerConnection& connection, CommandQueue& commands, ReaderState& state) {
+  try {
+    while (true) {
+      Message frame = connection.receive();
+      if (is_control(frame) && !apply(frame, state)) {
+        commands.put(std::move(frame));
+      }
+    }
+  } catch (const EndOfStream&) {
+    LOG.debug("the core has closed the pipe");
+  } catch (const std::exception& error) {
+    LOG.warning("reader stopped: {}", error.what());
+  }
+  if (const auto context = state.get()) {
+    context->request_stop();
+  }
+  commands.end();
+}
+
+}  // namespace qv_sdk::plugin

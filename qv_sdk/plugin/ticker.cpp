@@ -1,0 +1,51 @@
+#include "qv_sdk/plugin/ticker.hpp"
+
+#include "qv_sdk/logger.hpp"
+
+namespace qv_sdk::plugin {
+namespace {
+
+constexpr Logger LOG("qv_sdk.plugin");
+
+}  // namespace
+
+struct BoardTicker::Shared {
+  std::function<Message()> frame;
+  std::shared_ptr<OutboundBuffer> buffer;
+  Flag stop{};
+  std::mutex mutex{};  ///< for a thread that was given up on, and comes back during the last push
+  Message last{};
+
+  void push() {
+    Message now = frame();
+    const std::lock_guard lock(mutex);
+    if (now != last) {
+      buffer->set_progress(now);
+      last = std::move(now);
+    }
+  }
+
+  void run(double interval) {
+    try {
+      while (!stop.wait(to_duration(interval))) {
+        push();
+      }
+    } catch (const std::exception& error) {
+      LOG.warning("progress is no longer sent: {}", error.what());
+    }
+  }
+};
+
+BoardTicker::BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer, double interval)
+    : shared_(std::make_shared<Shared>(std::move(frame), std::move(buffer))),
+      thread_("qv-board", std::bind_front(&Shared::run, shared_, interval)) {}
+
+BoardTicker::~BoardTicker() { shared_->stop.set(); }
+
+void BoardTicker::stop() {
+  shared_->stop.set();
+  thread_.wait(STOP_TIMEOUT);
+  shared_->push();
+}
+
+}  // namespace qv_sdk::plugin

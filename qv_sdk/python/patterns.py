@@ -1,0 +1,141 @@
+"""One address that stands for many.
+
+    photo[1-50].jpg   [001-010]   [a-z]   [0-50:5]    a range; the low end says how many zeros pad a number
+    {red,green,blue}                                  a list of words
+    x[1-3]/[#1].jpg                                   what the first range or list is in this very address
+
+Whatever is none of these is plain text. The core never expands an address: a plug-in whose site has a use for brackets
+simply doesn't call this module.
+"""
+
+import itertools
+import sys
+
+__all__ = ["MAX_ADDRESSES", "PatternError", "addresses_of", "expand", "expanded", "first", "size"]
+
+MAX_ADDRESSES = 100_000
+
+# They are compiled when an address has a bracket. Few have, and importing `re` would slow every probe.
+_WORD = r"""[^{}\[\]"':,\s]+"""
+_SPAN = (
+    r"\[(?:(?P<low>\d+)-(?P<high>\d+)|(?P<first>[a-zA-Z])-(?P<last>[a-zA-Z]))(?::(?P<step>\d+))?\]"
+    rf"|\{{(?P<words>{_WORD}(?:\s*,\s*{_WORD})+)\}}"
+)
+_BACK_REFERENCE = r"\[#(\d+)\]"
+
+
+class PatternError(ValueError):
+    """An address looks like a pattern and isn't a usable one. That is for the journal, and no reason to end a run."""
+
+
+def expand(source, *, limit=MAX_ADDRESSES):
+    """The list of the addresses that `source` stands for, its rightmost range changing fastest.
+
+    Raises PatternError, also for more than `limit` of them, before any is built.
+    """
+    chunks, spans = _parse(source)
+    if not spans:
+        return [source]
+    _count(spans, limit)
+    return [_assemble(chunks, values) for values in itertools.product(*(span.values for span in spans))]
+
+
+def size(source, *, limit=MAX_ADDRESSES):
+    """How many they are, without building one. It refuses what `expand` does, so a probe can say so in time."""
+    return _count(_parse(source)[1], limit)
+
+
+def first(source):
+    """The first of them, however many they are: a real address, for a probe to look at."""
+    chunks, spans = _parse(source)
+    return _assemble(chunks, [next(span.values) for span in spans])
+
+
+def expanded(ctx, *, category="discovery"):
+    """A pair of each of `ctx.sources` and its addresses, as you come to it.
+
+    The journal learns of each pattern. One that is unusable raises nothing, and has no addresses.
+    """
+    for source in ctx.sources:
+        try:
+            addresses = expand(source)
+        except PatternError as error:
+            ctx.log("pattern.unusable", {"source": source, "detail": str(error)}, category=category)
+            addresses = []
+        if len(addresses) > 1:
+            ctx.log("pattern.expanded", {"source": source, "count": len(addresses)}, category=category)
+        yield source, addresses
+
+
+def addresses_of(ctx, *, category="discovery"):
+    """All those addresses in a row. Walk this in the place of `ctx.sources`."""
+    for _, addresses in expanded(ctx, category=category):
+        yield from addresses
+
+
+class _Span:
+    """A range or a list. Its `values` are made as they are asked for, once."""
+
+    def __init__(self, match):
+        if match["words"]:
+            words = [word.strip() for word in match["words"].split(",")]
+            self.count, self.values = len(words), iter(words)
+            return
+        step = _convert(int, match["step"] or "1")
+        if step < 1:
+            raise PatternError(f"the step in {match[0]} would never advance")
+        if match["low"]:
+            low, high, width = _convert(int, match["low"]), _convert(int, match["high"]), len(match["low"])
+            self.values = (str(number).zfill(width) for number in range(low, high + 1, step))
+        else:
+            low, high = ord(match["first"]), ord(match["last"])
+            self.values = map(chr, range(low, high + 1, step))
+        if high < low:
+            raise PatternError(f"{match[0]} counts backwards")
+        self.count = (high - low) // step + 1
+
+
+def _parse(source):
+    """The plain pieces, and the spans between them."""
+    if not source.strip():
+        raise PatternError("the address is empty")
+    chunks, spans, position = [], [], 0
+    if "[" in source or "{" in source:
+        import re
+
+        for match in re.finditer(_SPAN, source):
+            chunks.append(source[position : match.start()])
+            spans.append(_Span(match))
+            position = match.end()
+    return [*chunks, source[position:]], spans
+
+
+def _count(spans, limit):
+    count = 1
+    for span in spans:
+        count *= span.count
+    if count > limit:
+        raise PatternError(f"this pattern stands for {_convert(str, count)} addresses, and the limit is {limit}")
+    return count
+
+
+def _convert(kind, number):
+    try:
+        return kind(number)
+    except ValueError:
+        raise PatternError(f"this pattern needs a number of more than {sys.get_int_max_str_digits()} digits") from None
+
+
+def _assemble(chunks, values):
+    address = "".join(chunk + value for chunk, value in zip(chunks, values)) + chunks[-1]
+    return _dereference(address, values) if "[#" in address else address
+
+
+def _dereference(address, values):
+    import re
+
+    def value_of(reference):
+        level = float(reference[1])  # which, unlike `int`, reads any number of digits
+        return values[int(level) - 1] if 1 <= level <= len(values) else reference[0]
+
+    return re.sub(_BACK_REFERENCE, value_of, address)

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+/// The methods by which a worker asks the core for something.
+namespace qv_sdk::requests {
+
+// Of any worker.
+inline constexpr std::string_view SETTINGS_GET = "settings.get";
+inline constexpr std::string_view SETTINGS_PUT = "settings.put";
+
+// Of a run's worker alone.
+inline constexpr std::string_view ITEMS_QUERY = "items.query";
+inline constexpr std::string_view ITEMS_SKIP = "items.skip";
+inline constexpr std::string_view ITEMS_CANCEL = "items.cancel";
+inline constexpr std::string_view ITEMS_DELETE = "items.delete";
+inline constexpr std::string_view PROJECT_DESCRIBE = "project.describe";
+
+}  // namespace qv_sdk::requests

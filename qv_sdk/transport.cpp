@@ -1,0 +1,64 @@
+#include "qv_sdk/transport.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "qv_sdk/records.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
+namespace qv_sdk {
+namespace {
+
+constexpr std::string_view TOKEN_SIGNS = "!#$%&'*+-.^_`|~";  // RFC 9110
+
+bool is_token(std::string_view name) {
+  return !name.empty() && std::ranges::all_of(name, [](char c) {
+    return text::is_letter(c) || text::is_digit(c) || TOKEN_SIGNS.find(c) != std::string_view::npos;
+  });
+}
+
+bool stays_on_its_line(std::string_view value) {
+  return value.find_first_of("\r\n") == std::string_view::npos && !text::has_nul(value);
+}
+
+}  // namespace
+
+std::string checked_header_name(std::string_view name) {
+  std::string sent = text::lower(text::trim(name));
+  if (sent.empty()) {
+    throw RecordError("header name must be a non-empty string, got " + text::quote(name));
+  }
+  if (std::ranges::binary_search(RESERVED_HEADERS, sent)) {
+    throw RecordError(fmt::format("header {} is set by the handler and cannot be supplied by a plugin (reserved: {})",
+                                  text::quote(name), fmt::join(RESERVED_HEADERS, ", ")));
+  }
+  if (!is_token(sent)) {
+    throw RecordError(
+        fmt::format("header {}: name must be made of letters, digits and {}", text::quote(name), TOKEN_SIGNS));
+  }
+  return sent;
+}
+
+void check_header_value(std::string_view shown, std::string_view value) {
+  if (!stays_on_its_line(value)) {
+    throw RecordError(fmt::format("header {}: value must not hold a line break or a NUL", shown));
+  }
+}
+
+text::JsonObject headers_of(const text::Json& transport) {
+  std::vector<text::JsonMember> headers;
+  for (const auto& [name, value] : text::or_empty<text::JsonObject>(transport["headers"])) {
+    const bool has_a_text = value.is<std::string>() || value.is<bool>() || value.number();
+    if (has_a_text && is_token(name) && stays_on_its_line(to_text(value))) {
+      headers.push_back({name, to_text(value)});
+    }
+  }
+  return text::JsonObject(std::move(headers));
+}
+
+}  // namespace qv_sdk

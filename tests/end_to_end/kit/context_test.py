@@ -1,0 +1,135 @@
+"""A run's context and its board, with the test in the core's place. The clock is at a thousandth."""
+
+import os
+import threading
+import time
+import unittest
+
+from qv_sdk import BoardError, Item, NoAnswer, Plugin, RecordError, Row, RpcError, RunContext, messages, serve
+from qv_sdk.channel import OutboundBuffer
+from qv_sdk.worker import WorkerConnection
+
+
+class Context(unittest.TestCase):
+    def setUp(self):
+        self.buffer = OutboundBuffer()
+        folders = dict.fromkeys(["project_dir", "state_dir", "destination_root"])
+        self.ctx = RunContext(buffer=self.buffer, run_id="7", sources=(), settings={}, rpc_timeout=0.1, **folders)
+
+    def test_rows_keep_their_places_and_a_refused_change_changes_nothing(self):
+        board = self.ctx.board
+        for name in "p10", "p2", "p3":
+            board.set(Row(name, "page", 0, params={}))
+        board.set(Row("p10", "page", 1, "bytes", 0, {"n": float("nan")}))
+        board.remove("p2")
+        board.remove("p2")
+        board.set(Row("p2", "page", 2, max=5))
+        board.update("p2", id="other", value=float("inf"), label="last")
+        for refused, words in [
+            (lambda: Row(" ", "", 0), "row id must not be empty — it is what keeps the row still between ticks"),
+            (lambda: board.update("p3", value=9, label=" "), "row 'p3': label must be an i18n key, not empty"),
+            (
+                lambda: board.update("p3", unit="items"),
+                "row 'p3': unit must be one of ['bytes', 'count', 'percent', 'seconds'], got 'items'",
+            ),
+            (lambda: board.update("p4"), "no row 'p4' to update"),
+            (lambda: board.update("p3", value=b""), "row 'p3' can't be sent: Object of type bytes"),
+            (lambda: Row("p", "l", 0, params={"name": "caf\udce9"}), "row 'p' can't be sent: a text holds the lone"),
+        ]:
+            with self.assertRaises(BoardError) as caught:
+                refused()
+            self.assertEqual(str(caught.exception)[: len(words)], words)
+        self.assertEqual(
+            board.snapshot(),
+            [
+                {"id": "p10", "label": "page", "value": 1, "unit": "bytes", "max": 0, "params": {"n": None}},
+                {"id": "p3", "label": "page", "value": 0, "unit": "count"},
+                {"id": "p2", "label": "last", "value": None, "unit": "count", "max": 5},
+            ],
+        )
+        board.clear()
+        self.assertEqual(len(board), 0)
+
+    def test_progress_has_only_what_there_is_to_say(self):
+        ctx = self.ctx
+        bare = {"class": "progress", "to": "core", "rows": []}
+        for source in None, list, lambda: 1 / 0, lambda: None, lambda: [b""], lambda: ["\ud800"]:
+            ctx.watch_waiting(source)
+            self.assertEqual(ctx.frame(), bare)
+        ctx.watch_waiting(exit)
+        self.assertRaises(SystemExit, ctx.tick)
+
+        ctx.watch_waiting(lambda: [{"seconds": float("inf"), "asked": len(ctx.transfers())}])
+        ctx.still_finding("yes")
+        for key, downloaded, total in ("gone", 0, 0), ("a", 10, 50), ("b", 5.9, 100.0), ("a", 20, None):
+            ctx.transfer(key, downloaded=downloaded, total=total)
+        ctx.transfer_done("gone")
+        ctx.tick()
+        transfers = [{"key": "a", "downloaded": 20}, {"key": "b", "downloaded": 5, "total": 100}]
+        waiting = [{"seconds": None, "asked": 2}]
+        self.assertEqual(self.buffer.take(), [dict(bare, transfers=transfers, waiting=waiting, finding=True)])
+
+    def test_what_cannot_travel_is_refused_and_leaves_no_trace(self):
+        ctx = self.ctx
+        for error, value in (TypeError, b""), (ValueError, "caf\udce9"), (ValueError, "x" * 11_000_000):
+            self.assertRaises(error, ctx.log, "k", {"v": value})
+            self.assertRaises(error, ctx.call, "m", {"v": value})
+            self.assertRaises(error, ctx.relay, {"v": value})
+            payload = type("Payload", (), {"to_transport": lambda self: {"v": value}})
+            self.assertRaises(RecordError, ctx.emit, Item("k", "u", transport=payload()))
+        self.assertRaises(ValueError, ctx.transfer, "caf\udce9", downloaded=1)
+        self.assertRaises(RecordError, ctx.finish, "failed")
+        self.assertTrue(ctx.finished)
+        self.buffer.close()
+        self.assertEqual(self.buffer.take(), [])
+
+    def test_a_request_waits_in_real_time(self):
+        began = time.monotonic()
+        self.assertRaisesRegex(RpcError, r"^the core did not answer items.skip within 0.1s$", self.ctx.query_skip)
+        self.assertGreaterEqual(time.monotonic() - began, 0.1)
+
+    def test_a_question_that_nobody_can_see_is_closed_all_the_same(self):
+        with self.assertRaisesRegex(NoAnswer, "^nothing is watching run 7; nobody to ask$") as caught:
+            self.ctx.ask_person({}, patience=100)
+        self.assertEqual(caught.exception.reason, "nobody")
+        self.assertEqual([frame["payload"] for frame in self.buffer.take()], [{"event": "asked", "ask_id": "q-1"}])
+
+    def test_a_thread_that_waits_for_room_lets_the_others_run(self):
+        crawler = threading.Thread(target=self.ctx.emit_many, args=[[Item("k", "u")] * 20_000])
+        crawler.start()
+        received = 0
+        while received < 20_000:
+            time.sleep(0.05)
+            received += sum(len(frame["records"]) for frame in self.buffer.take())
+        crawler.join()
+
+    def test_a_handler_can_be_put_back(self):
+        self.assertEqual([self.ctx.on_relay(handler) for handler in (print, len, None)], [None, print, len])
+
+
+class Embedded(unittest.TestCase):
+    def test_serve_returns_to_a_caller_with_a_connection_of_its_own(self):
+        class Asking(Plugin):
+            def discover(self, ctx):
+                try:
+                    ctx.ask_person({"event": "mine"}, ceiling=10.0)
+                except NoAnswer as error:
+                    self.heard = error.reason, str(error)
+
+        (from_core, to_worker), (from_worker, to_core) = os.pipe(), os.pipe()
+        worker = WorkerConnection(open(from_core, "rb"), open(to_core, "wb"))
+        core = WorkerConnection(open(from_worker, "rb"), open(to_worker, "wb"))
+        core.send(messages.control("viewers", "run:7", count=1))
+        core.send(messages.control("start", "run:7", project_dir=".", state_dir=".", destination_root="."))
+        plugin = Asking()
+        self.assertEqual(serve(plugin, connection=worker), 0)
+
+        self.assertEqual(plugin.heard, ("timeout", "nobody answered within 10s"))
+        worker.send({"the end": True})
+        frames = iter(core.receive, {"the end": True})
+        self.assertEqual([frame["payload"]["event"] for frame in frames if "payload" in frame], ["mine"] * 4 + ["asked"])
+        core.close()
+        worker.close()
+
+
+unittest.main()

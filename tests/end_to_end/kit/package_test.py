@@ -1,0 +1,43 @@
+"""The root of the package, and what `help()` finds there."""
+
+import inspect
+import sys
+import unittest
+
+import qv_sdk
+
+PUBLIC = {
+    "ask_about": "AskAbout Menu Offer",
+    "board": "Board BoardError Row",
+    "context": "NoAnswer ProbeContext RpcError RunContext Stopped",
+    "manifest": "Manifest ManifestError SettingField SettingSection load_manifest",
+    "meta": "sift",
+    "plugin": "Plugin serve",
+    "probe": "Probe Verdict",
+    "protocol": "PROTOCOL_VERSION",
+    "records": "Checkpoint Group Item ItemResult Outcome RecordError Resolution Result Transport utc",
+    "searches": "Phrase SearchOffer Searches",
+    "transport": "HttpTransport RESERVED_HEADERS",
+    "version": "__version__",
+}
+
+
+class Package(unittest.TestCase):
+    def test_its_names_are_those_that_plugins_rely_on(self):
+        self.assertCountEqual(qv_sdk.__all__, " ".join(PUBLIC.values()).split())
+        for module, names in PUBLIC.items():
+            for name in names.split():
+                self.assertIs(getattr(qv_sdk, name), getattr(sys.modules["qv_sdk." + module], name))
+
+    def test_each_class_and_function_and_all_their_members_are_explained(self):
+        named = {name: value for name in qv_sdk.__all__ if callable(value := getattr(qv_sdk, name))}
+        for owner, value in list(named.items()):
+            for name, member in vars(value).items() if isinstance(value, type) else ():
+                if not name.startswith("_") and (inspect.isroutine(member) or isinstance(member, property)):
+                    named[f"{owner}.{name}"] = getattr(value, name)
+        for name, value in named.items():
+            sentences = [line for line in (value.__doc__ or "").splitlines() if line and ") -> " not in line]
+            self.assertTrue(sentences, name)
+
+
+unittest.main()

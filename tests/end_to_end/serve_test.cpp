@@ -1,0 +1,526 @@
+// Plug-ins in workers of the shipped program, as the core meets them. `kit/` has what they see on their own side.
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "qv_core/files.hpp"
+#include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/version.hpp"
+#include "tests/end_to_end/test_plugins.hpp"
+#include "tests/end_to_end/with_workers.hpp"
+
+namespace qv_core::plugins {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using qv_sdk::Message;
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonArray;
+using qv_sdk::text::JsonObject;
+using testing::HasSubstr;
+
+const fs::path PLUGINS = fs::path(TESTS_DIR) / "plugins";
+
+/// What a worker has said from some moment to its end: a line for each record and each other frame but the progress.
+struct Rest {
+  std::string said;
+  int code = -1;
+};
+
+std::string line_of(Message frame) {
+  for (const char* key : {"class", "from", "to"}) {
+    frame.erase(key);
+  }
+  return qv_sdk::text::repr(std::move(frame)) + '\n';
+}
+
+awaitable<Message> next(WorkerHarness& harness, const char* message_class) {
+  while (true) {
+    Message frame = (co_await harness.session().receive(PATIENCE)).value();
+    if (frame["class"] == message_class) {
+      co_return frame;
+    }
+  }
+}
+
+awaitable<int> exit_code(WorkerHarness& harness) {
+  ipc::ChildProcess& process = harness.session().worker().process;
+  co_await process.wait(loop::after(PATIENCE));
+  co_return process.poll().value();
+}
+
+class Plugin : public WithWorkers {
+ protected:
+  using Talk = std::function<awaitable<void>(WorkerHarness&)>;
+
+  /// The worker has to end by itself, after `talk`.
+  static awaitable<Rest> after(TestPlugins::Plugin plugin, Talk talk) {
+    WorkerHarness harness(std::move(plugin));
+    Rest rest;
+    const auto conversation = [&]() -> awaitable<void> {
+      co_await talk(harness);
+      while (const auto frame = co_await harness.session().receive(PATIENCE)) {
+        for (const Json& record : qv_sdk::text::or_empty<JsonArray>((*frame)["records"])) {
+          rest.said += repr(record) + '\n';
+        }
+        rest.said += frame->contains("records") || frame->contains("rows") ? "" : line_of(*frame);
+      }
+      rest.code = co_await exit_code(harness);
+    };
+    co_await harness.within(conversation());
+    co_return rest;
+  }
+
+  awaitable<Rest> whole_run(TestPlugins::Plugin plugin) {
+    return after(std::move(plugin), [this](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.order());
+      co_return;
+    });
+  }
+
+  TestPlugins plugins;
+};
+
+std::string outcome(const std::string& result) { return "{'kind': 'outcome', 'result': '" + result + "'}\n"; }
+
+std::string journal(const std::string& key, const std::string& params = "{}") {
+  return fmt::format("{{'key': '{}', 'params': {}, 'category': None, 'request_id': None}}\n", key, params);
+}
+
+/// `before` are the records that were still in the open batch.
+std::string crash(const std::string& error, const std::string& detail, const std::string& before = "") {
+  const std::string params = fmt::format("{{'error': '{}', 'detail': {}}}", error, detail);
+  return journal("plugin.crashed", params) + before +
+         "{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', 'params': " + params + "}\n";
+}
+
+TEST_F(Plugin, OfTenLinesRunsFromItsHandshakeToItsEnd) {
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await after(TestPlugins::in(PLUGINS / "links"), [&](WorkerHarness& harness) -> awaitable<void> {
+      EXPECT_EQ(harness.session().handshake().sdk_version, qv_sdk::VERSION);
+      EXPECT_EQ(harness.session().handshake().pid, harness.session().pid());
+      harness.start(plugins.order({"b", "ä"}));
+      harness.start(plugins.order({"never read"}));
+      co_return;
+    });
+    EXPECT_EQ(rest.said,
+              "{'kind': 'group', 'id': 'all', 'name': 'All links'}\n"
+              "{'kind': 'item', 'key': 'b', 'url': 'b', 'parent': 'all', 'position': 0}\n"
+              "{'kind': 'item', 'key': 'ä', 'url': 'ä', 'parent': 'all', 'position': 1}\n" +
+                  outcome("completed"));
+    EXPECT_EQ(rest.code, 0);
+    EXPECT_EQ(logged.take(), "");
+  });
+}
+
+TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
+  const struct {
+    const char* discover;
+    std::string said;
+    int code;
+    const char* printed;
+  } cases[] = {
+      {"raise ValueError('no page')", crash("ValueError", "'no page'"), 0, "worker.py\", line 3, in discover"},
+      {"super().discover(ctx)", crash("NotImplementedError", "'a plugin must implement discover()'"), 0, ""},
+      {"raise OSError('caf\\udce9')", crash("OSError", R"('caf\\udce9')"), 0, ""},
+      {"raise Stopped", outcome("stopped"), 0, ""},
+      {"ctx.finish(); raise Stopped", outcome("completed"), 0, ""},
+      {"ctx.finish('failed', error_key='gone', count=2)",
+       "{'kind': 'outcome', 'result': 'failed', 'error_key': 'gone', 'params': {'count': 2}}\n", 0, ""},
+      {"ctx.finish(); raise KeyError", crash("KeyError", "''", outcome("completed")), 0, ""},
+      {"ctx.log('bye'); ctx.emit(Checkpoint()); sys.exit(0)",
+       journal("bye") + "{'kind': 'checkpoint', 'resumable': True}\n", 1, "SystemExit: 0"},
+      {"import threading; threading.Thread(target=time.sleep, args=[600]).start(); print(end='bye'); raise "
+       "KeyboardInterrupt",
+       "", 1, "worker[stdout] bye"},
+      {"[ctx.board.set(Row(id, 'x' * 6_000_000, 0)) for id in 'ab']", outcome("completed"), 1, "message too large"},
+  };
+  run([&]() -> awaitable<void> {
+    for (const auto& [discover, said, code, printed] : cases) {
+      const Rest rest = co_await whole_run(plugins.discovering(discover));
+      EXPECT_EQ(rest.said, said) << discover;
+      EXPECT_EQ(rest.code, code) << discover;
+      EXPECT_THAT(logged.take(), HasSubstr(printed));
+    }
+  });
+}
+
+TEST_F(Plugin, SeesAStopAtOnceHoweverItComes) {
+  const auto busy = plugins.with_methods(R"(
+ def searches(self, ctx):
+  ctx.call("go on")
+  return Searches()
+ def discover(self, ctx):
+  ctx.log("called")
+  while not ctx.stopping: pass
+)");
+  const auto begin = [&](WorkerHarness& harness) -> awaitable<void> {
+    harness.start(plugins.order());
+    co_await next(harness, "log");
+  };
+  const std::pair<Talk, std::string> cases[] = {
+      {[&](WorkerHarness& harness) -> awaitable<void> {
+         co_await begin(harness);
+         harness.stop();
+       },
+       outcome("stopped")},
+      {[&](WorkerHarness& harness) -> awaitable<void> {
+         co_await begin(harness);
+         harness.session().worker().writer.close();
+       },
+       outcome("stopped")},
+      {[&](WorkerHarness& harness) -> awaitable<void> {
+         co_await begin(harness);
+         harness.session().send_control("viewers", {{"count", "many"}});  // which ends the reader
+       },
+       outcome("stopped")},
+      {[&](WorkerHarness& harness) -> awaitable<void> {
+         harness.stop();
+         harness.start(plugins.order());
+         co_return;
+       },
+       ""},
+      {[&](WorkerHarness& harness) -> awaitable<void> {
+         harness.start(plugins.order());
+         harness.stop();
+         co_return;
+       },
+       journal("called") + outcome("stopped")},
+      {[&](WorkerHarness& harness) -> awaitable<void> {
+         harness.session().send_control("searches");
+         co_await next(harness, "rpc");
+         harness.stop();  // which is that command's, and no other's
+         harness.session().send_control("rpc_result", {{"request_id", "r-1"}});
+         co_await next(harness, "rpc");
+         co_await begin(harness);
+         co_await loop::sleep(100ms);
+         EXPECT_EQ(harness.session().worker().process.poll(), std::nullopt);
+         harness.stop();
+       },
+       outcome("stopped")},
+  };
+  run([&]() -> awaitable<void> {
+    for (const auto& [talk, said] : cases) {
+      const Rest rest = co_await after(busy, talk);
+      EXPECT_EQ(rest.said, said);
+      EXPECT_EQ(rest.code, 0);
+    }
+    EXPECT_EQ(logged.take(), "worker[stderr] reader stopped: the count of viewers is no number: 'many'\n");
+  });
+}
+
+TEST_F(Plugin, IsStoppedAndSetFreeWhenNobodyReadsItsPipeAnyMore) {
+  const auto flooding = plugins.discovering(R"(
+  while not ctx.stopping: ctx.log("again")
+  for _ in range(1000): ctx.log("still")
+  print("saved")
+)");
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await after(flooding, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.order());
+      co_await next(harness, "log");
+      co_await loop::sleep(100ms);
+      harness.session().worker().reader.close();
+    });
+    EXPECT_EQ(rest.code, 0);
+    EXPECT_THAT(logged.take(), testing::AllOf(HasSubstr("nothing more reaches the core: cannot write to the pipe"),
+                                              HasSubstr("worker[stdout] saved")));
+  });
+}
+
+TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter) {
+  const auto crawler = plugins.discovering(R"(
+  import ctypes, fcntl, termios
+  ctx.log("more than the pipe holds" * 10_000)
+  while fcntl.ioctl(int(os.environ["QV_IPC_WRITE_FD"]), termios.FIONREAD, bytes(4)) == bytes(4): pass
+  count = os.open(ctx.project_dir / "count", os.O_WRONLY | os.O_CREAT)
+  for number in range(10_000):
+    ctx.emit(Item(str(number), "u"))
+    os.pwrite(count, b"%d" % (number + 1), 0)
+  ctx.call("wait until the core keeps up")
+  ctx.emit(Item("last", "u", meta={"at": time.monotonic()}))
+  ctypes.PyDLL(None).pause()
+)");
+  const auto emitted = [file = plugins.order().project_dir / "count"] { return fs::exists(file) ? read_file(file) : ""; };
+  run([&]() -> awaitable<void> {
+    co_await after(crawler, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.order());
+      co_await until([&] { return emitted() == "6400"; });
+      co_await loop::sleep(200ms);
+      EXPECT_EQ(emitted(), "6400");
+
+      for (int received = 0; received < 10'000; co_await loop::sleep(2ms)) {
+        const auto records = (co_await next(harness, "state"))["records"].as<JsonArray>();
+        EXPECT_LE(records.size(), 100);
+        for (const Json& record : records) {
+          EXPECT_EQ(to_text(record["key"]), std::to_string(received++));
+        }
+      }
+      co_await next(harness, "rpc");
+      harness.session().send_control("rpc_result", {{"request_id", "r-1"}});
+      const Json last = (co_await next(harness, "state"))["records"].as<JsonArray>().at(0);
+      EXPECT_NEAR(qv_sdk::real_monotonic() - last["meta"]["at"].as<double>(), 1.0, 0.5);  // from 0.5, on a busy machine
+      harness.session().worker().process.kill();
+    });
+  });
+}
+
+TEST_F(Plugin, LearnsOfABadValueAtItsOwnLineAndGoesOn) {
+  const auto careless = plugins.discovering(R"(
+  import datetime, traceback
+  for bad in datetime.date.today(), os.fsdecode(b"caf\xe9"), "x" * 11_000_000:
+    try:
+      ctx.emit(Item("bad", "u", meta={"value": bad}))
+    except RecordError as error:
+      print(traceback.extract_tb(error.__traceback__)[-1].line, error)
+  ctx.emit_many(Item(key, "u", meta={"text": "x" * 4_000_000}) for key in "abc")
+)");
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness(careless);
+    const RunResult said = co_await run_through(harness, plugins.order());
+    EXPECT_EQ(said.items.size(), 3);
+    EXPECT_EQ(said.result(), "completed");
+    const std::string at = R"(worker[stdout] ctx.emit(Item("bad", "u", meta={"value": bad})) )";
+    EXPECT_EQ(logged.take(),
+              at + "Item() doesn't take this for 'meta': Object of type date is not JSON serializable\n" + at +
+                  "item 'bad': meta can't be sent: a text holds the lone surrogate '\\udce9', which UTF-8 lacks\n" + at +
+                  "item 'bad': meta can't be sent: message too large to send: 11000112 bytes (max 10485760)\n");
+  });
+}
+
+TEST_F(Plugin, ShowsItsBoardWhenThatHasChangedAndOnceMoreAtTheEnd) {
+  const auto slow = plugins.discovering(R"(
+  ctx.board.set(Row("pages", "pages", 1, max=float("inf")))
+  time.sleep(1.1)
+  ctx.board.update("pages", value=2, max=None)
+  ctx.checkpoint(resumable=False)
+)");
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness(slow);
+    RunResult said = co_await run_through(harness, plugins.order());
+    std::erase(said.boards, JsonArray());  // on a busy machine, the first look may come before the first line
+    EXPECT_EQ(repr(qv_sdk::text::array_of(said.boards)),
+              "[[{'id': 'pages', 'label': 'pages', 'value': 1, 'unit': 'count', 'max': None}], "
+              "[{'id': 'pages', 'label': 'pages', 'value': 2, 'unit': 'count'}]]");
+    EXPECT_EQ(repr(said.checkpoints), "[{'kind': 'checkpoint', 'resumable': False}]");
+  });
+}
+
+TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
+  const auto asking = plugins.discovering(R"(
+  ctx.emit(Item("a", "u")); ctx.cancel_items(iter("a"))
+  ctx.emit(Item("b", "u")); ctx.query_items(keys=("b",), limit=0)
+  ctx.emit(Item("c", "u")); ctx.query_skip()
+  described = ctx.describe("words")
+  try:
+    ctx.delete_items(["a"], reason_key="why")
+  except RpcError as error:
+    print(described, error, ctx.app_settings("me", ["k"]), ctx.remember_app_settings({"k": 1}), sep="|")
+)");
+  std::string order;
+  const RpcHandler handler = [&](std::string method, JsonObject params) -> awaitable<Json> {
+    order += method + qv_sdk::text::repr(params) + ' ';
+    if (method == "items.delete") {
+      throw std::runtime_error("");
+    }
+    co_return method == "settings.put" ? Json(JsonArray{"k"}) : JsonObject{{"k", 2}};
+  };
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness(asking, {.rpc_handler = handler});
+    const auto conversation = [&]() -> awaitable<void> {
+      harness.start(plugins.order());
+      co_await harness.collect([&](const Json& record) { order += record["kind"] == "item" ? to_text(record["key"]) + ' ' : ""; });
+    };
+    co_await harness.within(conversation());
+    EXPECT_EQ(order,
+              "a items.cancel{'keys': ['a']} b items.query{'keys': ['b'], 'limit': 0} c items.skip{} "
+              "project.describe{'description': 'words'} items.delete{'keys': ['a'], 'reason_key': 'why', 'params': {}} "
+              "settings.get{'owner': 'plugin:me', 'keys': ['k']} settings.put{'values': {'k': 1}} ");
+    EXPECT_EQ(logged.take(), "worker[stdout] True|items.delete: |{'k': 2}|['k']\n");
+  });
+}
+
+TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
+  const auto asking = plugins.discovering(R"(
+  heard = []
+  ctx.on_relay(lambda payload: heard.append(payload) or payload["click"])
+  print(ctx.viewers, ctx.ask_person({"what": "code"}), heard, ctx.call("m"))
+)");
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
+      ipc::WorkerSession& session = harness.session();
+      const auto relay = [&](Json payload) { session.send_control("relay", {{"payload", std::move(payload)}}); };
+      session.send_control("viewers", {{"count", 2}});
+      harness.start(plugins.order());
+      EXPECT_EQ(repr((co_await next(harness, "relay"))["payload"]), "{'event': 'ask', 'ask_id': 'q-1', 'what': 'code'}");
+      relay(nullptr);
+      relay(JsonObject{{"click", 1}});
+      relay(JsonObject{{"do", "answer"}, {"ask_id", "q-7"}});
+      session.send_control("rpc_result", {{"request_id", "q-1"}, {"result", "from the wrong side"}});
+      relay(JsonObject{{"do", "answer"}, {"ask_id", "q-1"}, {"code", 42}});
+
+      std::set<std::string> next_two;  // which travel in different lanes
+      while (next_two.size() < 2) {
+        if (const Message frame = (co_await session.receive(PATIENCE)).value(); !frame.contains("rows")) {
+          next_two.insert(line_of(frame));
+        }
+      }
+      EXPECT_THAT(next_two, testing::ElementsAre("{'payload': {'event': 'asked', 'ask_id': 'q-1'}}\n",
+                                                 "{'request_id': 'r-2', 'method': 'm', 'params': {}}\n"));
+      relay(JsonObject{{"do", "answer"}, {"ask_id", "r-2"}});
+      session.send_control("rpc_result", {{"request_id", "r-2"}, {"result", "from the core"}});
+    });
+    EXPECT_EQ(rest.said, outcome("completed"));
+    EXPECT_THAT(logged.take(),
+                testing::AllOf(HasSubstr("a relay handler raised: KeyError: 'click'"), HasSubstr("worker.py(5)"),
+                               HasSubstr("] 2 {'do': 'answer', 'ask_id': 'q-1', 'code': 42} [{}, {'click': 1}] from "
+                                         "the core\n")));
+  });
+}
+
+TEST_F(Plugin, GivesAQuestionUpWhenItIsStoppedWhileNobodyWatches) {
+  const auto asking = plugins.discovering("ctx.log('asking'); ctx.ask_person({}, patience=600)");
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.order());
+      co_await next(harness, "log");
+      co_await loop::sleep(50ms);
+      harness.stop();
+    });
+    EXPECT_THAT(rest.said, testing::AllOf(HasSubstr(outcome("stopped")), HasSubstr("'event': 'asked'")));
+  });
+}
+
+TEST_F(Plugin, FindsTheStartFrameInItsContextWhateverShapeThatHas) {
+  const auto telling = plugins.discovering(R"(
+  os.chdir(ctx.project_dir)
+  print(ctx.run_id, ctx.sources, ctx.settings, ctx.section_settings, ctx.transfer_settings, ctx.host_rules, ctx.resume,
+        ctx.locale, repr(ctx.destination_root), repr(ctx.home_dir), ctx.catalog_dir, os.listdir(), sep="|")
+)");
+  const std::string project = plugins.order().project_dir;
+  const JsonObject some{{"k", 1}};
+  const std::pair<JsonObject, const char*> cases[] = {
+      {{{"destination_root", "/d"}, {"settings", JsonArray{1}}, {"hosts", some}, {"home_dir", 5}},
+       "|()|{}|{}|{}|()|False|en|PosixPath('/d')|None|None|['plugins']\n"},
+      {{{"destination_root", "/d"},
+        {"run_id", 7},
+        {"sources", JsonArray{1, "a"}},
+        {"settings", some},
+        {"section_settings", JsonObject{{"s", some}, {"t", 1}}},
+        {"transfer", some},
+        {"hosts", JsonArray{some, "x"}},
+        {"resume", "yes"},
+        {"locale", "de"},
+        {"home_dir", "/h"},
+        {"catalog_dir", ""}},
+       "7|('1', 'a')|{'k': 1}|{'s': {'k': 1}}|{'k': 1}|({'k': 1},)|True|de|PosixPath('/d')|PosixPath('/h')|None|"},
+      {{}, "KeyError: 'destination_root'"},
+  };
+  run([&]() -> awaitable<void> {
+    for (auto [fields, printed] : cases) {
+      const bool is_whole = !fields.empty();
+      fields.set("project_dir", project);
+      const Rest rest = co_await after(telling, [&](WorkerHarness& harness) -> awaitable<void> {
+        harness.session().send_control("start", fields);
+        co_return;
+      });
+      EXPECT_THAT(logged.take(), HasSubstr(printed));
+      EXPECT_EQ(rest.said, is_whole ? outcome("completed") : "");
+      EXPECT_EQ(rest.code, is_whole ? 0 : 1);
+    }
+  });
+}
+
+TEST_F(Plugin, ProbesPatternsOffersAFormAndATileAndExpandsItsSources) {
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness(TestPlugins::in(PLUGINS / "photos"));
+    const auto conversation = [&]() -> awaitable<void> {
+      EXPECT_EQ(repr(co_await harness.probe({"photo[1-50].jpg", "[1-10000000000]"})),
+                "[{'url': 'photo[1-50].jpg', 'verdict': 'mine', 'item_count': 50, 'preview_url': 'photo1.jpg'}, "
+                "{'url': '[1-10000000000]', 'verdict': 'not_mine', 'error_key': 'probe.bad_pattern', 'params': "
+                "{'detail': 'this pattern stands for 10000000000 addresses, and the limit is 100000'}}]");
+
+      const JsonObject form = co_await harness.ask_about("u", {{"photos", JsonObject{{"size", "small"}}}, {"x", 1}});
+      EXPECT_EQ(qv_sdk::parse_sections(form["settings_schema"]).at(0).fields.at(0).default_value, "small");
+      EXPECT_EQ(form["i18n"]["en"]["size"], "Size");
+
+      EXPECT_EQ(repr(co_await harness.searches()),
+                "{'searches': [{'id': 'photos', 'home': 'https://www.photos.example/', 'label': 'photos', 'phrase': "
+                "{'pattern': '/find/([^/]+)', 'space': '-'}}], 'i18n': {'en': {'photos': 'Photos', 'size': 'Size'}}}");
+    };
+    co_await harness.within(conversation());
+
+    const RunResult said = co_await run_through(harness, plugins.order({"[08-10]", "[2-1]", "plain"}));
+    EXPECT_EQ(said.items.size(), 4);
+    EXPECT_EQ(repr(said.items.at(1)),
+              "{'kind': 'item', 'key': '09', 'url': '09', 'transport': {'headers': {'referer': "
+              "'https://www.photos.example/'}}}");
+    EXPECT_EQ(repr(said.journal),
+              "[{'key': 'pattern.expanded', 'params': {'source': '[08-10]', 'count': 3}, 'category': 'discovery'}, "
+              "{'key': 'pattern.unusable', 'params': {'source': '[2-1]', 'detail': '[2-1] counts backwards'}, "
+              "'category': 'discovery'}]");
+    EXPECT_EQ(logged.take(), "");
+  });
+}
+
+TEST_F(Plugin, AnswersEachQuestionEvenIfItHasNothingToSayOrFails) {
+  const struct {
+    const char* methods;
+    const char* verdict;
+    std::vector<const char*> printed;
+  } cases[] = {
+      {"pass", "'mine'", {}},
+      {R"(
+ def probe(self, ctx, urls):
+  urls.clear()
+  raise LookupError(ctx.home_dir.name)
+ def ask_about(self, ctx, url, answers, *, wizard):
+  good, unlabelled = SettingField("a", "string", label="a"), SettingField("b", "string")
+  return AskAbout(url, [SettingSection("s", "s", fields=[good, unlabelled])])
+ def searches(self, ctx):
+  return Searches([SearchOffer("caf\udce9", "h")])
+)",
+       "'unreachable', 'error_key': 'probe.failed', 'params': {'detail': 'own'}",
+       {"line 5, in probe", "ManifestError: ask_about(u): ", "ValueError: a text holds the lone surrogate"}},
+  };
+  run([&]() -> awaitable<void> {
+    for (const auto& [methods, verdict, printed] : cases) {
+      WorkerHarness harness(plugins.with_methods(methods), {.home_dir = "/its/own"});
+      const auto conversation = [&]() -> awaitable<void> {
+        harness.session().worker().writer.send_message({});
+        harness.session().worker().writer.send_message(qv_sdk::messages::state({}));
+        harness.session().send_control("settings_changed");
+        EXPECT_EQ(repr(co_await harness.probe({"a", "a"})),
+                  fmt::format("[{{'url': 'a', 'verdict': {0}}}, {{'url': 'a', 'verdict': {0}}}]", verdict));
+        EXPECT_EQ(repr(co_await harness.ask_about("u")), "{'url': 'u', 'settings_schema': [], 'i18n': {}}");
+        EXPECT_EQ(repr(co_await harness.searches()), "{'searches': [], 'i18n': {}}");
+        harness.session().worker().writer.close();
+        EXPECT_EQ(co_await exit_code(harness), 0);
+      };
+      co_await harness.within(conversation());
+      const std::string log = logged.take();
+      EXPECT_THAT(log, testing::StartsWith("worker[stderr] ignoring an unreadable frame from the core\n"
+                                           "worker[stderr] ignoring a non-control frame from the core\n"
+                                           "worker[stderr] ignoring unknown control action 'settings_changed'\n"));
+      for (const char* part : printed) {
+        EXPECT_THAT(log, HasSubstr(part));
+      }
+    }
+  });
+}
+
+class Kit : public testing::TestWithParam<std::string> {};
+
+TEST_P(Kit, BehavesForAPlugInsAuthor) {
+  const fs::path script = fs::path(TESTS_DIR) / "end_to_end/kit" / (GetParam() + "_test.py");
+  const Ended ended = ::run({PROGRAM, "--run-worker", script}, {"QV_TEST_CLOCK_SCALE=0.001"});
+  EXPECT_EQ(ended.code, 0) << ended.err;
+}
+
+INSTANTIATE_TEST_SUITE_P(Module, Kit, testing::Values("answers", "context", "package", "patterns", "records", "work"),
+                         [](const auto& test) { return test.param; });
+
+}  // namespace
+}  // namespace qv_core::plugins

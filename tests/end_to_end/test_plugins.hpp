@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "qv_core/plugins/harness.hpp"
+#include "qv_sdk/manifest.hpp"
+#include "tests/plugin_files.hpp"
+
+/// Plug-ins for a harness to drive, and a project to run them in.
+class TestPlugins {
+ public:
+  using Plugin = std::shared_ptr<const qv_sdk::Manifest>;
+
+  static Plugin in(const std::filesystem::path& folder) {
+    return std::make_shared<qv_sdk::Manifest>(qv_sdk::load_manifest(folder));
+  }
+
+  Plugin with_script(const std::string& script) {
+    const std::filesystem::path id = "plugin-" + std::to_string(++count_);
+    folder_.write(id / "worker.py", script);
+    return in(write_plugin(folder_, id));
+  }
+
+  /// The body of a class derived from `Plugin`, which finds `os`, `sys`, `time` and all of `qv_sdk`. It begins with a
+  /// line break.
+  Plugin with_methods(const std::string& methods) {
+    return with_script("import os, sys, time; from qv_sdk import *\nclass Tested(Plugin):" + methods +
+                       "\nserve(Tested())\n");
+  }
+
+  /// One whose `discover(self, ctx)` is these lines, after a line break and indented by two blanks or more.
+  Plugin discovering(const std::string& lines) { return with_methods("\n def discover(self, ctx):" + lines); }
+
+  qv_core::plugins::RunOrder order(std::vector<std::string> sources = {}) const {
+    return {"run-1", folder_.path() / "project", folder_.path() / "files", std::move(sources)};
+  }
+
+ private:
+  TemporaryFolder folder_;
+  int count_ = 0;
+};
+
+/// Carries a run from its worker's start to its end.
+inline qv_core::awaitable<qv_core::plugins::RunResult> run_through(qv_core::plugins::WorkerHarness& harness,
+                                                                   qv_core::plugins::RunOrder order) {
+  const auto conversation = [&]() -> qv_core::awaitable<qv_core::plugins::RunResult> {
+    harness.start(order);
+    co_return co_await harness.collect();
+  };
+  co_return co_await harness.within(conversation());
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <map>
+
+#include "qv_core/engines/leases.hpp"
+#include "qv_core/loop/event_loop.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/qv_sdk/logged.hpp"
+
+/// For tests that are the core to real workers, and are written as coroutines.
+namespace qv_core {
+
+inline constexpr double PATIENCE = 60.0;
+
+/// As `refusal`, of something that is awaited.
+template <class Error, class T>
+awaitable<std::string> failure_of(awaitable<T> work) {
+  try {
+    co_await std::move(work);
+  } catch (const Error& error) {
+    co_return error.what();
+  }
+  co_return "(no failure)";
+}
+
+inline awaitable<void> until(std::function<bool()> is_so) {
+  for (const loop::Deadline deadline = loop::after(PATIENCE); !is_so() && loop::now() < deadline;) {
+    co_await loop::sleep(std::chrono::milliseconds(1));
+  }
+}
+
+/// A zombie counts.
+inline bool has_children() {
+  siginfo_t ignored{};
+  return waitid(P_ALL, 0, &ignored, WEXITED | WNOHANG | WNOWAIT) == 0;
+}
+
+inline std::map<int, std::string> descriptors_of(std::int64_t pid) {
+  std::map<int, std::string> kinds;
+  for (const std::filesystem::path& entry : std::filesystem::directory_iterator(fmt::format("/proc/{}/fd", pid))) {
+    kinds[std::stoi(entry.filename())] = qv_sdk::text::before_first(std::filesystem::read_symlink(entry).string(), ":");
+  }
+  return kinds;
+}
+
+/// However a test has dealt with its workers, none of them and nothing of theirs may be left.
+class WithWorkers : public testing::Test, public engines::Leases {
+ public:
+  engines::Lease lease(const qv_sdk::Manifest& /*manifest*/) override { return lend({{"QV_ENGINE_PATHS", "lent.zip"}}); }
+
+ protected:
+  void run(const std::function<awaitable<void>()>& test) {
+    loop_.run([](WithWorkers& self, awaitable<void> body) -> awaitable<void> {
+      co_await loop::sleep({});  // the loop opens its own descriptors with its first wait
+      const auto before = descriptors_of(getpid());
+      co_await std::move(body);
+      EXPECT_FALSE(has_children());
+      EXPECT_EQ(descriptors_of(getpid()), before);
+      EXPECT_EQ(self.given_back, self.lent_);
+    }(*this, test()));
+  }
+
+  engines::Lease lend(Environment environment) {
+    ++lent_;
+    return engines::Lease(std::move(environment), [this] { ++given_back; });
+  }
+
+  loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
+
+  Logged logged{qv_sdk::LogLevel::INFO};  ///< with what the workers print
+  int given_back = 0;
+
+ private:
+  int lent_ = 0;
+  loop::EventLoop loop_;
+};
+
+}  // namespace qv_core

@@ -1,0 +1,185 @@
+#include "qv_sdk/channel.hpp"
+
+#include <gmock/gmock.h>
+
+#include <future>
+#include <thread>
+
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/refusal.hpp"
+
+namespace qv_sdk {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using text::JsonArray;
+using text::JsonObject;
+
+Message numbered(const char* lane, int number) { return {{"name", lane + std::to_string(number)}}; }
+
+/// The name of a frame, or the count of its records.
+std::string label_of(std::string_view frame) {
+  FrameBuffer bytes;
+  bytes.add(frame);
+  const Message message = bytes.read_message();
+  const auto* const records = message["records"].get_if<JsonArray>();
+  return records != nullptr ? std::to_string(records->size()) : to_text(message["name"]);
+}
+
+class Buffer : public testing::Test {
+ protected:
+  std::vector<std::string> take() {
+    std::vector<std::string> frames = buffer.take();
+    std::ranges::transform(frames, frames.begin(), label_of);
+    return frames;
+  }
+
+  void add_records(int count) {
+    for (int i = 0; i < count; ++i) {
+      buffer.add_state({{"kind", "item"}});
+    }
+  }
+
+  double now = 100;
+  OutboundBuffer buffer{{.clock = [this] { return now; }}};
+};
+
+TEST_F(Buffer, SealsABatchWhenItIsFullOrItsFirstRecordIsHalfASecondOld) {
+  EXPECT_EQ(buffer.due_in(), std::nullopt);
+  add_records(201);
+  EXPECT_THAT(take(), ElementsAre("100", "100"));
+  now += 0.375;
+  add_records(1);
+  buffer.add_durable(numbered("log", 1));
+  EXPECT_THAT(take(), ElementsAre("log1"));
+  EXPECT_EQ(buffer.due_in(), 0.125);
+  now += 0.125;
+  EXPECT_THAT(take(), ElementsAre("2"));
+  buffer.flush_records();
+  EXPECT_EQ(buffer.due_in(), std::nullopt);
+}
+
+TEST_F(Buffer, KeepsTheNewestProgressAndTheLastEightRelaysBehindWhatIsDurable) {
+  buffer.set_progress(numbered("progress", 1));
+  EXPECT_THAT(take(), ElementsAre("progress1"));
+  now += 0.125;
+  add_records(1);
+  buffer.set_progress(numbered("progress", 2));
+  buffer.set_progress(numbered("progress", 3));
+  EXPECT_THAT(take(), IsEmpty());
+  EXPECT_EQ(buffer.due_in(), 0.125);
+
+  now += 0.125;
+  for (int i = 0; i < 10; ++i) {
+    buffer.add_relay(numbered("r", i));
+  }
+  buffer.flush_records();
+  buffer.add_durable(numbered("log", 1));
+  EXPECT_THAT(take(), ElementsAre("1", "log1", "r2", "r3", "r4", "r5", "r6", "r7", "r8", "r9", "progress3"));
+  EXPECT_EQ(buffer.progress_evicted(), 1);
+  EXPECT_EQ(buffer.relay_evicted(), 2);
+
+  add_records(1);
+  buffer.set_progress(numbered("progress", 4));
+  buffer.close();
+  EXPECT_FALSE(buffer.closed());
+  EXPECT_THAT(take(), ElementsAre("1", "progress4"));
+  EXPECT_TRUE(buffer.closed());
+}
+
+TEST_F(Buffer, FillsAFrameToItsLastByteAndRefusesWhatNoneCouldHold) {
+  const auto of_size = [](std::size_t size) { return JsonObject{{"x", std::string(size, 'x')}}; };
+  const auto room_in = [](JsonArray records) {
+    return MAX_MESSAGE_SIZE + HEADER - encode_frame(messages::state(std::move(records))).size();
+  };
+  const std::size_t alone = room_in({of_size(0)});
+  const std::size_t as_second = room_in({of_size(0), of_size(0)});
+
+  buffer.add_state(of_size(0));
+  buffer.add_state(of_size(as_second));
+  buffer.add_state(of_size(0));
+  buffer.add_state(of_size(as_second + 1));
+  EXPECT_EQ(refusal<std::invalid_argument>([&] { buffer.add_state(of_size(alone + 1)); }),
+            "message too large to send: 10485761 bytes (max 10485760)");
+  buffer.add_state(of_size(alone));
+  buffer.flush_records();
+  EXPECT_THAT(take(), ElementsAre("2", "1", "1", "1"));
+
+  text::Json deepest = JsonObject();
+  for (int depth = 3; depth < 256; ++depth) {
+    deepest = JsonObject{{"x", deepest}};
+  }
+  EXPECT_THROW(buffer.add_state({{"x", deepest}}), std::invalid_argument);
+  buffer.add_state(deepest.as<JsonObject>());
+  buffer.flush_records();
+  EXPECT_THAT(take(), ElementsAre("1"));
+}
+
+TEST_F(Buffer, HoldsAProducerUpAtSixtyFourFramesUntilTheyAreTakenOrItCloses) {
+  for (const bool closes : {false, true}) {
+    add_records(6400);
+    auto producer = std::async(std::launch::async, [&] { add_records(1); });
+    EXPECT_EQ(producer.wait_for(50ms), std::future_status::timeout);
+    buffer.set_progress(numbered("progress", 1));
+    buffer.add_relay(numbered("relay", 1));
+    if (closes) {
+      buffer.close();
+      producer.get();
+    }
+    EXPECT_EQ(take().size(), closes ? 67 : 66);
+    producer = {};
+    buffer.flush_records();
+    EXPECT_EQ(take().size(), closes ? 0 : 1);
+  }
+}
+
+TEST(Channel, WaitsAtItsEndForACoreThatIsSlowButNotForOneThatIsStuck) {
+  Logged logged;
+  const auto sent = std::make_shared<std::atomic<int>>(0);
+  const auto unstuck = std::make_shared<Flag>();
+  const auto send = [=](std::string_view frame) {
+    unstuck->wait(label_of(frame) == "stuck1" ? 1min : 20ms);
+    ++*sent;
+  };
+  WorkerChannel channel(send, [] {});
+  for (int i = 0; i < 50; ++i) {
+    channel.buffer()->add_durable(numbered("slow", i));
+  }
+  channel.buffer()->add_durable(numbered("stuck", 1));
+  channel.close(0.5);
+  EXPECT_EQ(*sent, 50);
+  EXPECT_EQ(logged.take(), "the core has taken no frame for 0.5s; the rest is not sent\n");
+
+  unstuck->set();
+  channel.close();
+  EXPECT_EQ(*sent, 51);
+  EXPECT_EQ(logged.take(), "");
+}
+
+TEST(Channel, SaysThatThePipeIsBrokenAndLetsEveryProducerGo) {
+  Logged logged;
+  Flag breaks;
+  std::atomic<bool> was_told = false;
+  const auto send = [&](std::string_view) {
+    breaks.wait(1min);
+    throw std::runtime_error("broken");
+  };
+  WorkerChannel channel(send, [&] { was_told = true; }, {.queue_limit = 1});
+  auto producer = std::async(std::launch::async, [&] {
+    for (int i = 0; i < 10; ++i) {
+      channel.buffer()->add_durable(numbered("log", i));
+    }
+    return was_told.load();
+  });
+  EXPECT_EQ(producer.wait_for(50ms), std::future_status::timeout);
+  breaks.set();
+  EXPECT_TRUE(producer.get());
+  channel.close();
+  EXPECT_THAT(channel.buffer()->take(), IsEmpty());
+  EXPECT_EQ(logged.take(), "nothing more reaches the core: broken\n");
+}
+
+}  // namespace
+}  // namespace qv_sdk
