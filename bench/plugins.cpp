@@ -42,7 +42,8 @@ void from_spawn_to_a_verdict(benchmark::State& state) {
 void items(benchmark::State& state, const std::string& more) {
   TestPlugins plugins;
   const auto plugin = plugins.discovering(
-      "\n  for n in range(100_000): ctx.emit(Item(f'photo-{n}', f'https://site.example/photos/{n}.jpg', " + more + "))");
+      "\n  for n in range(100_000): ctx.emit(Item(f'photo-{n}', f'https://site.example/photos/{n}.jpg', " + more +
+      "))");
   measure(state, plugin, [&](WorkerHarness& harness, double) -> awaitable<double> {
     const double started = real_monotonic();
     harness.start(plugins.order());

@@ -50,8 +50,8 @@ void Row::check() const {
         fmt::format("row {}: unit must be one of {}, got {}", quote(id), repr(text::array_of(UNITS)), quote(unit)));
   }
   try {
-    encode_frame(messages::progress({to_row()}));
-  } catch (const std::runtime_error& error) {
+    require_sendable(messages::progress({to_row()}));
+  } catch (const std::invalid_argument& error) {
     throw BoardError(fmt::format("row {} can't be sent: {}", quote(id), error.what()));
   }
 }

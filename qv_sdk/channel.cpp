@@ -185,16 +185,16 @@ std::optional<double> OutboundBuffer::time_to_work() const {
 
 WorkerChannel::WorkerChannel(Send send, std::function<void()> on_failure, BufferPolicy policy)
     : buffer_(std::make_shared<OutboundBuffer>(std::move(policy))),
-      thread_("qv-channel",
-              [buffer = buffer_, last_sent_at = last_sent_at_, send = std::move(send), on_failure = std::move(on_failure)] {
-                try {
-                  drain(*buffer, send, *last_sent_at);
-                } catch (const std::exception& error) {
-                  LOG.warning("nothing more reaches the core: {}", error.what());
-                  on_failure();  // first, so that a producer which is set free knows why
-                  buffer->abandon();
-                }
-              }) {}
+      thread_("qv-channel", [buffer = buffer_, last_sent_at = last_sent_at_, send = std::move(send),
+                             on_failure = std::move(on_failure)] {
+        try {
+          drain(*buffer, send, *last_sent_at);
+        } catch (const std::exception& error) {
+          LOG.warning("nothing more reaches the core: {}", error.what());
+          on_failure();  // first, so that a producer which is set free knows why
+          buffer->abandon();
+        }
+      }) {}
 
 void WorkerChannel::close(double timeout) {
   buffer_->close();

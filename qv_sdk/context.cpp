@@ -119,7 +119,8 @@ void RunContext::log(std::string_view key, JsonObject params, std::optional<std:
 
 void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {
   if (!text::is_utf8(key)) {
-    throw std::invalid_argument(fmt::format("the key {} can't be sent: UTF-8 lacks a character of it", text::quote(key)));
+    throw std::invalid_argument(
+        fmt::format("the key {} can't be sent: UTF-8 lacks a character of it", text::quote(key)));
   }
   const std::lock_guard lock(state_mutex_);
   transfers_.set(key, {downloaded, total});
@@ -145,7 +146,8 @@ JsonArray RunContext::waiting() const {
 }
 
 Message RunContext::frame() const {
-  return messages::progress(board_.snapshot(), transfers(), text::array_of(waiting(), with_finite_numbers), is_finding_);
+  return messages::progress(board_.snapshot(), transfers(), text::array_of(waiting(), with_finite_numbers),
+                            is_finding_);
 }
 
 Json RunContext::ask_person(const JsonObject& question, double patience, double ceiling) {

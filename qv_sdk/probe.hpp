@@ -13,7 +13,7 @@ constexpr auto texts_of(Verdict) {
 }
 
 /// A plug-in's answer to whether an address is its own, with what it has learnt on the way so that nobody has to ask
-/// the site again. Nothing is checked, and null means that a value is absent.
+/// the site again. Values are taken as they come, and null means that one is absent.
 struct Probe {
   text::Json url{};
   text::Json verdict{};  ///< a Verdict

@@ -86,6 +86,14 @@ int descriptor_in(const char* variable) {
 
 std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
 
+void require_sendable(Message message) {
+  try {
+    encode_frame(std::move(message));
+  } catch (const std::runtime_error& error) {
+    throw std::invalid_argument(error.what());
+  }
+}
+
 GrowingFrame::GrowingFrame(Message message) : opening_(opening_of(std::move(message))) {}
 
 std::string GrowingFrame::encode_element(const text::Json& element) const {

@@ -46,6 +46,9 @@ class EndOfStream : public std::runtime_error {
 /// Throws ProtocolError for a message that is too large, and JsonError for one that the other end couldn't read.
 std::string encode_frame(Message message);
 
+/// Throws std::invalid_argument for what `encode_frame` would refuse. A plug-in's line gets that, long before the pipe.
+void require_sendable(Message message);
+
 /// A frame that ends in a list, and grows by one element at a time. Each is written once, and by whoever brings it.
 class GrowingFrame {
  public:

@@ -50,7 +50,7 @@ std::optional<std::string> obstacle_to(const Json& form) {
 }
 
 /// `name` is that of the record, if it has one.
-void require_sendable(const Json& form, std::string_view name = "") {
+void check_form(const Json& form, std::string_view name = "") {
   const auto obstacle = obstacle_to(form);
   if (!obstacle) {
     return;
@@ -137,7 +137,7 @@ void Item::check() {
   if (!published_at.is_null()) {
     published_at = canonical(published_at, key);
   }
-  require_sendable(to_record(), key);
+  check_form(to_record(), key);
 }
 
 JsonObject Item::to_record() const {
@@ -166,7 +166,7 @@ void Group::check() const {
   if (parent == id) {
     throw RecordError(fmt::format("group {} cannot be its own parent", quote(id)));
   }
-  require_sendable(to_record(), id);
+  check_form(to_record(), id);
 }
 
 JsonObject Group::to_record() const {
@@ -182,7 +182,7 @@ void Resolution::check() const {
   if (look_up<ItemResult>(result, RecordKind::RESOLUTION) == ItemResult::FAILED && !is_true(reason_key)) {
     throw RecordError(fmt::format("resolution for {} is a failure and must name why (reason_key)", quote(key)));
   }
-  require_sendable(to_record(), key);
+  check_form(to_record(), key);
 }
 
 JsonObject Resolution::to_record() const {
@@ -194,7 +194,7 @@ void Outcome::check() const {
   if (look_up<Result>(result, RecordKind::OUTCOME) == Result::FAILED && !is_true(error_key)) {
     throw RecordError("a failed outcome must name what went wrong (error_key)");
   }
-  require_sendable(to_record());
+  check_form(to_record());
 }
 
 JsonObject Outcome::to_record() const {

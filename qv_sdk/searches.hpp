@@ -6,7 +6,7 @@
 #include "qv_sdk/text/json.hpp"
 
 /// The sites that a plug-in can put a person in front of who has only a word. What travels is a landing page and no
-/// template for a query, which would break when the site changes its own. Nothing is checked.
+/// template for a query, which would break when the site changes its own. Values are taken as they come.
 namespace qv_sdk {
 
 /// Where the address of a site's results holds the phrase, if not in the query.

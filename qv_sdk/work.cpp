@@ -52,8 +52,10 @@ std::optional<double> seconds_in(const Json& value) {
 }
 
 JsonObject form_of(const Completed& outcome) {
-  return {{OUTCOME_TAG, "completed"},   {"key", outcome.key},       {"path", outcome.path.string()},   {"size", outcome.size},
-          {"resumed", outcome.resumed}, {"resume", outcome.resume}, {"recognised", outcome.recognised}};
+  return {{OUTCOME_TAG, "completed"},        {"key", outcome.key},
+          {"path", outcome.path.string()},   {"size", outcome.size},
+          {"resumed", outcome.resumed},      {"resume", outcome.resume},
+          {"recognised", outcome.recognised}};
 }
 
 JsonObject form_of(const Filtered& outcome) {
@@ -61,7 +63,8 @@ JsonObject form_of(const Filtered& outcome) {
 }
 
 JsonObject form_of(const Redirected& outcome) {
-  return {{OUTCOME_TAG, "redirected"}, {"key", outcome.key}, {"url", outcome.url}, {"drop_cookies", outcome.drop_cookies}};
+  return {
+      {OUTCOME_TAG, "redirected"}, {"key", outcome.key}, {"url", outcome.url}, {"drop_cookies", outcome.drop_cookies}};
 }
 
 std::string log_line(const std::string& key, const JsonObject& params) {

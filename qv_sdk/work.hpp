@@ -85,7 +85,8 @@ class NullObserver final : public TransferObserver {
   void progress(std::string_view, std::int64_t, std::optional<std::int64_t>) override {}
 };
 
-/// What stopped one attempt, as an i18n key with its parameters. `what()` is a line for the log, and never for a person.
+/// What stopped one attempt, as an i18n key with its parameters. `what()` is a line for the log, and never for a
+/// person.
 class TransferError : public std::runtime_error {
  public:
   explicit TransferError(std::string key, text::JsonObject params = {});

@@ -7,8 +7,8 @@
 #include <thread>
 #include <vector>
 
-#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/logger.hpp"
+#include "qv_sdk/platform/process.hpp"
 
 namespace qv_core::loop {
 namespace {

@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "qv_core/files.hpp"
-#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/logger.hpp"
+#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"

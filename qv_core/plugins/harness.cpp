@@ -168,7 +168,8 @@ awaitable<void> WorkerHarness::answer_request(Message request) {
   std::string refusal = "not supported by this harness";
   if (options_.rpc_handler) {
     try {
-      Json result = co_await options_.rpc_handler(to_text(request["method"]), or_empty<JsonObject>(request.take("params")));
+      Json result =
+          co_await options_.rpc_handler(to_text(request["method"]), or_empty<JsonObject>(request.take("params")));
       session().send_control("rpc_result", {{"request_id", request_id}, {"result", std::move(result)}});
       co_return;
     } catch (const std::exception& error) {

@@ -19,11 +19,11 @@ void fill_ask_about(py::module_& module) {
                 {"field", &Menu::field, "the id of its field that does"},
                 {"options", &Menu::options, "Offers, in the order in which they are shown", OPTIONAL}})
       .def("to_dict", &Menu::to_dict, TO_DICT);
-  record<AskAbout>(module, "AskAbout", "What to ask a person about one address.",
-                   {{"url", &AskAbout::url, "the address"},
-                    {"sections", &AskAbout::sections, "SettingSections, in the form's order", OPTIONAL},
-                    {"menu", &AskAbout::menu, "a Menu that comes first", OPTIONAL},
-                    {"i18n", &AskAbout::i18n, "the words for their keys, by locale and then by key", OPTIONAL}})
+  record<Answer<AskAbout>>(module, "AskAbout", "What to ask a person about one address.",
+                           {{"url", &AskAbout::url, "the address"},
+                            {"sections", &AskAbout::sections, "SettingSections, in the form's order", OPTIONAL},
+                            {"menu", &AskAbout::menu, "a Menu that comes first", OPTIONAL},
+                            {"i18n", &AskAbout::i18n, "the words for their keys, by locale and then by key", OPTIONAL}})
       .def("to_dict", &AskAbout::to_dict, TO_DICT);
 
   module.def("read_menu", read_menu, py::arg("raw"), "The Menu of such a dict; None when it is malformed or empty.");

@@ -25,7 +25,8 @@ void fill_plugin(py::module_& module) {
 
   py::class_<BoardTicker>(module, "BoardTicker")
       .def(py::init([](std::shared_ptr<RunContext> context, std::shared_ptr<OutboundBuffer> buffer) {
-        return std::make_unique<BoardTicker>(std::bind_front(&RunContext::frame, std::move(context)), std::move(buffer));
+        return std::make_unique<BoardTicker>(std::bind_front(&RunContext::frame, std::move(context)),
+                                             std::move(buffer));
       }))
       .def("stop", &BoardTicker::stop, waits);
 

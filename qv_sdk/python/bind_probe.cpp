@@ -7,10 +7,13 @@ namespace qv_sdk::python {
 namespace {
 
 /// Its `verdict` reads back as it was handed over, be that a member or a text.
-struct PluginProbe : Probe {
+struct PluginProbe : Answer<Probe> {
   py::object handed;
 
-  void check() { verdict = from_str(py::str(handed)); }
+  void check() {
+    verdict = from_str(py::str(handed));
+    Answer::check();
+  }
 };
 
 }  // namespace

@@ -122,7 +122,8 @@ void fill_records(py::module_& module) {
   module.attr("RECORD_KINDS") = frozenset_of(text::TEXTS<RecordKind>);
 
   add_item(module);
-  record<Group, RecordError>(module, "Group", "A virtual folder, such as a gallery or an album. It is never on the disk.",
+  record<Group, RecordError>(module, "Group",
+                             "A virtual folder, such as a gallery or an album. It is never on the disk.",
                              {{"id", &Group::id, "what its Items and Groups name as their `parent`"},
                               {"name", &Group::name, "what a person reads"},
                               {"parent", &Group::parent, "the id of the Group that holds this one", OPTIONAL}})

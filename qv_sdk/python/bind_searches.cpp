@@ -19,9 +19,10 @@ void fill_searches(py::module_& module) {
        {"phrase", &SearchOffer::phrase, "a Phrase, by which the project gets its name", OPTIONAL},
        {"catalog_entry", &SearchOffer::catalog_entry, "the id of the catalogue's recipe behind it", OPTIONAL}})
       .def("to_dict", &SearchOffer::to_dict, TO_DICT);
-  record<Searches>(module, "Searches", "The answer of `Plugin.searches`.",
-                   {{"offers", &Searches::offers, "SearchOffers, in the order in which they are shown", OPTIONAL},
-                    {"i18n", &Searches::i18n, "the words for their labels, by locale and then by key", OPTIONAL}})
+  record<Answer<Searches>>(
+      module, "Searches", "The answer of `Plugin.searches`.",
+      {{"offers", &Searches::offers, "SearchOffers, in the order in which they are shown", OPTIONAL},
+       {"i18n", &Searches::i18n, "the words for their labels, by locale and then by key", OPTIONAL}})
       .def("to_dict", &Searches::to_dict, TO_DICT);
 }
 

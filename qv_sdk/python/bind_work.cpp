@@ -32,9 +32,9 @@ void add_orders(py::module_& module) {
                          {"resumed", &Completed::resumed, "whether a partial file was continued"},
                          {"resume", &Completed::resume, "the protocol's state after this attempt", OPTIONAL},
                          {"recognised", &Completed::recognised, "whether nothing had to be fetched", OPTIONAL}});
-  const py::object filtered =
-      record<Filtered>(module, "Filtered", "The plug-in has refused the file on its headers, for good.",
-                       {{"key", &Filtered::key, KEY}, {"reason", &Filtered::reason, "its i18n key for that", OPTIONAL}});
+  const py::object filtered = record<Filtered>(
+      module, "Filtered", "The plug-in has refused the file on its headers, for good.",
+      {{"key", &Filtered::key, KEY}, {"reason", &Filtered::reason, "its i18n key for that", OPTIONAL}});
   const py::object redirected =
       record<Redirected>(module, "Redirected", "The address has moved. That is no failure, and it wasn't followed.",
                          {{"key", &Redirected::key, KEY},
@@ -65,7 +65,8 @@ void add_failures(py::module_& module) {
                         : failure_to_wire(failure);
   });
   module.def("well_formed", [](const JsonObject& payload) {
-    return std::visit([](const TransferError& failure) { return failure_to_wire(failure); }, failure_from_wire(payload));
+    return std::visit([](const TransferError& failure) { return failure_to_wire(failure); },
+                      failure_from_wire(payload));
   });
 }
 

@@ -81,7 +81,9 @@ auto exposed(Result (*function)(Parameters...)) {
 
 template <class Result, class Object, class... Parameters>
 auto exposed(Result (Object::*method)(Parameters...)) {
-  return [method](Object& object, InPython<Parameters>... arguments) { return (object.*method)(std::move(arguments)...); };
+  return [method](Object& object, InPython<Parameters>&&... arguments) {
+    return (object.*method)(std::move(arguments)...);
+  };
 }
 
 py::list list_of(const auto& values) {

@@ -181,7 +181,7 @@ def _ask_about(plugin, command, runtime):
     def ask(context):
         answers = _sections(command.get("answers"))
         form = plugin.ask_about(context, url, answers, wizard=bool(command.get("wizard"))).to_dict()
-        parse_sections(form["settings_schema"], f"ask_about({url})")  # here, its author learns what the core would refuse
+        parse_sections(form["settings_schema"], f"ask_about({url})")  # so that its author learns of a fault
         return form
 
     _answer(command, runtime, ask, lambda error: AskAbout(url).to_dict())

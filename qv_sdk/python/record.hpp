@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "qv_sdk/protocol.hpp"
 #include "qv_sdk/python/convert.hpp"
 
 /// Makes a C++ struct a Python record: built by position or by name, immutable, equal by value, with a repr.
@@ -80,6 +81,12 @@ struct Member<std::vector<Element>> {
 
 /// For a field that takes any value by its truth.
 inline bool truth_of(py::handle value) { return py::bool_(py::reinterpret_borrow<py::object>(value)); }
+
+/// A plug-in's answer to the core. What no frame could carry is refused at the line that builds it, with ValueError.
+template <class T>
+struct Answer : T {
+  void check() const { require_sendable(this->to_dict()); }
+};
 
 /// `Owner` is `T` or a base of it.
 template <class T>

@@ -4,7 +4,7 @@ from qv_sdk._tools import Tools
 
 
 class ToolError(Exception):
-    """A refusal that a tool expects: a `code` in capitals to branch on, a `message`, and a `hint` how to call better."""
+    """An expected refusal: a `code` in capitals to branch on, a `message`, and a `hint` on how to call better."""
 
     def __init__(self, code, message, hint=None):
         super().__init__(f"{code}: {message}")

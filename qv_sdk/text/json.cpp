@@ -181,7 +181,8 @@ std::optional<std::int64_t> to_integer(const Json& value) {
                                  [](bool flag) { return flag ? 1 : 0; },
                                  [](std::int64_t number) { return number; },
                                  [](double number) {
-                                   return std::abs(number) < 0x1p63 ? Integer(static_cast<std::int64_t>(number)) : Integer();
+                                   return std::abs(number) < 0x1p63 ? Integer(static_cast<std::int64_t>(number))
+                                                                    : Integer();
                                  },
                                  [](const std::string& digits) { return whole_number(trim(digits)); },
                                  [](const auto&) { return std::nullopt; },

@@ -41,7 +41,7 @@ TEST_F(Harness, SortsAllThatAWorkerSaysInARun) {
   run([&]() -> awaitable<void> {
     WorkerHarness harness = scripted(R"(
 connection.send(log(heard(), {"engines": os.environ["QV_ENGINE_PATHS"]}, "run"))
-connection.send(state([{"kind": "item"}, {"kind": "checkpoint", "resumable": True}, {"kind": "outcome", "result": "x"}]))
+connection.send(state([{"kind": "item"}, {"kind": "checkpoint", "resumable": True}, {"kind": "outcome"}]))
 connection.send(state([{"kind": "group"}, {"kind": "resolution"}, {"kind": "outcome", "result": "failed"}, {}, 5]))
 for frame in envelope(LOG), envelope(PROGRESS), progress([1]), envelope(STATE), relay({}), {}, {"class": "other"}:
     connection.send(frame)
@@ -122,11 +122,7 @@ TEST_F(Harness, FailsAQuestionThatComesToNoAnswerAndLeavesNothingBehind) {
     co_await loop::sleep(1h);
     co_return nullptr;
   };
-  const struct {
-    const char* script;
-    HarnessOptions options;
-    const char* failure;
-  } cases[] = {
+  const std::tuple<const char*, HarnessOptions, const char*> cases[] = {
       {"", {}, "worker exited without answering the probe"},
       {"connection.send({})", {}, "unknown message class: None"},
       {"time.sleep(60)", {.silence_timeout = 0.2}, "worker pid=[0-9]+ said nothing within 0.2s and was killed"},

@@ -98,13 +98,14 @@ std::string crash(const std::string& error, const std::string& detail, const std
 
 TEST_F(Plugin, OfTenLinesRunsFromItsHandshakeToItsEnd) {
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(TestPlugins::in(PLUGINS / "links"), [&](WorkerHarness& harness) -> awaitable<void> {
-      EXPECT_EQ(harness.session().handshake().sdk_version, qv_sdk::VERSION);
-      EXPECT_EQ(harness.session().handshake().pid, harness.session().pid());
-      harness.start(plugins.order({"b", "ä"}));
-      harness.start(plugins.order({"never read"}));
-      co_return;
-    });
+    const Rest rest =
+        co_await after(TestPlugins::in(PLUGINS / "links"), [&](WorkerHarness& harness) -> awaitable<void> {
+          EXPECT_EQ(harness.session().handshake().sdk_version, qv_sdk::VERSION);
+          EXPECT_EQ(harness.session().handshake().pid, harness.session().pid());
+          harness.start(plugins.order({"b", "ä"}));
+          harness.start(plugins.order({"never read"}));
+          co_return;
+        });
     EXPECT_EQ(rest.said,
               "{'kind': 'group', 'id': 'all', 'name': 'All links'}\n"
               "{'kind': 'item', 'key': 'b', 'url': 'b', 'parent': 'all', 'position': 0}\n"
@@ -243,7 +244,9 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
   ctx.emit(Item("last", "u", meta={"at": time.monotonic()}))
   ctypes.PyDLL(None).pause()
 )");
-  const auto emitted = [file = plugins.order().project_dir / "count"] { return fs::exists(file) ? read_file(file) : ""; };
+  const auto emitted = [file = plugins.order().project_dir / "count"] {
+    return fs::exists(file) ? read_file(file) : "";
+  };
   run([&]() -> awaitable<void> {
     co_await after(crawler, [&](WorkerHarness& harness) -> awaitable<void> {
       harness.start(plugins.order());
@@ -285,8 +288,8 @@ TEST_F(Plugin, LearnsOfABadValueAtItsOwnLineAndGoesOn) {
     const std::string at = R"(worker[stdout] ctx.emit(Item("bad", "u", meta={"value": bad})) )";
     EXPECT_EQ(logged.take(),
               at + "Item() doesn't take this for 'meta': Object of type date is not JSON serializable\n" + at +
-                  "item 'bad': meta can't be sent: a text holds the lone surrogate '\\udce9', which UTF-8 lacks\n" + at +
-                  "item 'bad': meta can't be sent: message too large to send: 11000112 bytes (max 10485760)\n");
+                  "item 'bad': meta can't be sent: a text holds the lone surrogate '\\udce9', which UTF-8 lacks\n" +
+                  at + "item 'bad': meta can't be sent: message too large to send: 11000112 bytes (max 10485760)\n");
   });
 }
 
@@ -331,7 +334,8 @@ TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
     WorkerHarness harness(asking, {.rpc_handler = handler});
     const auto conversation = [&]() -> awaitable<void> {
       harness.start(plugins.order());
-      co_await harness.collect([&](const Json& record) { order += record["kind"] == "item" ? to_text(record["key"]) + ' ' : ""; });
+      co_await harness.collect(
+          [&](const Json& record) { order += record["kind"] == "item" ? to_text(record["key"]) + ' ' : ""; });
     };
     co_await harness.within(conversation());
     EXPECT_EQ(order,
@@ -354,7 +358,8 @@ TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
       const auto relay = [&](Json payload) { session.send_control("relay", {{"payload", std::move(payload)}}); };
       session.send_control("viewers", {{"count", 2}});
       harness.start(plugins.order());
-      EXPECT_EQ(repr((co_await next(harness, "relay"))["payload"]), "{'event': 'ask', 'ask_id': 'q-1', 'what': 'code'}");
+      EXPECT_EQ(repr((co_await next(harness, "relay"))["payload"]),
+                "{'event': 'ask', 'ask_id': 'q-1', 'what': 'code'}");
       relay(nullptr);
       relay(JsonObject{{"click", 1}});
       relay(JsonObject{{"do", "answer"}, {"ask_id", "q-7"}});
@@ -480,7 +485,7 @@ TEST_F(Plugin, AnswersEachQuestionEvenIfItHasNothingToSayOrFails) {
   good, unlabelled = SettingField("a", "string", label="a"), SettingField("b", "string")
   return AskAbout(url, [SettingSection("s", "s", fields=[good, unlabelled])])
  def searches(self, ctx):
-  return Searches([SearchOffer("caf\udce9", "h")])
+  return type("Own", (), {"to_dict": lambda self: {"searches": "caf\udce9"}})()
 )",
        "'unreachable', 'error_key': 'probe.failed', 'params': {'detail': 'own'}",
        {"line 5, in probe", "ManifestError: ask_about(u): ", "ValueError: a text holds the lone surrogate"}},

@@ -51,7 +51,9 @@ inline std::map<int, std::string> descriptors_of(std::int64_t pid) {
 /// However a test has dealt with its workers, none of them and nothing of theirs may be left.
 class WithWorkers : public testing::Test, public engines::Leases {
  public:
-  engines::Lease lease(const qv_sdk::Manifest& /*manifest*/) override { return lend({{"QV_ENGINE_PATHS", "lent.zip"}}); }
+  engines::Lease lease(const qv_sdk::Manifest& /*manifest*/) override {
+    return lend({{"QV_ENGINE_PATHS", "lent.zip"}});
+  }
 
  protected:
   void run(const std::function<awaitable<void>()>& test) {

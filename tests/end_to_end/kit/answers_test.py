@@ -2,7 +2,7 @@
 
 import unittest
 
-from qv_sdk import Phrase, Plugin, Probe, SearchOffer, Verdict, sift
+from qv_sdk import AskAbout, Phrase, Plugin, Probe, Searches, SearchOffer, Verdict, sift
 from qv_sdk.tools import ToolError, Tools
 
 
@@ -16,7 +16,12 @@ class Answers(unittest.TestCase):
             "'size': 0, 'error_key': 'k', 'params': {}, 'preview_url': 'p', 'available_values': {'size': ['s']}, "
             "'weight': 0.0, 'catalog': {}}",
         )
+
+    def test_what_cannot_travel_is_refused_where_the_answer_is_built(self):
         self.assertRaisesRegex(TypeError, "type set", Probe, "u", "mine", params={"a": set()})
+        name = "caf\udce9"
+        for answer, *fields in (Probe, "u", "mine", name), (Searches, [SearchOffer("i", name)]), (AskAbout, name):
+            self.assertRaisesRegex(ValueError, "lone surrogate", answer, *fields)
 
     def test_a_tile_leaves_out_an_empty_entry_but_no_empty_label(self):
         self.assertEqual(SearchOffer("i", "h").to_dict(), {"id": "i", "home": "h", "label": ""})

@@ -127,7 +127,8 @@ class Embedded(unittest.TestCase):
         self.assertEqual(plugin.heard, ("timeout", "nobody answered within 10s"))
         worker.send({"the end": True})
         frames = iter(core.receive, {"the end": True})
-        self.assertEqual([frame["payload"]["event"] for frame in frames if "payload" in frame], ["mine"] * 4 + ["asked"])
+        events = [frame["payload"]["event"] for frame in frames if "payload" in frame]
+        self.assertEqual(events, ["mine"] * 4 + ["asked"])
         core.close()
         worker.close()
 

@@ -54,7 +54,7 @@ class Records(unittest.TestCase):
             (lambda: Item("   ", ""), "item key must not be empty — it is the identity dedup runs on"),
             (lambda: Item("a1", " "), "item 'a1': url is required even when the plugin downloaded it itself"),
             (lambda: Item("a1", "u", "/tmp/x", ".."), "item 'a1': path must be relative, got '/tmp/x'"),
-            (lambda: Item("a1", "u", None, "a/../b"), "item 'a1': relative_path must not traverse upwards, got 'a/../b'"),
+            (lambda: Item("a1", "u", None, "a/.."), "item 'a1': relative_path must not traverse upwards, got 'a/..'"),
             (lambda: Item("a1", "u", published_at=True), "item 'a1': published_at needs a date, not a boolean"),
             (lambda: Item(5, "u"), "Item() doesn't take 5 for 'key'"),
             (lambda: Item("a1", "u", "caf\udce9"), "item 'a1': path can't be sent: a text holds the lone surrogate"),
@@ -95,7 +95,8 @@ class Records(unittest.TestCase):
         for bare in "2013-01-17 19:34:27", datetime(2013, 1, 17, 19, 34, 27):
             self.assertEqual(utc(bare, assume_utc=True), "2013-01-17T19:34:27+00:00")
             self.assertIn("carries no time zone, so the instant it names is unknown", refusal(lambda: utc(bare)))
-        self.assertEqual(refusal(lambda: utc(" 20240230")), "published_at ' 20240230' looks like YYYYMMDD but is not a date")
+        no_day = refusal(lambda: utc(" 20240230"))
+        self.assertEqual(no_day, "published_at ' 20240230' looks like YYYYMMDD but is not a date")
         for unreadable in "yesterday", "", None, b"20240501":
             self.assertRegex(refusal(lambda: utc(unreadable)), "^published_at .* is not a date this can read$")
         for beyond in 1700000000000, 10**30, float("nan"), float("-inf"), "0001-01-01T00:00+01:00":
@@ -140,8 +141,10 @@ class Payloads(unittest.TestCase):
     def test_no_stored_payload_fails_a_download_or_adds_a_line(self):
         for malformed in None, "text", {}, {"headers": ["a"]}, HttpTransport("r"):
             self.assertEqual(headers_of(malformed), {})
-        stored = {"Cookie": "1", "b": None, 3: 2, "d": 2.0, "e": True, "f": [], "g": b"", "h": "a\nb", "i\r": "", "": ""}
-        self.assertEqual(headers_of({"headers": stored, "more": b""}), {"Cookie": "1", "3": "2", "d": "2.0", "e": "True"})
+        sound = {"Cookie": "1", 3: 2, "d": 2.0, "e": True}
+        unsound = {"b": None, "f": [], "g": b"", "h": "a\nb", "i\r": "", "": ""}
+        read = headers_of({"headers": unsound | sound, "more": b""})
+        self.assertEqual(read, {"Cookie": "1", "3": "2", "d": "2.0", "e": "True"})
 
 
 unittest.main()

@@ -30,7 +30,7 @@ class Vocabulary(unittest.TestCase):
     def test_a_form_is_built_by_hand_and_reads_back_as_it_was(self):
         field = SettingField("size", "choice", "s", "size.label", options=[{"value": "s"}], min=1)
         section = SettingSection("pictures", "pictures.label", fields=[field])
-        asked = AskAbout("caf\udce9", [section], Menu("pictures", "size", [Offer("s")]), {"en": {"size.label": "Size"}})
+        asked = AskAbout("café", [section], Menu("pictures", "size", [Offer("s")]), {"en": {"size.label": "Size"}})
         self.assertEqual(manifest.parse_sections(asked.to_dict()["settings_schema"]), (section,))
         self.assertEqual(pickle.loads(pickle.dumps(asked)), asked)
         self.assertEqual([field.options, field.is_secret, field.remember], [({"value": "s"},), False, True])
