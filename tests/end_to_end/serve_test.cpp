@@ -447,8 +447,11 @@ TEST_F(Plugin, ProbesPatternsOffersAFormAndATileAndExpandsItsSources) {
                 "{'url': '[1-10000000000]', 'verdict': 'not_mine', 'error_key': 'probe.bad_pattern', 'params': "
                 "{'detail': 'this pattern stands for 10000000000 addresses, and the limit is 100000'}}]");
 
-      const JsonObject form = co_await harness.ask_about("u", {{"photos", JsonObject{{"size", "small"}}}, {"x", 1}});
-      EXPECT_EQ(qv_sdk::parse_sections(form["settings_schema"]).at(0).fields.at(0).default_value, "small");
+      const JsonObject form =
+          co_await harness.ask_about("u", {{"photos", JsonObject{{"size", "small"}}}, {"x", 1}}, true);
+      const qv_sdk::SettingField size = qv_sdk::parse_sections(form["settings_schema"]).at(0).fields.at(0);
+      EXPECT_EQ(size.default_value, "small");
+      EXPECT_TRUE(size.required);
       EXPECT_EQ(form["i18n"]["en"]["size"], "Size");
 
       EXPECT_EQ(repr(co_await harness.searches()),

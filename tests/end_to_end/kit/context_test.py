@@ -108,7 +108,27 @@ class Context(unittest.TestCase):
 
 
 class Embedded(unittest.TestCase):
-    def test_serve_returns_to_a_caller_with_a_connection_of_its_own(self):
+    """`serve` returns to a caller who has a connection of their own."""
+
+    def setUp(self):
+        (from_core, self.to_worker), (from_worker, to_core) = os.pipe(), os.pipe()
+        self.worker = WorkerConnection(open(from_core, "rb"), open(to_core, "wb"))
+        self.core = WorkerConnection(open(from_worker, "rb"), open(self.to_worker, "wb", closefd=False))
+        for step in self.worker.close, self.core.close, lambda: os.close(self.to_worker):
+            self.addCleanup(step)
+
+    def answers_of(self, plugin):
+        self.assertEqual(serve(plugin, connection=self.worker), 0)
+        self.worker.send({"the end": True})
+        return list(iter(self.core.receive, {"the end": True}))[1:]
+
+    def test_what_is_no_frame_ends_the_serving_after_the_commands_before_it(self):
+        self.core.send(messages.control("searches", "probe:7", request_id="before"))
+        os.write(self.to_worker, b"\1\0\0\0?")
+        self.core.send(messages.control("searches", "probe:7", request_id="after"))
+        self.assertEqual([frame["request_id"] for frame in self.answers_of(Plugin())], ["before"])
+
+    def test_a_question_is_repeated_until_its_ceiling(self):
         class Asking(Plugin):
             def discover(self, ctx):
                 try:
@@ -116,21 +136,12 @@ class Embedded(unittest.TestCase):
                 except NoAnswer as error:
                     self.heard = error.reason, str(error)
 
-        (from_core, to_worker), (from_worker, to_core) = os.pipe(), os.pipe()
-        worker = WorkerConnection(open(from_core, "rb"), open(to_core, "wb"))
-        core = WorkerConnection(open(from_worker, "rb"), open(to_worker, "wb"))
-        core.send(messages.control("viewers", "run:7", count=1))
-        core.send(messages.control("start", "run:7", project_dir=".", state_dir=".", destination_root="."))
+        self.core.send(messages.control("viewers", "run:7", count=1))
+        self.core.send(messages.control("start", "run:7", project_dir=".", state_dir=".", destination_root="."))
         plugin = Asking()
-        self.assertEqual(serve(plugin, connection=worker), 0)
-
-        self.assertEqual(plugin.heard, ("timeout", "nobody answered within 10s"))
-        worker.send({"the end": True})
-        frames = iter(core.receive, {"the end": True})
-        events = [frame["payload"]["event"] for frame in frames if "payload" in frame]
+        events = [frame["payload"]["event"] for frame in self.answers_of(plugin) if "payload" in frame]
         self.assertEqual(events, ["mine"] * 4 + ["asked"])
-        core.close()
-        worker.close()
+        self.assertEqual(plugin.heard, ("timeout", "nobody answered within 10s"))
 
 
 unittest.main()
