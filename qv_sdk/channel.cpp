@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <stdexcept>
 
 #include "qv_sdk/logger.hpp"
 #include "qv_sdk/text/real.hpp"
@@ -11,19 +10,6 @@ namespace qv_sdk {
 namespace {
 
 constexpr Logger LOG("qv_sdk.channel");
-
-/// To a plug-in, a refusal is the fault of its own value and no trouble of the pipe.
-std::string encoded_by(const auto& encode) {
-  try {
-    return encode();
-  } catch (const std::runtime_error& error) {
-    throw std::invalid_argument(error.what());
-  }
-}
-
-std::string encoded(Message message) {
-  return encoded_by([&] { return encode_frame(std::move(message)); });
-}
 
 void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<double>& last_sent_at) {
   while (!buffer.closed()) {
@@ -38,7 +24,7 @@ void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<
 }  // namespace
 
 void OutboundBuffer::add_state(text::JsonObject record) {
-  const std::string element = encoded_by([&] { return batch_.encode_element(std::move(record)); });
+  const std::string element = batch_.encode_element(std::move(record));
   std::unique_lock lock(mutex_);
   if (!wait_for_room(lock)) {
     return;
@@ -58,7 +44,7 @@ void OutboundBuffer::add_state(text::JsonObject record) {
 }
 
 void OutboundBuffer::add_durable(Message message) {
-  std::string frame = encoded(std::move(message));
+  std::string frame = encode_handed(std::move(message));
   std::unique_lock lock(mutex_);
   if (wait_for_room(lock)) {
     durable_.push_back(std::move(frame));
@@ -67,7 +53,7 @@ void OutboundBuffer::add_durable(Message message) {
 }
 
 void OutboundBuffer::add_relay(Message message) {
-  std::string frame = encoded(std::move(message));
+  std::string frame = encode_handed(std::move(message));
   const std::lock_guard lock(mutex_);
   relay_.push_back(std::move(frame));
   if (relay_.size() > policy_.relay_limit) {
@@ -78,7 +64,7 @@ void OutboundBuffer::add_relay(Message message) {
 }
 
 void OutboundBuffer::set_progress(Message message) {
-  std::string frame = encoded(std::move(message));
+  std::string frame = encode_handed(std::move(message));
   const std::lock_guard lock(mutex_);
   if (std::exchange(progress_, std::move(frame))) {
     ++progress_evicted_;

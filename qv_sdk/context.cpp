@@ -135,7 +135,7 @@ JsonArray RunContext::transfers() const {
   const std::lock_guard lock(state_mutex_);
   return text::array_of(transfers_, [](const auto& entry) {
     JsonObject form{{"key", entry.first}, {"downloaded", entry.second.downloaded}};
-    form.set_unless_null("total", entry.second.total);
+    form.set_present({{"total", entry.second.total}});
     return form;
   });
 }

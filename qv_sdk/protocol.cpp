@@ -37,6 +37,14 @@ std::string frame_of(std::string body) {
   return body;
 }
 
+std::string blaming_the_value(const auto& encode) {
+  try {
+    return encode();
+  } catch (const std::runtime_error& error) {
+    throw std::invalid_argument(error.what());
+  }
+}
+
 std::string opening_of(Message message) {
   std::string body = text::write_json(std::move(message), BODY);
   body.resize(body.size() - CLOSING.size());
@@ -86,20 +94,18 @@ int descriptor_in(const char* variable) {
 
 std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
 
-void require_sendable(Message message) {
-  try {
-    encode_frame(std::move(message));
-  } catch (const std::runtime_error& error) {
-    throw std::invalid_argument(error.what());
-  }
+std::string encode_handed(Message message) {
+  return blaming_the_value([&] { return encode_frame(std::move(message)); });
 }
 
 GrowingFrame::GrowingFrame(Message message) : opening_(opening_of(std::move(message))) {}
 
 std::string GrowingFrame::encode_element(const text::Json& element) const {
-  std::string written = text::write_json(element, ELEMENT);
-  require_room(opening_.size() + written.size() + CLOSING.size());
-  return written;
+  return blaming_the_value([&] {
+    std::string written = text::write_json(element, ELEMENT);
+    require_room(opening_.size() + written.size() + CLOSING.size());
+    return written;
+  });
 }
 
 bool GrowingFrame::has_room_for(std::string_view element) const {

@@ -46,8 +46,9 @@ class EndOfStream : public std::runtime_error {
 /// Throws ProtocolError for a message that is too large, and JsonError for one that the other end couldn't read.
 std::string encode_frame(Message message);
 
-/// Throws std::invalid_argument for what `encode_frame` would refuse. A plug-in's line gets that, long before the pipe.
-void require_sendable(Message message);
+/// The same for what a plug-in hands over. A refusal is then the fault of its value and no trouble of the pipe, and is
+/// a std::invalid_argument.
+std::string encode_handed(Message message);
 
 /// A frame that ends in a list, and grows by one element at a time. Each is written once, and by whoever brings it.
 class GrowingFrame {
@@ -55,7 +56,7 @@ class GrowingFrame {
   /// The last member of `message` is the list, which is empty.
   explicit GrowingFrame(Message message);
 
-  /// What `add` takes. Throws as `encode_frame` does, if no frame could hold it. Any thread may call this at any time.
+  /// What `add` takes. Throws as `encode_handed` does, if no frame could hold it. Any thread may call this at any time.
   std::string encode_element(const text::Json& element) const;
 
   bool has_room_for(std::string_view element) const;

@@ -21,21 +21,10 @@ using text::Json;
 using text::JsonObject;
 using text::quote;
 
-struct Field {
-  std::string_view name;
-  const Json& value;
-};
-
-JsonObject compact(RecordKind kind, std::initializer_list<Field> fields) {
-  std::vector<text::JsonMember> members;
-  members.reserve(fields.size() + 1);
-  members.push_back({"kind", kind});
-  for (const auto& [name, value] : fields) {
-    if (!value.is_null()) {
-      members.push_back({std::string(name), value});
-    }
-  }
-  return JsonObject(std::move(members));
+JsonObject compact(RecordKind kind, std::initializer_list<JsonObject::Field> fields) {
+  JsonObject form{{"kind", kind}};
+  form.set_present(fields);
+  return form;
 }
 
 /// Why no batch could hold this, if that is so.
@@ -44,7 +33,7 @@ std::optional<std::string> obstacle_to(const Json& form) {
   try {
     batch.encode_element(form);
     return std::nullopt;
-  } catch (const std::runtime_error& error) {
+  } catch (const std::invalid_argument& error) {
     return error.what();
   }
 }

@@ -28,10 +28,6 @@ const Json& required(const JsonObject& payload, const char* key) {
 
 std::string required_text(const JsonObject& payload, const char* key) { return to_text(required(payload, key)); }
 
-std::optional<std::string> optional_str(const Json& value) {
-  return value.is_null() ? std::nullopt : std::optional(to_text(value));
-}
-
 std::optional<JsonObject> optional_mapping(const Json& value) {
   return value.is<JsonObject>() ? std::optional(value.as<JsonObject>()) : std::nullopt;
 }
@@ -95,7 +91,7 @@ WorkOrder WorkOrder::from_wire(const JsonObject& payload) {
           .relative_path = required_text(payload, "relative_path"),
           .transport = or_empty<JsonObject>(payload["transport"]),
           .known = or_empty<JsonObject>(payload["known"]),
-          .part_path = optional_str(payload["part_path"]),
+          .part_path = optional_text(payload["part_path"]),
           .resume = optional_mapping(payload["resume"])};
 }
 
@@ -114,7 +110,7 @@ AttemptOutcome outcome_from_wire(const JsonObject& payload) {
                      .recognised = is_true(payload["recognised"])};
   }
   if (tag == "filtered") {
-    return Filtered{.key = required_text(payload, "key"), .reason = optional_str(payload["reason"])};
+    return Filtered{.key = required_text(payload, "key"), .reason = optional_text(payload["reason"])};
   }
   if (tag == "redirected") {
     return Redirected{.key = required_text(payload, "key"),

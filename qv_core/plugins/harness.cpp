@@ -190,7 +190,7 @@ void WorkerHarness::start(const RunOrder& order) {
                     {"resume", order.resume},
                     {"locale", order.locale}};
   add_folders(fields, order.home_dir, order.catalog_dir);
-  fields.set_unless_null("section_settings", order.section_settings);
+  fields.set_present({{"section_settings", order.section_settings}});
   session().send_control("start", std::move(fields));
 }
 

@@ -56,7 +56,7 @@ Lack check_path(std::string_view subject, const Manifest& manifest, const JsonOb
     return lack_unless(exists(subject), std::string(subject) + " does not exist");
   }
   id.remove_suffix(1);
-  const std::string path = settings[id].is_null() ? "" : to_text(settings[id]);
+  const std::string path = optional_text(settings[id]).value_or("");
   if (path.empty()) {
     return "setting referenced by " + text::quote(subject) + " is not set";
   }

@@ -36,9 +36,7 @@ bool apply(const Message& frame, ReaderState& state) {
   }
   if (action == "rpc_result") {
     if (const auto context = state.get()) {
-      const Json& error = frame["error"];
-      context->resolve(to_text(frame["request_id"]), frame["result"],
-                       error.is_null() ? std::nullopt : std::optional(to_text(error)));
+      context->resolve(to_text(frame["request_id"]), frame["result"], optional_text(frame["error"]));
     }
     return true;
   }

@@ -58,7 +58,7 @@ RunContext::WaitingSource waiting_source(py::function source) {
     JsonArray rows;
     const auto failure = hook.failure_of([&](const py::function& call) {
       auto answered = call().cast<JsonArray>();
-      require_sendable(messages::progress({}, {}, answered));  // or one bad row would cost the whole board
+      encode_handed(messages::progress({}, {}, answered));  // or one bad row would cost the whole board
       rows = std::move(answered);
     });
     if (failure) {

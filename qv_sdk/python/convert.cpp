@@ -47,18 +47,12 @@ void raise_as(py::handle type, const std::exception& error) {
   py::set_error(type, raised);
 }
 
-void lazy_patterns(py::module_& module, std::vector<LazyPattern> patterns) {
-  module.def("__getattr__", [module, patterns = std::move(patterns)](const py::str& wanted) {
-    for (const auto& [name, expression, flag] : patterns) {
-      if (wanted.equal(py::str(name))) {
-        const py::module_ re = py::module_::import("re");
-        py::object pattern = re.attr("compile")(expression, re.attr(flag));
-        module.attr(name) = pattern;
-        return pattern;
-      }
-    }
-    throw py::attribute_error(py::str("module {!r} has no attribute {!r}").format(module.attr("__name__"), wanted));
-  });
+void lazy_patterns(py::module_& module, std::initializer_list<LazyPattern> patterns) {
+  py::dict table;
+  for (const auto& [name, expression, flag] : patterns) {
+    table[name] = py::make_tuple(expression, flag);
+  }
+  module.attr("__getattr__") = py::module_::import("qv_sdk._lazy_patterns").attr("finder")(module, table);
 }
 
 void name_public(py::module_& module, std::initializer_list<std::string_view> names) {

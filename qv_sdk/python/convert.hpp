@@ -123,7 +123,7 @@ struct LazyPattern {
   std::string_view expression;
   const char* flag = "NOFLAG";  ///< a constant of `re`
 };
-void lazy_patterns(py::module_& module, std::vector<LazyPattern> patterns);
+void lazy_patterns(py::module_& module, std::initializer_list<LazyPattern> patterns);
 
 /// The class that stands for a type of ours, once a module has made it. It lives as long as the process.
 template <class T>

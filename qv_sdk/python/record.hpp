@@ -85,7 +85,7 @@ inline bool truth_of(py::handle value) { return py::bool_(py::reinterpret_borrow
 /// A plug-in's answer to the core. What no frame could carry is refused at the line that builds it, with ValueError.
 template <class T>
 struct Answer : T {
-  void check() const { require_sendable(this->to_dict()); }
+  void check() const { encode_handed(this->to_dict()); }
 };
 
 /// `Owner` is `T` or a base of it.

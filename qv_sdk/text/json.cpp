@@ -128,9 +128,12 @@ void JsonObject::erase(std::string_view name) {
   }
 }
 
-void JsonObject::set_unless_null(std::string_view name, Json value) {
-  if (!value.is_null()) {
-    set(name, std::move(value));
+void JsonObject::set_present(std::initializer_list<Field> fields) {
+  members_.reserve(members_.size() + fields.size());
+  for (const auto& [name, value] : fields) {
+    if (!value.is_null()) {
+      set(name, value);
+    }
   }
 }
 
@@ -227,5 +230,9 @@ std::string repr(const Json& value) {
 }
 
 std::string to_text(const Json& value) { return value.is<std::string>() ? value.as<std::string>() : repr(value); }
+
+std::optional<std::string> optional_text(const Json& value) {
+  return value.is_null() ? std::nullopt : std::optional(to_text(value));
+}
 
 }  // namespace qv_sdk::text

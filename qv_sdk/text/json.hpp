@@ -60,8 +60,12 @@ class JsonObject {
   void set(std::string_view name, Json value);
   void erase(std::string_view name);
 
-  /// For a form that leaves out what is absent: null sets nothing.
-  void set_unless_null(std::string_view name, Json value);
+  /// For a form that leaves out what is absent: sets those of the values that aren't null, in their order.
+  struct Field {
+    std::string_view name;
+    const Json& value;
+  };
+  void set_present(std::initializer_list<Field> fields);
 
   /// The member's value, for whoever has no more use for the object; null when there is no such member.
   Json take(std::string_view name);
@@ -195,6 +199,9 @@ std::string repr(const Json& value);
 
 /// Python's `str` of a value: a text itself, and the `repr` of anything else.
 std::string to_text(const Json& value);
+
+/// The same, but nothing for null.
+std::optional<std::string> optional_text(const Json& value);
 
 /// A text that isn't read, or a value that can't be written. `what()` says why, and where.
 class JsonError : public std::runtime_error {

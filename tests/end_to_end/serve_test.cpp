@@ -270,6 +270,20 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
   });
 }
 
+TEST_F(Plugin, OutwaitsACoreThatTakesLongerThanItsClosingTimeToReadTheRest) {
+  const auto quick = plugins.discovering("[ctx.log('more than the pipe holds' * 10_000) for _ in range(4)]");
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await after(quick, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.order());
+      for (int i = 0; i < 4; ++i) {
+        co_await loop::sleep(1500ms);
+        co_await next(harness, "log");
+      }
+    });
+    EXPECT_EQ(rest.said, outcome("completed"));
+  });
+}
+
 TEST_F(Plugin, LearnsOfABadValueAtItsOwnLineAndGoesOn) {
   const auto careless = plugins.discovering(R"(
   import datetime, traceback

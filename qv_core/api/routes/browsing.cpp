@@ -16,7 +16,7 @@ JsonArray wire_form(const std::vector<browse::Entry>& entries) {
 }
 
 /// Null counts as missing, or it would make a folder called "None".
-std::string as_text(const Json& member) { return member.is_null() ? "" : to_text(member); }
+std::string as_text(const Json& member) { return optional_text(member).value_or(""); }
 
 }  // namespace
 
