@@ -6,8 +6,7 @@
 
 #include <fstream>
 
-#include "qv_core/loop/event_loop.hpp"
-#include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
 
 namespace {
@@ -15,14 +14,15 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_core;
 using plugins::WorkerHarness;
-using qv_sdk::real_monotonic;
+
+double now() { return qv_sdk::real_monotonic().count(); }
 
 /// `conversation` answers with the seconds that count. It is told when its worker was spawned.
 void measure(benchmark::State& state, const TestPlugins::Plugin& plugin,
              const std::function<awaitable<double>(WorkerHarness&, double)>& conversation) {
   const auto once = [&]() -> awaitable<void> {
     WorkerHarness harness(plugin);
-    state.SetIterationTime(co_await harness.within(conversation(harness, real_monotonic())));
+    state.SetIterationTime(co_await harness.within(conversation(harness, now())));
   };
   for (auto _ : state) {
     loop::EventLoop().run(once());
@@ -34,7 +34,7 @@ void from_spawn_to_a_verdict(benchmark::State& state) {
   const auto plugin = plugins.with_script("from qv_sdk import Plugin, serve\nserve(Plugin())");
   measure(state, plugin, [](WorkerHarness& harness, double spawned) -> awaitable<double> {
     co_await harness.probe({"https://site.example/"});
-    co_return real_monotonic() - spawned;
+    co_return now() - spawned;
   });
 }
 
@@ -45,10 +45,10 @@ void items(benchmark::State& state, const std::string& more) {
       "\n  for n in range(100_000): ctx.emit(Item(f'photo-{n}', f'https://site.example/photos/{n}.jpg', " + more +
       "))");
   measure(state, plugin, [&](WorkerHarness& harness, double) -> awaitable<double> {
-    const double started = real_monotonic();
+    const double started = now();
     harness.start(plugins.order());
     const plugins::RunResult said = co_await harness.collect();
-    const double seconds = real_monotonic() - started;
+    const double seconds = now() - started;
     state.counters["items_a_second"] = static_cast<double>(said.items.size()) / seconds;
     co_return seconds;
   });

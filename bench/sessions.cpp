@@ -4,8 +4,9 @@
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
 
-#include "qv_core/loop/event_loop.hpp"
-#include "qv_core/loop/task_group.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/loop/task_group.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
 
 namespace {
@@ -73,7 +74,7 @@ void frames_from_one_worker(benchmark::State& state, const char* frame, int coun
     WorkerSession session = co_await workers.open(script);
     const loop::Deadline greeted = loop::now();
     int received = 0;
-    while (co_await session.receive(30.0)) {
+    while (co_await session.receive(RealSeconds(30))) {
       ++received;
     }
     state.counters["frames_a_second"] = received / seconds_since(greeted);

@@ -30,8 +30,11 @@ if(QV_SANITIZE)
   link_libraries(sanitizers)
 endif()
 
-# With paths taken relative to the checkout, a build in one folder serves the next in another.
+# With paths taken relative to the checkout, a build in one folder serves the next in another. The last two settings
+# let the cache work with `precompiled.cmake`; no source of ours reads __DATE__ or __TIME__.
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${CCACHE})
 endif()

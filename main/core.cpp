@@ -3,11 +3,11 @@
 #include <iostream>
 
 #include "qv_core/api/server.hpp"
-#include "qv_core/arguments.hpp"
 #include "qv_core/logs.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/platform/process.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_core/support/arguments.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace {
 

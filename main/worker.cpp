@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <iostream>
 
-#include "qv_core/arguments.hpp"
 #include "qv_core/frozen.hpp"
+#include "qv_core/support/arguments.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/python/interpreter.hpp"
 

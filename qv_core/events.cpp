@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core {
 namespace {

@@ -9,7 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/loop/condition.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/text/json.hpp"
 
 /// How the core tells every open interface what has changed. Nothing is stored: a client that missed something connects

@@ -8,9 +8,9 @@
 #include <stdexcept>
 #include <string>
 
-#include "qv_core/platform/private_files.hpp"
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -110,8 +110,8 @@ fs::path log_path(const fs::path& install_dir) { return install_dir / LOG_DIR_NA
 
 fs::path configure(const fs::path& install_dir, std::string_view level, bool console) {
   const fs::path path = log_path(install_dir);
-  platform::create_private_folder(install_dir);
-  platform::create_private_folder(path.parent_path());
+  qv_sdk::platform::create_private_folder(install_dir);
+  qv_sdk::platform::create_private_folder(path.parent_path());
   const auto file = std::make_shared<RotatingFile>(path);
   qv_sdk::exchange_log_sink({level_named(level), [file, console](const qv_sdk::LogLine& line) {
                                const std::string text = text_of(line);

@@ -1,7 +1,7 @@
 #include "qv_core/parent.hpp"
 
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/process.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core {
 namespace {

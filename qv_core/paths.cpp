@@ -1,9 +1,9 @@
 #include "qv_core/paths.hpp"
 
-#include "qv_core/path_text.hpp"
 #include "qv_core/platform/known_folders.hpp"
-#include "qv_core/platform/private_files.hpp"
+#include "qv_core/support/path_text.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -52,7 +52,7 @@ CorePaths CorePaths::resolve(const fs::path& install_dir, const ChosenFolders& c
 
 fs::path CorePaths::home_dir(std::string_view plugin_id) const {
   const fs::path folder = plugin_data_dir() / plugin_id;
-  platform::create_private_folder(folder);
+  qv_sdk::platform::create_private_folder(folder);
   if (!fs::is_directory(folder)) {
     throw fs::filesystem_error("cannot create", folder, std::make_error_code(std::errc::file_exists));
   }

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "qv_core/environment.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_sdk/text/json.hpp"
 
 /// Where everything of one installation lives. Nothing here makes a folder, but for `home_dir`.
@@ -42,7 +42,7 @@ struct CorePaths {
   bool downloads_overridden = false;                   ///< `downloads_dir` was named from outside
 
   static CorePaths resolve(const std::filesystem::path& install_dir, const ChosenFolders& chosen = {},
-                           const std::function<std::string(const char*)>& environment = environment_value);
+                           const std::function<std::string(const char*)>& environment = platform::environment_value);
 
   /// Never inside `plugins_dir`, where an update that replaces a plug-in would take its data along.
   std::filesystem::path plugin_data_dir() const { return install_dir / "plugin-data"; }

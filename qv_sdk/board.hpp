@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "qv_sdk/ordered_map.hpp"
+#include "qv_sdk/support/ordered_map.hpp"
 #include "qv_sdk/text/json.hpp"
 
 /// What a plug-in shows a person of its own work. The board always travels whole: a frame of progress may be dropped,

@@ -35,7 +35,7 @@ extern const std::array<ReadingGroup, 5> GROUPS;
 /// By the last extension of a file's name or relative path, in which "?" and "#" are characters like any other.
 FileCategory category_of_name(std::string_view name);
 
-/// The same of an address, without its query and fragment.
+/// The category that an address suggests, without its query and fragment.
 FileCategory category_of_address(std::string_view url);
 
 /// What the family of a media type says. For filtering only, and `OTHER` means unknown: many servers declare one type

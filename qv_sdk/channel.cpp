@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/real.hpp"
 
 namespace qv_sdk {
@@ -11,7 +11,9 @@ namespace {
 
 constexpr Logger LOG("qv_sdk.channel");
 
-void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<double>& last_sent_at) {
+constexpr RealSeconds AT_ONCE{0};
+
+void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<RealSeconds>& last_sent_at) {
   while (!buffer.closed()) {
     buffer.wait_for_work();
     for (const std::string& frame : buffer.take()) {
@@ -97,14 +99,14 @@ void OutboundBuffer::abandon() {
 
 std::vector<std::string> OutboundBuffer::take() {
   const std::lock_guard lock(mutex_);
-  const double now = policy_.clock();
-  if (time_to_batch(now) == 0.0) {
+  const RealSeconds now = policy_.clock();
+  if (time_to_batch(now) == AT_ONCE) {
     seal_batch();
   }
   std::vector<std::string> frames = std::exchange(durable_, {});
   std::ranges::move(relay_, std::back_inserter(frames));
   relay_.clear();
-  if (time_to_progress(now) == 0.0) {
+  if (time_to_progress(now) == AT_ONCE) {
     frames.push_back(*std::exchange(progress_, std::nullopt));
     progress_sent_at_ = now;
   }
@@ -112,17 +114,17 @@ std::vector<std::string> OutboundBuffer::take() {
   return frames;
 }
 
-std::optional<double> OutboundBuffer::due_in() const {
+std::optional<RealSeconds> OutboundBuffer::due_in() const {
   const std::lock_guard lock(mutex_);
   return time_to_work();
 }
 
 void OutboundBuffer::wait_for_work() {
   std::unique_lock lock(mutex_);
-  const std::optional<double> due = time_to_work();
+  const std::optional<RealSeconds> due = time_to_work();
   if (!due) {
     has_work_.wait(lock);
-  } else if (*due > 0) {
+  } else if (*due > AT_ONCE) {
     has_work_.wait_for(lock, to_duration(*due));
   }
 }
@@ -132,7 +134,7 @@ bool OutboundBuffer::closed() const {
   return is_closed_ && durable_.empty() && batch_.count() == 0 && relay_.empty() && !progress_;
 }
 
-/// Answers whether there is any sense in adding.
+/// Answers whether anybody will still take what is added.
 bool OutboundBuffer::wait_for_room(std::unique_lock<std::mutex>& lock) {
   has_room_.wait(lock, [this] { return durable_.size() < policy_.queue_limit || is_closed_; });
   return !is_abandoned_;
@@ -145,27 +147,28 @@ void OutboundBuffer::seal_batch() {
   }
 }
 
-std::optional<double> OutboundBuffer::time_to_batch(double now) const {
+std::optional<RealSeconds> OutboundBuffer::time_to_batch(RealSeconds now) const {
   if (batch_.count() == 0) {
     return std::nullopt;
   }
-  return is_closed_ ? 0 : std::max(0.0, policy_.batch_interval - (now - batch_opened_at_));
+  return is_closed_ ? AT_ONCE : std::max(AT_ONCE, policy_.batch_interval - (now - batch_opened_at_));
 }
 
-std::optional<double> OutboundBuffer::time_to_progress(double now) const {
+std::optional<RealSeconds> OutboundBuffer::time_to_progress(RealSeconds now) const {
   if (!progress_) {
     return std::nullopt;
   }
-  return is_closed_ || !progress_sent_at_ ? 0 : std::max(0.0, policy_.progress_interval - (now - *progress_sent_at_));
+  return is_closed_ || !progress_sent_at_ ? AT_ONCE
+                                          : std::max(AT_ONCE, policy_.progress_interval - (now - *progress_sent_at_));
 }
 
-std::optional<double> OutboundBuffer::time_to_work() const {
+std::optional<RealSeconds> OutboundBuffer::time_to_work() const {
   if (!durable_.empty() || !relay_.empty() || is_closed_) {
-    return 0;
+    return AT_ONCE;
   }
-  const double now = policy_.clock();
-  const std::optional<double> batch = time_to_batch(now);
-  const std::optional<double> progress = time_to_progress(now);
+  const RealSeconds now = policy_.clock();
+  const std::optional<RealSeconds> batch = time_to_batch(now);
+  const std::optional<RealSeconds> progress = time_to_progress(now);
   return batch && progress ? std::min(batch, progress) : batch ? batch : progress;
 }
 
@@ -182,14 +185,14 @@ WorkerChannel::WorkerChannel(Send send, std::function<void()> on_failure, Buffer
         }
       }) {}
 
-void WorkerChannel::close(double timeout) {
+void WorkerChannel::close(RealSeconds timeout) {
   buffer_->close();
-  for (double left = timeout; left > 0; left = *last_sent_at_ + timeout - real_monotonic()) {
+  for (RealSeconds left = timeout; left > AT_ONCE; left = last_sent_at_->load() + timeout - real_monotonic()) {
     if (thread_.wait(left)) {
       return;
     }
   }
-  LOG.warning("the core has taken no frame for {}s; the rest is not sent", text::write_real(timeout));
+  LOG.warning("the core has taken no frame for {}s; the rest is not sent", text::write_real(timeout.count()));
 }
 
 }  // namespace qv_sdk

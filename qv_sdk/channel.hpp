@@ -10,28 +10,28 @@
 #include <string>
 #include <vector>
 
-#include "qv_sdk/clock_scale.hpp"
-#include "qv_sdk/daemon.hpp"
 #include "qv_sdk/messages.hpp"
+#include "qv_sdk/support/daemon.hpp"
+#include "qv_sdk/support/real_time.hpp"
 
 /// The way of every frame from a worker to the core, the handshake apart. None of it needs the interpreter, so a
-/// plug-in that is busy never delays what it has said. All times are real seconds.
+/// plug-in that is busy never delays what it has said.
 namespace qv_sdk {
 
-inline constexpr std::size_t DEFAULT_BATCH_SIZE = 100;     ///< records in a frame
-inline constexpr double DEFAULT_BATCH_INTERVAL = 0.5;      ///< from a batch's first record until it is sealed
-inline constexpr double DEFAULT_PROGRESS_INTERVAL = 0.25;  ///< between two frames of progress
-inline constexpr std::size_t DEFAULT_QUEUE_LIMIT = 64;     ///< durable frames at which their producers wait
+inline constexpr std::size_t DEFAULT_BATCH_SIZE = 100;         ///< records in a frame
+inline constexpr RealSeconds DEFAULT_BATCH_INTERVAL{0.5};      ///< from a batch's first record until it is sealed
+inline constexpr RealSeconds DEFAULT_PROGRESS_INTERVAL{0.25};  ///< between two frames of progress
+inline constexpr std::size_t DEFAULT_QUEUE_LIMIT = 64;         ///< durable frames at which their producers wait
 inline constexpr std::size_t DEFAULT_RELAY_LIMIT = 8;
-inline constexpr double CLOSE_TIMEOUT = 5.0;
+inline constexpr RealSeconds CLOSE_TIMEOUT{5.0};
 
 struct BufferPolicy {
   std::size_t batch_size = DEFAULT_BATCH_SIZE;
-  double batch_interval = DEFAULT_BATCH_INTERVAL;
-  double progress_interval = DEFAULT_PROGRESS_INTERVAL;
+  RealSeconds batch_interval = DEFAULT_BATCH_INTERVAL;
+  RealSeconds progress_interval = DEFAULT_PROGRESS_INTERVAL;
   std::size_t queue_limit = DEFAULT_QUEUE_LIMIT;
   std::size_t relay_limit = DEFAULT_RELAY_LIMIT;
-  std::function<double()> clock = real_monotonic;
+  std::function<RealSeconds()> clock = real_monotonic;
 };
 
 /// Decides what is sent and when, in three lanes. Records, journal lines and requests are durable: they slow the
@@ -43,7 +43,7 @@ class OutboundBuffer {
  public:
   explicit OutboundBuffer(BufferPolicy policy = {}) : policy_(std::move(policy)) {}
 
-  /// Both wait for room. A frame leaves before the records that are still in the open batch.
+  /// These two wait while the durable lane is full. A frame leaves before the records that are still in the open batch.
   void add_state(text::JsonObject record);
   void add_durable(Message message);
 
@@ -62,13 +62,13 @@ class OutboundBuffer {
   /// The encoded frames that are due: the durable ones, then the relays, then the progress.
   std::vector<std::string> take();
 
-  /// Seconds until something is due, or nothing when nothing waits at all.
-  std::optional<double> due_in() const;
+  /// The time until something is due, or nothing when nothing waits at all.
+  std::optional<RealSeconds> due_in() const;
 
-  /// Until something is due. It may return early.
+  /// Waits until something is due, and may return early.
   void wait_for_work();
 
-  /// Closed, and all is taken.
+  /// Whether the buffer is closed, and all that it held is taken.
   bool closed() const;
 
   std::size_t progress_evicted() const { return progress_evicted_; }
@@ -78,9 +78,9 @@ class OutboundBuffer {
   // With the lock held.
   bool wait_for_room(std::unique_lock<std::mutex>& lock);
   void seal_batch();
-  std::optional<double> time_to_batch(double now) const;
-  std::optional<double> time_to_progress(double now) const;
-  std::optional<double> time_to_work() const;
+  std::optional<RealSeconds> time_to_batch(RealSeconds now) const;
+  std::optional<RealSeconds> time_to_progress(RealSeconds now) const;
+  std::optional<RealSeconds> time_to_work() const;
 
   const BufferPolicy policy_;
   mutable std::mutex mutex_;
@@ -89,10 +89,10 @@ class OutboundBuffer {
 
   std::vector<std::string> durable_;
   GrowingFrame batch_{messages::state({})};
-  double batch_opened_at_ = 0;
+  RealSeconds batch_opened_at_{};
   std::deque<std::string> relay_;
   std::optional<std::string> progress_;
-  std::optional<double> progress_sent_at_;
+  std::optional<RealSeconds> progress_sent_at_;
   bool is_closed_ = false;
   bool is_abandoned_ = false;
   std::atomic<std::size_t> progress_evicted_ = 0;
@@ -115,11 +115,11 @@ class WorkerChannel {
 
   /// Waits until the rest is sent, or until the core has taken no frame for `timeout`. One that is merely slow must
   /// not cost a run its last records and its outcome.
-  void close(double timeout = CLOSE_TIMEOUT);
+  void close(RealSeconds timeout = CLOSE_TIMEOUT);
 
  private:
   std::shared_ptr<OutboundBuffer> buffer_;
-  std::shared_ptr<std::atomic<double>> last_sent_at_ = std::make_shared<std::atomic<double>>(0);
+  std::shared_ptr<std::atomic<RealSeconds>> last_sent_at_ = std::make_shared<std::atomic<RealSeconds>>();
   Daemon thread_;
 };
 

@@ -12,11 +12,11 @@ namespace asio = boost::asio;
 
 ScaledClock::ScaledClock(double scale) : scale_(scale) { check_scale(scale, text::write_real(scale)); }
 
-double ScaledClock::monotonic() const { return real_monotonic() / scale_; }
+ClockSeconds ScaledClock::monotonic() const { return ClockSeconds(real_monotonic().count() / scale_); }
 
-asio::awaitable<void> ScaledClock::sleep(double seconds) {
+asio::awaitable<void> ScaledClock::sleep(ClockSeconds time) {
   asio::steady_timer timer(co_await asio::this_coro::executor);
-  timer.expires_after(to_duration(seconds * scale_));
+  timer.expires_after(to_duration(in_real_time(time, scale_)));
   co_await timer.async_wait(asio::use_awaitable);
 }
 

@@ -11,12 +11,12 @@ class Clock {
  public:
   virtual ~Clock() = default;
 
-  /// Seconds since some moment: only the difference between two readings means anything.
-  virtual double monotonic() const = 0;
+  /// Since some moment: only the difference between two readings means anything.
+  virtual ClockSeconds monotonic() const = 0;
 
-  /// Ends when so many seconds of this clock have passed, and after one turn of the loop for zero or less. A task that
+  /// Ends when so much time has passed on this clock, and after one turn of the loop for zero or less. A task that
   /// is cancelled leaves it at once, with `operation_aborted`.
-  virtual boost::asio::awaitable<void> sleep(double seconds) = 0;
+  virtual boost::asio::awaitable<void> sleep(ClockSeconds time) = 0;
 };
 
 /// Real time at a constant factor.
@@ -27,8 +27,8 @@ class ScaledClock : public Clock {
 
   double scale() const { return scale_; }
 
-  double monotonic() const override;
-  boost::asio::awaitable<void> sleep(double seconds) override;
+  ClockSeconds monotonic() const override;
+  boost::asio::awaitable<void> sleep(ClockSeconds time) override;
 
  private:
   double scale_;

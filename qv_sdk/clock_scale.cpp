@@ -1,12 +1,11 @@
 #include "qv_sdk/clock_scale.hpp"
 
-#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <stdexcept>
 #include <thread>
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -14,12 +13,7 @@
 namespace qv_sdk {
 namespace {
 
-using Seconds = std::chrono::duration<double>;
-
 constexpr Logger LOG("qv_sdk.clock");
-
-/// Timers add it to the present in 64 bits of nanoseconds, which end after 292 years.
-constexpr Seconds LONGEST_WAIT = std::chrono::years(100);
 
 bool is_scale(double scale) { return scale > 0 && std::isfinite(scale); }
 
@@ -58,20 +52,10 @@ void check_scale(double scale, std::string_view written) {
   }
 }
 
-std::chrono::nanoseconds to_duration(double seconds) {
-  if (std::isnan(seconds)) {
-    throw std::invalid_argument("a duration must be a number, got nan");
-  }
-  // Upwards, so that a wait is never over before its time.
-  return std::chrono::ceil<std::chrono::nanoseconds>(std::clamp(Seconds(seconds), Seconds(0), LONGEST_WAIT));
-}
+ClockSeconds system_monotonic() { return ClockSeconds(real_monotonic().count() / clock_scale()); }
 
-double real_monotonic() { return Seconds(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+void system_sleep(ClockSeconds time) { std::this_thread::sleep_for(to_duration(in_real_time(time))); }
 
-double system_monotonic() { return real_monotonic() / clock_scale(); }
-
-void system_sleep(double seconds) { std::this_thread::sleep_for(to_duration(seconds * clock_scale())); }
-
-bool system_wait(const Flag& flag, double seconds) { return flag.wait(to_duration(seconds * clock_scale())); }
+bool system_wait(const Flag& flag, ClockSeconds most) { return flag.wait(in_real_time(most)); }
 
 }  // namespace qv_sdk

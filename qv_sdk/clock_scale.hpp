@@ -1,16 +1,33 @@
 #pragma once
 
-#include <chrono>
+#include <compare>
 #include <optional>
 #include <string_view>
 
-#include "qv_sdk/flag.hpp"
+#include "qv_sdk/support/flag.hpp"
+#include "qv_sdk/support/real_time.hpp"
 
 /// The time of a process, and how its threads use it; `clock.hpp` has the same for coroutines.
 ///
 /// A test shortens every wait by one factor, which workers inherit with the environment. It governs sleeping and
 /// measuring alike: at 0.01 a sleep of 8 seconds takes 80 milliseconds, and those read back as 8 seconds.
 namespace qv_sdk {
+
+/// Seconds as a clock counts them, which a test may shorten or drive by hand. `RealSeconds` are the other kind.
+class ClockSeconds {
+ public:
+  constexpr ClockSeconds() = default;
+  constexpr explicit ClockSeconds(double count) : count_(count) {}
+
+  constexpr double count() const { return count_; }
+
+  constexpr auto operator<=>(const ClockSeconds&) const = default;
+  constexpr ClockSeconds operator+(ClockSeconds other) const { return ClockSeconds(count_ + other.count_); }
+  constexpr ClockSeconds operator-(ClockSeconds other) const { return ClockSeconds(count_ - other.count_); }
+
+ private:
+  double count_ = 0;
+};
 
 inline constexpr const char* SCALE_ENV = "QV_TEST_CLOCK_SCALE";
 
@@ -24,17 +41,15 @@ double clock_scale();
 /// Throws std::invalid_argument unless the factor is positive and finite. The message shows it as `written`.
 void check_scale(double scale, std::string_view written);
 
-/// Seconds as a duration that any timer takes: not below zero, and at most a hundred years, whatever a server asked
-/// for. Throws std::invalid_argument for NaN.
-std::chrono::nanoseconds to_duration(double seconds);
+/// How long that really takes on a clock of this factor.
+inline RealSeconds in_real_time(ClockSeconds time, double scale = clock_scale()) {
+  return RealSeconds(time.count() * scale);
+}
 
-/// Real seconds since some moment, which no correction of the wall clock moves.
-double real_monotonic();
-
-double system_monotonic();
-void system_sleep(double seconds);
+ClockSeconds system_monotonic();
+void system_sleep(ClockSeconds time);
 
 /// Whether the flag is set, or was before the time ran out.
-bool system_wait(const Flag& flag, double seconds);
+bool system_wait(const Flag& flag, ClockSeconds most);
 
 }  // namespace qv_sdk

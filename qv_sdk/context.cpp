@@ -31,6 +31,7 @@ bool is_about_items(std::string_view method) {
 
 ProbeContext::Pending::Pending(ProbeContext& context, std::string_view prefix)
     : id(fmt::format("{}{}", prefix, ++context.last_id_)), context_(context) {
+  context_.refuse_in_a_fork();
   const std::lock_guard lock(context_.mutex_);
   context_.pending_.emplace(id, this);
 }
@@ -47,7 +48,8 @@ Json ProbeContext::call(std::string_view method, JsonObject params) {
   }
   buffer_->add_durable(messages::rpc(request.id, method, std::move(params)));
   if (!wait_until([&] { return request.reply.has_value(); }, rpc_timeout_)) {
-    throw RpcError(fmt::format("the core did not answer {} within {}s", method, text::write_real(rpc_timeout_)));
+    throw RpcError(
+        fmt::format("the core did not answer {} within {}s", method, text::write_real(rpc_timeout_.count())));
   }
   if (request.reply->error) {
     throw RpcError(fmt::format("{}: {}", method, *request.reply->error));
@@ -71,6 +73,12 @@ void ProbeContext::raise_if_stopping() const {
   }
 }
 
+void ProbeContext::refuse_in_a_fork() const {
+  if (platform::fork_count() != fork_count_) {
+    throw std::logic_error("a forked child can't reach the core; hand its results back to the plug-in's own process");
+  }
+}
+
 void ProbeContext::request_stop() {
   is_stopping_ = true;
   notify();
@@ -90,9 +98,9 @@ void ProbeContext::deliver(std::string_view id, Reply reply) {
   }
 }
 
-bool ProbeContext::wait_until(const std::function<bool()>& is_met, double seconds) {
+bool ProbeContext::wait_until(const std::function<bool()>& is_met, RealSeconds most) {
   std::unique_lock lock(mutex_);
-  return changed_.wait_for(lock, to_duration(seconds), is_met);
+  return changed_.wait_for(lock, to_duration(most), is_met);
 }
 
 void ProbeContext::notify() {
@@ -118,6 +126,7 @@ void RunContext::log(std::string_view key, JsonObject params, std::optional<std:
 }
 
 void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {
+  refuse_in_a_fork();
   if (!text::is_utf8(key)) {
     throw std::invalid_argument(
         fmt::format("the key {} can't be sent: UTF-8 lacks a character of it", text::quote(key)));
@@ -127,6 +136,7 @@ void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::op
 }
 
 void RunContext::transfer_done(std::string_view key) {
+  refuse_in_a_fork();
   const std::lock_guard lock(state_mutex_);
   transfers_.erase(key);
 }
@@ -150,7 +160,7 @@ Message RunContext::frame() const {
                             is_finding_);
 }
 
-Json RunContext::ask_person(const JsonObject& question, double patience, double ceiling) {
+Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, ClockSeconds ceiling) {
   const Pending asked(*this, QUESTION);
   const auto withdraw = [&] { relay({{"event", "asked"}, {"ask_id", asked.id}}); };
   try {
@@ -163,28 +173,29 @@ Json RunContext::ask_person(const JsonObject& question, double patience, double 
   }
 }
 
-Json RunContext::answer_to(const Pending& asked, const JsonObject& question, double patience, double ceiling) {
-  const bool has_ended_early = wait_until([this] { return viewers_ > 0 || stopping(); }, patience * clock_scale());
+Json RunContext::answer_to(const Pending& asked, const JsonObject& question, ClockSeconds patience,
+                           ClockSeconds ceiling) {
+  const bool has_ended_early = wait_until([this] { return viewers_ > 0 || stopping(); }, in_real_time(patience));
   raise_if_stopping();
   if (!has_ended_early) {
     throw NoAnswer("nobody", fmt::format("nothing is watching run {}; nobody to ask", run_id_));
   }
   JsonObject envelope{{"event", "ask"}, {"ask_id", asked.id}};
   envelope.update(question);
-  for (double left = ceiling; left > 0; left -= ASK_REPEAT) {
+  for (ClockSeconds left = ceiling; left > ClockSeconds(0); left = left - ASK_REPEAT) {
     relay(envelope);
     bool is_answered = false;
     const auto is_over = [&] {
       is_answered = asked.reply.has_value();
       return is_answered || stopping();
     };
-    wait_until(is_over, std::min(ASK_REPEAT, left) * clock_scale());
+    wait_until(is_over, in_real_time(std::min(ASK_REPEAT, left)));
     if (is_answered) {
       return asked.reply->result;
     }
     raise_if_stopping();
   }
-  throw NoAnswer("timeout", fmt::format("nobody answered within {:g}s", ceiling));
+  throw NoAnswer("timeout", fmt::format("nobody answered within {:g}s", ceiling.count()));
 }
 
 void RunContext::relayed(const Json& payload) {

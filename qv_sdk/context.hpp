@@ -14,19 +14,22 @@
 
 #include "qv_sdk/board.hpp"
 #include "qv_sdk/channel.hpp"
+#include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/platform/process.hpp"
 
 /// A plug-in's line to the core, for as long as one command lasts. Any thread may use it. What a plug-in only reads,
-/// such as its sources and settings, stays on the Python side: `python/context.py` wraps these classes.
+/// such as its sources and settings, stays on the Python side: `python/package/context.py` wraps these classes.
 ///
-/// What no frame could carry is refused by the call that brings it, with std::invalid_argument.
+/// What no frame could carry is refused by the call that brings it, with std::invalid_argument. In a child that
+/// the plug-in has forked, whatever would be sent is refused with std::logic_error.
 namespace qv_sdk {
 
-inline constexpr double DEFAULT_RPC_TIMEOUT = 30.0;  ///< real seconds
+inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
 
-// Seconds of the process's clock.
-inline constexpr double ASK_PATIENCE = 15.0;  ///< for somebody to be watching
-inline constexpr double ASK_CEILING = 300.0;  ///< for their answer
-inline constexpr double ASK_REPEAT = 3.0;     ///< a relay may be dropped, and a viewer may come late
+// The times of a question to a person.
+inline constexpr ClockSeconds ASK_PATIENCE{15.0};  ///< for somebody to be watching
+inline constexpr ClockSeconds ASK_CEILING{300.0};  ///< for their answer
+inline constexpr ClockSeconds ASK_REPEAT{3.0};     ///< a relay may be dropped, and a viewer may come late
 
 /// The core has refused a request, or hasn't answered in time.
 class RpcError : public std::runtime_error {
@@ -53,7 +56,7 @@ class Stopped : public std::runtime_error {
 /// What there is without a run: requests to the core, and the stop flag.
 class ProbeContext {
  public:
-  explicit ProbeContext(std::shared_ptr<OutboundBuffer> buffer, double rpc_timeout = DEFAULT_RPC_TIMEOUT)
+  explicit ProbeContext(std::shared_ptr<OutboundBuffer> buffer, RealSeconds rpc_timeout = DEFAULT_RPC_TIMEOUT)
       : buffer_(std::move(buffer)), rpc_timeout_(rpc_timeout) {}
   virtual ~ProbeContext() = default;
 
@@ -97,15 +100,22 @@ class ProbeContext {
 
   void deliver(std::string_view id, Reply reply);
 
-  /// Whether `is_met` within so many real seconds. Whoever changes what it looks at calls `notify` afterwards.
-  bool wait_until(const std::function<bool()>& is_met, double seconds);
+  /// Whether `is_met` before the time runs out. Whoever changes what it looks at calls `notify` afterwards.
+  bool wait_until(const std::function<bool()>& is_met, RealSeconds most);
   void notify();
 
-  OutboundBuffer& buffer() const { return *buffer_; }
+  /// A fork has none of the threads that send and receive, and may have a copy of a lock that one of them held.
+  void refuse_in_a_fork() const;
+
+  OutboundBuffer& buffer() const {
+    refuse_in_a_fork();
+    return *buffer_;
+  }
 
  private:
   const std::shared_ptr<OutboundBuffer> buffer_;
-  const double rpc_timeout_;
+  const RealSeconds rpc_timeout_;
+  const std::uint64_t fork_count_ = platform::fork_count();
   std::atomic<bool> is_stopping_ = false;
   std::atomic<std::uint64_t> last_id_ = 0;
 
@@ -121,7 +131,7 @@ class RunContext final : public ProbeContext {
   using RelayHandler = std::function<void(const text::Json& payload)>;
   using WaitingSource = std::function<text::JsonArray()>;
 
-  RunContext(std::shared_ptr<OutboundBuffer> buffer, std::string run_id, double rpc_timeout = DEFAULT_RPC_TIMEOUT)
+  RunContext(std::shared_ptr<OutboundBuffer> buffer, std::string run_id, RealSeconds rpc_timeout = DEFAULT_RPC_TIMEOUT)
       : ProbeContext(std::move(buffer), rpc_timeout), run_id_(std::move(run_id)) {}
 
   // What is durable. These wait while the core is behind.
@@ -156,7 +166,8 @@ class RunContext final : public ProbeContext {
   std::int64_t viewers() const { return viewers_; }
 
   /// Throws NoAnswer, or Stopped as soon as a stop is asked for. However it ends, the viewers are told that it has.
-  text::Json ask_person(const text::JsonObject& question, double patience = ASK_PATIENCE, double ceiling = ASK_CEILING);
+  text::Json ask_person(const text::JsonObject& question, ClockSeconds patience = ASK_PATIENCE,
+                        ClockSeconds ceiling = ASK_CEILING);
 
   void relayed(const text::Json& payload) override;
   void viewers_changed(std::int64_t count) override;
@@ -180,7 +191,8 @@ class RunContext final : public ProbeContext {
     return held;
   }
 
-  text::Json answer_to(const Pending& asked, const text::JsonObject& question, double patience, double ceiling);
+  text::Json answer_to(const Pending& asked, const text::JsonObject& question, ClockSeconds patience,
+                       ClockSeconds ceiling);
 
   const std::string run_id_;
   Board board_;

@@ -13,7 +13,7 @@ namespace qv_sdk {
 /// without "//" have none.
 std::optional<std::string> host_of(std::string_view source);
 
-/// The same of an address that is taken exactly as it is, white space and a last dot included. Empty when it has none.
+/// The host of an address that is taken exactly as it is, white space and a last dot included. Empty when it has none.
 std::string host_as_written(std::string_view address);
 
 /// Whether the host is an address rather than a name. Who walks a host down label by label stops at one.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "qv_sdk/disposition.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/text/disposition.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_sdk {
@@ -29,7 +29,7 @@ std::optional<std::string> named_by_type(std::string_view current, std::optional
       by_type != EXTENSIONS.end()) {
     return std::string(current).append(by_type->suffix);
   }
-  if (const auto offered = known_extension(offered_name(disposition), "/\\")) {
+  if (const auto offered = known_extension(text::offered_name(disposition), "/\\")) {
     return std::string(current) + '.' + *offered;
   }
   return std::nullopt;

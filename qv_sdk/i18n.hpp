@@ -57,7 +57,7 @@ extern const Dictionary COMMON;
 /// An empty text counts as found.
 std::optional<std::string_view> resolve(const Tables& tables, std::string_view key, std::string_view locale = ENGLISH);
 
-/// The same locales, in one dictionary alone.
+/// Tries the same locales in one dictionary alone.
 std::optional<std::string_view> resolve(const Dictionary& dictionary, std::string_view key, std::string_view locale);
 
 /// Puts each parameter in the place of its "{name}", in one pass. A placeholder without a parameter stays visible.

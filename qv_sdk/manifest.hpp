@@ -108,7 +108,7 @@ struct Manifest {
 /// Reads the manifest in a plug-in's folder. Throws ManifestError, as the next two do.
 Manifest load_manifest(const std::filesystem::path& directory);
 
-/// The same for what has been read already.
+/// As `load_manifest`, for a manifest that has been read from its file already.
 Manifest parse_manifest(text::Json raw, const std::filesystem::path& directory);
 
 void check_protocol(const Manifest& manifest, std::int64_t expected = PROTOCOL_VERSION);

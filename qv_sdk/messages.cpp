@@ -78,8 +78,10 @@ Message rpc(std::string_view request_id, std::string_view method, JsonObject par
 }
 
 Message control(std::string_view action, std::string_view to, JsonObject fields) {
-  Message message{
-      {std::string(CLASS_KEY), CONTROL}, {std::string(FROM_KEY), CORE}, {std::string(TO_KEY), to}, {"action", action}};
+  Message message{{std::string(CLASS_KEY), CONTROL},
+                  {std::string(FROM_KEY), CORE},
+                  {std::string(TO_KEY), to},
+                  {std::string(ACTION_KEY), action}};
   message.update(std::move(fields));
   return message;
 }

@@ -27,12 +27,13 @@ constexpr auto texts_of(MessageClass) {
   return std::to_array<std::string_view>({"state", "progress", "log", "rpc", "relay", "control"});
 }
 
-/// These make their producer wait for a slow reader, and are never dropped.
+/// Frames of these classes make their producer wait for a slow reader, and are never dropped.
 inline constexpr std::array DURABLE_CLASSES = {STATE, LOG, RPC};
 
 inline constexpr std::string_view CLASS_KEY = "class";
 inline constexpr std::string_view FROM_KEY = "from";
 inline constexpr std::string_view TO_KEY = "to";
+inline constexpr std::string_view ACTION_KEY = "action";  ///< of a control frame
 
 /// The address of the core. Any other is a role, a colon and an id; the role decides what its holder may ask for.
 inline constexpr std::string_view CORE = "core";
@@ -79,12 +80,12 @@ Handshake parse_handshake(const Message& message);
 
 std::optional<MessageClass> known_class(const Message& message);
 
-/// The same, and throws UnknownMessageClass where that gives nothing.
+/// Throws UnknownMessageClass where `known_class` gives nothing.
 MessageClass class_of(const Message& message);
 
 bool is_durable(const Message& message);
 
-/// Whatever the frame said: a sender who could name itself could borrow the rights of another role.
+/// Sets "from", whatever the frame said: a sender who could name itself could borrow the rights of another role.
 Message stamp_sender(Message message, std::string_view sender);
 
 /// Goes by the request id alone, so that a receiver needn't know the method to behave.

@@ -92,6 +92,13 @@ int descriptor_in(const char* variable) {
 
 }  // namespace
 
+const text::Json& required(const Message& message, const char* key) {
+  if (const text::Json* const value = message.find(key)) {
+    return *value;
+  }
+  throw MissingKey(key);
+}
+
 std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
 
 std::string encode_handed(Message message) {

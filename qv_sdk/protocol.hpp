@@ -43,10 +43,19 @@ class EndOfStream : public std::runtime_error {
   EndOfStream() : std::runtime_error("") {}
 };
 
+/// What has come over the pipe lacks a member that its reader can't do without. `what()` is the key.
+class MissingKey : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// The value of such a member, even if it is null. Throws MissingKey.
+const text::Json& required(const Message& message, const char* key);
+
 /// Throws ProtocolError for a message that is too large, and JsonError for one that the other end couldn't read.
 std::string encode_frame(Message message);
 
-/// The same for what a plug-in hands over. A refusal is then the fault of its value and no trouble of the pipe, and is
+/// Encodes what a plug-in hands over. A refusal is then the fault of its value and no trouble of the pipe, and is
 /// a std::invalid_argument.
 std::string encode_handed(Message message);
 

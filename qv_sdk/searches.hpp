@@ -17,7 +17,7 @@ struct Phrase {
   text::JsonObject to_dict() const;
 };
 
-/// One tile.
+/// One tile of the search dialog: a site where a person can type a phrase.
 struct SearchOffer {
   text::Json id{};
   text::Json home{};

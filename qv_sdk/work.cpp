@@ -19,13 +19,6 @@ using text::or_empty;
 
 constexpr const char* OUTCOME_TAG = "outcome";
 
-const Json& required(const JsonObject& payload, const char* key) {
-  if (const Json* const value = payload.find(key)) {
-    return *value;
-  }
-  throw MissingKey(key);
-}
-
 std::string required_text(const JsonObject& payload, const char* key) { return to_text(required(payload, key)); }
 
 std::optional<JsonObject> optional_mapping(const Json& value) {

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <variant>
 
+#include "qv_sdk/protocol.hpp"
 #include "qv_sdk/text/json.hpp"
 
 /// One address to fetch, and the ways in which one attempt at it can end. Nothing here knows a protocol, and nothing
@@ -16,12 +17,6 @@
 ///
 /// The readers throw MissingKey, or std::invalid_argument for a value that they can't make sense of.
 namespace qv_sdk::work {
-
-/// `what()` is the key.
-class MissingKey : public std::runtime_error {
- public:
-  using std::runtime_error::runtime_error;
-};
 
 struct WorkOrder {
   std::string key;

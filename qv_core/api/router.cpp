@@ -1,5 +1,6 @@
 #include "qv_core/api/router.hpp"
 
+#include "qv_core/api/refusals.hpp"
 #include "qv_core/api/security.hpp"
 #include "qv_sdk/text/split.hpp"
 
@@ -30,7 +31,11 @@ awaitable<http::Response> Route::answer(const Call& call, Given given) const {
   if (takes_body_) {
     given.body = co_await call.request.read_body(BODY_LIMIT);
   }
-  co_return co_await run_(call, given, status_);
+  try {
+    co_return co_await run_(call, given, status_);
+  } catch (...) {
+    throw_as_http(std::current_exception());
+  }
 }
 
 std::optional<awaitable<http::Response>> Router::take(const Call& call) const {

@@ -31,7 +31,8 @@ struct Call {
 /// One line of the route table.
 ///
 /// The handler takes the call, and then one value for each of the `parameters`. It gives JSON or a whole response: as
-/// a plain function, which nothing interrupts, or as a coroutine. It refuses by throwing http::HttpError.
+/// a plain function, which nothing interrupts, or as a coroutine. What a subsystem refuses it lets through, for
+/// `refusals.cpp` to answer; a refusal of its own is an http::HttpError.
 class Route {
  public:
   template <class Handler, class... Parameters>

@@ -6,6 +6,7 @@
 
 #include "qv_core/api/token.hpp"
 #include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -42,13 +43,25 @@ bool needs_token(std::string_view path) {
   return path.starts_with(API_PREFIX) && std::ranges::find(PUBLIC_API_PATHS, path) == std::end(PUBLIC_API_PATHS);
 }
 
-/// A bearer header decides alone, even a wrong or an empty one: it is the form that no foreign page can send.
+/// A bearer header decides alone, even a wrong one: it is the form that no foreign page can send.
 std::string_view presented_token(const http::Request& request) {
   if (std::string_view header = request.headers.find(TOKEN_HEADER).value_or("");
-      http::same_word(text::cut_off(header, " "), BEARER)) {
+      http::same_word(text::cut_off(header, " "), BEARER) && !header.empty()) {
     return text::trim(header);
   }
   return request.cookie(TOKEN_COOKIE).value_or("");
+}
+
+/// A token that a person has written may hold what would end a cookie, or its header.
+std::string cookie_form(std::string_view token) {
+  const auto ends_it = [](unsigned char c) { return c == ';' || c < ' ' || c == 0x7f; };
+  return std::ranges::any_of(token, ends_it) ? text::percent_encode(token) : std::string(token);
+}
+
+/// The cookie's form counts in a bearer header too, since the interface copies it from the one to the other.
+bool has_token(const http::Request& request, std::string_view token) {
+  const std::string_view presented = presented_token(request);
+  return token_is_valid(presented, token) || token_is_valid(presented, cookie_form(token));
 }
 
 /// The interface's scripts read the cookie to make their bearer header, so it is not HttpOnly.
@@ -56,7 +69,8 @@ http::Response swap_for_cookie(const http::Request& request, std::string_view to
   const std::string location = fmt::format("http://{}{}", request.headers.find("host").value(),
                                            request.target.without_parameter(TOKEN_QUERY_PARAM));
   return {303,
-          {{"Location", location}, {"Set-Cookie", fmt::format("{}={}; Path=/; SameSite=strict", TOKEN_COOKIE, token)}}};
+          {{"Location", location},
+           {"Set-Cookie", fmt::format("{}={}; Path=/; SameSite=strict", TOKEN_COOKIE, cookie_form(token))}}};
 }
 
 }  // namespace
@@ -68,7 +82,7 @@ std::optional<http::Response> guard(const http::Request& request, std::string_vi
   if (token_is_valid(request.target.parameter(TOKEN_QUERY_PARAM).value_or(""), token)) {
     return swap_for_cookie(request, token);
   }
-  if (needs_token(request.target.path()) && !token_is_valid(presented_token(request), token)) {
+  if (needs_token(request.target.path()) && !has_token(request, token)) {
     return http::json_response(
         JsonObject{{"error", "missing_or_invalid_token"},
                    {"hint", "the access token is in the 'access-token' file in the install directory"}},

@@ -10,8 +10,10 @@
 #include "qv_core/api/token.hpp"
 #include "qv_core/mcp/listen.hpp"
 #include "qv_core/parent.hpp"
+#include "qv_core/platform/process.hpp"
 #include "qv_sdk/addresses.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 
 namespace qv_core::api {
@@ -26,6 +28,9 @@ App build_default_app(const ServeOptions& options) {
   std::string token = ensure_token(paths.install_dir);
   return App({std::move(paths), std::move(token), options.port, options.spa_dir, options.health_tag});
 }
+
+/// A connection may hold a file too, and databases and workers must still find their descriptors.
+std::size_t most_connections() { return std::min(platform::descriptor_limit() / 4, http::Limits().connections); }
 
 }  // namespace
 
@@ -49,6 +54,7 @@ void serve(const ServeOptions& options) {
   const asio::ip::address address = check_bind_host(options.host);
   App app = build_default_app(options);
   std::optional<ParentPipe> parent = options.exit_with_parent ? std::optional(pipe_from_stdin()) : std::nullopt;
+  platform::raise_descriptor_limit();
   AnnouncingServer server(std::move(app), address);
 
   const std::jthread parent_watch =
@@ -61,7 +67,7 @@ void serve(const ServeOptions& options) {
     }
   });
 
-  std::cout << "Quivane core on http://" << options.host << ':' << options.port << '\n'
+  std::cout << "Quivane core on http://" << http::authority(options.host, server.port()) << '\n'
             << "access token in " << token_path(options.install_dir).string() << '\n'
             << std::flush;
   server.run();
@@ -69,7 +75,8 @@ void serve(const ServeOptions& options) {
 
 AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
     : app_(std::move(app)),
-      http_(loop_.executor(), {address, app_.context().port}, std::bind_front(&App::answer, &app_)) {}
+      http_(loop_.executor(), {address, app_.context().port}, std::bind_front(&App::answer, &app_),
+            {.connections = most_connections()}) {}
 
 void AnnouncingServer::run() { loop_.run(live()); }
 
@@ -82,23 +89,14 @@ void AnnouncingServer::stop_serving() {
 
 awaitable<void> AnnouncingServer::live() {
   app_.start(loop_, http_.port());
-  std::exception_ptr failure;
-  try {
-    co_await serve_until_asked();
-  } catch (...) {
-    failure = std::current_exception();
-  }
-  co_await http_.stop();
-  co_await app_.stop();
-  if (failure) {
-    std::rethrow_exception(failure);
-  }
+  const auto stop_app = [this] { return app_.stop(); };
+  co_await loop::finally(serve_until_asked(), [&] { return loop::finally(http_.stop(), stop_app); });
   LOG.info("the core has stopped");
 }
 
 awaitable<void> AnnouncingServer::serve_until_asked() {
   const std::filesystem::path& install_dir = app_.context().paths.install_dir;
-  http_.listen();
+  http_.accept();
   try {
     mcp::listen::announce(install_dir, http_.port());
   } catch (const std::filesystem::filesystem_error&) {

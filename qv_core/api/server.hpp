@@ -10,7 +10,8 @@
 
 #include "qv_core/api/app.hpp"
 #include "qv_core/http/server.hpp"
-#include "qv_core/loop/event_loop.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
 
 namespace qv_core::api {
 
@@ -46,9 +47,10 @@ class AnnouncingServer {
   /// Starts, serves until it is asked to stop, and closes everything in order.
   void run();
 
-  /// From any thread, at any time.
+  /// Asks the server to stop. Any thread may call this, at any time.
   void stop_serving();
 
+  std::uint16_t port() const { return http_.port(); }
   loop::Executor executor() { return loop_.executor(); }
   App& app() { return app_; }
 

@@ -2,16 +2,16 @@
 
 #include <mutex>
 
-#include "qv_core/background.hpp"
-#include "qv_core/closing.hpp"
-#include "qv_core/environment.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
 #include "qv_core/settings/store.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/closing.hpp"
 #include "qv_sdk/messages.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -35,8 +35,8 @@ bool second_client_present() {
 
 /// Workers inherit the environment, so this is what a plug-in will find.
 bool browser_for_plugins() {
-  return !text::is_blank(environment_value("QV_BROWSER_SOCKET")) ||
-         !text::is_blank(environment_value("QV_BROWSER_HOST"));
+  return !text::is_blank(platform::environment_value("QV_BROWSER_SOCKET")) ||
+         !text::is_blank(platform::environment_value("QV_BROWSER_HOST"));
 }
 
 /// What older versions left under other names is moved first, while nothing has it open.
@@ -67,8 +67,8 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       background(loop.executor(), "background-work") {}
 
 awaitable<void> CoreServices::close() {
-  return close_in_order({
-      {"the background work", [this] { return stop_background(background); }},
+  return loop::close_in_order({
+      {"the background work", [this] { return loop::stop_background(background); }},
       {"the core database", [this] { return close_database(core_db); }},
   });
 }

@@ -9,11 +9,12 @@
 #include "qv_core/api/context.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
-#include "qv_core/loop/event_loop.hpp"
-#include "qv_core/loop/task_group.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/storage/database.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/text/json.hpp"
 
 namespace qv_core::api {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "qv_core/files.hpp"
-#include "qv_core/platform/private_files.hpp"
-#include "qv_core/secrets.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_core/support/secrets.hpp"
+#include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -30,7 +30,7 @@ void restrict_to_owner(const fs::path& path) {
 }
 
 std::string read_token(const fs::path& path) {
-  const std::string stored = read_file(path);
+  const std::string stored = qv_sdk::read_file(path);
   if (!text::is_utf8(stored)) {
     throw TokenError("token file is not UTF-8: " + path.string());
   }
@@ -51,8 +51,8 @@ std::string ensure_token(const fs::path& install_dir) {
     return read_token(path);
   }
   const std::string token = random_token(TOKEN_BYTES);
-  platform::create_private_folder(install_dir);
-  create_file(path, token);
+  qv_sdk::platform::create_private_folder(install_dir);
+  qv_sdk::create_file(path, token);
   return token;
 }
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <utility>
 
-#include "qv_core/environment.hpp"
+#include "qv_core/platform/environment.hpp"
 
 namespace qv_sdk {
 struct Manifest;
@@ -19,17 +19,17 @@ namespace qv_core::engines {
 /// Copies of a lease are the same lease.
 class Lease {
  public:
-  explicit Lease(Environment env = {}, std::function<void()> release = {})
+  explicit Lease(platform::Environment env = {}, std::function<void()> release = {})
       : env_(std::move(env)), release_(std::make_shared<std::function<void()>>(std::move(release))) {}
 
   /// Names the copies to the worker.
-  const Environment& env() const { return env_; }
+  const platform::Environment& env() const { return env_; }
 
   /// Only the first call gives anything back, even if it fails.
   void release() const;
 
  private:
-  Environment env_;
+  platform::Environment env_;
   std::shared_ptr<std::function<void()>> release_;
 };
 

@@ -12,8 +12,8 @@
 #include <boost/beast/http/string_body.hpp>
 #include <limits>
 
-#include "qv_core/loop/task.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/dates.hpp"
 
 namespace qv_core::http {
@@ -91,8 +91,8 @@ class Connection {
   awaitable<void> until_client_closes();
   awaitable<void> until_server_stops();
 
-  void wait_for_client() { deadline_ = loop::now() + service_.limits.patience; }
-  void wait_for_ourselves() { deadline_ = loop::NEVER; }
+  void wait_for_client();
+  void wait_for_ourselves();
   void leave_work();
   bool is_http_1_1() const { return parser_->get().version() >= 11; }
   bool waits_to_be_asked() const { return same_word(parser_->get()[beast::http::field::expect], "100-continue"); }
@@ -102,6 +102,7 @@ class Connection {
   beast::flat_buffer buffer_;
   std::optional<beast::http::request_parser<beast::http::string_body>> parser_;
   loop::Deadline deadline_ = loop::NEVER;
+  Idle idle_{{}, socket_};
   bool at_work_ = false;        ///< on a request that the server's stop should wait for
   bool body_is_asked_ = false;  ///< somebody has begun to read the request's body
   bool is_broken_ = false;      ///< a write is under way, or never ended
@@ -111,8 +112,19 @@ awaitable<void> Connection::watch() {
   const auto is_unwanted = [this] { return service_.stopping && !at_work_; };
   // No deadline that is set during a wait can come before that wait's end.
   while (loop::now() < deadline_ && !is_unwanted()) {
-    co_await service_.changed.wait(is_unwanted, std::min(deadline_, loop::now() + service_.limits.patience));
+    co_await service_.changed.wait(is_unwanted, std::min(deadline_, loop::after(service_.limits.patience)));
   }
+}
+
+void Connection::wait_for_client() {
+  deadline_ = loop::after(service_.limits.patience);
+  idle_.unlink();
+  service_.idle.push_back(idle_);
+}
+
+void Connection::wait_for_ourselves() {
+  deadline_ = loop::NEVER;
+  idle_.unlink();
 }
 
 void Connection::leave_work() {
@@ -195,9 +207,7 @@ Request Connection::request() {
   }
   if (!request.headers.find("host")) {  // HTTP/1.0 needs none
     const tcp::endpoint here = socket_.local_endpoint();
-    const std::string address = here.address().to_string();
-    request.headers.add("Host",
-                        fmt::format("{}:{}", here.address().is_v6() ? '[' + address + ']' : address, here.port()));
+    request.headers.add("Host", authority(here.address().to_string(), here.port()));
   }
   request.read_body = std::bind_front(&Connection::read_body, this);
   return request;
@@ -260,11 +270,11 @@ awaitable<bool> Connection::send_stream(const Stream& stream, bool chunked) {
     sent += piece.size();
   };
   if (stream.length) {
-    leave_work();  // it may be a film that somebody has paused
+    leave_work();  // the stream may be a film that somebody has paused
     co_await stream.write(send);
     co_return sent == *stream.length;
   }
-  // It may be silent for long, so no failing write would tell that the client has gone.
+  // A stream without a length may be silent for long, so no failing write would tell that the client has gone.
   co_await loop::race(stream.write(send), loop::race(until_client_closes(), until_server_stops()));
   if (chunked && !is_broken_) {
     co_await write("0\r\n\r\n");
@@ -294,6 +304,17 @@ awaitable<void> Connection::until_server_stops() {
 }
 
 }  // namespace
+
+bool Service::drop_longest_idle() {
+  if (idle.empty()) {
+    return false;
+  }
+  // To its task, this looks like a client that has gone; every wait of a connection is prepared for that.
+  boost::system::error_code gone;
+  idle.front().socket.shutdown(tcp::socket::shutdown_both, gone);
+  idle.pop_front();
+  return true;
+}
 
 awaitable<void> serve_connection(tcp::socket socket, Service& service) {
   Connection connection(std::move(socket), service);

@@ -1,13 +1,16 @@
 #pragma once
 
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/intrusive/list.hpp>
 #include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 
 #include "qv_core/http/request.hpp"
 #include "qv_core/http/response.hpp"
-#include "qv_core/loop/condition.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
 
 namespace qv_core::http {
 
@@ -20,10 +23,19 @@ struct Limits {
   std::uint32_t header_bytes = 64 * 1024;
 
   /// How long a client may take to begin and finish a request's head, to send a body, or to read a piece of an answer.
-  loop::Duration patience = std::chrono::seconds(60);
+  RealSeconds patience = std::chrono::seconds(60);
 
   /// How long the requests that are being handled may hold up the server's stop.
-  loop::Duration grace = std::chrono::seconds(5);
+  RealSeconds grace = std::chrono::seconds(5);
+
+  /// How many may be open. A further one takes the place of the one that has kept the server waiting longest: anybody
+  /// can connect without a token, and must not be able to lock others out or use up the process's descriptors.
+  std::size_t connections = 4096;
+};
+
+/// A connection's place among those that wait for their clients. It leaves the list when it goes.
+struct Idle : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
+  boost::asio::ip::tcp::socket& socket;
 };
 
 /// What the connections of one server share.
@@ -32,6 +44,10 @@ struct Service {
   Limits limits;
   bool stopping = false;
   loop::Condition changed{};
+  boost::intrusive::list<Idle, boost::intrusive::constant_time_size<false>> idle{};  ///< the longest first
+
+  /// Answers whether any connection was idle. Its descriptor is free a few turns of the loop later.
+  bool drop_longest_idle();
 };
 
 /// Answers one client's requests in their order, until it goes, has tried the server's patience, or the server stops.

@@ -1,5 +1,7 @@
 #include "qv_core/http/request.hpp"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 
 #include "qv_core/http/response.hpp"
@@ -54,6 +56,10 @@ std::string Target::without_parameter(std::string_view name) const {
     }
   }
   return target;
+}
+
+std::string authority(std::string_view host, std::uint16_t port) {
+  return text::contains(host, ":") ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
 }
 
 std::optional<std::string_view> Request::cookie(std::string_view name) const {

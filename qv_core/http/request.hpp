@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "qv_core/http/headers.hpp"
-#include "qv_core/loop/awaitable.hpp"
+#include "qv_core/support/loop.hpp"
 
 namespace qv_core::http {
 
@@ -32,6 +32,9 @@ class Target {
   std::string as_sent_;
   std::string path_;
 };
+
+/// A host and a port as they stand in an address: "127.0.0.1:80", "[::1]:80".
+std::string authority(std::string_view host, std::uint16_t port);
 
 struct Request {
   std::string method;

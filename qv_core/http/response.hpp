@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "qv_core/http/headers.hpp"
-#include "qv_core/loop/awaitable.hpp"
+#include "qv_core/support/loop.hpp"
 #include "qv_sdk/text/json.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 

@@ -18,6 +18,11 @@ using qv_sdk::platform::File;
 
 constexpr std::uint64_t PIECE_BYTES = 256UL * 1024;
 
+/// How opening a name fails that leads to no regular file. The last is what a socket says.
+constexpr std::errc NO_FILE_THERE[] = {std::errc::no_such_file_or_directory, std::errc::not_a_directory,
+                                       std::errc::filename_too_long, std::errc::too_many_symbolic_link_levels,
+                                       std::errc::no_such_device_or_address};
+
 struct Range {
   std::uint64_t begin;
   std::uint64_t end;
@@ -66,8 +71,7 @@ std::optional<ServedFile> ServedFile::open(const fs::path& path) {
     ServedFile found(File(path, File::Use::READ));
     return found.status_.is_regular ? std::optional(std::move(found)) : std::nullopt;
   } catch (const fs::filesystem_error& error) {
-    if (error.code() == std::errc::no_such_file_or_directory || error.code() == std::errc::not_a_directory ||
-        error.code() == std::errc::filename_too_long) {
+    if (std::ranges::any_of(NO_FILE_THERE, [&](std::errc reason) { return error.code() == reason; })) {
       return std::nullopt;
     }
     throw;

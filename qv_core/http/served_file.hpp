@@ -8,7 +8,8 @@
 
 #include "qv_core/http/request.hpp"
 #include "qv_core/http/response.hpp"
-#include "qv_core/loop/pool.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/platform/file.hpp"
 
 namespace qv_core::http {

@@ -6,8 +6,8 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <system_error>
 
-#include "qv_core/background.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::http {
 namespace {
@@ -17,19 +17,18 @@ using asio::ip::tcp;
 
 constexpr qv_sdk::Logger LOG("qv_core.http.server");
 
-constexpr std::chrono::milliseconds PAUSE_AFTER_FAILURE(100);
+/// Before another try at taking a connection.
+constexpr std::chrono::milliseconds PAUSE(100);
 
 /// Connections of the port's last owner linger for a minute, and only a socket that offers to share gets past them.
-/// But two such sockets may both be bound while neither listens, and two cores that start together would then both go
-/// on. So the offer is made only where it is needed, and taken back until the listening begins.
-tcp::acceptor bound_to(const loop::Executor& executor, const tcp::endpoint& place) {
+/// Two such sockets may both be bound, as those of two cores that start together are; only listening decides.
+tcp::acceptor listening_at(const loop::Executor& executor, const tcp::endpoint& place) {
   tcp::acceptor acceptor(executor, place.protocol());
+  acceptor.set_option(tcp::acceptor::reuse_address(true));
   boost::system::error_code error;
   acceptor.bind(place, error);
-  if (error == asio::error::address_in_use) {
-    acceptor.set_option(tcp::acceptor::reuse_address(true));
-    acceptor.bind(place, error);
-    acceptor.set_option(tcp::acceptor::reuse_address(false));
+  if (!error) {
+    acceptor.listen(tcp::acceptor::max_listen_connections, error);
   }
   if (error) {
     throw std::system_error(error,
@@ -41,23 +40,20 @@ tcp::acceptor bound_to(const loop::Executor& executor, const tcp::endpoint& plac
 }  // namespace
 
 Server::Server(const loop::Executor& executor, const tcp::endpoint& place, Handler handler, Limits limits)
-    : acceptor_(bound_to(executor, place)),
+    : acceptor_(listening_at(executor, place)),
       port_(acceptor_.local_endpoint().port()),
       service_{std::move(handler), limits},
       tasks_(executor, "http-server") {}
 
-void Server::listen() {
-  acceptor_.set_option(tcp::acceptor::reuse_address(true));
-  acceptor_.listen();
-  tasks_.start(accept_all());
-}
+void Server::accept() { tasks_.start(accept_all()); }
 
 awaitable<void> Server::stop() {
   acceptor_.close();
+  tasks_.close();
   service_.stopping = true;
   service_.changed.notify();
-  co_await tasks_.wait(loop::now() + service_.limits.grace);
-  co_await stop_background(tasks_);
+  co_await tasks_.wait(loop::after(service_.limits.grace));
+  co_await loop::stop_background(tasks_);
 }
 
 awaitable<void> Server::accept_all() {
@@ -66,13 +62,28 @@ awaitable<void> Server::accept_all() {
     auto [error, socket] = co_await acceptor_.async_accept(asio::as_tuple(asio::use_awaitable));
     if (!error) {
       was_failing = false;
+      co_await make_room();
       tasks_.start(serve_connection(std::move(socket), service_));
     } else if (!service_.stopping) {  // out of descriptors, most likely, until some connection ends
       if (!std::exchange(was_failing, true)) {
         LOG.warning("a connection could not be accepted: {}", error.message());
       }
-      co_await loop::sleep(PAUSE_AFTER_FAILURE);
+      co_await loop::sleep(PAUSE);
     }
+  }
+}
+
+/// While all connections are at work, the newcomer waits, and those behind it wait in the system's queue.
+awaitable<void> Server::make_room() {
+  const auto connections = [this] { return tasks_.size() - 1; };
+  const std::size_t most = service_.limits.connections;
+  if (connections() < most / 2) {
+    was_crowded_ = false;
+  } else if (connections() >= most && !std::exchange(was_crowded_, true)) {
+    LOG.warning("{} connections are open; those that have been idle longest are dropped for new ones", most);
+  }
+  while (connections() >= most && !service_.stopping && !service_.drop_longest_idle()) {
+    co_await loop::sleep(PAUSE);
   }
 }
 

@@ -5,21 +5,22 @@
 #include <optional>
 
 #include "qv_core/http/connection.hpp"
-#include "qv_core/loop/task_group.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/task_group.hpp"
 
 namespace qv_core::http {
 
 /// HTTP/1.1 on one port. It belongs to the loop's thread.
 class Server {
  public:
-  /// Takes the port, or any free one for 0, and doesn't listen yet. So a process learns that the port is another's
-  /// before it has touched anything, and no client gets in before it is ready.
+  /// Takes the port, or any free one for 0, so a process learns that the port is another's before it has touched
+  /// anything. Clients may connect from now on, and wait until `accept` is called.
   Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
          Limits limits = {});
 
   std::uint16_t port() const { return port_; }
 
-  void listen();
+  void accept();
 
   /// Gives up the port, and ends streams and idle connections at once. A request that is being handled may finish
   /// within the limits' `grace`, and is cancelled then.
@@ -27,11 +28,13 @@ class Server {
 
  private:
   awaitable<void> accept_all();
+  awaitable<void> make_room();
 
   boost::asio::ip::tcp::acceptor acceptor_;
   std::uint16_t port_;
   Service service_;
-  loop::TaskGroup tasks_;
+  loop::TaskGroup tasks_;  ///< one accepts, and each of the others is a connection
+  bool was_crowded_ = false;
 };
 
 }  // namespace qv_core::http

@@ -1,6 +1,6 @@
 #include "qv_core/ipc/child_process.hpp"
 
-#include "qv_core/loop/watched.hpp"
+#include "qv_sdk/loop/watched.hpp"
 
 namespace qv_core::ipc {
 
@@ -54,7 +54,7 @@ void ChildProcess::terminate() { reaper_->child.terminate(); }
 
 void ChildProcess::kill() { reaper_->child.kill(); }
 
-awaitable<void> force_kill_process(ChildProcess& process, double soft, double hard) {
+awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft, RealSeconds hard) {
   process.terminate();
   if (!co_await process.wait(loop::after(soft))) {
     process.kill();

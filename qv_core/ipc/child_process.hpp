@@ -5,13 +5,14 @@
 #include <memory>
 #include <optional>
 
-#include "qv_core/loop/task.hpp"
 #include "qv_core/platform/child.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/task.hpp"
 
 namespace qv_core::ipc {
 
-inline constexpr double SOFT_KILL_TIMEOUT = 5.0;  ///< seconds from the request to end to the kill
-inline constexpr double HARD_KILL_TIMEOUT = 5.0;  ///< and from there until the process is given up on
+inline constexpr RealSeconds SOFT_KILL_TIMEOUT{5.0};  ///< from the request to end to the kill
+inline constexpr RealSeconds HARD_KILL_TIMEOUT{5.0};  ///< and from there until the process is given up on
 
 /// A child of the core, which the loop reaps as soon as it ends. It outlives neither this object nor the core.
 class ChildProcess {
@@ -24,7 +25,7 @@ class ChildProcess {
 
   std::int64_t pid() const;
 
-  /// Nothing while it runs; then its exit code, or minus the signal that ended it.
+  /// Nothing while the process runs; then its exit code, or minus the signal that ended it.
   std::optional<int> poll() const;
 
   /// Answers whether it has ended by the deadline.
@@ -39,9 +40,9 @@ class ChildProcess {
   std::shared_ptr<Reaper> reaper_;
 };
 
-/// Asks the process to end, and kills it if it hasn't after `soft` seconds. Returns when it has ended, or `hard`
-/// seconds later: one that hangs in a disk's driver can't be ended by anybody.
-awaitable<void> force_kill_process(ChildProcess& process, double soft = SOFT_KILL_TIMEOUT,
-                                   double hard = HARD_KILL_TIMEOUT);
+/// Asks the process to end, and kills it if it hasn't after `soft`. Returns when it has ended, or `hard` later:
+/// one that hangs in a disk's driver can't be ended by anybody.
+awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT,
+                                   RealSeconds hard = HARD_KILL_TIMEOUT);
 
 }  // namespace qv_core::ipc

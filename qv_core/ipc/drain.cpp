@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <array>
 
-#include "qv_core/loop/watched.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/watched.hpp"
 #include "qv_sdk/platform/pipe.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -50,8 +50,8 @@ class Line {
 }  // namespace
 
 bool TokenBucket::take() {
-  const double now = clock_();
-  tokens_ = std::min(burst_, tokens_ + (now - std::exchange(last_, now)) * rate_);
+  const RealSeconds now = clock_();
+  tokens_ = std::min(burst_, tokens_ + (now - std::exchange(last_, now)).count() * rate_);
   if (tokens_ < 1.0) {
     return false;
   }
@@ -107,7 +107,7 @@ class OutputDrain::Lines {
   TokenBucket bucket_;
   TimeSource clock_;
   std::size_t dropped_ = 0;
-  double last_report_ = clock_();
+  RealSeconds last_report_ = clock_();
   loop::Condition ending_;
 };
 
@@ -122,7 +122,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   }
 
  private:
-  /// Answers whether there may be more.
+  /// Reads from the pipe once, and answers whether more may come.
   bool read() {
     std::array<char, ONE_READ> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
     try {
@@ -165,6 +165,6 @@ OutputDrain::OutputDrain(const loop::Executor& executor, std::vector<OutputStrea
   }
 }
 
-awaitable<void> OutputDrain::stop(double timeout) { return lines_->stop(loop::after(timeout)); }
+awaitable<void> OutputDrain::stop(RealSeconds timeout) { return lines_->stop(loop::after(timeout)); }
 
 }  // namespace qv_core::ipc

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/loop/task.hpp"
-#include "qv_sdk/clock_scale.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/task.hpp"
 #include "qv_sdk/platform/descriptor.hpp"
 
 /// What a worker prints: tracebacks and debugging. It is always read, or the worker would hang on a full pipe, but only
@@ -17,14 +17,14 @@ namespace qv_core::ipc {
 
 inline constexpr double DEFAULT_RATE = 100.0;  ///< lines a second, of all streams together
 inline constexpr int DEFAULT_BURST = 200;
-inline constexpr double DROP_REPORT_INTERVAL = 1.0;
+inline constexpr RealSeconds DROP_REPORT_INTERVAL{1.0};
 inline constexpr std::size_t LONGEST_LINE = 8192;  ///< bytes; the rest of a line is counted, and the line says so
 
 /// Gets sound UTF-8 without the line's end. It owns what it uses, since it may be called for as long as the loop runs.
 using Sink = std::function<void(std::string_view stream, std::string_view line)>;
 
-/// Seconds since some moment.
-using TimeSource = std::function<double()>;
+/// The time since some moment.
+using TimeSource = std::function<RealSeconds()>;
 
 /// Full at first, and refilled at `rate` tokens a second.
 class TokenBucket {
@@ -40,7 +40,7 @@ class TokenBucket {
   double burst_;
   TimeSource clock_;
   double tokens_ = burst_;
-  double last_ = clock_();
+  RealSeconds last_ = clock_();
 };
 
 struct OutputStream {
@@ -56,8 +56,8 @@ class OutputDrain {
               int burst = DEFAULT_BURST, const TimeSource& clock = qv_sdk::real_monotonic);
 
   /// For when the worker is gone: waits for the streams to end, and reports what was dropped since the last report. A
-  /// stream that some program of the worker's still holds after `timeout` seconds goes on being read.
-  awaitable<void> stop(double timeout = 5.0);
+  /// stream that some program of the worker's still holds after `timeout` goes on being read.
+  awaitable<void> stop(RealSeconds timeout);
 
  private:
   class Lines;

@@ -37,7 +37,7 @@ awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
   co_return true;
 }
 
-/// Answers whether it has got any further.
+/// Reads from the pipe once, and answers whether that brought bytes or the end.
 bool FrameReader::fill() {
   const auto bytes = read_some(pipe_.descriptor(), room);
   if (!bytes && stage_ == Stage::OPEN) {

@@ -1,6 +1,8 @@
 #pragma once
 
-#include "qv_core/loop/watched.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/loop/watched.hpp"
 #include "qv_sdk/protocol.hpp"
 
 namespace qv_core::ipc {

@@ -2,8 +2,8 @@
 
 #include <system_error>
 
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/pipe.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::ipc {
 namespace {

@@ -4,7 +4,8 @@
 #include <deque>
 #include <string>
 
-#include "qv_core/loop/watched.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/watched.hpp"
 #include "qv_sdk/protocol.hpp"
 
 namespace qv_core::ipc {
@@ -28,7 +29,7 @@ class FrameWriter {
   /// Takes no more frames, and closes after the last of those that wait.
   void finish();
 
-  /// At once.
+  /// Closes the pipe now, and drops the frames that still wait.
   void close();
 
  private:
@@ -38,7 +39,7 @@ class FrameWriter {
   loop::Watched pipe_;
   std::deque<std::string> waiting_;
   std::size_t waiting_bytes_ = 0;
-  std::size_t written_ = 0;  ///< of the first
+  std::size_t written_ = 0;  ///< bytes of the first waiting frame
   bool is_finished_ = false;
 };
 

@@ -3,8 +3,8 @@
 #include <fmt/core.h>
 
 #include "qv_core/ipc/start_slot.hpp"
-#include "qv_core/loop/shield.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/real.hpp"
 
 namespace qv_core::ipc {
@@ -51,7 +51,7 @@ namespace {
 using Held = WorkerSession::Held;
 
 /// The drain is stopped last, so that a traceback on the way out still reaches the log.
-awaitable<void> see_off(std::shared_ptr<Held> held, double to_leave, double to_drain) {
+awaitable<void> see_off(std::shared_ptr<Held> held, RealSeconds to_leave, RealSeconds to_drain) {
   WorkerProcess& worker = *held->worker;
   worker.reader.discard_the_rest();
   if (!co_await worker.process.wait(loop::after(to_leave))) {
@@ -63,7 +63,7 @@ awaitable<void> see_off(std::shared_ptr<Held> held, double to_leave, double to_d
   worker.close();
 }
 
-awaitable<void> close_in_full(std::shared_ptr<Held> held, double timeout) {
+awaitable<void> close_in_full(std::shared_ptr<Held> held, RealSeconds timeout) {
   co_await see_off(held, timeout, timeout);
   held->closed();
 }
@@ -74,12 +74,13 @@ awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<Held> he
   co_return held->worker->process.poll().value_or(-1);
 }
 
-awaitable<messages::Handshake> read_handshake(WorkerProcess& worker, double timeout) {
+awaitable<messages::Handshake> read_handshake(WorkerProcess& worker, RealSeconds timeout) {
   std::optional<Message> first;
   try {
     first = co_await read_message_async(worker, timeout);
   } catch (const WorkerSilent&) {
-    throw messages::HandshakeError(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout)));
+    throw messages::HandshakeError(
+        fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())));
   }
   if (!first) {
     throw messages::HandshakeError("worker exited before saying anything");
@@ -89,24 +90,25 @@ awaitable<messages::Handshake> read_handshake(WorkerProcess& worker, double time
 
 awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::string address,
                               SessionOptions options) {
-  std::exception_ptr failure;
-  try {
-    held->executor = co_await this_coro::executor;
+  held->executor = co_await this_coro::executor;
+  std::optional<messages::Handshake> handshake;
+  const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
     co_await slot.take();
     held->worker = spawn_worker(held->executor, std::move(command), options.env_extra);
     held->drain.emplace(held->executor, std::move(held->worker->output), std::move(options.log_sink));
-    co_return WorkerSession(held, co_await read_handshake(*held->worker, options.handshake_timeout), address);
-  } catch (...) {
-    failure = std::current_exception();
-  }
-  if (held->worker) {
-    co_await this_coro::throw_if_cancelled(false);  // for this one wait; the task stays cancelled if it is
-    co_await loop::shield(held->executor, see_off(held, 0, STOP_TIMEOUT));
-    co_await this_coro::throw_if_cancelled(true);
-  }
-  held->abandon();
-  std::rethrow_exception(failure);
+    handshake = co_await read_handshake(*held->worker, options.handshake_timeout);
+  };
+  co_await loop::finally(start(), [&]() -> awaitable<void> {
+    if (handshake) {
+      co_return;
+    }
+    if (held->worker) {
+      co_await see_off(held, RealSeconds(0), STOP_TIMEOUT);
+    }
+    held->abandon();
+  });
+  co_return WorkerSession(held, *std::move(handshake), std::move(address));
 }
 
 }  // namespace
@@ -126,7 +128,7 @@ void WorkerSession::send_control(std::string_view action, qv_sdk::text::JsonObje
   worker().writer.send_message(messages::control(action, address_, std::move(fields)));
 }
 
-awaitable<std::optional<Message>> WorkerSession::receive(std::optional<double> timeout) {
+awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSeconds> timeout) {
   std::optional<Message> message = co_await read_message_async(worker(), timeout);
   if (!message) {
     co_return std::nullopt;
@@ -135,9 +137,9 @@ awaitable<std::optional<Message>> WorkerSession::receive(std::optional<double> t
 }
 
 // This and `open_session` are no coroutines: one that a cancelled task awaits never begins, and would do nothing.
-awaitable<int> WorkerSession::close(double timeout) {
+awaitable<int> WorkerSession::close(RealSeconds timeout) {
   try {
-    send_control("stop");
+    send(qv_sdk::commands::Stop());
   } catch (const std::system_error& error) {
     LOG.debug("worker pid={} was not told to stop: {}", pid(), error.what());
   }

@@ -5,17 +5,18 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 #include "qv_core/ipc/spawn.hpp"
+#include "qv_sdk/commands.hpp"
 #include "qv_sdk/messages.hpp"
 
 /// What the rest of the core sees of a worker. A session hands frames over and doesn't route them: its owner calls
 /// `receive` in a loop of its own, and `close` at the end, on every path.
 namespace qv_core::ipc {
 
-// In real seconds, like every time-out here.
-inline constexpr double HANDSHAKE_TIMEOUT = 30.0;
-inline constexpr double STOP_TIMEOUT = 5.0;  ///< for a worker to leave after "stop"
+inline constexpr RealSeconds HANDSHAKE_TIMEOUT{30.0};
+inline constexpr RealSeconds STOP_TIMEOUT{5.0};  ///< for a worker to leave after "stop"
 
 /// Writes a worker's output to the core's log, as lines of that run.
 Sink worker_sink(std::string run_id = "");
@@ -23,14 +24,14 @@ Sink worker_sink(std::string run_id = "");
 struct SessionOptions {
   Environment env_extra{};
   Sink log_sink = worker_sink();
-  double handshake_timeout = HANDSHAKE_TIMEOUT;
+  RealSeconds handshake_timeout = HANDSHAKE_TIMEOUT;
 
   /// Called exactly once, when the process is gone or was never started: also if the opening fails, or if the session
   /// is dropped. It owns what it uses.
   std::function<void()> on_close{};
 };
 
-/// Dropping one that isn't closed kills its worker outright.
+/// Dropping a session that isn't closed kills its worker outright.
 class WorkerSession {
  public:
   /// What the session shares with its closing, which may outlast it.
@@ -51,16 +52,32 @@ class WorkerSession {
   /// Returns at once, whether or not the worker reads. Throws as `FrameWriter::send_message` does.
   void send_control(std::string_view action, qv_sdk::text::JsonObject fields = {});
 
+  /// Sends one of `qv_sdk::commands` in that way.
+  void send(const auto& command) { send_control(command.ACTION, command.fields()); }
+
+  /// For a command that has no point once the worker has left: it is dropped then, and that is no failure. What the
+  /// worker said before it left, its outcome perhaps, still waits to be received.
+  void send_unless_gone(const auto& command) {
+    try {
+      send(command);
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::broken_pipe) {
+        throw;
+      }
+    }
+  }
+
   /// As `read_message_async`, and "from" is this session's address whatever the worker wrote. Only the caller knows how
   /// long a worker may rightly be silent. From the call of `close` on, there are no more frames.
-  awaitable<std::optional<qv_sdk::Message>> receive(std::optional<double> timeout);
+  awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout);
 
   /// Says "stop", closes the worker's input, and gives it `timeout` before `force_kill_process`. Answers with the exit
   /// code, or -1 for a process that wouldn't die; fails as `on_close` does.
   ///
-  /// It all happens whatever becomes of the caller, as under `loop::shield`. One that is cancelled meanwhile leaves
-  /// with that cancelling, but only at the end.
-  awaitable<int> close(double timeout = STOP_TIMEOUT);
+  /// The closing begins with the call, and runs to its end even if the caller is cancelled or never awaits it. A caller
+  /// that is cancelled while it waits goes on waiting, and fails with that cancelling once the worker is gone. A caller
+  /// that was cancelled earlier can't wait at all, unless it calls this from the ending of a `loop::finally`.
+  awaitable<int> close(RealSeconds timeout = STOP_TIMEOUT);
 
  private:
   std::shared_ptr<Held> held_;

@@ -5,8 +5,8 @@
 #include "qv_core/frozen.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_core/platform/program.hpp"
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/pipe.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/real.hpp"
 #include "qv_sdk/text/split.hpp"
 
@@ -93,11 +93,12 @@ std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Comm
   return worker;
 }
 
-WorkerSilent::WorkerSilent(std::int64_t pid, double timeout)
-    : std::runtime_error(
-          fmt::format("worker pid={} said nothing within {}s and was killed", pid, text::write_real(timeout))) {}
+WorkerSilent::WorkerSilent(std::int64_t pid, RealSeconds timeout)
+    : std::runtime_error(fmt::format("worker pid={} said nothing within {}s and was killed", pid,
+                                     text::write_real(timeout.count()))) {}
 
-awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<double> timeout) {
+awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker,
+                                                             std::optional<RealSeconds> timeout) {
   if (!co_await worker.reader.wait(timeout ? loop::after(*timeout) : loop::NEVER)) {
     worker.reader.discard_the_rest();
     co_await force_kill_process(worker.process);

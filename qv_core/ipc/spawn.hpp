@@ -8,15 +8,16 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/environment.hpp"
 #include "qv_core/ipc/child_process.hpp"
 #include "qv_core/ipc/drain.hpp"
 #include "qv_core/ipc/frame_reader.hpp"
 #include "qv_core/ipc/frame_writer.hpp"
+#include "qv_core/platform/environment.hpp"
 
 /// A worker as a process with two pipes. All of it belongs to the loop's thread, and none of it holds the loop.
 namespace qv_core::ipc {
 
+using platform::Environment;
 using Command = std::vector<std::string>;
 
 /// Runs a plug-in's script in the core's own program, so that both ends of the pipe are of one build.
@@ -52,11 +53,11 @@ std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Comm
 /// A worker said nothing for too long, and was killed for it.
 class WorkerSilent : public std::runtime_error {
  public:
-  WorkerSilent(std::int64_t pid, double timeout);
+  WorkerSilent(std::int64_t pid, RealSeconds timeout);
 };
 
 /// The next frame, or nothing once the worker's output has ended, be it in the middle of a frame. Throws WorkerSilent
-/// after `timeout` real seconds, and ProtocolError for garbage, which doesn't end the worker.
-awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<double> timeout);
+/// after `timeout`, and ProtocolError for garbage, which doesn't end the worker.
+awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout);
 
 }  // namespace qv_core::ipc

@@ -3,7 +3,8 @@
 #include <chrono>
 #include <cstddef>
 
-#include "qv_core/loop/condition.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
 
 namespace qv_core::ipc {
 
@@ -14,10 +15,10 @@ namespace qv_core::ipc {
 /// if they come a few at a time.
 class StartSlot {
  public:
-  /// It counts no longer than this, so that a worker that hangs before its handshake holds up no other.
+  /// A place counts as taken no longer than this, so a worker that hangs before its handshake holds up no other.
   static constexpr std::chrono::milliseconds LONGEST{200};
 
-  /// How many there are on this machine.
+  /// How many places there are on this machine.
   static std::size_t count();
 
   StartSlot() = default;
@@ -25,7 +26,7 @@ class StartSlot {
   StartSlot& operator=(const StartSlot&) = delete;
   ~StartSlot();
 
-  /// Once.
+  /// Waits until a place is free. An object takes only one.
   awaitable<void> take();
 
  private:

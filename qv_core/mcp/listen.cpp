@@ -4,9 +4,9 @@
 
 #include <cmath>
 
-#include "qv_core/files.hpp"
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/process.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
@@ -37,7 +37,7 @@ fs::path listen_path(const fs::path& install_dir) { return install_dir / LISTEN_
 
 void announce(const fs::path& install_dir, std::uint16_t port) {
   const text::Json said = text::JsonObject{{"port", port}, {"pid", qv_sdk::platform::process_id()}};
-  replace_file(listen_path(install_dir), write_json(said, text::SPACED));
+  qv_sdk::replace_file(listen_path(install_dir), write_json(said, text::SPACED));
 }
 
 void withdraw(const fs::path& install_dir) {
@@ -52,7 +52,7 @@ void withdraw(const fs::path& install_dir) {
 
 Listening read(const fs::path& install_dir) {
   try {
-    const text::Json said = text::read_json(read_file(listen_path(install_dir)));
+    const text::Json said = text::read_json(qv_sdk::read_file(listen_path(install_dir)));
     return {whole_member(said, "port"), whole_member(said, "pid")};
   } catch (const std::runtime_error& error) {  // of the disk, of the text, or of its members
     throw NotListening(error.what());

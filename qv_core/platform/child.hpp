@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "qv_core/environment.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_sdk/platform/descriptor.hpp"
 
 namespace qv_core::platform {
@@ -39,7 +39,7 @@ class Child {
   /// Collects the exit code, if the process has ended.
   void reap();
 
-  /// Nothing until it is reaped. A negative one is the signal that ended it.
+  /// Nothing until the process is reaped. A negative code is the signal that ended it.
   std::optional<int> exit_code() const { return exit_code_; }
 
   // A request to end, and the end. Both do nothing once it is reaped: its id may be a stranger's by then.

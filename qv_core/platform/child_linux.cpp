@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -9,6 +10,7 @@
 #include <stdexcept>
 
 #include "qv_core/platform/child.hpp"
+#include "qv_core/platform/process.hpp"
 #include "qv_sdk/platform/checked.hpp"
 #include "qv_sdk/text/split.hpp"
 
@@ -55,6 +57,7 @@ struct Prepared {
   Words command{launch.command};
   Words environment{assignments(launch.environment)};
   pid_t parent = getpid();
+  std::optional<std::size_t> descriptor_limit = descriptor_limit_at_start();
   volatile int error = 0;  ///< the child writes its `errno` here if it fails to become the program
 };
 
@@ -73,6 +76,15 @@ bool connect_descriptors(const Launch& launch) {
          std::ranges::all_of(launch.inherited, [](int number) { return fcntl(number, F_SETFD, 0) == 0; });
 }
 
+bool restore_descriptor_limit(std::optional<std::size_t> limit) {
+  rlimit limits{};
+  if (!limit || getrlimit(RLIMIT_NOFILE, &limits) != 0) {
+    return !limit;
+  }
+  limits.rlim_cur = std::min<rlim_t>(*limit, limits.rlim_max);
+  return setrlimit(RLIMIT_NOFILE, &limits) == 0;
+}
+
 /// What the core's own starter had it ignore stays ignored, so a core under `nohup` keeps its workers.
 bool restore_signals() {
   for (int number = 1; number < NSIG; ++number) {
@@ -87,7 +99,8 @@ bool restore_signals() {
 }
 
 [[noreturn, gnu::noinline]] void become(Prepared& prepared) {
-  if (die_with(prepared.parent) && connect_descriptors(prepared.launch) && restore_signals()) {
+  if (die_with(prepared.parent) && connect_descriptors(prepared.launch) &&
+      restore_descriptor_limit(prepared.descriptor_limit) && restore_signals()) {
     execve(prepared.command.list()[0], prepared.command.list(), prepared.environment.list());
   }
   prepared.error = errno;

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "qv_core/environment.hpp"
-#include "qv_core/files.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_core/platform/known_folders.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -29,7 +29,8 @@ std::string_view unquoted(std::string_view value, std::string_view mark) {
 std::string read_user_dirs() {
   const std::string named = environment_value("XDG_CONFIG_HOME");
   try {
-    std::string all = read_file((named.empty() ? home_folder() / ".config" : fs::path(named)) / "user-dirs.dirs");
+    std::string all =
+        qv_sdk::platform::read_file((named.empty() ? home_folder() / ".config" : fs::path(named)) / "user-dirs.dirs");
     return text::is_utf8(all) ? all : "";
   } catch (const fs::filesystem_error&) {
     return "";  // most machines without a desktop have none

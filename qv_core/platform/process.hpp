@@ -1,6 +1,9 @@
 #pragma once
 
-#include "qv_core/environment.hpp"
+#include <cstddef>
+#include <optional>
+
+#include "qv_core/platform/environment.hpp"
 
 namespace qv_core::platform {
 
@@ -9,5 +12,14 @@ Environment own_environment();
 /// Makes writing to standard output and error harmless, whatever has become of whoever was to read them. A reader that
 /// is gone would else end the process, and the number of a closed stream would go to the next socket.
 void secure_standard_output();
+
+/// How many descriptors this process may have open.
+std::size_t descriptor_limit();
+
+/// Raises that limit as far as the system lets a process do by itself. The usual 1,024 are few for a server.
+void raise_descriptor_limit();
+
+/// What the limit was before, if it has been raised. Children get that one: programs that use `select` break beyond it.
+std::optional<std::size_t> descriptor_limit_at_start();
 
 }  // namespace qv_core::platform

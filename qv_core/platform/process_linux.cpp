@@ -1,13 +1,26 @@
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <initializer_list>
 
 #include "qv_core/platform/process.hpp"
+#include "qv_sdk/platform/checked.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_core::platform {
+namespace {
+
+std::optional<std::size_t> limit_at_start;
+
+rlimit descriptor_limits() {
+  rlimit limits{};
+  qv_sdk::platform::checked(getrlimit(RLIMIT_NOFILE, &limits), "cannot read the limit on descriptors");
+  return limits;
+}
+
+}  // namespace
 
 Environment own_environment() {
   Environment variables;
@@ -31,5 +44,18 @@ void secure_standard_output() {
     }
   }
 }
+
+std::size_t descriptor_limit() { return descriptor_limits().rlim_cur; }
+
+void raise_descriptor_limit() {
+  const rlimit present = descriptor_limits();
+  const rlimit raised{present.rlim_max, present.rlim_max};
+  // A system that refuses leaves the core with fewer connections, and no worse off than that.
+  if (present.rlim_cur < present.rlim_max && setrlimit(RLIMIT_NOFILE, &raised) == 0) {
+    limit_at_start = present.rlim_cur;
+  }
+}
+
+std::optional<std::size_t> descriptor_limit_at_start() { return limit_at_start; }
 
 }  // namespace qv_core::platform

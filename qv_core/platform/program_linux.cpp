@@ -1,6 +1,6 @@
 #include <unistd.h>
 
-#include "qv_core/environment.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_core/platform/program.hpp"
 #include "qv_sdk/text/split.hpp"
 

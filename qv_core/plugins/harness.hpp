@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -11,23 +10,19 @@
 #include <vector>
 
 #include "qv_core/engines/leases.hpp"
-#include "qv_core/ipc/session.hpp"
+#include "qv_core/ipc/requests.hpp"
+#include "qv_core/plugins/collect.hpp"
 
 /// The core's half of one conversation with a worker that is started for it:
 ///
 ///   WorkerHarness harness(plugin.manifest, {.home_dir = home, .engines = engines});
 ///   const JsonArray verdicts = co_await harness.within(harness.probe(urls));
 ///
-/// It can also carry one run to its end, to see how a plug-in behaves. That has none of the policy of the core's own
-/// runs: no queue, no database and no journal.
+/// It can also carry one run to its end, as `collect.hpp` describes.
 namespace qv_core::plugins {
 
-// In real seconds.
-inline constexpr double DEFAULT_SILENCE_TIMEOUT = 30.0;    ///< for any one frame
-inline constexpr double DEFAULT_QUESTION_TIMEOUT = 120.0;  ///< for an answer, however much else the worker says
-
-/// Answers a worker's request, or refuses it by failing: the worker gets the error's text.
-using RpcHandler = std::function<awaitable<qv_sdk::text::Json>(std::string method, qv_sdk::text::JsonObject params)>;
+inline constexpr RealSeconds DEFAULT_SILENCE_TIMEOUT{30.0};    ///< for any one frame
+inline constexpr RealSeconds DEFAULT_QUESTION_TIMEOUT{120.0};  ///< for an answer, however much else the worker says
 
 /// The worker has ended without an answer, or was killed for not coming to one.
 class Unanswered : public std::runtime_error {
@@ -35,46 +30,14 @@ class Unanswered : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// All that a worker has said in a run, in its order and as it said it.
-struct RunResult {
-  qv_sdk::text::JsonArray items;
-  qv_sdk::text::JsonArray groups;
-  qv_sdk::text::JsonArray checkpoints;
-  std::optional<qv_sdk::text::Json> outcome;    ///< the last one
-  qv_sdk::text::JsonArray journal;              ///< "key", "params" and "category" of each line
-  std::vector<qv_sdk::text::JsonArray> boards;  ///< the rows of each frame of progress
-  std::vector<std::pair<std::string, qv_sdk::text::JsonObject>> rpc_calls;
-  std::size_t unknown = 0;  ///< frames and records that have no place here
-  qv_sdk::text::JsonArray resolutions;
-
-  /// By the last checkpoint. Without one, a run can't be continued.
-  bool resumable() const;
-
-  /// Nothing if the worker has died without saying.
-  std::optional<std::string> result() const;
-};
-
 struct HarnessOptions {
-  std::string address{};     ///< a fresh one with the role "probe", if this is empty
-  RpcHandler rpc_handler{};  ///< without one, every request is refused
-  double silence_timeout = DEFAULT_SILENCE_TIMEOUT;
-  double question_timeout = DEFAULT_QUESTION_TIMEOUT;
+  std::string address{};          ///< a fresh one with the role "probe", if this is empty
+  ipc::RpcHandler rpc_handler{};  ///< without one, every request is refused
+  RealSeconds silence_timeout = DEFAULT_SILENCE_TIMEOUT;
+  RealSeconds question_timeout = DEFAULT_QUESTION_TIMEOUT;
   std::optional<std::filesystem::path> home_dir{};  ///< these two go with each question, and not with a run
   std::optional<std::filesystem::path> catalog_dir{};
   std::reference_wrapper<engines::Leases> engines = engines::NO_ENGINES;
-};
-
-struct RunOrder {
-  std::string run_id;
-  std::filesystem::path project_dir;
-  std::filesystem::path destination_root;
-  std::vector<std::string> sources;
-  qv_sdk::text::JsonObject settings{};
-  bool resume = false;
-  std::string locale = "en";
-  std::optional<std::filesystem::path> home_dir{};
-  std::optional<std::filesystem::path> catalog_dir{};
-  std::optional<qv_sdk::text::JsonObject> section_settings{};
 };
 
 /// One task uses it at a time. All that talks to the worker does so inside `within`, and fails as a session does.
@@ -89,8 +52,7 @@ class WorkerHarness {
   template <class Answer>
   awaitable<Answer> within(awaitable<Answer> conversation) {
     std::optional<Answer> answer;
-    const auto keep = [&]() -> awaitable<void> { answer = co_await std::move(conversation); };
-    co_await within(keep());
+    co_await within(loop::keep_in(answer, std::move(conversation)));
     co_return *std::move(answer);
   }
 
@@ -108,18 +70,16 @@ class WorkerHarness {
 
   // A run.
 
-  void start(const RunOrder& order);
-  void stop() { session().send_control("stop"); }
-
-  /// Reads until the worker ends. `on_record` sees each record as it comes, and may call `stop`.
-  awaitable<RunResult> collect(std::function<void(const qv_sdk::text::Json&)> on_record = {});
+  /// Fills in the plug-in's `state_dir`.
+  void start(qv_sdk::commands::Start order);
+  void stop() { session().send_unless_gone(qv_sdk::commands::Stop()); }
+  awaitable<RunResult> collect(OnRecord on_record = {});
 
  private:
-  struct Question;
-
-  awaitable<qv_sdk::text::JsonObject> ask(Question question);
-  awaitable<void> listen(const Question& question, std::optional<qv_sdk::text::JsonObject>& answer);
-  awaitable<void> answer_request(qv_sdk::Message request);
+  /// `name` is what a failure calls the question.
+  template <class Command>
+  awaitable<qv_sdk::text::JsonObject> ask(Command question, std::string request_id, const char* name);
+  awaitable<qv_sdk::text::JsonObject> answer_to(std::string request_id, const char* name);
 
   std::shared_ptr<const qv_sdk::Manifest> manifest_;
   HarnessOptions options_;

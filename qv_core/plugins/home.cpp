@@ -4,8 +4,8 @@
 
 #include <span>
 
-#include "qv_core/folders.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_core/support/folders.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::plugins {
 namespace {

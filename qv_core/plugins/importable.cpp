@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "qv_core/frozen.hpp"
-#include "qv_sdk/archive.hpp"
 #include "qv_sdk/engine.hpp"
-#include "qv_sdk/logger.hpp"
 #include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/support/archive.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_core::plugins {

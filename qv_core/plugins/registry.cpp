@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "qv_core/folders.hpp"
 #include "qv_core/plugins/renamed.hpp"
+#include "qv_core/support/folders.hpp"
 #include "qv_sdk/domains.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/glob.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"

@@ -9,8 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/loop/pool.hpp"
 #include "qv_core/plugins/requirements.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/manifest.hpp"
 
 /// What the core knows of its plug-ins from their manifests alone. No line of theirs is run, so one that lacks its

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "qv_core/folders.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_core/support/folders.hpp"
+#include "qv_sdk/commands.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::plugins {
 namespace {
@@ -13,8 +14,8 @@ namespace fs = std::filesystem;
 constexpr qv_sdk::Logger LOG("qv_core.plugins.renamed");
 
 bool move_state_folder(const fs::path& project, const Renaming& ids) {
-  const fs::path before = project / "plugins" / ids.old_id;
-  const fs::path after = project / "plugins" / ids.new_id;
+  const fs::path before = qv_sdk::commands::state_dir_of(project, ids.old_id);
+  const fs::path after = qv_sdk::commands::state_dir_of(project, ids.new_id);
   try {
     if (!fs::is_directory(before)) {
       return false;

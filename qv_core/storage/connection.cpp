@@ -2,19 +2,44 @@
 
 #include <fmt/core.h>
 
-#include "qv_core/platform/private_files.hpp"
+#include <chrono>
+#include <thread>
+
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
 namespace qv_core::storage {
+namespace {
+
+constexpr std::chrono::milliseconds BETWEEN_TRIES(2);
+
+/// The switch reads the file and then wants to write it. SQLite's own time-out doesn't cover that step, so it fails at
+/// once beside another connection that is opening the same new file.
+void set_journal_mode(Database& db) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(BUSY_TIMEOUT_MS);
+  while (true) {
+    try {
+      db.execute(fmt::format("PRAGMA journal_mode = {}", JOURNAL_MODE));
+      return;
+    } catch (const DatabaseError& error) {
+      if (!error.is_busy() || std::chrono::steady_clock::now() >= deadline) {
+        throw;
+      }
+    }
+    std::this_thread::sleep_for(BETWEEN_TRIES);
+  }
+}
+
+}  // namespace
 
 Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations, OpenOptions options) {
   if (options.create_parents && path.has_parent_path()) {
-    platform::create_private_folder(path.parent_path());
+    qv_sdk::platform::create_private_folder(path.parent_path());
   }
   Database db(path);
   db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));  // first: all that follows may meet a lock
   check_version(db, migrations);  // before the journal mode, which is written into the file
-  db.execute(fmt::format("PRAGMA journal_mode = {}", JOURNAL_MODE));
+  set_journal_mode(db);
   db.execute("PRAGMA foreign_keys = ON");
   db.define_function("qv_fold", qv_sdk::text::casefold);
   migrate(db, migrations);

@@ -6,8 +6,8 @@
 #include <thread>
 #include <unordered_map>
 
-#include "qv_core/platform/private_files.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::storage {
 namespace {
@@ -81,7 +81,7 @@ void Database::Rows::GiveBack::operator()(Kept* kept) const {
 Database::Database(const std::filesystem::path& file) : connection_(std::make_unique<Connection>()) {
   // SQLite gives some relative names a meaning of their own: ":memory:", and all that begins with "file:".
   const std::filesystem::path whole = std::filesystem::absolute(file);
-  platform::create_private_file(whole);
+  qv_sdk::platform::create_private_file(whole);
 
   sqlite3* opened = nullptr;
   const int result = sqlite3_open_v2(whole.c_str(), &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);

@@ -11,6 +11,7 @@
 #include <type_traits>
 
 #include "qv_core/storage/statement.hpp"
+#include "qv_sdk/support/plain_function.hpp"
 
 namespace qv_core::storage {
 
@@ -100,11 +101,12 @@ class Database {
   }
 
   /// Runs `work` in a transaction, which commits when `work` returns and is rolled back when anything throws. It can't
-  /// be left open, not even for the length of a `co_await`.
+  /// be left open, not even for the length of a `co_await`: a coroutine is refused, since it would only
+  /// begin after the commit.
   ///
   /// It takes the write lock at its start. One that took it at its first write would fail there at once, whatever the
   /// time-out, had another connection written since its first read.
-  template <std::invocable Work>
+  template <qv_sdk::PlainFunction Work>
   auto transaction(Work&& work) {
     execute("BEGIN IMMEDIATE");
     try {

@@ -4,7 +4,7 @@
 
 #include <exception>
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::storage {
 namespace {

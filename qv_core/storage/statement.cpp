@@ -160,7 +160,7 @@ void Statement::check_all_bound() const {
 
 void Statement::check(int result) const {
   if (result != SQLITE_OK) {
-    throw DatabaseError(sqlite3_errmsg(sqlite3_db_handle(handle_.get())));
+    throw DatabaseError(sqlite3_errmsg(sqlite3_db_handle(handle_.get())), result == SQLITE_BUSY);
   }
 }
 

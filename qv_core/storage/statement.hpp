@@ -25,7 +25,13 @@ namespace qv_core::storage {
 /// What SQLite refused, in its own words, or a statement or a column that was used in a way it can't be.
 class DatabaseError : public std::runtime_error {
  public:
-  using std::runtime_error::runtime_error;
+  explicit DatabaseError(const std::string& what, bool is_busy = false) : std::runtime_error(what), is_busy_(is_busy) {}
+
+  /// Whether another connection's lock was in the way, so that a later try may succeed.
+  bool is_busy() const { return is_busy_; }
+
+ private:
+  bool is_busy_;
 };
 
 using Blob = std::vector<std::byte>;

@@ -64,7 +64,7 @@ inline bool boolean(const Json& value, std::string_view name, const Place& place
   return value.as<bool>();
 }
 
-/// The same, with null for false.
+/// As `boolean`, but null is false.
 inline bool flag(const Json& value, std::string_view name, const Place& place) {
   return !value.is_null() && boolean(value, name, place);
 }
@@ -82,7 +82,7 @@ std::optional<E> word(const Json& value) {
   return value.is<std::string>() ? text::member_of<E>(value.as<std::string>()) : std::nullopt;
 }
 
-/// The same where there must be one.
+/// A word of the enumeration that must be given.
 template <text::Enumeration E>
 E required_word(const Json& value, const Place& place) {
   const auto member = word<E>(value);

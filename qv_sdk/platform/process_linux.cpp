@@ -7,6 +7,12 @@ namespace qv_sdk::platform {
 
 std::int64_t process_id() { return getpid(); }
 
+std::uint64_t fork_count() {
+  static std::uint64_t count = 0;  // a child has one thread when it counts
+  [[maybe_unused]] static const int counting = pthread_atfork(nullptr, nullptr, [] { ++count; });
+  return count;
+}
+
 void name_this_thread(const char* name) { pthread_setname_np(pthread_self(), name); }
 
 }  // namespace qv_sdk::platform

@@ -21,7 +21,7 @@ struct RealPaths {
   std::filesystem::path target;
 };
 
-/// The same of a folder and of a relative path from it, mostly for the price of one look at the disk.
+/// The real paths of a folder and of a relative path from it, mostly for the price of one look at the disk.
 RealPaths real_paths(const std::filesystem::path& root, const std::filesystem::path& relative);
 
 }  // namespace qv_sdk::platform

@@ -1,6 +1,7 @@
 #include "qv_sdk/plugin/reader.hpp"
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/commands.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_sdk::plugin {
 namespace {
@@ -17,32 +18,26 @@ bool is_control(const Message& frame) {
   return message_class == messages::CONTROL;
 }
 
-std::int64_t viewers_in(const Json& count) {
-  if (const auto number = is_true(count) ? to_integer(count) : 0) {
-    return *number;
-  }
-  throw std::invalid_argument("the count of viewers is no number: " + repr(count));
-}
-
-/// Answers whether that was all there is to do about it.
+/// Answers whether that was all there is to do about the command.
 bool apply(const Message& frame, ReaderState& state) {
-  const Json& action = frame["action"];
-  if (action == "stop") {
+  const Json& action = commands::action_of(frame);
+  if (action == commands::Stop::ACTION) {
     return state.request_stop();
   }
-  if (action == "viewers") {
-    state.saw_viewers(viewers_in(frame["count"]));
+  if (action == commands::Viewers::ACTION) {
+    state.saw_viewers(commands::Viewers::read(frame).count);
     return true;
   }
-  if (action == "rpc_result") {
+  if (action == commands::RpcResult::ACTION) {
     if (const auto context = state.get()) {
-      context->resolve(to_text(frame["request_id"]), frame["result"], optional_text(frame["error"]));
+      auto [request_id, result, error] = commands::RpcResult::read(frame);
+      context->resolve(request_id, std::move(result), std::move(error));
     }
     return true;
   }
-  if (action == "relay") {
+  if (action == commands::Relay::ACTION) {
     if (const auto context = state.get()) {
-      context->relayed(is_true(frame["payload"]) ? frame["payload"] : text::JsonObject());
+      context->relayed(commands::Relay::read(frame).payload);
     }
     return true;
   }

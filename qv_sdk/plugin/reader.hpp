@@ -36,10 +36,10 @@ class CommandQueue {
  public:
   void put(Message command);
 
-  /// No more will come.
+  /// Says that no more commands will come.
   void end();
 
-  /// Waits for the next; nothing once the last is taken.
+  /// Waits for the next command; nothing once the last is taken.
   std::optional<Message> take();
 
  private:

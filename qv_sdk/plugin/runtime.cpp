@@ -1,5 +1,6 @@
 #include "qv_sdk/plugin/runtime.hpp"
 
+#include "qv_sdk/commands.hpp"
 #include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/version.hpp"
 
@@ -22,8 +23,8 @@ Runtime::Runtime(const std::shared_ptr<WorkerConnection>& connection)
       reader_("qv-reader",
               [connection, commands = commands_, state = state_] { read_loop(*connection, *commands, *state); }) {}
 
-void Runtime::answer(std::string_view request_id, std::string_view action, text::JsonObject params) {
-  buffer()->add_durable(messages::rpc(request_id, std::string(action) + ".result", std::move(params)));
+void Runtime::answer(const Message& question, text::JsonObject params) {
+  buffer()->add_durable(commands::answer_to(question, std::move(params)));
   buffer()->flush_records();
 }
 

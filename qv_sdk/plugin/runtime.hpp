@@ -2,13 +2,12 @@
 
 #include <memory>
 #include <optional>
-#include <string_view>
 
 #include "qv_sdk/channel.hpp"
 #include "qv_sdk/plugin/reader.hpp"
 
 /// What runs around a plug-in in its worker, and never needs the interpreter. The plug-in has the main thread, where
-/// `python/plugin.py` takes the commands one by one and calls it.
+/// `python/package/plugin.py` takes the commands one by one and calls it.
 namespace qv_sdk::plugin {
 
 class Runtime {
@@ -18,14 +17,14 @@ class Runtime {
 
   const std::shared_ptr<OutboundBuffer>& buffer() const { return channel_.buffer(); }
 
-  /// Waits for one. Nothing once the core is gone, in either direction, and all that came before is taken.
+  /// Waits for a command. Nothing once the core is gone, in either direction, and all that came before is taken.
   std::optional<Message> next_command() { return commands_->take(); }
 
   /// The context of the command in hand; null after it.
   void set_live(std::shared_ptr<ProbeContext> context) { state_->set(std::move(context)); }
 
   /// Throws as `OutboundBuffer::add_durable` does, and then has sent nothing.
-  void answer(std::string_view request_id, std::string_view action, text::JsonObject params);
+  void answer(const Message& question, text::JsonObject params);
 
   /// Sends what is left. The reader goes on until the core closes its end.
   void close() { channel_.close(); }

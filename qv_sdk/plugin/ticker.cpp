@@ -1,6 +1,6 @@
 #include "qv_sdk/plugin/ticker.hpp"
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_sdk::plugin {
 namespace {
@@ -25,9 +25,9 @@ struct BoardTicker::Shared {
     }
   }
 
-  void run(double interval) {
+  void run(RealSeconds interval) {
     try {
-      while (!stop.wait(to_duration(interval))) {
+      while (!stop.wait(interval)) {
         push();
       }
     } catch (const std::exception& error) {
@@ -36,7 +36,7 @@ struct BoardTicker::Shared {
   }
 };
 
-BoardTicker::BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer, double interval)
+BoardTicker::BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer, RealSeconds interval)
     : shared_(std::make_shared<Shared>(std::move(frame), std::move(buffer))),
       thread_("qv-board", std::bind_front(&Shared::run, shared_, interval)) {}
 

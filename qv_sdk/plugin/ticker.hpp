@@ -10,12 +10,12 @@ namespace qv_sdk::plugin {
 /// The thread "qv-board", which hands a run's progress to the buffer whenever it has changed. An idle run is silent.
 class BoardTicker {
  public:
-  static constexpr double STOP_TIMEOUT = 2.0;
+  static constexpr RealSeconds STOP_TIMEOUT{2.0};
 
   /// The first look is one `interval` from now. `frame` owns what it uses; if it fails, that is logged and ends the
   /// thread.
   BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer,
-              double interval = DEFAULT_PROGRESS_INTERVAL);
+              RealSeconds interval = DEFAULT_PROGRESS_INTERVAL);
   BoardTicker(const BoardTicker&) = delete;
   BoardTicker& operator=(const BoardTicker&) = delete;
   ~BoardTicker();

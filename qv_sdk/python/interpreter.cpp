@@ -4,8 +4,10 @@
 
 #include <stdexcept>
 
-#include "qv_sdk/archive.hpp"
+#include "qv_sdk/python/guard.hpp"
+#include "qv_sdk/python/log_lines.hpp"
 #include "qv_sdk/python/modules.hpp"
+#include "qv_sdk/support/archive.hpp"
 
 namespace qv_sdk::python {
 namespace {
@@ -83,10 +85,12 @@ int run_script(const Surroundings& surroundings, const std::filesystem::path& sc
   Archive stdlib(surroundings.stdlib);
   start(surroundings, script, arguments);
   {
-    const py::module_ startup = py::module_::import("_qv_startup");
+    py::module_ startup = py::module_::import("_qv_startup");
     py::class_<Archive>(startup, "Archive")
         .def("__contains__", &Archive::contains)
         .def("read", [](const Archive& archive, std::string_view name) { return py::bytes(archive.read(name)); });
+    startup.def("route_log_lines", route_log_lines).def("stop_routing_log_lines", stop_routing_log_lines);
+    guard_calls(startup);
     startup.attr("prepare")(std::move(stdlib));
   }
   return Py_RunMain();

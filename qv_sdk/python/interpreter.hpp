@@ -15,8 +15,9 @@ struct Surroundings {
 
 /// Runs `script` as the main program of this process, and answers with the process's exit code. The script can't tell
 /// this from a plain `python script arguments...`: its exit codes, exit handlers and tracebacks are the interpreter's
-/// own. Nothing outside `surroundings` is looked for, whatever Python the machine or the environment has.
-/// Called once in a process.
+/// own. Only its output goes line by line, and `multiprocessing` can't start further interpreters.
+/// Nothing outside `surroundings` is looked for, whatever Python the machine or the environment has.
+/// A process can call this only once.
 int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
                const std::vector<std::string>& arguments);
 

@@ -6,8 +6,9 @@
 #include <string>
 #include <utility>
 
-#include "qv_sdk/python/bindings.hpp"
+#include "qv_sdk/python/bindings/bindings.hpp"
 #include "qv_sdk/python/frozen_modules.hpp"
+#include "qv_sdk/python/guard.hpp"
 
 namespace qv_sdk::python {
 namespace {
@@ -65,6 +66,7 @@ PyObject* load() {
     auto module = pybind11::module_::create_extension_module(MODULE.name, MODULE.doc, &definition);
     module.attr("__name__") = public_name(MODULE.name);
     MODULE.fill(module);
+    guard_calls(module);
     module.attr("__name__") = MODULE.name;
     return module.release().ptr();
   }

@@ -4,6 +4,13 @@
 
 namespace qv_sdk::python {
 
+py::object read_only(py::object copy) {
+  if (!py::isinstance<py::dict>(copy) && !py::isinstance<py::list>(copy) && !py::isinstance<py::tuple>(copy)) {
+    return copy;
+  }
+  return py::module_::import("qv_sdk._read_only").attr("read_only")(copy);
+}
+
 void Shape::add(const char* name, const char* doc, py::object preset) {
   fields_.push_back({name, name, doc, std::move(preset)});
 }

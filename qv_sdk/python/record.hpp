@@ -79,6 +79,9 @@ struct Member<std::vector<Element>> {
   }
 };
 
+/// A copy of a record's value in the form that refuses every change, at any depth.
+py::object read_only(py::object copy);
+
 /// For a field that takes any value by its truth.
 inline bool truth_of(py::handle value) { return py::bool_(py::reinterpret_borrow<py::object>(value)); }
 
@@ -97,12 +100,14 @@ struct Field {
       : name(name),
         doc(doc),
         presence(presence),
+        is_copied(!std::is_same_v<Value, py::object>),
         get([member](const T& record) { return Member<Value>::get(record.*member); }),
         set([member, take](T& record, py::handle value) { record.*member = take(value); }) {}
 
   const char* name;
   const char* doc;
   Presence presence;
+  bool is_copied;  ///< whether `get` makes a copy, rather than handing back the plug-in's own object
   std::function<py::object(const T&)> get;
   std::function<void(T&, py::handle)> set;
 };
@@ -118,7 +123,10 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
   }
   py::class_<T> type(module, name, shape.documentation(doc).c_str());
   for (const Field<T>& field : fields) {
-    type.def_property_readonly(field.name, py::cpp_function(field.get, py::name(field.name)), field.doc);
+    const auto get = [field](const T& record) {
+      return field.is_copied ? read_only(field.get(record)) : field.get(record);
+    };
+    type.def_property_readonly(field.name, py::cpp_function(get, py::name(field.name)), field.doc);
   }
   shape.give_methods(type);
   type.def(py::init([fields, shape](const py::args& by_position, const py::kwargs& by_name) {

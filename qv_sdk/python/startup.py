@@ -1,4 +1,7 @@
-"""Makes the embedded interpreter behave like a plain one, just before a plug-in's script runs."""
+"""Makes the embedded interpreter behave like a plain one, just before a plug-in's script runs.
+
+`interpreter.cpp` adds the native names that are used here.
+"""
 
 import builtins
 import marshal
@@ -41,6 +44,8 @@ class ArchivedModule:
 
     def exec_module(self, module):
         _call_with_frames_removed(exec, self.get_code(module.__name__), module.__dict__)
+        if adapt := ADAPTATIONS.get(module.__name__):
+            adapt(module)
 
     def get_code(self, fullname):
         return marshal.loads(memoryview(self._archive.read(self._entry))[self.HEADER :])
@@ -52,8 +57,32 @@ class ArchivedModule:
         return self._is_package
 
 
+def adapt_logging(logging):
+    import atexit
+
+    route_log_lines()
+    atexit.register(stop_routing_log_lines)  # which so runs before `logging` closes its handlers
+
+
+def adapt_multiprocessing(context):
+    """These two ways run `sys.executable` as an interpreter. It is none, and a pool would try again for ever."""
+
+    def refuse(self):
+        raise ValueError(f"a worker can't start processes by {self._name!r}; use get_context('fork'), or threads")
+
+    context.SpawnContext._check_available = context.ForkServerContext._check_available = refuse
+
+
+# What modules of the standard library need in a worker, once somebody has imported them.
+ADAPTATIONS = {"logging": adapt_logging, "multiprocessing.context": adapt_multiprocessing}
+
+
 def prepare(archive):
     sys.meta_path.append(LaidOutModules(archive))
+
+    # What a plug-in has printed is needed most when its worker is killed, and a buffer would die with it.
+    if sys.stdout is not None:
+        sys.stdout.reconfigure(line_buffering=True)
 
     # Scripts are used to these names. A plain interpreter has them from `site`, which takes longer to import than all
     # the rest here and searches the machine for packages.

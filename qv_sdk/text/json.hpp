@@ -200,7 +200,7 @@ std::string repr(const Json& value);
 /// Python's `str` of a value: a text itself, and the `repr` of anything else.
 std::string to_text(const Json& value);
 
-/// The same, but nothing for null.
+/// As `to_text`, but nothing for null.
 std::optional<std::string> optional_text(const Json& value);
 
 /// A text that isn't read, or a value that can't be written. `what()` says why, and where.

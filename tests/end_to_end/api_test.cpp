@@ -55,7 +55,8 @@ TEST_F(Api, GuardsItsPort) {
       {"GET /api/about", cookie, 200},
       {"GET /api/about", cookie + "Authorization: Basic eDp5\r\n", 200},
       {"GET /api/about", cookie + "Authorization: Bearer wrong\r\n", 401},
-      {"GET /api/about", cookie + "Authorization: Bearer \r\n", 401},
+      {"GET /api/about", cookie + "Authorization: Bearer\r\n", 200},
+      {"GET /api/about", "Authorization: Bearer\r\n", 401},
       {"GET /api/about", origin("http://127.0.0.1:" + port), 200},
       {"GET /api/about", origin("https://[::1]:" + port), 200},
       {"GET /api/about", origin("http://LocalHost"), 200},
@@ -86,6 +87,22 @@ TEST_F(Api, SwapsATokenInTheAddressForACookieAndNeverLogsIt) {
   EXPECT_THAT(core.log(), Not(HasSubstr(core.token)));
 }
 
+TEST_F(Api, GivesACookieThatWorksForATokenThatAPersonHasWritten) {
+  const TemporaryFolder other;
+  other.write("install/access-token", "one;two");
+  const RunningCore locked(other.path());
+  Client browser(locked.port);
+  EXPECT_EQ(browser.ask("GET /?token=one%3Btwo").header("set-cookie"),
+            "qv_access_token=one%3Btwo; Path=/; SameSite=strict");
+  const std::pair<std::string, int> cases[] = {{"Cookie: qv_access_token=one%3Btwo", 200},
+                                               {"Cookie: qv_access_token=one;two", 401},
+                                               {"Authorization: Bearer one%3Btwo", 200},
+                                               {"Authorization: Bearer one;two", 200}};
+  for (const auto& [header, status] : cases) {
+    EXPECT_EQ(browser.ask("GET /api/about", header + "\r\n").status, status) << header;
+  }
+}
+
 TEST_F(Api, ServesTheInterface) {
   home.write("spa/assets/index-abc.js", "the script");
   home.write("spa/manifest.json", "the manifest");
@@ -93,6 +110,8 @@ TEST_F(Api, ServesTheInterface) {
   home.write("spa/api/health", "a file that hides a route");
   fs::create_symlink(core.install_dir / "access-token", home.path() / "spa/leak.txt");
   mkfifo((place + "/spa/pipe.txt").c_str(), 0600);
+  mknod((place + "/spa/socket.txt").c_str(), S_IFSOCK | 0600, 0);
+  fs::create_symlink("loop.txt", home.path() / "spa/loop.txt");
 
   const std::string the_page = "200 the page, text/html; charset=utf-8, no-cache";
   const std::string not_found = R"(404 {"detail":"Not Found"}, application/json, (none))";
@@ -113,6 +132,8 @@ TEST_F(Api, ServesTheInterface) {
       {"GET /projects/release-1.2", not_found},
       {"GET /leak.txt", not_found},
       {"GET /pipe.txt", not_found},
+      {"GET /socket.txt", not_found},
+      {"GET /loop.txt", not_found},
       {"GET /..%2finstall/access-token",
        R"(400 {"detail":"not a path that this server takes"}, application/json, (none))"},
       {"POST /api/health", R"(405 {"detail":"Method Not Allowed"}, application/json, (none))"},

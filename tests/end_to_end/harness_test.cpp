@@ -76,8 +76,25 @@ connection.send(log(heard()))
   });
 }
 
+TEST_F(Harness, HearsTheOutcomeOfAWorkerThatHasLeftWithoutWaitingForItsAnswers) {
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness = scripted(R"(
+for method in "answered", "refused": connection.send(rpc("r-1", method))
+connection.send(state([{"kind": "item"}, {"kind": "outcome", "result": "completed"}]))
+)",
+                                     {.rpc_handler = [](std::string method, JsonObject) -> awaitable<Json> {
+                                       co_return method == "answered" ? 1 : throw std::runtime_error("no");
+                                     }});
+    const auto conversation = [&]() -> awaitable<RunResult> {
+      co_await harness.session().worker().process.wait(loop::after(PATIENCE));
+      co_return co_await harness.collect([&](const Json&) { harness.stop(); });
+    };
+    EXPECT_EQ((co_await harness.within(conversation())).result(), "completed");
+  });
+}
+
 TEST_F(Harness, AnswersEveryRequestWhileAQuestionWaitsAndPassesOverTheRest) {
-  const RpcHandler handler = [](std::string method, JsonObject params) -> awaitable<Json> {
+  const ipc::RpcHandler handler = [](std::string method, JsonObject params) -> awaitable<Json> {
     co_await loop::sleep(1ms);
     if (method == "refused") {
       throw std::runtime_error("no file caf\xe9");
@@ -118,19 +135,19 @@ connection.send(envelope(RPC, request_id="searches-1"))
 }
 
 TEST_F(Harness, FailsAQuestionThatComesToNoAnswerAndLeavesNothingBehind) {
-  const RpcHandler never = [](std::string, JsonObject) -> awaitable<Json> {
+  const ipc::RpcHandler never = [](std::string, JsonObject) -> awaitable<Json> {
     co_await loop::sleep(1h);
     co_return nullptr;
   };
   const std::tuple<const char*, HarnessOptions, const char*> cases[] = {
       {"", {}, "worker exited without answering the probe"},
       {"connection.send({})", {}, "unknown message class: None"},
-      {"time.sleep(60)", {.silence_timeout = 0.2}, "worker pid=[0-9]+ said nothing within 0.2s and was killed"},
+      {"time.sleep(60)", {.silence_timeout = 0.2s}, "worker pid=[0-9]+ said nothing within 0.2s and was killed"},
       {"while True: connection.send(log('still here'))",
-       {.question_timeout = 0.2},
+       {.question_timeout = 0.2s},
        "worker pid=[0-9]+ did not answer the probe within 0.2s and was killed"},
       {"connection.send(rpc('r-1', 'm')); time.sleep(60)",
-       {.rpc_handler = never, .question_timeout = 0.2},
+       {.rpc_handler = never, .question_timeout = 0.2s},
        "worker pid=[0-9]+ did not answer the probe within 0.2s and was killed"},
   };
   run([&]() -> awaitable<void> {
@@ -143,7 +160,7 @@ TEST_F(Harness, FailsAQuestionThatComesToNoAnswerAndLeavesNothingBehind) {
 
 TEST_F(Harness, SeesItsWorkerOffWhenItsCallerIsCancelledAndAnswersNoRequestThen) {
   bool is_asked = false;
-  const RpcHandler waiting = [&](std::string, JsonObject) -> awaitable<Json> {
+  const ipc::RpcHandler waiting = [&](std::string, JsonObject) -> awaitable<Json> {
     is_asked = true;
     co_await loop::sleep(1h);
     co_return nullptr;

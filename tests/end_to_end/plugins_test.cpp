@@ -3,8 +3,8 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
-#include "qv_core/files.hpp"
 #include "qv_core/storage/core_db.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/plugin_files.hpp"
@@ -157,8 +157,8 @@ TEST_F(Plugins, FindTheirOldFoldersMovedAndNoOddFolderStopsTheStart) {
   start();
 
   EXPECT_EQ(standing(ask("GET /api/plugins")), "['site', True, True, []]\n");
-  EXPECT_EQ(qv_core::read_file(core->install_dir / "projects/b/plugins/video-downloader/session"), "signed in");
-  EXPECT_EQ(qv_core::read_file(core->install_dir / "plugin-data/qv-crawler/recipes/first"), "a recipe");
+  EXPECT_EQ(qv_sdk::read_file(core->install_dir / "projects/b/plugins/video-downloader/session"), "signed in");
+  EXPECT_EQ(qv_sdk::read_file(core->install_dir / "plugin-data/qv-crawler/recipes/first"), "a recipe");
   for (const char* odd : {"plugins/loop", "projects/a", "material", "plugin-data/site"}) {
     EXPECT_THAT(core->log(), testing::ContainsRegex(std::string("WARNING[^\n]*/install/") + odd));
   }

@@ -2,8 +2,8 @@
 
 #include <thread>
 
-#include "qv_core/files.hpp"
 #include "qv_core/mcp/listen.hpp"
+#include "qv_sdk/support/files.hpp"
 
 namespace {
 
@@ -39,10 +39,10 @@ RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& f
     return fs::exists(listen::listen_path(install_dir)) && listen::read(install_dir).pid == process.id();
   });
   port = static_cast<std::uint16_t>(listen::read(install_dir).port);
-  token = qv_core::read_file(install_dir / "access-token");
+  token = qv_sdk::read_file(install_dir / "access-token");
 }
 
-std::string RunningCore::log() const { return qv_core::read_file(install_dir / "logs/core.log"); }
+std::string RunningCore::log() const { return qv_sdk::read_file(install_dir / "logs/core.log"); }
 
 Ended RunningCore::stop() {
   tie.writing = {};

@@ -4,8 +4,8 @@
 
 #include <set>
 
-#include "qv_core/files.hpp"
 #include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
 #include "tests/end_to_end/with_workers.hpp"
@@ -117,6 +117,8 @@ TEST_F(Plugin, OfTenLinesRunsFromItsHandshakeToItsEnd) {
 }
 
 TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
+  const char* const is_async =
+      "'discover() is async, so none of it has run; make it a plain method that calls asyncio.run()'";
   const struct {
     const char* discover;
     std::string said;
@@ -130,6 +132,19 @@ TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
       {"ctx.finish(); raise Stopped", outcome("completed"), 0, ""},
       {"ctx.finish('failed', error_key='gone', count=2)",
        "{'kind': 'outcome', 'result': 'failed', 'error_key': 'gone', 'params': {'count': 2}}\n", 0, ""},
+      {"\n  try: ctx.finish('failed')\n  except RecordError: pass", outcome("completed"), 0, ""},
+      {"yield Item('k', 'u')",
+       crash("TypeError", "'discover() is a generator, so none of it has run; call ctx.emit() in place of yield'"), 0,
+       ""},
+      {"pass\n async def discover(self, ctx): pass", crash("TypeError", is_async), 0, ""},
+      {"pass\n async def discover(self, ctx): yield", crash("TypeError", is_async), 0, ""},
+      {"ctx.log('status', {'': os.wait()[1]}) if os.fork() else ctx.emit(Item('k', 'u'))",
+       journal("status", "{'': 256}") + outcome("completed"), 0, "RuntimeError: a forked child can't reach the core"},
+      {"import multiprocessing; multiprocessing.get_context('spawn').Pool(1)",
+       crash("ValueError", R"("a worker can't start processes by 'spawn'; use get_context('fork'), or threads")"), 0,
+       ""},
+      {"import multiprocessing; print(multiprocessing.Pool(1).map(abs, [-7]))", outcome("completed"), 0, "[7]"},
+      {"print('last words'); os.kill(os.getpid(), 9)", "", -9, "worker[stdout] last words"},
       {"ctx.finish(); raise KeyError", crash("KeyError", "''", outcome("completed")), 0, ""},
       {"ctx.log('bye'); ctx.emit(Checkpoint()); sys.exit(0)",
        journal("bye") + "{'kind': 'checkpoint', 'resumable': True}\n", 1, "SystemExit: 0"},
@@ -245,7 +260,7 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
   ctypes.PyDLL(None).pause()
 )");
   const auto emitted = [file = plugins.order().project_dir / "count"] {
-    return fs::exists(file) ? read_file(file) : "";
+    return fs::exists(file) ? qv_sdk::read_file(file) : "";
   };
   run([&]() -> awaitable<void> {
     co_await after(crawler, [&](WorkerHarness& harness) -> awaitable<void> {
@@ -264,7 +279,8 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
       co_await next(harness, "rpc");
       harness.session().send_control("rpc_result", {{"request_id", "r-1"}});
       const Json last = (co_await next(harness, "state"))["records"].as<JsonArray>().at(0);
-      EXPECT_NEAR(qv_sdk::real_monotonic() - last["meta"]["at"].as<double>(), 1.0, 0.5);  // from 0.5, on a busy machine
+      EXPECT_NEAR(qv_sdk::real_monotonic().count() - last["meta"]["at"].as<double>(), 1.0,
+                  0.5);  // from 0.5, on a busy machine
       harness.session().worker().process.kill();
     });
   });
@@ -325,6 +341,32 @@ TEST_F(Plugin, ShowsItsBoardWhenThatHasChangedAndOnceMoreAtTheEnd) {
   });
 }
 
+TEST_F(Plugin, FindsTheLinesOfTheKitsOwnThreadsInItsLogging) {
+  const auto watched = plugins.discovering(R"(
+  import logging, threading
+  logging.basicConfig(level=logging.DEBUG, stream=sys.stdout, format="%(levelname)s %(name)s %(message)s")
+  logging.getLogger("qv_sdk.plugin").setLevel(logging.ERROR)
+  heard = threading.Event()
+  logging.getLogger("qv_sdk.context").addFilter(lambda record: heard.set() or True)
+  ctx.call("send what the reader warns of")
+  ctx.watch_waiting(lambda: 1 / 0)
+  assert heard.wait(60)
+)");
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await after(watched, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.order());
+      co_await next(harness, "rpc");
+      harness.session().worker().writer.send_message({});
+      harness.session().send(qv_sdk::commands::RpcResult{"r-1"});
+    });
+    EXPECT_EQ(rest.said, outcome("completed"));
+    EXPECT_THAT(logged.take(),
+                testing::AllOf(HasSubstr("DEBUG qv_sdk.context could not read what the transfer is waiting on\n"
+                                         "worker[stdout] ZeroDivisionError"),
+                               testing::Not(HasSubstr("ignoring"))));
+  });
+}
+
 TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
   const auto asking = plugins.discovering(R"(
   ctx.emit(Item("a", "u")); ctx.cancel_items(iter("a"))
@@ -337,7 +379,7 @@ TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
     print(described, error, ctx.app_settings("me", ["k"]), ctx.remember_app_settings({"k": 1}), sep="|")
 )");
   std::string order;
-  const RpcHandler handler = [&](std::string method, JsonObject params) -> awaitable<Json> {
+  const ipc::RpcHandler handler = [&](std::string method, JsonObject params) -> awaitable<Json> {
     order += method + qv_sdk::text::repr(params) + ' ';
     if (method == "items.delete") {
       throw std::runtime_error("");

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <boost/asio/ip/tcp.hpp>
@@ -11,7 +12,8 @@
 
 #include "qv_core/ipc/start_slot.hpp"
 #include "qv_core/logs.hpp"
-#include "qv_core/loop/task_group.hpp"
+#include "qv_core/platform/process.hpp"
+#include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
@@ -85,7 +87,7 @@ raise LookupError("on the way out")
 
 TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
   run([&]() -> awaitable<void> {
-    const auto opening = [&](Command command, double timeout = PATIENCE) {
+    const auto opening = [&](Command command, RealSeconds timeout = PATIENCE) {
       SessionOptions options = leased();
       options.handshake_timeout = timeout;
       return open_session(std::move(command), "probe:1", std::move(options));
@@ -100,7 +102,7 @@ TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
       EXPECT_FALSE(has_children());
     }
     EXPECT_THAT(logged.take(), HasSubstr("worker[stderr] no such engine\n"));
-    EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command("time.sleep(3600)"), 0.05)),
+    EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command("time.sleep(3600)"), 0.05s)),
               "worker said nothing within 0.05s");
     EXPECT_EQ(co_await failure_of<ProtocolError>(opening(workers.command("raw(b'text'); time.sleep(3600)"))),
               "message too large: 1954047348 bytes (max 10485760)");
@@ -213,7 +215,7 @@ TEST_F(Session, KillsAWorkerThatNeverFinishesAFrame) {
 raw(b"\xff\xff\0\0")
 while True: raw(b" "); time.sleep(0.01)
 )");
-    EXPECT_EQ(co_await failure_of<WorkerSilent>(session.receive(0.2)),
+    EXPECT_EQ(co_await failure_of<WorkerSilent>(session.receive(0.2s)),
               fmt::format("worker pid={} said nothing within 0.2s and was killed", session.pid()));
     EXPECT_EQ(session.worker().process.poll(), -SIGTERM);
     EXPECT_EQ(co_await next(session), "None");
@@ -231,7 +233,7 @@ time.sleep(3600)
 )");
     co_await next(session);
     const loop::Deadline asked = loop::now();
-    co_await force_kill_process(session.worker().process, 0.1);
+    co_await force_kill_process(session.worker().process, 0.1s);
     EXPECT_GE(loop::now() - asked, 100ms);
     EXPECT_EQ(co_await session.close(), -SIGKILL);
   });
@@ -285,7 +287,7 @@ TEST_F(Session, CleansUpBeforeACancellingGoesOn) {
       co_await open_session(workers.command("time.sleep(3600)"), "", leased());
     };
     const auto closing = [&](WorkerSession& session) -> awaitable<void> {
-      co_await session.close(0.1);
+      co_await session.close(0.1s);
       ADD_FAILURE() << "the cancelling is lost";
     };
     const auto cancel_again_and_again = [&](awaitable<void> work) -> awaitable<void> {
@@ -397,6 +399,20 @@ TEST_F(Session, StartsAChildWithoutTheCoresOwnWaysWithSignals) {
       EXPECT_EQ(shell->process.poll(), -number);
     }
     pthread_sigmask(SIG_UNBLOCK, &blocked, nullptr);
+  });
+}
+
+TEST_F(Session, GivesAChildTheLimitOnDescriptorsThatTheCoreBeganWith) {
+  rlimit limits{};
+  getrlimit(RLIMIT_NOFILE, &limits);
+  limits.rlim_cur = 100;
+  setrlimit(RLIMIT_NOFILE, &limits);
+  platform::raise_descriptor_limit();
+  ASSERT_EQ(platform::descriptor_limit(), limits.rlim_max);
+  run([&]() -> awaitable<void> {
+    WorkerSession session = co_await open("import resource; print(*resource.getrlimit(resource.RLIMIT_NOFILE))");
+    co_await session.close(PATIENCE);
+    EXPECT_EQ(logged.take(), fmt::format("worker[stdout] 100 {}\n", limits.rlim_max));
   });
 }
 

@@ -6,15 +6,15 @@
 #include <csignal>
 #include <map>
 
-#include "qv_core/files.hpp"
 #include "qv_core/storage/core_db.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/running_core.hpp"
 
 namespace {
 
 namespace fs = std::filesystem;
-using qv_core::read_file;
 using qv_core::storage::Database;
+using qv_sdk::read_file;
 using qv_sdk::platform::Descriptor;
 using testing::ContainsRegex;
 using testing::EndsWith;
@@ -47,7 +47,8 @@ class Core : public testing::Test {
 
 TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
   RunningCore core(home.path());
-  EXPECT_EQ(core.process.out(), "Quivane core on http://127.0.0.1:0\naccess token in install/access-token\n");
+  EXPECT_EQ(core.process.out(),
+            fmt::format("Quivane core on http://127.0.0.1:{}\naccess token in install/access-token\n", core.port));
   EXPECT_EQ(read_file(install_dir / "core-listen"),
             fmt::format(R"({{"port": {}, "pid": {}}})", core.port, core.process.id()));
   EXPECT_THAT(core.token, MatchesRegex("[A-Za-z0-9_-]{43}"));
@@ -113,6 +114,32 @@ TEST_F(Core, EndsInOrderWhenNobodyReadsItsOutput) {
     EXPECT_EQ(core.wait().code, 0);
     EXPECT_THAT(read_file(install_dir / "logs/core.log"), EndsWith("the core has stopped\n"));
   }
+}
+
+TEST_F(Core, ServesAndStopsAmongMoreIdleConnectionsThanItMayHaveDescriptors) {
+  const fs::path limited =
+      home.write("limited", "#!/bin/sh\nulimit -Sn 64; ulimit -Hn 256; exec " + PROGRAM + " \"$@\"");
+  fs::permissions(limited, fs::perms::owner_all);
+  RunningCore core(home.path(), {}, {}, limited);
+  EXPECT_THAT(run({"/bin/cat", fmt::format("/proc/{}/limits", core.process.id())}).out,
+              ContainsRegex("Max open files +256 "));
+  Client stream = core.client();
+  stream.ask("GET /api/events");
+  stream.chunk();
+
+  std::vector<Client> idle;
+  for (std::size_t i = 0; i < 400; ++i) {
+    constexpr const char* BEGUN[] = {"", "GET / HTTP/1.1\r\n", "POST /api/x HTTP/1.1\r\nContent-Length: 9\r\n\r\n"};
+    idle.emplace_back(core.port).send(BEGUN[i % 3]);
+  }
+  EXPECT_EQ(core.client().ask("GET /api/about").status, 200);
+  EXPECT_EQ(idle.front().rest(), "");
+  EXPECT_EQ(idle.back().ask("GET /api/health").status, 200);
+
+  EXPECT_EQ(core.stop().code, 0);
+  EXPECT_EQ(stream.chunk(), std::nullopt);  // its last chunk, so it wasn't cut off before
+  EXPECT_FALSE(fs::exists(install_dir / "core-listen"));
+  EXPECT_THAT(core.log(), Not(ContainsRegex("ERROR|could not be accepted")));
 }
 
 TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {

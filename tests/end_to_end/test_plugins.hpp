@@ -33,8 +33,11 @@ class TestPlugins {
   /// One whose `discover(self, ctx)` is these lines, after a line break and indented by two blanks or more.
   Plugin discovering(const std::string& lines) { return with_methods("\n def discover(self, ctx):" + lines); }
 
-  qv_core::plugins::RunOrder order(std::vector<std::string> sources = {}) const {
-    return {"run-1", folder_.path() / "project", folder_.path() / "files", std::move(sources)};
+  qv_sdk::commands::Start order(std::vector<std::string> sources = {}) const {
+    return {.run_id = "run-1",
+            .project_dir = folder_.path() / "project",
+            .destination_root = folder_.path() / "files",
+            .sources = std::move(sources)};
   }
 
  private:
@@ -44,7 +47,7 @@ class TestPlugins {
 
 /// Carries a run from its worker's start to its end.
 inline qv_core::awaitable<qv_core::plugins::RunResult> run_through(qv_core::plugins::WorkerHarness& harness,
-                                                                   qv_core::plugins::RunOrder order) {
+                                                                   qv_sdk::commands::Start order) {
   const auto conversation = [&]() -> qv_core::awaitable<qv_core::plugins::RunResult> {
     harness.start(order);
     co_return co_await harness.collect();

@@ -7,7 +7,6 @@
 #include <boost/algorithm/string/replace.hpp>
 #include <map>
 
-#include "qv_core/files.hpp"
 #include "qv_sdk/addresses.hpp"
 #include "qv_sdk/ask_about.hpp"
 #include "qv_sdk/categories.hpp"
@@ -20,6 +19,7 @@
 #include "qv_sdk/metrics.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/refusals.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
@@ -190,7 +190,7 @@ class Vocabulary : public testing::TestWithParam<std::string> {
 };
 
 TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
-  std::string written = qv_core::read_file(TABLES / (GetParam() + ".json"));
+  std::string written = qv_sdk::read_file(TABLES / (GetParam() + ".json"));
   boost::replace_all(written, "$HERE", fs::current_path().string());
   const Json table = read_json(written, {.unique_names = true});
 

@@ -8,14 +8,15 @@
 #include <map>
 
 #include "qv_core/engines/leases.hpp"
-#include "qv_core/loop/event_loop.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
 /// For tests that are the core to real workers, and are written as coroutines.
 namespace qv_core {
 
-inline constexpr double PATIENCE = 60.0;
+inline constexpr RealSeconds PATIENCE{60.0};
 
 /// As `refusal`, of something that is awaited.
 template <class Error, class T>
@@ -67,7 +68,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
     }(*this, test()));
   }
 
-  engines::Lease lend(Environment environment) {
+  engines::Lease lend(platform::Environment environment) {
     ++lent_;
     return engines::Lease(std::move(environment), [this] { ++given_back; });
   }

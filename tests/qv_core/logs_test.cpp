@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "qv_core/files.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
@@ -26,7 +26,8 @@ TEST_F(Logs, KeepEveryLineAtTheirLevelAsSoundText) {
   LOG.info("below the level");
   LOG.of_run("abc").warning("é {}", "\xff and \xed\xa0\x80");
   LOG.because(std::make_exception_ptr(std::runtime_error("why"))).error("what");
-  EXPECT_THAT(read_file(file), testing::MatchesRegex(R"([-0-9 :,]{23} WARNING qv_core.test \[abc\] é \\udcff and \\ud800
+  EXPECT_THAT(qv_sdk::read_file(file),
+              testing::MatchesRegex(R"([-0-9 :,]{23} WARNING qv_core.test \[abc\] é \\udcff and \\ud800
 [-0-9 :,]{23} ERROR qv_core.test \[-\] what
 std::runtime_error: why
 )"));
@@ -46,8 +47,8 @@ TEST_F(Logs, TurnOverBeforeALineWouldReachTheLimitAndKeepFiveCopies) {
     EXPECT_EQ(fs::file_size(file), line);
   }
   EXPECT_EQ(std::distance(fs::directory_iterator(file.parent_path()), {}), 6);
-  EXPECT_THAT(read_file(file.string() + ".1").substr(0, line), EndsWith("6\n"));
-  EXPECT_THAT(read_file(file.string() + ".5").substr(0, line), EndsWith("2\n"));
+  EXPECT_THAT(qv_sdk::read_file(file.string() + ".1").substr(0, line), EndsWith("6\n"));
+  EXPECT_THAT(qv_sdk::read_file(file.string() + ".5").substr(0, line), EndsWith("2\n"));
 }
 
 TEST_F(Logs, ReportALineThatTheDiskRefuses) {

@@ -4,7 +4,7 @@
 
 #include <map>
 
-#include "qv_core/path_text.hpp"
+#include "qv_core/support/path_text.hpp"
 #include "tests/end_to_end/program.hpp"
 
 namespace qv_core {
@@ -27,7 +27,7 @@ class Paths : public testing::Test {
 
   const TemporaryFolder folder;
   const fs::path home = folder.path();
-  const std::string real_home = environment_value("HOME");
+  const std::string real_home = platform::environment_value("HOME");
 };
 
 TEST_F(Paths, ComeFromTheArgumentThenTheEnvironmentThenTheDefault) {

@@ -42,7 +42,7 @@ class Buffer : public testing::Test {
     }
   }
 
-  double now = 100;
+  RealSeconds now = 100s;
   OutboundBuffer buffer{{.clock = [this] { return now; }}};
 };
 
@@ -50,12 +50,12 @@ TEST_F(Buffer, SealsABatchWhenItIsFullOrItsFirstRecordIsHalfASecondOld) {
   EXPECT_EQ(buffer.due_in(), std::nullopt);
   add_records(201);
   EXPECT_THAT(take(), ElementsAre("100", "100"));
-  now += 0.375;
+  now += 0.375s;
   add_records(1);
   buffer.add_durable(numbered("log", 1));
   EXPECT_THAT(take(), ElementsAre("log1"));
-  EXPECT_EQ(buffer.due_in(), 0.125);
-  now += 0.125;
+  EXPECT_EQ(buffer.due_in(), 0.125s);
+  now += 0.125s;
   EXPECT_THAT(take(), ElementsAre("2"));
   buffer.flush_records();
   EXPECT_EQ(buffer.due_in(), std::nullopt);
@@ -64,14 +64,14 @@ TEST_F(Buffer, SealsABatchWhenItIsFullOrItsFirstRecordIsHalfASecondOld) {
 TEST_F(Buffer, KeepsTheNewestProgressAndTheLastEightRelaysBehindWhatIsDurable) {
   buffer.set_progress(numbered("progress", 1));
   EXPECT_THAT(take(), ElementsAre("progress1"));
-  now += 0.125;
+  now += 0.125s;
   add_records(1);
   buffer.set_progress(numbered("progress", 2));
   buffer.set_progress(numbered("progress", 3));
   EXPECT_THAT(take(), IsEmpty());
-  EXPECT_EQ(buffer.due_in(), 0.125);
+  EXPECT_EQ(buffer.due_in(), 0.125s);
 
-  now += 0.125;
+  now += 0.125s;
   for (int i = 0; i < 10; ++i) {
     buffer.add_relay(numbered("r", i));
   }
@@ -148,7 +148,7 @@ TEST(Channel, WaitsAtItsEndForACoreThatIsSlowButNotForOneThatIsStuck) {
     channel.buffer()->add_durable(numbered("slow", i));
   }
   channel.buffer()->add_durable(numbered("stuck", 1));
-  channel.close(0.5);
+  channel.close(0.5s);
   EXPECT_EQ(*sent, 50);
   EXPECT_EQ(logged.take(), "the core has taken no frame for 0.5s; the rest is not sent\n");
 

@@ -16,16 +16,19 @@ namespace {
 namespace asio = boost::asio;
 using namespace qv_sdk;
 
+static_assert(!std::is_convertible_v<ClockSeconds, RealSeconds> && !std::is_convertible_v<RealSeconds, ClockSeconds>);
+static_assert(!std::is_convertible_v<double, RealSeconds> && !std::is_convertible_v<double, ClockSeconds>);
+
 TEST(Clock, AShortenedSleepReadsAsItsFullLength) {
   asio::io_context loop;
   ScaledClock clock(0.01);
-  const double real = real_monotonic();
-  const double own = clock.monotonic();
-  auto slept = co_spawn(loop, clock.sleep(8), asio::use_future);
+  const RealSeconds real = real_monotonic();
+  const ClockSeconds own = clock.monotonic();
+  auto slept = co_spawn(loop, clock.sleep(ClockSeconds(8)), asio::use_future);
   loop.run();
   slept.get();
-  EXPECT_GT(clock.monotonic() - own, 7.99);
-  EXPECT_LT(real_monotonic() - real, 7);
+  EXPECT_GT((clock.monotonic() - own).count(), 7.99);
+  EXPECT_LT((real_monotonic() - real).count(), 7);
 }
 
 TEST(Clock, ASleepTooLongForATimerLastsUntilItIsCancelled) {
@@ -35,7 +38,7 @@ TEST(Clock, ASleepTooLongForATimerLastsUntilItIsCancelled) {
     asio::cancellation_signal stop;
     std::optional<std::exception_ptr> ending;
     const auto keep = [&](const std::exception_ptr& error) { ending = error; };
-    co_spawn(loop, clock->sleep(1e300), asio::bind_cancellation_slot(stop.slot(), keep));
+    co_spawn(loop, clock->sleep(ClockSeconds(1e300)), asio::bind_cancellation_slot(stop.slot(), keep));
     test_clock.advance(1e6);
     ASSERT_FALSE(ending);
 
@@ -49,8 +52,8 @@ TEST(Clock, ASleepTooLongForATimerLastsUntilItIsCancelled) {
 
 asio::awaitable<void> beat(Clock& clock, double interval, int times, std::vector<double>& beats) {
   for (; times > 0; --times) {
-    co_await clock.sleep(interval);
-    beats.push_back(clock.monotonic());
+    co_await clock.sleep(ClockSeconds(interval));
+    beats.push_back(clock.monotonic().count());
   }
 }
 
@@ -69,16 +72,16 @@ TEST(Clock, UnderATestsHandEverySleeperWakesAtItsVeryTime) {
 
 TEST(Clock, AThreadWaitsUntilItsFlagIsSetOrItsTimeIsUp) {
   Flag flag;
-  const double start = system_monotonic();
-  EXPECT_FALSE(system_wait(flag, 0.02));
-  EXPECT_GT(system_monotonic() - start, 0.0199);
+  const ClockSeconds start = system_monotonic();
+  EXPECT_FALSE(system_wait(flag, ClockSeconds(0.02)));
+  EXPECT_GT((system_monotonic() - start).count(), 0.0199);
 
   const std::jthread setter([&] {
-    system_sleep(0.01);
+    system_sleep(ClockSeconds(0.01));
     flag.set();
   });
-  EXPECT_TRUE(system_wait(flag, 1e300));
-  EXPECT_TRUE(system_wait(flag, 0));
+  EXPECT_TRUE(system_wait(flag, ClockSeconds(1e300)));
+  EXPECT_TRUE(system_wait(flag, ClockSeconds(0)));
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 /// Takes in what the process logs while it lives: the messages, a line each.
 class Logged {

@@ -14,13 +14,13 @@ constexpr auto DUE = asio::steady_timer::time_point::min();
 
 }  // namespace
 
-asio::awaitable<void> TestClock::sleep(double seconds) {
-  if (qv_sdk::to_duration(seconds).count() == 0) {
+asio::awaitable<void> TestClock::sleep(qv_sdk::ClockSeconds time) {
+  if (qv_sdk::to_duration(in_real_time(time, 1.0)).count() == 0) {
     co_await asio::post(loop_, asio::use_awaitable);
     co_return;
   }
   const auto timer = std::make_shared<asio::steady_timer>(loop_, NEVER);
-  sleepers_.emplace(now_ + seconds, timer);
+  sleepers_.emplace(now_ + time.count(), timer);
   boost::system::error_code aborted;
   co_await timer->async_wait(asio::redirect_error(asio::use_awaitable, aborted));
   if (timer->expiry() != DUE) {

@@ -17,8 +17,8 @@ class TestClock final : public qv_sdk::Clock {
  public:
   explicit TestClock(boost::asio::io_context& loop) : loop_(loop) {}
 
-  double monotonic() const override { return now_; }
-  boost::asio::awaitable<void> sleep(double seconds) override;
+  qv_sdk::ClockSeconds monotonic() const override { return qv_sdk::ClockSeconds(now_); }
+  boost::asio::awaitable<void> sleep(qv_sdk::ClockSeconds time) override;
 
   /// Runs the loop while so many seconds pass. Each sleeper wakes at its very time, and all that can run then does so
   /// before the clock moves on. Called from outside the loop.

@@ -25,23 +25,15 @@ awaitable<JsonObject> browse_folder(const Call& call, std::optional<std::string>
     co_return JsonObject{
         {"path", nullptr}, {"parent", nullptr}, {"entries", wire_form(browse::roots())}, {"root", true}};
   }
-  try {
-    const browse::Listing found = co_await call.services.pool.run([path] { return browse::listing(*path); });
-    co_return JsonObject{
-        {"path", found.resolved}, {"parent", found.parent}, {"entries", wire_form(found.children)}, {"root", false}};
-  } catch (const browse::BrowseError& error) {
-    throw http::HttpError(400, error.what());
-  }
+  const browse::Listing found = co_await call.services.pool.run([path] { return browse::listing(*path); });
+  co_return JsonObject{
+      {"path", found.resolved}, {"parent", found.parent}, {"entries", wire_form(found.children)}, {"root", false}};
 }
 
 awaitable<JsonObject> create_directory(const Call& call, JsonObject body) {
-  try {
-    const std::string made = co_await call.services.pool.run(
-        [path = as_text(body["path"]), name = as_text(body["name"])] { return browse::create(path, name); });
-    co_return JsonObject{{"path", made}};
-  } catch (const browse::BrowseError& error) {
-    throw http::HttpError(400, error.what());
-  }
+  const std::string made = co_await call.services.pool.run(
+      [path = as_text(body["path"]), name = as_text(body["name"])] { return browse::create(path, name); });
+  co_return JsonObject{{"path", made}};
 }
 
 }  // namespace qv_core::api

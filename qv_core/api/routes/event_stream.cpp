@@ -3,8 +3,8 @@
 #include <fmt/core.h>
 
 #include "qv_core/api/services.hpp"
-#include "qv_sdk/clock_scale.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -35,10 +35,9 @@ std::string take_frames(Listener& listener) {
 }
 
 awaitable<void> send_events(const Broadcaster& events, Listener& listener, const http::Send& send) {
-  const auto longest_silence = qv_sdk::to_duration(EVENTS_PING_SECONDS * qv_sdk::clock_scale());
   co_await send(opening(events));
   while (true) {
-    const bool has_news = co_await listener.wait(loop::now() + longest_silence);
+    const bool has_news = co_await listener.wait(loop::after(in_real_time(EVENTS_PING_SECONDS)));
     co_await send(has_news ? take_frames(listener) : ": ping\n\n");
   }
 }

@@ -6,7 +6,7 @@
 
 namespace qv_core::api {
 
-inline constexpr double EVENTS_PING_SECONDS = 20.0;
+inline constexpr ClockSeconds EVENTS_PING_SECONDS{20.0};
 
 /// Server-sent events: the present state, and then all that is published, for as long as the client stays and keeps
 /// up. One that falls behind is closed rather than shown a picture with a hole; it connects again, and starts afresh.

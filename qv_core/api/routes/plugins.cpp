@@ -2,7 +2,7 @@
 
 #include "qv_core/api/forms.hpp"
 #include "qv_core/api/services.hpp"
-#include "qv_sdk/logger.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::api {
 namespace {

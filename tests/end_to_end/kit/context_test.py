@@ -79,9 +79,37 @@ class Context(unittest.TestCase):
             self.assertRaises(RecordError, ctx.emit, Item("k", "u", transport=payload()))
         self.assertRaises(ValueError, ctx.transfer, "caf\udce9", downloaded=1)
         self.assertRaises(RecordError, ctx.finish, "failed")
-        self.assertTrue(ctx.finished)
+        self.assertFalse(ctx.finished)
         self.buffer.close()
         self.assertEqual(self.buffer.take(), [])
+
+    def test_a_wrong_argument_gets_a_sentence_about_the_call(self):
+        ctx = self.ctx
+        for call, words in [
+            (
+                lambda: ctx.log("k", "text"),
+                "RunContext.log() takes (key: str, params: dict, category: Optional[str]), "
+                "but was given (str, str, None)",
+            ),
+            (lambda: ctx.relay([]), "RunContext.relay() takes (payload: dict), but was given (list)"),
+            (lambda: ctx.emit("url"), "RunContext.emit() takes an Item, a Group or a Resolution, not str"),
+            (lambda: ctx.board.remove(id=5), "Board.remove() takes (row_id: str), but was given (id=int)"),
+            (lambda: messages.run_address(), "run_address() takes (run_id: str), but was given ()"),
+        ]:
+            with self.assertRaises(TypeError) as caught:
+                call()
+            self.assertEqual(str(caught.exception), words)
+
+    def test_a_forked_child_is_refused_whatever_it_would_send(self):
+        ctx = self.ctx
+        if (child := os.fork()) == 0:
+            try:
+                for call in ctx.checkpoint, ctx.query_skip, ctx.tick, lambda: ctx.transfer("k", downloaded=1):
+                    self.assertRaisesRegex(RuntimeError, "^a forked child can't reach the core", call)
+                os._exit(0)
+            finally:
+                os._exit(1)
+        self.assertEqual(os.waitpid(child, 0)[1], 0)
 
     def test_a_request_waits_in_real_time(self):
         began = time.monotonic()

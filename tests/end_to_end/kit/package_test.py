@@ -1,5 +1,6 @@
 """The root of the package, and what `help()` finds there."""
 
+import importlib
 import inspect
 import sys
 import unittest
@@ -38,6 +39,34 @@ class Package(unittest.TestCase):
         for name, value in named.items():
             sentences = [line for line in (value.__doc__ or "").splitlines() if line and ") -> " not in line]
             self.assertTrue(sentences, name)
+
+    def test_no_native_class_can_be_used_without_a_built_object(self):
+        for name in sys.builtin_module_names:
+            if name.startswith("qv_sdk."):
+                importlib.import_module(name)
+        natives = qv_sdk.Item.__base__.__subclasses__()
+        self.assertIn(qv_sdk.Board, natives)
+        for native in natives:
+            if getattr(native, "__match_args__", None) == ():
+                continue  # a record without fields has nothing to read
+            for name, member in vars(native).items():
+                if isinstance(member, property):
+                    use = member.fget
+                elif type(member).__name__ == "instancemethod" and name not in ("__init__", "__iter__"):
+                    use = getattr(native, name)
+                else:
+                    continue
+                for unfit in None, native.__new__(native):
+                    with self.subTest(f"{native.__name__}.{name}"):
+                        self.assertRaises((TypeError, RuntimeError), use, unfit)
+
+    def test_a_subclass_that_reads_before_it_is_built_is_told_so(self):
+        class Early(qv_sdk.Item):
+            def __init__(self):
+                super().__init__("k", "u", transport=self.transport)
+
+        self.assertRaisesRegex(TypeError, r"call super\(\).__init__\(\) before", Early)
+        self.assertRaises(TypeError, qv_sdk.Board().set, qv_sdk.Row.__new__(qv_sdk.Row))
 
 
 unittest.main()

@@ -1,6 +1,7 @@
 """The records, their dates and the payload for HTTP."""
 
 import copy
+import json
 import pickle
 import types
 import unittest
@@ -46,6 +47,15 @@ class Records(unittest.TestCase):
         meta["tags"].append(object())
         self.assertEqual([item.meta, item.published_at], [{"tags": ["a"]}, "2024-05-01T00:00:00+00:00"])
         self.assertEqual(copy.replace(item, path="p").meta, item.meta)
+
+    def test_what_a_record_hands_out_refuses_a_change_that_would_be_lost(self):
+        item = Item("k", "u", transport={"port": 21}, meta={"tags": ["a"]})
+        for change in 'item.meta["x"] = 1', 'item.meta["tags"].append("b")', "item.transport.clear()":
+            self.assertRaisesRegex(TypeError, "can't be changed", exec, change, {"item": item})
+        self.assertEqual(json.dumps(item.meta), '{"tags": ["a"]}')
+        own = copy.deepcopy(item.meta)
+        own["tags"].append("b")
+        self.assertEqual(copy.replace(item, meta=own | {"x": 1}).meta, {"tags": ["a", "b"], "x": 1})
 
     def test_each_fault_is_refused_in_its_own_words(self):
         looped = []

@@ -9,8 +9,8 @@
 #include "qv_core/mcp/listen.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
-#include "tests/qv_core/on_loop.hpp"
 #include "tests/qv_sdk/logged.hpp"
+#include "tests/qv_sdk/loop/on_loop.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -101,18 +101,18 @@ TEST_F(RunningServer, AnswersWhileAFrozenWorkerIsWrittenToAndStopped) {
       session.send_control("relay", {{"filling", std::string(10'000, 'x')}});
     }
     const loop::Deadline asked = loop::now();
-    EXPECT_EQ(co_await session.close(2.0), -SIGTERM);
+    EXPECT_EQ(co_await session.close(2s), -SIGTERM);
     EXPECT_GE(loop::now() - asked, 2s);
     EXPECT_LT(loop::now() - asked, 4s);
   };
   auto stopped = boost::asio::co_spawn(server.executor(), deal_with_it, boost::asio::use_future);
 
   Client asking = client();
-  std::vector<loop::Duration> answers;
+  std::vector<RealSeconds> answers;
   while (stopped.wait_for(5ms) != std::future_status::ready) {
     const loop::Deadline asked = loop::now();
     EXPECT_EQ(asking.ask("GET /api/health").status, 200);
-    answers.push_back(loop::now() - asked);
+    answers.emplace_back(loop::now() - asked);
   }
   stopped.get();
   std::ranges::sort(answers);

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "qv_core/files.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/refusal.hpp"
 
@@ -21,7 +21,7 @@ TEST(Token, ThatAPersonWroteIsTakenAndKeptFromOthers) {
   const fs::path file = folder.write("access-token", " mine\n");
   fs::permissions(file, fs::perms(0644));
   EXPECT_EQ(ensure_token(folder.path()), "mine");
-  EXPECT_EQ(read_file(file), " mine\n");
+  EXPECT_EQ(qv_sdk::read_file(file), " mine\n");
   EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
 
   folder.write(file, " \n");

@@ -6,7 +6,7 @@
 #include <boost/asio/post.hpp>
 #include <thread>
 
-#include "qv_core/loop/event_loop.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
@@ -25,7 +25,7 @@ class HttpServer : public testing::Test {
   void start(Limits limits = {}) {
     server.emplace(event_loop.executor(), boost::asio::ip::tcp::endpoint(LOOPBACK, 0),
                    std::bind_front(&HttpServer::answer, this), limits);
-    server->listen();
+    server->accept();
     thread = std::jthread([this] { event_loop.run(live()); });
   }
 
@@ -163,7 +163,7 @@ TEST_F(HttpServer, StopsWhateverItsClientsDo) {
   EXPECT_THAT(logged.take(), testing::Not(testing::ContainsRegex("failed|left behind")));
 }
 
-TEST_F(HttpServer, HoldsItsPortBeforeItListens) {
+TEST_F(HttpServer, HoldsItsPortBeforeItAccepts) {
   start();
   const std::uint16_t used = server->port();
   Client lingering(used);
@@ -172,11 +172,27 @@ TEST_F(HttpServer, HoldsItsPortBeforeItListens) {
 
   loop::EventLoop next;
   for (const std::uint16_t port : {std::uint16_t{0}, used}) {
-    const Server first(next.executor(), {LOOPBACK, port}, nullptr);
-    EXPECT_THROW(Client{first.port()}, std::system_error);
+    // A rival that starts at the same moment has bound the port too, which lingering connections make it offer.
+    boost::asio::ip::tcp::acceptor rival(next.executor(), boost::asio::ip::tcp::v4());
+    rival.set_option(boost::asio::socket_base::reuse_address(true));
+    rival.bind({LOOPBACK, port});
+    const Server first(next.executor(), rival.local_endpoint(), nullptr);
+    EXPECT_THROW(rival.listen(), boost::system::system_error);
     EXPECT_THROW(Server(next.executor(), {LOOPBACK, first.port()}, nullptr), std::system_error);
   }
 }
+
+TEST_F(HttpServer, LetsANewcomerWaitWhileAllItsConnectionsAreAtWork) {
+  start({.connections = 1});
+  Client working(server->port());
+  working.send("GET /slow HTTP/1.1\r\n\r\n");
+  wait_until([&] { return begun == 1; });
+  EXPECT_EQ(Client(server->port()).ask("GET /next").summary(), "200 /next");
+  EXPECT_EQ(ended, 2);
+  EXPECT_EQ(working.receive().summary(), "200 /slow");
+}
+
+TEST(Authority, BracketsAnIpv6Address) { EXPECT_EQ(authority("::1", 80), "[::1]:80"); }
 
 }  // namespace
 }  // namespace qv_core::http

@@ -12,6 +12,7 @@
 namespace qv_core::ipc {
 namespace {
 
+using namespace std::chrono_literals;
 using qv_sdk::platform::Pipe;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -41,7 +42,7 @@ class Drain : public testing::Test {
     return std::exchange(passed_, {});
   }
   Lines print_lines(const Pipe& stream, std::size_t count) { return print(stream, std::string(count, '\n')); }
-  Lines stop(double timeout) {
+  Lines stop(RealSeconds timeout) {
     auto stopped = boost::asio::co_spawn(loop_, drain_->stop(timeout), boost::asio::use_future);
     while (stopped.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
       loop_.run_one();
@@ -52,7 +53,7 @@ class Drain : public testing::Test {
 
   Pipe out;
   Pipe err;
-  double now = 0;
+  RealSeconds now{};
 
  private:
   boost::asio::io_context loop_;
@@ -75,7 +76,7 @@ TEST_F(Drain, PassesOnLinesAsSoundTextOfBoundedLength) {
 
   out.writing = {};
   err.writing = {};
-  EXPECT_THAT(stop(3600), ElementsAre("out|last"));
+  EXPECT_THAT(stop(3600s), ElementsAre("out|last"));
 }
 
 TEST_F(Drain, SharesOneBudgetAmongItsStreamsAndCountsTheRest) {
@@ -84,17 +85,17 @@ TEST_F(Drain, SharesOneBudgetAmongItsStreamsAndCountsTheRest) {
   };
   EXPECT_THAT(print_lines(out, 150), SizeIs(150));
   EXPECT_THAT(print_lines(err, 100), SizeIs(50));
-  now = 0.5;
+  now = 0.5s;
   EXPECT_THAT(print_lines(out, 51), SizeIs(50));
-  now = 1.0;
+  now = 1.0s;
   EXPECT_THAT(print_lines(out, 1), ElementsAre(dropped(51), "out|"));
-  now = 3600;
+  now = 3600s;
   EXPECT_THAT(print_lines(out, 202), SizeIs(200 + 1));  // the first that is dropped is reported at once
 
   // Somebody still holds the streams.
-  EXPECT_THAT(stop(0.01), ElementsAre(dropped(1)));
-  EXPECT_THAT(stop(0), IsEmpty());
-  now += 1;
+  EXPECT_THAT(stop(0.01s), ElementsAre(dropped(1)));
+  EXPECT_THAT(stop(0s), IsEmpty());
+  now += 1s;
   EXPECT_THAT(print(err, "late\n"), ElementsAre("err|late"));
 }
 

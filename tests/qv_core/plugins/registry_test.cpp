@@ -4,8 +4,8 @@
 
 #include <future>
 
-#include "qv_core/loop/event_loop.hpp"
-#include "qv_core/loop/task.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/task.hpp"
 #include "tests/plugin_files.hpp"
 #include "tests/qv_sdk/logged.hpp"
 #include "tests/refusal.hpp"

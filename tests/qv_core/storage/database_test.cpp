@@ -10,6 +10,7 @@
 
 #include "qv_core/storage/connection.hpp"
 #include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/loop/awaitable.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 
@@ -17,6 +18,10 @@ namespace {
 
 using namespace qv_core::storage;
 using namespace std::literals;
+
+template <class Result>
+concept CanEndATransaction = requires(Database db, Result (*work)()) { db.transaction(work); };
+static_assert(CanEndATransaction<void> && CanEndATransaction<int> && !CanEndATransaction<qv_sdk::awaitable<void>>);
 
 struct DatabaseTest : testing::Test {
   TemporaryFolder folder;
@@ -118,6 +123,19 @@ TEST_F(DatabaseTest, AnotherWriterWaitsForATransactionThatHasOnlyReadSoFar) {
   });
   other.get();
   EXPECT_EQ(table(db, "SELECT n FROM t ORDER BY rowid"), "0\n9\n");
+}
+
+TEST_F(DatabaseTest, OpeningWaitsForAnotherWhoIsWritingTheSameNewFile) {
+  const auto file = folder.path() / "new.db";
+  Database first(file);
+  first.execute("PRAGMA busy_timeout = 5000");
+  std::future<std::string> second;
+  first.transaction([&] {
+    second =
+        std::async(std::launch::async, [&] { return open_database(file).value<std::string>("PRAGMA journal_mode"); });
+    EXPECT_EQ(second.wait_for(200ms), std::future_status::timeout);
+  });
+  EXPECT_EQ(second.get(), "wal");
 }
 
 TEST_F(DatabaseTest, ALongListGoesInPortions) {

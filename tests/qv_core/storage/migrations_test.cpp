@@ -6,10 +6,10 @@
 #include <future>
 #include <map>
 
-#include "qv_core/files.hpp"
 #include "qv_core/storage/connection.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 #include "tests/qv_sdk/logged.hpp"
@@ -33,7 +33,7 @@ struct Migrations : testing::Test {
     std::map<fs::path, std::string> found;
     for (const fs::path& path : fs::directory_iterator(folder.path())) {
       if (path.extension() != ".db-shm") {
-        found[path] = qv_core::read_file(path);
+        found[path] = qv_sdk::read_file(path);
       }
     }
     return found;

@@ -1,0 +1,149 @@
+#include "qv_sdk/commands.hpp"
+
+#include <algorithm>
+#include <iterator>
+
+#include "qv_sdk/messages.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::commands {
+namespace {
+
+namespace fs = std::filesystem;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+using text::or_empty;
+
+constexpr std::string_view STATE_FOLDERS = "plugins";
+
+Json written(const Folder& folder) { return folder ? Json(folder->string()) : Json(); }
+
+Folder folder_in(const Json& value) {
+  const auto* const name = value.get_if<std::string>();
+  return name == nullptr || name->empty() ? Folder() : text::to_path(*name);
+}
+
+fs::path required_folder(const Message& command, const char* key) {
+  return text::to_path(to_text(required(command, key)));
+}
+
+std::vector<std::string> texts_in(const Json& list) {
+  std::vector<std::string> texts;
+  std::ranges::transform(or_empty<JsonArray>(list), std::back_inserter(texts), text::to_text);
+  return texts;
+}
+
+JsonObject sections_in(const Json& value) {
+  JsonObject sections;
+  for (const auto& [id, values] : or_empty<JsonObject>(value)) {
+    if (values.is<JsonObject>()) {
+      sections.set(id, values);
+    }
+  }
+  return sections;
+}
+
+JsonArray objects_in(const Json& list) {
+  auto elements = or_empty<JsonArray>(list);
+  std::erase_if(elements, [](const Json& element) { return !element.is<JsonObject>(); });
+  return elements;
+}
+
+}  // namespace
+
+const Json& action_of(const Message& command) { return command[messages::ACTION_KEY]; }
+
+JsonObject Start::fields() const {
+  JsonObject form;
+  form.set_present({{"run_id", run_id},
+                    {"project_dir", project_dir.string()},
+                    {"state_dir", written(state_dir)},
+                    {"destination_root", destination_root.string()},
+                    {"sources", text::array_of(sources)},
+                    {"settings", settings},
+                    {"section_settings", section_settings},
+                    {"transfer", transfer},
+                    {"hosts", hosts},
+                    {"resume", resume},
+                    {"locale", locale},
+                    {"home_dir", written(home_dir)},
+                    {"catalog_dir", written(catalog_dir)}});
+  return form;
+}
+
+Start Start::read(const Message& command) {
+  const fs::path project = required_folder(command, "project_dir");
+  return {.run_id = optional_text(command["run_id"]).value_or(""),
+          .project_dir = project,
+          .state_dir = folder_in(command["state_dir"]).value_or(project / STATE_FOLDERS),
+          .destination_root = required_folder(command, "destination_root"),
+          .sources = texts_in(command["sources"]),
+          .settings = or_empty<JsonObject>(command["settings"]),
+          .section_settings = sections_in(command["section_settings"]),
+          .transfer = or_empty<JsonObject>(command["transfer"]),
+          .hosts = objects_in(command["hosts"]),
+          .resume = is_true(command["resume"]),
+          .locale = optional_text(command["locale"]).value_or("en"),
+          .home_dir = folder_in(command["home_dir"]),
+          .catalog_dir = folder_in(command["catalog_dir"])};
+}
+
+fs::path state_dir_of(const fs::path& project_dir, std::string_view plugin_id) {
+  return project_dir / STATE_FOLDERS / plugin_id;
+}
+
+JsonObject Question::fields_around(JsonObject own) const {
+  JsonObject form{{"request_id", request_id}};
+  form.update(std::move(own));
+  form.set_present({{"home_dir", written(home_dir)}, {"catalog_dir", written(catalog_dir)}});
+  return form;
+}
+
+Question Question::read(const Message& command) {
+  return {to_text(command["request_id"]), folder_in(command["home_dir"]), folder_in(command["catalog_dir"])};
+}
+
+Message answer_to(const Message& question, JsonObject params) {
+  return messages::rpc(Question::read(question).request_id, to_text(action_of(question)) + ".result",
+                       std::move(params));
+}
+
+JsonObject Probe::fields() const { return {{"urls", text::array_of(urls)}}; }
+
+Probe Probe::read(const Message& command) { return {texts_in(command["urls"])}; }
+
+JsonObject AskAbout::fields() const { return {{"url", url}, {"answers", answers}, {"wizard", wizard}}; }
+
+AskAbout AskAbout::read(const Message& command) {
+  return {optional_text(command["url"]).value_or(""), sections_in(command["answers"]), is_true(command["wizard"])};
+}
+
+JsonObject RpcResult::fields() const {
+  JsonObject form{{"request_id", request_id}};
+  error ? form.set("error", *error) : form.set("result", result);
+  return form;
+}
+
+RpcResult RpcResult::read(const Message& command) {
+  return {to_text(command["request_id"]), command["result"], optional_text(command["error"])};
+}
+
+JsonObject Relay::fields() const { return {{"payload", payload}}; }
+
+Relay Relay::read(const Message& command) {
+  const Json& sent = command["payload"];
+  return {is_true(sent) ? sent : JsonObject()};
+}
+
+JsonObject Viewers::fields() const { return {{"count", count}}; }
+
+Viewers Viewers::read(const Message& command) {
+  const Json& said = command["count"];
+  if (const auto number = is_true(said) ? to_integer(said) : 0) {
+    return {*number};
+  }
+  throw std::invalid_argument("the count of viewers is no number: " + repr(said));
+}
+
+}  // namespace qv_sdk::commands

@@ -1,0 +1,18 @@
+#include "qv_sdk/loop/awaitable.hpp"
+
+namespace qv_sdk::loop {
+
+bool is_cancellation(const std::exception_ptr& failure) {
+  try {
+    if (failure) {
+      std::rethrow_exception(failure);
+    }
+    return false;
+  } catch (const boost::system::system_error& error) {
+    return error.code() == boost::asio::error::operation_aborted;
+  } catch (...) {
+    return false;
+  }
+}
+
+}  // namespace qv_sdk::loop

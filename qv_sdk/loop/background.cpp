@@ -1,0 +1,84 @@
+#include "qv_sdk/loop/background.hpp"
+
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_sdk::loop {
+namespace {
+
+namespace asio = boost::asio;
+
+constexpr Logger LOG("qv_sdk.loop.background");
+
+awaitable<void> cancel_until_gone(auto& work, RealSeconds ceiling) {
+  const Deadline deadline = after(ceiling);
+  while (!work.done()) {
+    if (now() >= deadline) {
+      LOG.warning("{} did not stop {:.0f} s after it was cancelled; left behind", work.name(), ceiling.count());
+      co_return;
+    }
+    work.cancel();
+    co_await work.wait(std::min(deadline, now() + RECANCEL));
+  }
+}
+
+}  // namespace
+
+awaitable<void> stop_background(Task& task, RealSeconds ceiling) {
+  co_await cancel_until_gone(task, ceiling);
+  if (task.failure()) {
+    std::rethrow_exception(task.failure());
+  }
+}
+
+awaitable<void> stop_background(TaskGroup& tasks, RealSeconds ceiling) {
+  tasks.close();
+  return cancel_until_gone(tasks, ceiling);
+}
+
+void BackgroundLoop::start(const Executor& executor) {
+  if (!task_) {
+    task_.emplace(executor, name_, beat());
+  }
+}
+
+void BackgroundLoop::wake() {
+  woken_ = true;
+  waking_.notify();
+}
+
+awaitable<void> BackgroundLoop::stop() {
+  if (task_) {
+    co_await stop_background(*task_);
+    task_.reset();
+  }
+}
+
+awaitable<void> BackgroundLoop::beat() {
+  while (true) {
+    std::exception_ptr failure;
+    try {
+      co_await rest(co_await turn_());
+    } catch (...) {
+      failure = std::current_exception();
+    }
+    // Only the task knows that it was cancelled: a request in the turn may end the same way at its own time-out.
+    if (is_cancelled(co_await asio::this_coro::cancellation_state)) {
+      if (failure) {
+        std::rethrow_exception(failure);
+      }
+      co_return;
+    }
+    if (failure) {
+      LOG.because(failure).error("a turn of {} failed", name_);
+      co_await rest(SLEEP_AFTER_FAILURE);
+    }
+  }
+}
+
+awaitable<void> BackgroundLoop::rest(ClockSeconds time) {
+  co_await next_turn();  // a turn that wakes its own rhythm and never waits would else keep the loop to itself
+  co_await waking_.wait([this] { return woken_; }, clock_, time);
+  woken_ = false;
+}
+
+}  // namespace qv_sdk::loop

@@ -1,0 +1,50 @@
+#include "qv_sdk/loop/condition.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+#include "qv_sdk/loop/race.hpp"
+
+namespace qv_sdk::loop {
+
+namespace asio = boost::asio;
+
+awaitable<void> sleep(RealSeconds time) {
+  asio::steady_timer timer(co_await asio::this_coro::executor, to_duration(time));
+  co_await timer.async_wait(asio::use_awaitable);
+}
+
+awaitable<void> next_turn() { co_await asio::post(co_await asio::this_coro::executor, asio::use_awaitable); }
+
+struct Condition::Waiter : Link {
+  asio::steady_timer timer;
+};
+
+void Condition::notify() {
+  for (Link& waiter : waiters_) {
+    static_cast<Waiter&>(waiter).timer.cancel();
+  }
+}
+
+awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, ClockSeconds most) {
+  const ClockSeconds end = clock.monotonic() + most;
+  // A limit takes some turns to wind up, in which another task may have taken what this one has waited for.
+  while (!is_met()) {
+    if (!co_await with_limit(wait(std::cref(is_met)), clock, end - clock.monotonic())) {
+      co_return is_met();
+    }
+  }
+  co_return true;
+}
+
+awaitable<void> Condition::next_notice(Deadline deadline) {
+  Waiter waiter{{}, asio::steady_timer(co_await asio::this_coro::executor, deadline)};
+  waiters_.push_back(waiter);
+  // A notice and the task's cancelling end the timer alike; only the task knows which it was.
+  co_await waiter.timer.async_wait(asio::as_tuple(asio::use_awaitable));
+  leave_if_cancelled(co_await asio::this_coro::cancellation_state);
+}
+
+}  // namespace qv_sdk::loop

@@ -1,0 +1,88 @@
+#include "qv_sdk/loop/ending.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+#include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_sdk::loop {
+namespace {
+
+namespace asio = boost::asio;
+
+constexpr Logger LOG("qv_sdk.loop.ending");
+
+class Shielded {
+ public:
+  explicit Shielded(const Executor& executor) : unfinished_(executor, NEVER) {}
+  Shielded(const Shielded&) = delete;
+  Shielded& operator=(const Shielded&) = delete;
+  ~Shielded() {
+    if (failure_) {
+      LOG.because(failure_).error("an ending failed after its caller had gone");
+    }
+  }
+
+  void finish(std::exception_ptr failure) {
+    is_finished_ = true;
+    failure_ = std::move(failure);
+    unfinished_.cancel();
+  }
+
+  static awaitable<void> wait(std::shared_ptr<Shielded> shielded) {
+    if (!shielded->is_finished_) {
+      const asio::cancellation_slot deaf;
+      co_await shielded->unfinished_.async_wait(
+          asio::bind_cancellation_slot(deaf, asio::as_tuple(asio::use_awaitable)));
+    }
+    if (shielded->failure_) {
+      std::rethrow_exception(std::exchange(shielded->failure_, nullptr));
+    }
+  }
+
+ private:
+  asio::steady_timer unfinished_;
+  bool is_finished_ = false;
+  std::exception_ptr failure_;
+};
+
+/// Makes an ending that throws before its first wait fail like any other.
+awaitable<void> carry_out(Ending ending) { co_await ending(); }
+
+}  // namespace
+
+awaitable<void> finally(awaitable<void> work, Ending ending) {
+  std::exception_ptr failure;
+  try {
+    co_await std::move(work);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+
+  co_await asio::this_coro::throw_if_cancelled(false);  // for this one wait; the task stays cancelled if it is
+  try {
+    co_await shield(co_await asio::this_coro::executor, carry_out(std::move(ending)));
+  } catch (...) {
+    if (failure) {
+      LOG.because(std::current_exception()).error("an ending failed, after the work before it had");
+    } else {
+      failure = std::current_exception();
+    }
+  }
+  co_await asio::this_coro::throw_if_cancelled(true);
+  if (failure) {
+    std::rethrow_exception(failure);
+  }
+}
+
+awaitable<void> shield(const Executor& executor, awaitable<void> work) {
+  auto shielded = std::make_shared<Shielded>(executor);
+  asio::co_spawn(executor, std::move(work), std::bind_front(&Shielded::finish, shielded));
+  return Shielded::wait(std::move(shielded));
+}
+
+}  // namespace qv_sdk::loop

@@ -1,0 +1,37 @@
+#include "qv_sdk/loop/race.hpp"
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/deferred.hpp>
+#include <boost/asio/experimental/parallel_group.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+namespace qv_sdk::loop {
+
+namespace asio = boost::asio;
+
+awaitable<void> race(awaitable<void> one, awaitable<void> other) {
+  const Executor executor = co_await asio::this_coro::executor;
+  const auto [order, of_one, of_other] =
+      co_await asio::experimental::make_parallel_group(asio::co_spawn(executor, std::move(one), asio::deferred),
+                                                       asio::co_spawn(executor, std::move(other), asio::deferred))
+          .async_wait(asio::experimental::wait_for_one(), asio::use_awaitable);
+  const auto& [first, second] = order[0] == 0 ? std::tie(of_one, of_other) : std::tie(of_other, of_one);
+  if (first) {
+    std::rethrow_exception(first);
+  }
+  if (second && !is_cancellation(second)) {
+    std::rethrow_exception(second);
+  }
+}
+
+awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit) {
+  bool has_ended = false;
+  const auto to_its_end = [&]() -> awaitable<void> {
+    co_await std::move(work);
+    has_ended = true;
+  };
+  co_await race(to_its_end(), std::move(limit));
+  co_return has_ended;
+}
+
+}  // namespace qv_sdk::loop

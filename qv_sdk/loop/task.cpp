@@ -1,0 +1,64 @@
+#include "qv_sdk/loop/task.hpp"
+
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/co_spawn.hpp>
+
+namespace qv_sdk::loop {
+
+namespace asio = boost::asio;
+
+struct Task::State {
+  asio::cancellation_signal signal;
+  Condition ended;
+  std::function<void()> on_end;
+  std::exception_ptr failure;
+  bool begun = false;
+  bool cancelled = false;
+  bool done = false;
+
+  /// Asio would begin the work inside the constructor; and a coroutine that it is told to cancel before its first
+  /// wait throws past its own completion, out of the loop.
+  awaitable<void> run(awaitable<void> work) {
+    co_await next_turn();
+    begun = true;
+    if (!cancelled) {
+      co_await std::move(work);
+    }
+  }
+
+  void end(std::exception_ptr outcome) {
+    done = true;
+    failure = cancelled && is_cancellation(outcome) ? nullptr : std::move(outcome);
+    ended.notify();
+    if (const auto callback = std::exchange(on_end, nullptr)) {
+      callback();
+    }
+  }
+};
+
+Task::Task(const Executor& executor, std::string name, awaitable<void> work, std::function<void()> on_end)
+    : name_(std::move(name)), state_(std::make_shared<State>()) {
+  state_->on_end = std::move(on_end);
+  auto completion = [state = state_](std::exception_ptr outcome) { state->end(std::move(outcome)); };
+  asio::co_spawn(executor, state_->run(std::move(work)),
+                 asio::bind_cancellation_slot(state_->signal.slot(), std::move(completion)));
+}
+
+Task::~Task() { state_->on_end = nullptr; }
+
+bool Task::done() const { return state_->done; }
+
+std::exception_ptr Task::failure() const { return state_->failure; }
+
+void Task::cancel() {
+  state_->cancelled = true;
+  if (state_->begun && !state_->done) {
+    state_->signal.emit(asio::cancellation_type::terminal);
+  }
+}
+
+awaitable<bool> Task::wait(Deadline deadline) const {
+  return state_->ended.wait([state = state_] { return state->done; }, deadline);
+}
+
+}  // namespace qv_sdk::loop

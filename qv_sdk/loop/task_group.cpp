@@ -1,0 +1,40 @@
+#include "qv_sdk/loop/task_group.hpp"
+
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_sdk::loop {
+namespace {
+
+constexpr Logger LOG("qv_sdk.loop.task_group");
+
+}  // namespace
+
+bool TaskGroup::start(awaitable<void> work) {
+  if (is_closed_) {
+    LOG.debug("{} is closed, and has refused a task", name_);
+    return false;
+  }
+  const auto place = tasks_.emplace(tasks_.end());
+  place->emplace(executor_, name_, std::move(work), [this, place] {
+    if (const std::exception_ptr failure = (*place)->failure()) {
+      LOG.because(failure).error("a task of {} failed", name_);
+    }
+    tasks_.erase(place);
+    if (done()) {
+      emptied_.notify();
+    }
+  });
+  return true;
+}
+
+void TaskGroup::cancel() {
+  for (std::optional<Task>& task : tasks_) {
+    task->cancel();
+  }
+}
+
+awaitable<bool> TaskGroup::wait(Deadline deadline) {
+  return emptied_.wait([this] { return done(); }, deadline);
+}
+
+}  // namespace qv_sdk::loop

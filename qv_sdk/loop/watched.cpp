@@ -1,0 +1,41 @@
+#include "qv_sdk/loop/watched.hpp"
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+
+namespace qv_sdk::loop {
+
+using boost::asio::posix::stream_descriptor;
+using platform::Descriptor;
+
+struct Watched::Open : std::enable_shared_from_this<Open> {
+  Open(const Executor& executor, Descriptor owned)
+      : descriptor(std::move(owned)), on_loop(executor, descriptor.number()) {}
+  Open(const Open&) = delete;
+  Open& operator=(const Open&) = delete;
+  ~Open() { on_loop.release(); }  // ends the waits, and leaves the closing to the owner
+
+  /// A wait that fails calls too: the next try tells why.
+  void wait(stream_descriptor::wait_type readiness, std::function<void()> then) {
+    on_loop.async_wait(readiness, [open = weak_from_this(), then = std::move(then)](boost::system::error_code) {
+      if (!open.expired()) {
+        then();
+      }
+    });
+  }
+
+  Descriptor descriptor;
+  stream_descriptor on_loop;
+};
+
+Watched::Watched(const Executor& executor, Descriptor descriptor)
+    : open_(std::make_shared<Open>(executor, std::move(descriptor))) {
+  open_->on_loop.native_non_blocking(true);
+}
+
+const Descriptor& Watched::descriptor() const { return open_->descriptor; }
+
+void Watched::when_readable(std::function<void()> then) { open_->wait(stream_descriptor::wait_read, std::move(then)); }
+
+void Watched::when_writable(std::function<void()> then) { open_->wait(stream_descriptor::wait_write, std::move(then)); }
+
+}  // namespace qv_sdk::loop

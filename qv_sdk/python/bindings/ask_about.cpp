@@ -1,0 +1,37 @@
+#include "qv_sdk/ask_about.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/record.hpp"
+#include "qv_sdk/python/tables.hpp"
+
+namespace qv_sdk::python {
+
+void fill_ask_about(py::module_& module) {
+  py::module_::import("qv_sdk.manifest");  // for the classes of sections
+
+  constexpr const char* TO_DICT = "As it travels to the core.";
+  record<Offer>(module, "Offer", "One candidate on a Menu.",
+                {{"id", &Offer::id, "what the menu's field is set to when it is picked"},
+                 {"label", &Offer::label, "the key of its caption", OPTIONAL},
+                 {"help", &Offer::help, "the key of a sentence that explains it", OPTIONAL}})
+      .def("to_dict", &Offer::to_dict, TO_DICT);
+  record<Menu>(module, "Menu", "Candidates that a person picks from before there is a form.",
+               {{"section", &Menu::section, "the id of the section that takes the pick"},
+                {"field", &Menu::field, "the id of its field that does"},
+                {"options", &Menu::options, "Offers, in the order in which they are shown", OPTIONAL}})
+      .def("to_dict", &Menu::to_dict, TO_DICT);
+  record<Answer<AskAbout>>(module, "AskAbout", "What to ask a person about one address.",
+                           {{"url", &AskAbout::url, "the address"},
+                            {"sections", &AskAbout::sections, "SettingSections, in the form's order", OPTIONAL},
+                            {"menu", &AskAbout::menu, "a Menu that comes first", OPTIONAL},
+                            {"i18n", &AskAbout::i18n, "the words for their keys, by locale and then by key", OPTIONAL}})
+      .def("to_dict", &AskAbout::to_dict, TO_DICT);
+
+  module.def("read_menu", read_menu, py::arg("raw"), "The Menu of such a dict; None when it is malformed or empty.");
+  module.def("dump_section", dump_section, py::arg("section"), "A SettingSection as `parse_sections` reads it.");
+  module.def("dump_field", dump_field, py::arg("field"),
+             "The same of a SettingField, without its `level`, `apply`, `wizard`, `measures` and `remember`.");
+  module.def("dump_subject", dump_subject, py::arg("subject"), "The same of a RuleSubject.");
+}
+
+}  // namespace qv_sdk::python

@@ -1,0 +1,37 @@
+#include "qv_sdk/categories.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/convert.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+/// Rows of a key and its members, as pairs of that key and a set.
+py::tuple pairs_of(const auto& rows) {
+  py::list pairs;
+  for (const auto& [key, members] : rows) {
+    pairs.append(py::make_tuple(to_python(key), frozenset_of(members)));
+  }
+  return pairs;
+}
+
+}  // namespace
+
+void fill_categories(py::module_& module) {
+  enumeration<FileCategory>(module, "FileCategory", "What a file is, whether or not it can be shown.");
+  module.attr("CATEGORIES") = pairs_of(CATEGORIES);
+  module.attr("GROUPS") = pairs_of(GROUPS);
+
+  module.def("category_of_name", exposed(category_of_name), py::arg("name"),
+             "The category of a file with this name or relative path. Not for an address.");
+  module.def("category_of_address", exposed(category_of_address), py::arg("url"),
+             "The category that an address suggests, without its query and fragment.");
+  module.def("category_of_type", exposed(category_of_type), py::arg("kind"),
+             "What the family of a media type says. For filtering only: `OTHER` means unknown, not unwanted.");
+  module.def("group_holds", exposed(group_holds), py::arg("group"), py::arg("category"),
+             "Whether one of `GROUPS` covers the category. An unknown group holds nothing.");
+  name_public(module, {"CATEGORIES", "GROUPS", "FileCategory", "category_of_address", "category_of_name",
+                       "category_of_type", "group_holds"});
+}
+
+}  // namespace qv_sdk::python

@@ -1,0 +1,147 @@
+#include "qv_sdk/context.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/json.hpp"
+#include "qv_sdk/python/seconds.hpp"
+#include "qv_sdk/records.hpp"
+#include "qv_sdk/requests.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+using namespace py::literals;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+using Buffer = std::shared_ptr<OutboundBuffer>;
+
+constexpr Logger LOG("qv_sdk.context");
+
+/// A plug-in's callable, which any thread may hold, call and drop without the interpreter's lock.
+class Hook {
+ public:
+  explicit Hook(py::function function)
+      : function_(new py::function(std::move(function)), [](const py::function* held) {
+          const py::gil_scoped_acquire locked;
+          delete held;
+        }) {}
+
+  /// Gives the function to `use` under that lock, and answers with the text of an ordinary error in there.
+  std::optional<std::string> failure_of(const auto& use) const {
+    const py::gil_scoped_acquire locked;
+    try {
+      use(*function_);
+      return std::nullopt;
+    } catch (const py::error_already_set& error) {
+      if (!error.matches(PyExc_Exception)) {
+        throw;
+      }
+      return error.what();
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+  }
+
+ private:
+  std::shared_ptr<const py::function> function_;
+};
+
+RunContext::RelayHandler relay_handler(py::function handler) {
+  return [hook = Hook(std::move(handler))](const Json& payload) {
+    if (const auto failure = hook.failure_of([&](const py::function& call) { call(payload); })) {
+      LOG.warning("a relay handler raised: {}", *failure);
+    }
+  };
+}
+
+RunContext::WaitingSource waiting_source(py::function source) {
+  return [hook = Hook(std::move(source))] {
+    JsonArray rows;
+    const auto failure = hook.failure_of([&](const py::function& call) {
+      auto answered = call().cast<JsonArray>();
+      encode_handed(messages::progress({}, {}, answered));  // or one bad row would cost the whole board
+      rows = std::move(answered);
+    });
+    if (failure) {
+      LOG.debug("could not read what the transfer is waiting on\n{}", *failure);
+    }
+    return rows;
+  };
+}
+
+/// `make` runs under the interpreter's lock, and `install` without it.
+template <class Function>
+auto installing(void (RunContext::*install)(Function), Function (*make)(py::function)) {
+  return [=](RunContext& context, std::optional<py::function> callable) {
+    Function hook = callable ? make(*std::move(callable)) : nullptr;
+    const WithoutGil released;
+    (context.*install)(std::move(hook));
+  };
+}
+
+/// The class is Python's, since a plug-in may raise one of its own.
+void translate_no_answer(std::exception_ptr thrown) {
+  try {
+    std::rethrow_exception(std::move(thrown));
+  } catch (const NoAnswer& error) {
+    const py::object type = py::module_::import("qv_sdk.context").attr("NoAnswer");
+    py::set_error(type, type(error.reason(), to_str(error.what())));
+  }
+}
+
+void add_constants(py::module_& module) {
+  module.attr("DEFAULT_RPC_TIMEOUT") = DEFAULT_RPC_TIMEOUT;
+  module.attr("ASK_PATIENCE") = ASK_PATIENCE;
+  module.attr("ASK_CEILING") = ASK_CEILING;
+  module.attr("ASK_REPEAT") = ASK_REPEAT;
+  module.attr("PLUGIN_OWNER") = messages::plugin_address("");
+  module.attr("ITEMS_QUERY") = requests::ITEMS_QUERY;
+  module.attr("ITEMS_SKIP") = requests::ITEMS_SKIP;
+  module.attr("ITEMS_CANCEL") = requests::ITEMS_CANCEL;
+  module.attr("ITEMS_DELETE") = requests::ITEMS_DELETE;
+  module.attr("PROJECT_DESCRIBE") = requests::PROJECT_DESCRIBE;
+}
+
+}  // namespace
+
+void fill_context(py::module_& module) {
+  for (const char* needed : {"qv_sdk.board", "qv_sdk.channel", "qv_sdk.records"}) {
+    py::module_::import(needed);
+  }
+  add_constants(module);
+  error_type<RpcError>(module, "RpcError", "The core has refused a request, or hasn't answered it in time.");
+  error_type<Stopped>(module, "Stopped", "A stop was asked for. Let it leave `discover`, and the run ends as stopped.");
+  py::register_exception_translator(translate_no_answer);
+
+  // They bear the names of the classes that wrap them, since a wrong argument is refused in their name.
+  const py::call_guard<WithoutGil> waits;
+  py::class_<ProbeContext, std::shared_ptr<ProbeContext>>(module, "ProbeContext")
+      .def(py::init<Buffer, RealSeconds>(), "buffer"_a.none(false), "rpc_timeout"_a)
+      .def("call", exposed(&ProbeContext::call), "method"_a, "params"_a, waits)
+      .def("app_settings", exposed(&ProbeContext::app_settings), "plugin_id"_a, "keys"_a, waits)
+      .def("remember_app_settings", &ProbeContext::remember_app_settings, "values"_a, waits)
+      .def("stopping", &ProbeContext::stopping)
+      .def("raise_if_stopping", &ProbeContext::raise_if_stopping);
+
+  py::class_<RunContext, ProbeContext, std::shared_ptr<RunContext>>(module, "RunContext")
+      .def(py::init<Buffer, Text, RealSeconds>(), "buffer"_a.none(false), "run_id"_a, "rpc_timeout"_a)
+      .def("emit", &RunContext::emit, "record"_a, waits)
+      .def("checkpoint", &RunContext::checkpoint, "resumable"_a, waits)
+      .def("log", exposed(&RunContext::log), "key"_a, "params"_a, "category"_a, waits)
+      .def("board", &RunContext::board, py::return_value_policy::reference_internal)
+      .def("still_finding", &RunContext::still_finding)
+      .def("transfer", exposed(&RunContext::transfer), "key"_a, "downloaded"_a, "total"_a, waits)
+      .def("transfer_done", exposed(&RunContext::transfer_done), "key"_a, waits)
+      .def("transfers", &RunContext::transfers, waits)
+      .def("watch_waiting", installing(&RunContext::watch_waiting, waiting_source), "source"_a)
+      .def("waiting", &RunContext::waiting, waits)
+      .def("frame", &RunContext::frame, waits)
+      .def("tick", &RunContext::tick, waits)
+      .def("relay", &RunContext::relay, "payload"_a, waits)
+      .def("on_relay", installing(&RunContext::on_relay, relay_handler), "handler"_a)
+      .def("viewers", &RunContext::viewers)
+      .def("ask_person", &RunContext::ask_person, "question"_a, "patience"_a, "ceiling"_a, waits);
+}
+
+}  // namespace qv_sdk::python

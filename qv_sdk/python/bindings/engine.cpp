@@ -1,0 +1,34 @@
+#include "qv_sdk/engine.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/convert.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+void mount(const std::filesystem::path& libs) {
+  py::list mounted;
+  for (const std::filesystem::path& entry : mounted_entries(libs)) {
+    mounted.append(to_str(entry.native()));
+  }
+  py::list rest;
+  const py::list search_path = py::module_::import("sys").attr("path");
+  for (const py::handle entry : search_path) {
+    if (!mounted.contains(entry)) {
+      rest.append(entry);
+    }
+  }
+  search_path[py::slice(py::none(), py::none(), py::none())] = mounted + rest;  // others may hold this very list
+}
+
+}  // namespace
+
+void fill_engine(py::module_& module) {
+  module.attr("ENGINE_PATHS_ENV") = ENGINE_PATHS_ENV;
+  module.def("engine_paths", engine_paths, "The fresher copies that the core named for this process, in its order.");
+  module.def("mount", mount, py::arg("libs"),
+             "Puts those copies, the plug-in's folder `libs` and the archives in it first on the module search path.\n"
+             "Call it before anything imports the engine.");
+}
+
+}  // namespace qv_sdk::python

@@ -1,0 +1,55 @@
+#include "qv_sdk/headers.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/record.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+struct HeadersView {
+  std::string key;
+  std::string url;
+  std::string relative_path;
+  int status = 0;
+  py::object headers;
+  std::optional<std::int64_t> content_length;
+  std::optional<std::string> content_type;
+  py::object known = py::dict();
+};
+
+struct Download {
+  std::optional<std::string> relative_path;
+};
+
+struct Abort {
+  std::optional<std::string> reason_key;
+};
+
+}  // namespace
+
+void fill_headers(py::module_& module) {
+  record<HeadersView>(
+      module, "HeadersView", "An answer whose body isn't read yet. Decide from this alone: the server is waiting.",
+      {{"key", &HeadersView::key, "the item's identity"},
+       {"url", &HeadersView::url, "the address that this answer came from"},
+       {"relative_path", &HeadersView::relative_path, "what is about to be written, from the destination folder"},
+       {"status", &HeadersView::status, "the HTTP status"},
+       {"headers", &HeadersView::headers, "all of them; ask by names in small letters"},
+       {"content_length", &HeadersView::content_length, "the whole file's size as declared; None when it isn't"},
+       {"content_type", &HeadersView::content_type, "exactly as sent, or None"},
+       {"known", &HeadersView::known, "what the plug-in said it knew about the file", OPTIONAL}});
+  const py::object download = record<Download>(
+      module, "Download", "Fetch the file.",
+      {{"relative_path", &Download::relative_path, "another path for it, from the same folder", OPTIONAL}});
+  const py::object abort = record<Abort>(module, "Abort", "Don't fetch the file, now or in a later run.",
+                                         {{"reason_key", &Abort::reason_key, "the i18n key that says why", OPTIONAL}});
+  module.attr("HeadersVerdict") = download | abort;
+
+  module.attr("EXTENSIONS") = mapping_of(EXTENSIONS);
+  module.attr("KNOWN_EXTENSIONS") = frozenset_of(KNOWN_EXTENSIONS);
+  module.def("named_by_type", exposed(named_by_type), py::arg("current"), py::arg("kind"), py::arg("disposition") = "",
+             "`current` with the extension that the media type names, or else the Content-Disposition value.\n"
+             "None when it has a known extension already, or neither names one.");
+}
+
+}  // namespace qv_sdk::python

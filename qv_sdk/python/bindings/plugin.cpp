@@ -1,0 +1,96 @@
+#include <cstdlib>
+
+#include "qv_sdk/commands.hpp"
+#include "qv_sdk/platform/process.hpp"
+#include "qv_sdk/plugin/runtime.hpp"
+#include "qv_sdk/plugin/ticker.hpp"
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/json.hpp"
+#include "qv_sdk/python/log_lines.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+using namespace py::literals;
+
+/// As a text, since a Path would make every probe wait for `pathlib`.
+py::object name_of(const commands::Folder& folder) {
+  return folder ? made<py::object>(PyUnicode_DecodeFSDefault(folder->c_str())) : py::none();
+}
+
+/// The arguments of a RunContext, but for its buffer.
+py::dict read_start(const Message& command) {
+  const auto start = commands::Start::read(command);
+  return py::dict("run_id"_a = to_str(start.run_id), "project_dir"_a = start.project_dir,
+                  "state_dir"_a = start.state_dir, "destination_root"_a = start.destination_root,
+                  "sources"_a = tuple_of(start.sources), "settings"_a = start.settings,
+                  "section_settings"_a = start.section_settings, "transfer_settings"_a = start.transfer,
+                  "host_rules"_a = start.hosts, "resume"_a = start.resume, "locale"_a = to_str(start.locale),
+                  "home_dir"_a = name_of(start.home_dir), "catalog_dir"_a = name_of(start.catalog_dir));
+}
+
+/// The arguments of a ProbeContext, but for its buffer.
+py::dict read_question(const Message& command) {
+  const auto question = commands::Question::read(command);
+  return py::dict("home_dir"_a = name_of(question.home_dir), "catalog_dir"_a = name_of(question.catalog_dir));
+}
+
+void add_commands(py::module_& module) {
+  module.attr("START") = commands::Start::ACTION;
+  module.attr("STOP") = commands::Stop::ACTION;
+  module.attr("PROBE") = commands::Probe::ACTION;
+  module.attr("ASK_ABOUT") = commands::AskAbout::ACTION;
+  module.attr("SEARCHES") = commands::Searches::ACTION;
+  module.attr("VERDICTS") = commands::Probe::VERDICTS;
+
+  module.def("action_of", [](const Message& command) { return commands::action_of(command); });
+  module.def("read_start", read_start);
+  module.def("read_question", read_question);
+  module.def("read_probe", [](const Message& command) { return list_of(commands::Probe::read(command).urls); });
+  module.def("read_ask_about", [](const Message& command) {
+    const auto [url, answers, wizard] = commands::AskAbout::read(command);
+    return py::make_tuple(to_str(url), answers, wizard);
+  });
+}
+
+void add_threads(py::module_& module) {
+  using plugin::BoardTicker;
+  using plugin::Runtime;
+
+  const py::call_guard<WithoutGil> waits;
+  py::class_<Runtime>(module, "Runtime")
+      .def(py::init([](const std::shared_ptr<WorkerConnection>& connection) {
+             const WithoutGil released;
+             return std::make_unique<Runtime>(connection);
+           }),
+           "connection"_a.none(false))
+      .def_property_readonly("buffer", &Runtime::buffer)
+      .def("next_command", &Runtime::next_command, waits)
+      .def("set_live", &Runtime::set_live, waits)
+      .def("answer", &Runtime::answer, waits)
+      .def("close", &Runtime::close, waits);
+
+  py::class_<BoardTicker>(module, "BoardTicker")
+      .def(py::init([](std::shared_ptr<RunContext> context, std::shared_ptr<OutboundBuffer> buffer) {
+             return std::make_unique<BoardTicker>(std::bind_front(&RunContext::frame, std::move(context)),
+                                                  std::move(buffer));
+           }),
+           "context"_a.none(false), "buffer"_a.none(false))
+      .def("stop", &BoardTicker::stop, waits);
+}
+
+}  // namespace
+
+void fill_plugin(py::module_& module) {
+  add_commands(module);
+  add_threads(module);
+
+  // `os` has the like of these two, and takes longer to import than a probe takes to answer.
+  module.def("fork_count", platform::fork_count);
+  module.def("exit_at_once", [](int code) {
+    stop_routing_log_lines();
+    std::_Exit(code);
+  });
+}
+
+}  // namespace qv_sdk::python

@@ -1,0 +1,14 @@
+#include "qv_sdk/version.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/convert.hpp"
+
+namespace qv_sdk::python {
+
+void fill_version(py::module_& module) {
+  module.attr("__version__") = VERSION;
+  module.attr("__release_date__") = RELEASE_DATE;
+  lazy_patterns(module, {{"SEMVER", SEMVER, "ASCII"}});
+}
+
+}  // namespace qv_sdk::python

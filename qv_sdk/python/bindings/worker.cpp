@@ -1,0 +1,70 @@
+#include "qv_sdk/worker.hpp"
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/json.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+using Connection = std::shared_ptr<WorkerConnection>;
+
+/// Frames are written by threads that never hold the interpreter's lock, so a Python stream can't stay in their way.
+platform::Descriptor taken_from(const py::object& stream) {
+  platform::Descriptor own = platform::duplicate(stream.attr("fileno")().cast<int>());
+  stream.attr("close")();
+  return own;
+}
+
+/// As a generator does, it stays at its end after any failure.
+class Messages {
+ public:
+  explicit Messages(Connection connection) : connection_(std::move(connection)) {}
+
+  Message next() {
+    Connection connection = std::exchange(connection_, nullptr);
+    if (!connection) {
+      throw py::stop_iteration();
+    }
+    Message message;
+    try {
+      const WithoutGil released;
+      message = connection->receive();
+    } catch (const EndOfStream&) {
+      throw py::stop_iteration();
+    }
+    connection_ = std::move(connection);
+    return message;
+  }
+
+ private:
+  Connection connection_;
+};
+
+}  // namespace
+
+void fill_worker(py::module_& module) {
+  py::module_::import("qv_sdk.protocol");  // for its errors
+
+  py::class_<Messages>(module, "_Messages")
+      .def("__iter__", [](py::object messages) { return messages; })
+      .def("__next__", &Messages::next);
+
+  const py::call_guard<WithoutGil> waits;
+  py::class_<WorkerConnection, Connection>(module, "WorkerConnection", "A worker's two ends of the pipe to the core.")
+      .def(py::init([](const py::object& reader, const py::object& writer) {
+             return std::make_shared<WorkerConnection>(taken_from(reader), taken_from(writer));
+           }),
+           py::arg("reader"), py::arg("writer"),
+           "Takes over two binary streams with a `fileno()`, of which nothing was read yet. The objects are closed.")
+      .def_static("from_env", WorkerConnection::from_env,
+                  "The ends that the core handed over. KeyError in a process that the core didn't start.")
+      .def("send", &WorkerConnection::send, py::arg("message"), waits,
+           "Writes one frame, from any thread. A message that is refused leaves the pipe as it was.")
+      .def("receive", &WorkerConnection::receive, waits, "Waits for one frame. EndOfStream when the core is done.")
+      .def(
+          "messages", [](Connection connection) { return Messages(std::move(connection)); },
+          "Each frame as it comes, until the core is done.")
+      .def("close", &WorkerConnection::close, waits, "Closes both ends. A second call does nothing.");
+}
+
+}  // namespace qv_sdk::python

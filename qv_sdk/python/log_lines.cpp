@@ -1,0 +1,120 @@
+#include "qv_sdk/python/log_lines.hpp"
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <system_error>
+
+#include "qv_sdk/python/convert.hpp"
+#include "qv_sdk/support/daemon.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+/// For the thread's last line, which a plug-in's handler may hold up for ever.
+constexpr RealSeconds LAST_MOMENT{1.0};
+
+struct Line {
+  int level;  ///< as `logging` counts
+  std::string logger;
+  std::string message;
+};
+
+class WaitingLines {
+ public:
+  void add(const LogLine& line) {
+    const std::lock_guard lock(mutex_);
+    lines_.push_back({(static_cast<int>(line.level) + 1) * 10, std::string(line.logger), std::string(line.message)});
+    has_any_ = true;
+    if (!is_carried_) {
+      try {
+        carrier_.emplace("qv-log", [this] { carry(); });
+        is_carried_ = true;
+      } catch (const std::system_error&) {
+        is_carried_ = false;  // no thread is to be had; the line waits for the next native call
+      }
+    }
+  }
+
+  bool has_any() const { return has_any_; }
+
+  std::optional<Line> take() {
+    const std::lock_guard lock(mutex_);
+    if (lines_.empty()) {
+      return std::nullopt;
+    }
+    Line first = std::move(lines_.front());
+    lines_.pop_front();
+    has_any_ = !lines_.empty();
+    return first;
+  }
+
+  /// For when no line is added any more.
+  void wait_for_carrier() const {
+    if (carrier_) {
+      carrier_->wait(LAST_MOMENT);
+    }
+  }
+
+ private:
+  void carry() {
+    do {
+      const py::gil_scoped_acquire locked;
+      pass_on_log_lines();
+    } while (!retire());
+  }
+
+  bool retire() {
+    const std::lock_guard lock(mutex_);
+    is_carried_ = !lines_.empty();
+    return !is_carried_;
+  }
+
+  std::mutex mutex_;  ///< never held while Python runs, so the interpreter's lock may be held when it is taken
+  std::deque<Line> lines_;
+  std::atomic<bool> has_any_ = false;
+  bool is_carried_ = false;
+  std::optional<Daemon> carrier_;
+};
+
+/// Never destroyed: a thread may still log while the process ends.
+WaitingLines& waiting() {
+  static WaitingLines& lines = *new WaitingLines;
+  return lines;
+}
+
+std::optional<LogSink> usual_sink;  ///< while the lines are routed
+
+}  // namespace
+
+void route_log_lines() {
+  if (!usual_sink) {
+    usual_sink = exchange_log_sink({LogLevel::DEBUG, [](const LogLine& line) { waiting().add(line); }});
+  }
+}
+
+void pass_on_log_lines() {
+  if (!waiting().has_any()) {
+    return;
+  }
+  const py::error_scope set_aside;
+  while (const std::optional<Line> line = waiting().take()) {
+    try {
+      py::module_::import("logging").attr("getLogger")(line->logger).attr("log")(line->level, to_str(line->message));
+    } catch (py::error_already_set& error) {
+      error.discard_as_unraisable("a log line of qv_sdk");
+    }
+  }
+}
+
+void stop_routing_log_lines() {
+  if (usual_sink) {
+    exchange_log_sink(*std::exchange(usual_sink, std::nullopt));
+    pass_on_log_lines();
+    const WithoutGil released;
+    waiting().wait_for_carrier();
+  }
+}
+
+}  // namespace qv_sdk::python

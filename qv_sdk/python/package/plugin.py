@@ -1,0 +1,241 @@
+"""The base of every plug-in, and the loop that serves the core's commands with it."""
+
+import sys
+
+from qv_sdk import _plugin
+from qv_sdk._diagnostics import logger
+from qv_sdk.ask_about import AskAbout
+from qv_sdk.context import ProbeContext, RunContext, Stopped
+from qv_sdk.manifest import parse_sections
+from qv_sdk.probe import Probe, Verdict
+from qv_sdk.records import Result
+from qv_sdk.searches import Searches
+from qv_sdk.worker import WorkerConnection
+
+CRASH_KEY = "plugin.crashed"
+
+_LONGEST_DETAIL = 10_000  # characters; an error may quote a whole page, and the traceback has it all
+
+
+class Plugin:
+    """Derive from this, override `discover`, and hand an instance to `serve`.
+
+    Its methods are called one at a time, on the main thread. An error in one of them is printed with its traceback,
+    which reaches the core's log, and costs only the run or the answer in hand.
+    """
+
+    def discover(self, ctx):
+        """One run: turns `ctx.sources` into Items, and hands each to `ctx.emit`. `ctx` is a RunContext.
+
+        Returning ends the run as completed, or as stopped if a stop was asked for. An error ends it as failed. It is a
+        plain method: it neither yields nor is `async`.
+        """
+        raise NotImplementedError("a plugin must implement discover()")
+
+    def probe(self, ctx, urls):
+        """A Probe for each address that has matched the manifest's `addresses`. `ctx` is a ProbeContext.
+
+        This one claims them all, so a plug-in with the mask "*" must override it. A person is waiting.
+        """
+        return [Probe(url, Verdict.MINE) for url in urls]
+
+    def searches(self, ctx):
+        """The Searches from which a project may start. Asked only if the manifest says `offers_searches`."""
+        return Searches()
+
+    def ask_about(self, ctx, url, answers=None, *, wizard=False):
+        """An AskAbout with the form for this one address. Asked only if the manifest says `per_address_settings`.
+
+        `answers` has what the person has said so far, by section and then by field. `wizard` is true while the
+        project is being created: a field may then have another control, but the ids must be the same either way.
+        """
+        return AskAbout(url)
+
+    def tools(self, ctx):
+        """The `qv_sdk.tools.Tools` for AI agents. Asked only if the manifest says `offers_tools`."""
+        from qv_sdk.tools import Tools
+
+        return Tools()
+
+    def call_tool(self, ctx, name, arguments):
+        """Does one call of such a tool, or refuses it with a `qv_sdk.tools.ToolError`."""
+        from qv_sdk.tools import ToolError
+
+        raise ToolError("UNKNOWN_TOOL", f"this plugin has no tool named {name!r}", "See tools/list.")
+
+
+def serve(plugin, *, connection=None):
+    """Serves the core's commands with an instance of your Plugin, and then ends the process.
+
+    No exit handler runs and no thread is waited for, so close your files before `discover` returns. Given a
+    `qv_sdk.worker.WorkerConnection` of your own, it talks over that one instead, and returns 0 at the end.
+    """
+    runtime = _plugin.Runtime(connection or WorkerConnection.from_env())
+    if connection is not None:
+        try:
+            return _serve(plugin, runtime)
+        finally:
+            _wind_up(runtime)
+
+    # An orderly shutdown would wait for the plug-in's threads, and the core for the end of the pipe.
+    code = 1
+    try:
+        code = _serve(plugin, runtime)
+    except BaseException as error:
+        _report(error)
+    finally:
+        try:
+            _wind_up(runtime)
+        finally:
+            _plugin.exit_at_once(code)
+
+
+def _wind_up(runtime):
+    runtime.close()
+    _flush_output()
+
+
+def _serve(plugin, runtime):
+    while (command := runtime.next_command()) is not None:
+        match _plugin.action_of(command):
+            case _plugin.START:
+                _run(plugin, command, runtime)
+                break
+            case _plugin.STOP:
+                break
+            case _plugin.PROBE:
+                _probe(plugin, command, runtime)
+            case _plugin.ASK_ABOUT:
+                _ask_about(plugin, command, runtime)
+            case _plugin.SEARCHES:
+                _searches(plugin, command, runtime)
+            case unknown:
+                logger(__name__).warning("ignoring unknown control action %r", unknown)
+    return 0
+
+
+def _run(plugin, command, runtime):
+    context = _context_from(command, runtime.buffer)
+    runtime.set_live(context._line)
+    ticker = _plugin.BoardTicker(context._line, runtime.buffer)
+    try:
+        with _NoReturnFromForks():
+            returned = plugin.discover(context)
+        _refuse_what_has_not_run(returned)
+        if not context.finished:
+            context.finish(Result.STOPPED if context.stopping else Result.COMPLETED)
+    except Stopped:
+        if not context.finished:
+            context.finish(Result.STOPPED)
+    except Exception as error:
+        # Whatever the plug-in has said before: the core goes by the last outcome.
+        _report(error)
+        params = {"error": type(error).__name__, "detail": _detail_of(error)}
+        context.log(CRASH_KEY, params)
+        context.finish(Result.FAILED, error_key=CRASH_KEY, **params)
+    finally:
+        try:
+            ticker.stop()
+        finally:
+            runtime.set_live(None)
+            runtime.buffer.flush_records()
+
+
+def _context_from(command, buffer):
+    told = _plugin.read_start(command)
+    told["state_dir"].mkdir(parents=True, exist_ok=True)
+    return RunContext(buffer=buffer, **told)
+
+
+def _refuse_what_has_not_run(returned):
+    """Calling a generator or an `async def` runs none of its lines, which must not pass for a completed run."""
+    if returned is None:
+        return
+    from _collections_abc import AsyncGenerator, Coroutine, Generator
+
+    if isinstance(returned, Coroutine):
+        returned.close()  # or Python adds a warning of its own
+    if isinstance(returned, (Coroutine, AsyncGenerator)):
+        raise TypeError("discover() is async, so none of it has run; make it a plain method that calls asyncio.run()")
+    if isinstance(returned, Generator):
+        raise TypeError("discover() is a generator, so none of it has run; call ctx.emit() in place of yield")
+
+
+def _probe(plugin, command, runtime):
+    urls = _plugin.read_probe(command)
+
+    def ask(context):
+        return {_plugin.VERDICTS: [probe.to_dict() for probe in plugin.probe(context, list(urls))]}
+
+    def instead(error):
+        failed = {"error_key": "probe.failed", "params": {"detail": _detail_of(error)}}
+        return {_plugin.VERDICTS: [Probe(url, Verdict.UNREACHABLE, **failed).to_dict() for url in urls]}
+
+    _answer(command, runtime, ask, instead)
+
+
+def _ask_about(plugin, command, runtime):
+    url, answers, wizard = _plugin.read_ask_about(command)
+
+    def ask(context):
+        form = plugin.ask_about(context, url, answers, wizard=wizard).to_dict()
+        parse_sections(form["settings_schema"], f"ask_about({url})")  # so that its author learns of a fault
+        return form
+
+    _answer(command, runtime, ask, lambda error: AskAbout(url).to_dict())
+
+
+def _searches(plugin, command, runtime):
+    _answer(command, runtime, lambda context: plugin.searches(context).to_dict(), lambda error: Searches().to_dict())
+
+
+def _answer(command, runtime, ask, instead):
+    """Sends exactly one answer: `instead(error)` if the plug-in fails, or if no frame can carry what it says."""
+    context = ProbeContext(runtime.buffer, **_plugin.read_question(command))
+    runtime.set_live(context._line)
+    try:
+        with _NoReturnFromForks():
+            answer = ask(context)
+        runtime.answer(command, answer)
+    except Exception as error:
+        _report(error)
+        runtime.answer(command, instead(error))
+    finally:
+        runtime.set_live(None)
+
+
+class _NoReturnFromForks:
+    """Ends a child that the plug-in has forked when it leaves the block. It would else go on as a second worker."""
+
+    def __enter__(self):
+        self._fork_count = _plugin.fork_count()
+
+    def __exit__(self, kind, error, traceback):
+        if _plugin.fork_count() == self._fork_count:
+            return
+        code = error.code if isinstance(error, SystemExit) else error
+        try:
+            if code is not None and not isinstance(code, int):
+                _report(error)
+                code = 1
+            _flush_output()
+        finally:
+            _plugin.exit_at_once(code or 0)
+
+
+def _flush_output():
+    sys.stdout.flush()
+    sys.stderr.flush()
+
+
+def _report(error):
+    sys.__excepthook__(type(error), error, error.__traceback__)  # which fails on no error and no stream
+
+
+def _detail_of(error):
+    """Its text, in a form that is sure to travel."""
+    try:
+        text = str(error)
+    except Exception:
+        text = "<exception str() failed>"
+    return text[:_LONGEST_DETAIL].encode("utf-8", "backslashreplace").decode()

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+#include "qv_sdk/platform/file.hpp"
+
+/// Small files, read and written whole. A failure is a std::filesystem::filesystem_error.
+///
+/// What is written goes to "<name>.<pid>.part" first, readable by its owner alone, and gets its name once it is on the
+/// disk: no reader ever sees half of it, and no kill leaves half of it behind under that name.
+namespace qv_sdk {
+
+using platform::read_file;
+
+void replace_file(const std::filesystem::path& path, std::string_view content);
+
+/// Fails when anything has the name already, and leaves that as it is.
+void create_file(const std::filesystem::path& path, std::string_view content);
+
+}  // namespace qv_sdk

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <exception>
+#include <functional>
+#include <string_view>
+#include <utility>
+
+/// The diagnostic log as the code that writes to it sees it: English lines, for whoever looks into a trouble.
+namespace qv_sdk {
+
+enum class LogLevel { DEBUG, INFO, WARNING, ERROR, CRITICAL };
+
+struct LogLine {
+  LogLevel level;
+  std::string_view logger;
+  std::string_view run_id;  ///< empty when the line belongs to no run
+  std::string_view message;
+};
+
+/// Where the lines of a process go. `write` gets one line at a time, on the thread that logs; it neither throws nor
+/// logs.
+struct LogSink {
+  LogLevel least;
+  std::function<void(const LogLine&)> write;
+};
+
+/// Answers with the sink that was in place. A process begins with one that writes the bare message of a warning or
+/// worse to standard error, as Python's `logging` does; from a worker, that reaches the core's log. A plug-in
+/// that uses `logging` itself gets the lines there: see `python/log_lines.hpp`.
+LogSink exchange_log_sink(LogSink sink);
+
+/// A module's voice in the log, named by its dotted path: `constexpr Logger LOG("qv_sdk.clock");`
+class Logger {
+ public:
+  constexpr explicit Logger(std::string_view name) : name_(name) {}
+
+  /// This logger with a failure or a run, for the line of one statement:
+  /// `LOG.because(std::current_exception()).error("a check failed");` The failure follows on a line of its own, with
+  /// its type.
+  Logger because(const std::exception_ptr& failure [[clang::lifetimebound]]) const {
+    Logger same = *this;
+    same.failure_ = &failure;
+    return same;
+  }
+  Logger of_run(std::string_view run_id [[clang::lifetimebound]]) const {
+    Logger same = *this;
+    same.run_id_ = run_id;
+    return same;
+  }
+
+  template <class... Values>
+  void debug(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::DEBUG, format, fmt::make_format_args(values...));
+  }
+  template <class... Values>
+  void info(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::INFO, format, fmt::make_format_args(values...));
+  }
+  template <class... Values>
+  void warning(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::WARNING, format, fmt::make_format_args(values...));
+  }
+  template <class... Values>
+  void error(fmt::format_string<Values...> format, const Values&... values) const {
+    write(LogLevel::ERROR, format, fmt::make_format_args(values...));
+  }
+
+ private:
+  void write(LogLevel level, fmt::string_view format, fmt::format_args values) const;
+
+  std::string_view name_;
+  std::string_view run_id_;
+  const std::exception_ptr* failure_ = nullptr;
+};
+
+}  // namespace qv_sdk

@@ -1,0 +1,126 @@
+// Endings and time limits, on a clock of the test's own.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/qv_sdk/test_clock.hpp"
+
+namespace qv_sdk::loop {
+namespace {
+
+class Waiting : public testing::Test {
+ protected:
+  /// Takes ten seconds, and then fails with `failure` or gives 7.
+  awaitable<std::unique_ptr<int>> work(const char* failure = nullptr) {
+    co_await clock.sleep(ClockSeconds(10));
+    if (failure != nullptr) {
+      throw std::runtime_error(failure);
+    }
+    co_return std::make_unique<int>(7);
+  }
+
+  void note(std::string_view what) { story += fmt::format("{} at {}; ", what, (clock.monotonic() - began).count()); }
+
+  /// Notes the failure that `steps` end with, if any.
+  awaitable<void> noting(std::function<awaitable<void>()> steps) {
+    try {
+      co_await steps();
+    } catch (const std::exception& error) {
+      note(is_cancellation(std::current_exception()) ? "cancelled" : error.what());
+    }
+  }
+
+  boost::asio::io_context context;
+  TestClock clock{context};
+  TaskGroup tasks{context.get_executor(), "test"};
+  ClockSeconds began;  ///< from when the story counts
+  std::string story;
+};
+
+TEST_F(Waiting, FinallyRunsTheEndingWholeAndThenEndsAsTheWorkDid) {
+  const struct {
+    const char* work_fails = nullptr;
+    const char* ending_fails = nullptr;
+    std::optional<double> cancelled_from;
+    std::string story;
+    std::string logged;
+  } cases[] = {
+      {nullptr, nullptr, {}, "ended at 20; 7 at 20; went on at 20; ", ""},
+      {"work", nullptr, {}, "ended at 20; work at 20; ", ""},
+      {nullptr, "ending", {}, "ending at 20; ", ""},
+      {"work", "ending", {}, "work at 20; ", "std::runtime_error: ending"},
+      {nullptr, nullptr, 5, "ended at 15; cancelled at 15; ", ""},
+      {nullptr, nullptr, 15, "ended at 20; 7 at 20; cancelled at 20; ", ""},
+  };
+  for (const auto& expected : cases) {
+    Logged logged;
+    began = clock.monotonic();
+    tasks.start(noting([&]() -> awaitable<void> {
+      const auto value = co_await finally(work(expected.work_fails), [&]() -> awaitable<void> {
+        co_await work(expected.ending_fails);
+        note("ended");
+      });
+      note(std::to_string(*value));
+      co_await next_turn();
+      note("went on");
+    }));
+    for (clock.advance(expected.cancelled_from.value_or(20)); !tasks.done(); clock.advance(1)) {
+      tasks.cancel();
+    }
+    EXPECT_EQ(std::exchange(story, ""), expected.story);
+    EXPECT_THAT(logged.take(), testing::HasSubstr(expected.logged));
+  }
+}
+
+TEST_F(Waiting, ALimitGivesTheValueOrNothingAndHidesNoFailure) {
+  const auto limited = [&](double most, const char* failure = nullptr) {
+    tasks.start(noting([=, this]() -> awaitable<void> {
+      const auto value = co_await with_limit(work(failure), clock, ClockSeconds(most));
+      note(value ? std::to_string(**value) : "nothing");
+    }));
+  };
+  limited(9);
+  limited(11);
+  limited(11, "failed");
+  clock.advance(100);
+  limited(11);
+  clock.advance(1);
+  tasks.cancel();
+  clock.advance(100);
+  EXPECT_EQ(story, "nothing at 9; 7 at 10; failed at 10; cancelled at 101; ");
+}
+
+TEST_F(Waiting, ALimitWaitsForTheEndingOfWhatItCutsShort) {
+  tasks.start(noting([&]() -> awaitable<void> {
+    const auto ending = [&] { return clock.sleep(ClockSeconds(3)); };
+    note(co_await with_limit(finally(clock.sleep(ClockSeconds(10)), ending), clock, ClockSeconds(5)) ? "done" : "cut");
+  }));
+  clock.advance(100);
+  EXPECT_EQ(story, "cut at 8; ");
+}
+
+TEST_F(Waiting, OnAClockAConditionIsMetOnlyForWhoeverStillFindsItSo) {
+  Condition gate;
+  int places = 0;
+  for (const char* name : {"first", "second", "third"}) {
+    tasks.start(noting([&, name]() -> awaitable<void> {
+      const bool is_in = co_await gate.wait([&] { return places > 0; }, clock, ClockSeconds(3600));
+      places -= is_in ? 1 : 0;
+      note(fmt::format("{} {}", name, is_in ? "is in" : "gave up"));
+    }));
+  }
+  for (const int freed : {1, 0, 1}) {
+    clock.advance(1000);
+    places += freed;
+    gate.notify();
+  }
+  clock.advance(1000);
+  EXPECT_EQ(story, "first is in at 1000; second is in at 3000; third gave up at 3600; ");
+}
+
+}  // namespace
+}  // namespace qv_sdk::loop
