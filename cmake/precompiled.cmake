@@ -2,6 +2,10 @@
 # change to one of those rebuilds only what includes it. `./qv format` compiles without them, which shows a missing
 # #include.
 
+# CMake would also name the set's source, by a path of this checkout in a place where the compiler cache doesn't make it
+# relative. `use_precompiled` names it instead, from the build folder, in which Ninja runs every command.
+set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
+
 # precompile(NAME LIBRARIES ... HEADERS ...)
 function(precompile name)
   cmake_parse_arguments(PARSE_ARGV 1 SET "" "" "LIBRARIES;HEADERS")
@@ -21,6 +25,8 @@ endfunction()
 # use_precompiled(TARGET NAME)
 function(use_precompiled target name)
   target_precompile_headers(${target} REUSE_FROM precompiled_${name})
+  target_compile_options(
+    ${target} PRIVATE "SHELL:-Xclang -include -Xclang CMakeFiles/precompiled_${name}.dir/cmake_pch.hxx")
 endfunction()
 
 set(STANDARD_HEADERS
