@@ -139,6 +139,8 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
         }
       } catch (const py::cast_error&) {
         throw Error(shape.refusal(i, from_str(py::repr(values[i]))));
+      } catch (const py::reference_cast_error&) {  // None in the place of a record
+        throw Error(shape.refusal(i, from_str(py::repr(values[i]))));
       } catch (const py::builtin_exception& error) {
         if constexpr (std::is_same_v<Error, py::type_error>) {
           throw;

@@ -119,9 +119,14 @@ class RunContext(ProbeContext):
 
     def emit(self, record):
         """Tells the core of an Item, a Group or a Resolution. It waits while the core is behind, and loses nothing."""
-        if not hasattr(record, "to_record"):
-            raise TypeError(f"RunContext.emit() takes an Item, a Group or a Resolution, not {type(record).__name__}")
-        self._line.emit(record.to_record())
+        try:
+            form = record.to_record()
+        except AttributeError:
+            if hasattr(record, "to_record"):
+                raise
+            kind = type(record).__name__
+            raise TypeError(f"RunContext.emit() takes an Item, a Group or a Resolution, not {kind}") from None
+        self._line.emit(form)
 
     def emit_many(self, records):
         """Emits each of them in turn."""

@@ -19,6 +19,7 @@ class Answers(unittest.TestCase):
 
     def test_what_cannot_travel_is_refused_where_the_answer_is_built(self):
         self.assertRaisesRegex(TypeError, "type set", Probe, "u", "mine", params={"a": set()})
+        self.assertRaisesRegex(TypeError, r"^Searches\(\) doesn't take \[None\] for 'offers'$", Searches, [None])
         name = "caf\udce9"
         for answer, *fields in (Probe, "u", "mine", name), (Searches, [SearchOffer("i", name)]), (AskAbout, name):
             self.assertRaisesRegex(ValueError, "lone surrogate", answer, *fields)
