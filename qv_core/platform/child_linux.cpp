@@ -77,9 +77,12 @@ bool connect_descriptors(const Launch& launch) {
 }
 
 bool restore_descriptor_limit(std::optional<std::size_t> limit) {
+  if (!limit) {
+    return true;
+  }
   rlimit limits{};
-  if (!limit || getrlimit(RLIMIT_NOFILE, &limits) != 0) {
-    return !limit;
+  if (getrlimit(RLIMIT_NOFILE, &limits) != 0) {
+    return false;
   }
   limits.rlim_cur = std::min<rlim_t>(*limit, limits.rlim_max);
   return setrlimit(RLIMIT_NOFILE, &limits) == 0;

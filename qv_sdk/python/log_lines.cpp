@@ -27,14 +27,7 @@ class WaitingLines {
     const std::lock_guard lock(mutex_);
     lines_.push_back({(static_cast<int>(line.level) + 1) * 10, std::string(line.logger), std::string(line.message)});
     has_any_ = true;
-    if (!is_carried_) {
-      try {
-        carrier_.emplace("qv-log", [this] { carry(); });
-        is_carried_ = true;
-      } catch (const std::system_error&) {
-        is_carried_ = false;  // no thread is to be had; the line waits for the next native call
-      }
-    }
+    is_carried_ = is_carried_ || start_carrier();
   }
 
   bool has_any() const { return has_any_; }
@@ -58,6 +51,16 @@ class WaitingLines {
   }
 
  private:
+  /// If no thread is to be had, the lines wait for the next native call: a sink must not throw.
+  bool start_carrier() {
+    try {
+      carrier_.emplace("qv-log", [this] { carry(); });
+      return true;
+    } catch (const std::system_error&) {
+      return false;
+    }
+  }
+
   void carry() {
     do {
       const py::gil_scoped_acquire locked;

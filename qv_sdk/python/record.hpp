@@ -123,8 +123,8 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
   }
   py::class_<T> type(module, name, shape.documentation(doc).c_str());
   for (const Field<T>& field : fields) {
-    const auto get = [field](const T& record) {
-      return field.is_copied ? read_only(field.get(record)) : field.get(record);
+    const auto get = [value_in = field.get, is_copied = field.is_copied](const T& record) {
+      return is_copied ? read_only(value_in(record)) : value_in(record);
     };
     type.def_property_readonly(field.name, py::cpp_function(get, py::name(field.name)), field.doc);
   }

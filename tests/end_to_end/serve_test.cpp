@@ -140,6 +140,8 @@ TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
       {"pass\n async def discover(self, ctx): yield", crash("TypeError", is_async), 0, ""},
       {"ctx.log('status', {'': os.wait()[1]}) if os.fork() else ctx.emit(Item('k', 'u'))",
        journal("status", "{'': 256}") + outcome("completed"), 0, "RuntimeError: a forked child can't reach the core"},
+      {"ctx.log('status', {'': os.wait()[1]}) if os.fork() else sys.exit(3)",
+       journal("status", "{'': 768}") + outcome("completed"), 0, ""},
       {"import multiprocessing; multiprocessing.get_context('spawn').Pool(1)",
        crash("ValueError", R"("a worker can't start processes by 'spawn'; use get_context('fork'), or threads")"), 0,
        ""},
@@ -411,8 +413,8 @@ TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
   run([&]() -> awaitable<void> {
     const Rest rest = co_await after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
       ipc::WorkerSession& session = harness.session();
-      const auto relay = [&](Json payload) { session.send_control("relay", {{"payload", std::move(payload)}}); };
-      session.send_control("viewers", {{"count", 2}});
+      const auto relay = [&](Json payload) { session.send(qv_sdk::commands::Relay{std::move(payload)}); };
+      session.send(qv_sdk::commands::Viewers{2});
       harness.start(plugins.order());
       EXPECT_EQ(repr((co_await next(harness, "relay"))["payload"]),
                 "{'event': 'ask', 'ask_id': 'q-1', 'what': 'code'}");

@@ -13,14 +13,19 @@ namespace {
 
 using namespace py::literals;
 
+/// A frame that stays on this side: Python only sees what a reader makes of it.
+struct Command {
+  Message frame;
+};
+
 /// As a text, since a Path would make every probe wait for `pathlib`.
 py::object name_of(const commands::Folder& folder) {
   return folder ? made<py::object>(PyUnicode_DecodeFSDefault(folder->c_str())) : py::none();
 }
 
 /// The arguments of a RunContext, but for its buffer.
-py::dict read_start(const Message& command) {
-  const auto start = commands::Start::read(command);
+py::dict read_start(const Command& command) {
+  const auto start = commands::Start::read(command.frame);
   return py::dict("run_id"_a = to_str(start.run_id), "project_dir"_a = start.project_dir,
                   "state_dir"_a = start.state_dir, "destination_root"_a = start.destination_root,
                   "sources"_a = tuple_of(start.sources), "settings"_a = start.settings,
@@ -30,9 +35,25 @@ py::dict read_start(const Message& command) {
 }
 
 /// The arguments of a ProbeContext, but for its buffer.
-py::dict read_question(const Message& command) {
-  const auto question = commands::Question::read(command);
+py::dict read_question(const Command& command) {
+  const auto question = commands::Question::read(command.frame);
   return py::dict("home_dir"_a = name_of(question.home_dir), "catalog_dir"_a = name_of(question.catalog_dir));
+}
+
+py::list read_probe(const Command& command) { return list_of(commands::Probe::read(command.frame).urls); }
+
+py::tuple read_ask_about(const Command& command) {
+  const auto [url, answers, wizard] = commands::AskAbout::read(command.frame);
+  return py::make_tuple(to_str(url), answers, wizard);
+}
+
+std::optional<Command> next_command(plugin::Runtime& runtime) {
+  std::optional<Message> frame = runtime.next_command();
+  return frame ? std::optional(Command{*std::move(frame)}) : std::nullopt;
+}
+
+void answer(plugin::Runtime& runtime, const Command& question, text::JsonObject params) {
+  runtime.answer(question.frame, std::move(params));
 }
 
 void add_commands(py::module_& module) {
@@ -43,14 +64,12 @@ void add_commands(py::module_& module) {
   module.attr("SEARCHES") = commands::Searches::ACTION;
   module.attr("VERDICTS") = commands::Probe::VERDICTS;
 
-  module.def("action_of", [](const Message& command) { return commands::action_of(command); });
-  module.def("read_start", read_start);
-  module.def("read_question", read_question);
-  module.def("read_probe", [](const Message& command) { return list_of(commands::Probe::read(command).urls); });
-  module.def("read_ask_about", [](const Message& command) {
-    const auto [url, answers, wizard] = commands::AskAbout::read(command);
-    return py::make_tuple(to_str(url), answers, wizard);
-  });
+  py::class_<Command>(module, "Command")
+      .def("action", [](const Command& command) { return commands::action_of(command.frame); })
+      .def("read_start", read_start)
+      .def("read_question", read_question)
+      .def("read_probe", read_probe)
+      .def("read_ask_about", read_ask_about);
 }
 
 void add_threads(py::module_& module) {
@@ -65,9 +84,9 @@ void add_threads(py::module_& module) {
            }),
            "connection"_a.none(false))
       .def_property_readonly("buffer", &Runtime::buffer)
-      .def("next_command", &Runtime::next_command, waits)
+      .def("next_command", next_command, waits)
       .def("set_live", &Runtime::set_live, waits)
-      .def("answer", &Runtime::answer, waits)
+      .def("answer", answer, waits)
       .def("close", &Runtime::close, waits);
 
   py::class_<BoardTicker>(module, "BoardTicker")

@@ -97,7 +97,7 @@ def _wind_up(runtime):
 
 def _serve(plugin, runtime):
     while (command := runtime.next_command()) is not None:
-        match _plugin.action_of(command):
+        match command.action():
             case _plugin.START:
                 _run(plugin, command, runtime)
                 break
@@ -142,7 +142,7 @@ def _run(plugin, command, runtime):
 
 
 def _context_from(command, buffer):
-    told = _plugin.read_start(command)
+    told = command.read_start()
     told["state_dir"].mkdir(parents=True, exist_ok=True)
     return RunContext(buffer=buffer, **told)
 
@@ -162,7 +162,7 @@ def _refuse_what_has_not_run(returned):
 
 
 def _probe(plugin, command, runtime):
-    urls = _plugin.read_probe(command)
+    urls = command.read_probe()
 
     def ask(context):
         return {_plugin.VERDICTS: [probe.to_dict() for probe in plugin.probe(context, list(urls))]}
@@ -175,7 +175,7 @@ def _probe(plugin, command, runtime):
 
 
 def _ask_about(plugin, command, runtime):
-    url, answers, wizard = _plugin.read_ask_about(command)
+    url, answers, wizard = command.read_ask_about()
 
     def ask(context):
         form = plugin.ask_about(context, url, answers, wizard=wizard).to_dict()
@@ -191,7 +191,7 @@ def _searches(plugin, command, runtime):
 
 def _answer(command, runtime, ask, instead):
     """Sends exactly one answer: `instead(error)` if the plug-in fails, or if no frame can carry what it says."""
-    context = ProbeContext(runtime.buffer, **_plugin.read_question(command))
+    context = ProbeContext(runtime.buffer, **command.read_question())
     runtime.set_live(context._line)
     try:
         with _NoReturnFromForks():
