@@ -47,6 +47,8 @@ constexpr auto MODULES = std::to_array<NativeModule>({
     {"qv_sdk.searches", fill_searches, "The sites on which a project may start from a phrase."},
     {"qv_sdk.sections", fill_sections, "The settings sections that the SDK ships ready-made."},
     {"qv_sdk.semver", fill_semver, "Which of two versions is newer."},
+    {"qv_sdk.transfer.retry", fill_retry, "When a failed attempt at a file is made again, and after how long."},
+    {"qv_sdk.transfer.settings", fill_settings, "The numbers that every transfer runs on."},
     {"qv_sdk.transport", fill_transport, "The request headers that an item is fetched with."},
     {"qv_sdk.version", fill_version, "Which version of Quivane this is."},
     {"qv_sdk.worker", fill_worker, "A worker's connection to the core."},

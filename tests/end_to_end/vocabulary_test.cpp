@@ -21,6 +21,7 @@
 #include "qv_sdk/refusals.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/transfer/retry.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
@@ -58,6 +59,23 @@ Json shown(const RefusalVerdict& verdict) {
   return "GiveUp()";
 }
 
+transfer::RetryPolicy retry_policy(const Json& fields) {
+  transfer::RetryPolicy policy;
+  const auto read = [&]<class Field>(std::string_view name, Field& field) {
+    if (const auto number = fields[name].number()) {
+      field = static_cast<Field>(*number);
+    }
+  };
+  read("attempts", policy.attempts);
+  read("base_delay", policy.base_delay);
+  read("factor", policy.factor);
+  read("max_delay", policy.max_delay);
+  read("jitter", policy.jitter);
+  policy.max_retry_after = fields["max_retry_after"].number();
+  policy.check();
+  return policy;
+}
+
 const std::map<std::string, Json (*)(Row)> CALLS = {
     {"addresses_of", [](Row r) -> Json { return texts(addresses_of(str(r[0]))); }},
     {"AskAbout",
@@ -76,6 +94,12 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"category_of_type", [](Row r) -> Json { return category_of_type(str(r[0])); }},
     {"class_of", [](Row r) -> Json { return messages::class_of(object(r[0])); }},
     {"control", [](Row r) -> Json { return messages::control(str(r[0]), str(r[1]), object(r[2])); }},
+    {"delay_before",
+     [](Row r) -> Json {
+       const bool lowest = str(r[3]) == "min";
+       return retry_policy(r[0]).delay_before(r[1].as<std::int64_t>(), r[2].number(),
+                                              [=](double low, double high) { return lowest ? low : high; });
+     }},
     {"domain_of", [](Row r) -> Json { return domain_of(str(r[0])); }},
     {"engine_paths",
      [](Row r) -> Json {
@@ -83,6 +107,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        return texts(engine_paths());
      }},
     {"ensure_relative", [](Row r) -> Json { return ensure_relative(str(r[0]), str(r[1])); }},
+    {"exhausted", [](Row r) -> Json { return retry_policy(r[0]).exhausted(r[1].as<std::int64_t>()); }},
     {"expects_reply", [](Row r) -> Json { return messages::expects_reply(object(r[0])); }},
     {"fill", [](Row r) -> Json { return i18n::fill(str(r[0]), object(r[1])); }},
     {"group_holds", [](Row r) -> Json { return group_holds(str(r[0]), member_of<FileCategory>(str(r[1])).value()); }},
@@ -92,6 +117,8 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"in_own_network", [](Row r) -> Json { return in_own_network(str(r[0])); }},
     {"is_address", [](Row r) -> Json { return is_address(str(r[0])); }},
     {"is_durable", [](Row r) -> Json { return messages::is_durable(object(r[0])); }},
+    {"is_transient_status",
+     [](Row r) -> Json { return transfer::is_transient_status(static_cast<int>(r[0].as<std::int64_t>())); }},
     {"log", [](Row r) -> Json { return messages::log(str(r[0]), object(r[1]), maybe(r[2]), maybe(r[3])); }},
     {"mount",
      [](Row r) -> Json {
@@ -141,6 +168,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        const auto unit = unit_of(str(r[0]));
        return unit ? Json(*unit) : raises("KeyError: " + repr(r[0]));
      }},
+    {"worth_waiting", [](Row r) -> Json { return retry_policy(r[0]).worth_waiting(r[1].number()); }},
 };
 
 Json answer(const std::string& function, Row row) {
@@ -210,7 +238,8 @@ TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
 
 INSTANTIATE_TEST_SUITE_P(Module, Vocabulary,
                          testing::Values("addresses", "ask_about", "categories", "clock", "domains", "engine",
-                                         "headers", "i18n", "manners", "messages", "metrics", "paths", "refusals"),
+                                         "headers", "i18n", "manners", "messages", "metrics", "paths", "refusals",
+                                         "transfer"),
                          [](const auto& test) { return test.param; });
 
 TEST(Package, FeelsLikePythonToAPlugIn) {
@@ -230,7 +259,7 @@ TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
   const std::string script = folder.write("script.py", R"(
 import sys
 from qv_sdk import addresses, body, categories, clock, domains, engine, headers, manners, metrics, paths, refusals
-from qv_sdk import ask_about, i18n, manifest, messages, sections, patterns, protocol, tools, work, worker
+from qv_sdk import ask_about, i18n, manifest, messages, sections, patterns, protocol, tools, transfer, work, worker
 patterns.size("no pattern")
 engine.mount("libs")
 print(type(clock.system_clock()).__name__)

@@ -18,6 +18,7 @@ Read on at `Plugin`, `RunContext` and `Item`. These modules are imported by thei
     qv_sdk.headers    deciding on a file from the headers of its answer
     qv_sdk.work       one attempt at one address, and its errors
     qv_sdk.tools      what a plug-in offers to AI agents
+    qv_sdk.transfer   when a failed fetch is worth another attempt, and after how long
 """
 
 from qv_sdk.ask_about import AskAbout, Menu, Offer

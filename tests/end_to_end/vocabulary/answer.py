@@ -8,6 +8,7 @@ import sys
 import tempfile
 
 from qv_sdk.manifest import parse_sections
+from qv_sdk.transfer import RetryPolicy
 
 module = importlib.import_module("qv_sdk." + sys.argv[1])
 
@@ -33,18 +34,25 @@ def ask_about(sections, menu, words):
     return module.AskAbout("u", parse_sections(sections), module.read_menu(menu), words or {}).to_dict()
 
 
+def delay_before(policy, attempt, retry_after, pick):
+    return RetryPolicy(**policy).delay_before(attempt, retry_after, {"min": min, "max": max}[pick])
+
+
 # For what isn't simply called with the arguments of a row.
 CALLS = {
     "AskAbout": ask_about,
     "control": lambda action, to, fields: module.control(action, to=to, **fields),
+    "delay_before": delay_before,
     "engine_paths": engine_paths,
     "ensure_relative": lambda value, field: module.ensure_relative(value, field=field),
+    "exhausted": lambda policy, attempt: RetryPolicy(**policy).exhausted(attempt),
     "mount": mount,
     "parse_handshake": parse_handshake,
     "read_menu": lambda raw: (menu := module.read_menu(raw)) and menu.to_dict(),
     "ScaledClock": lambda scale: module.ScaledClock(scale).scale,
     "server_pause": lambda headers, now: module.server_pause(headers, now=lambda: now),
     "standard": lambda status, pause, last: module.standard(module.RefusalView("", status, {}, pause, last=last)),
+    "worth_waiting": lambda policy, retry_after: RetryPolicy(**policy).worth_waiting(retry_after),
 }
 
 

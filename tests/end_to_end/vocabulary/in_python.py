@@ -18,6 +18,8 @@ from qv_sdk import body, categories, clock, engine, headers, manifest, manners, 
 from qv_sdk import sections
 from qv_sdk.categories import FileCategory
 from qv_sdk.refusals import GiveUp, HoldHost, RefusalView, RetryLater, decided
+from qv_sdk.transfer import RetryPolicy
+from qv_sdk.transfer.settings import HTTP_SETTINGS, DownloadSettings
 
 
 class Vocabulary(unittest.TestCase):
@@ -129,6 +131,32 @@ class Vocabulary(unittest.TestCase):
             with self.assertLogs("qv_sdk.refusals", "ERROR") as log:
                 self.assertEqual(decided(rule, RefusalView("url", 503)), RetryLater())
             self.assertEqual([(line.getMessage(), bool(line.exc_info)) for line in log.records], [(message, has_trace)])
+
+    def test_files_that_failed_together_come_back_apart(self):
+        delays = {RetryPolicy().delay_before(2) for _ in range(100)}
+        self.assertGreater(len(delays), 90)
+        self.assertTrue(0.75 <= min(delays) < max(delays) <= 1.25, delays)
+        self.assertEqual(RetryPolicy(jitter=0).delay_before(4, jitter=self.fail), 4)
+
+    def test_a_transfer_runs_on_numbers_of_which_a_person_sets_two(self):
+        standard = DownloadSettings()
+        self.assertEqual(
+            repr(standard),
+            "DownloadSettings(connect_timeout=15.0, read_timeout=60.0, chunk_size=65536, max_redirects=5, "
+            "retry=RetryPolicy(attempts=5, base_delay=1.0, factor=2.0, max_delay=60.0, jitter=0.25, "
+            "max_retry_after=None))",
+        )
+        (section,) = HTTP_SETTINGS
+        self.assertEqual([field.id for field in section.fields], ["connect_timeout", "read_timeout"])
+        for field in section.fields:
+            self.assertEqual(field.default, getattr(standard, field.id))
+        self.assertEqual(DownloadSettings(0.5, max_redirects=0).connect_timeout, 0.5)
+        for refused, words in [
+            (dict(chunk_size=0, max_redirects=-1), "chunk size must be positive, got 0"),
+            (dict(max_redirects=-1), "redirect budget must not be negative, got -1"),
+        ]:
+            with self.assertRaisesRegex(ValueError, f"^{words}$"):
+                DownloadSettings(**refused)
 
     def test_a_pause_until_an_instant_goes_by_the_wall_clock(self):
         soon = time.time() + 900
