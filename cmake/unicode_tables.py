@@ -38,6 +38,7 @@ TABLES = [
     ("Range", "SPACE", ranges(str.isspace)),
     ("Range", "PRINTABLE", ranges(str.isprintable)),
     ("Range", "ALPHANUMERIC", ranges(str.isalnum)),
+    ("Range", "DECIMAL", ranges(str.isdecimal)),
     ("Range", "DISGUISED_DELIMITER", ranges(is_disguised_delimiter)),
     ("Range", "CASED", ranges(is_cased)),
     ("Range", "CASE_IGNORABLE", ranges(is_case_ignorable)),

@@ -3,6 +3,7 @@
 #include "qv_core/platform/known_folders.hpp"
 #include "qv_core/support/path_text.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/person.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -65,12 +66,12 @@ fs::path expand_home(const fs::path& path) {
   if (path.empty() || *path.begin() != "~") {
     return path;
   }
-  return platform::home_folder() += path.string().substr(1);
+  return qv_sdk::platform::home_folder() += path.string().substr(1);
 }
 
 fs::path system_downloads() {
   const auto known = platform::known_downloads();
-  return known ? *known : platform::home_folder() / "Downloads";
+  return known ? *known : qv_sdk::platform::home_folder() / "Downloads";
 }
 
 fs::path default_downloads(const std::optional<fs::path>& portable_root) {
@@ -102,7 +103,7 @@ std::string store_path(const fs::path& path, const std::optional<fs::path>& root
 
 fs::path load_path(std::string_view stored, const fs::path& root) {
   const fs::path path = text::to_path(stored);
-  return path.is_absolute() ? path : resolved(root / path);
+  return path.is_absolute() ? path : fs::path(normalised((root / path).string()));
 }
 
 }  // namespace qv_core

@@ -75,7 +75,8 @@ struct DownloadsRoot {
 /// Never touches the disk: the folder may be on a share that is switched off.
 DownloadsRoot downloads_root(const CorePaths& paths, const qv_sdk::text::Json& setting);
 
-/// The text under which a path is stored: relative, with "/", when it lies in `root`; else absolute.
+/// The text under which a path is stored, with its links resolved: relative, with "/", when it lies in `root`; else
+/// absolute. Waits for the disk, which `load_path` doesn't.
 std::string store_path(const std::filesystem::path& path, const std::optional<std::filesystem::path>& root);
 std::filesystem::path load_path(std::string_view stored, const std::filesystem::path& root);
 

@@ -28,22 +28,6 @@ fs::path required_folder(const Message& command, const char* key) {
   return text::to_path(to_text(required(command, key)));
 }
 
-std::vector<std::string> texts_in(const Json& list) {
-  std::vector<std::string> texts;
-  std::ranges::transform(or_empty<JsonArray>(list), std::back_inserter(texts), text::to_text);
-  return texts;
-}
-
-JsonObject sections_in(const Json& value) {
-  JsonObject sections;
-  for (const auto& [id, values] : or_empty<JsonObject>(value)) {
-    if (values.is<JsonObject>()) {
-      sections.set(id, values);
-    }
-  }
-  return sections;
-}
-
 JsonArray objects_in(const Json& list) {
   auto elements = or_empty<JsonArray>(list);
   std::erase_if(elements, [](const Json& element) { return !element.is<JsonObject>(); });
@@ -51,6 +35,15 @@ JsonArray objects_in(const Json& list) {
 }
 
 }  // namespace
+
+JsonObject sections_in(const Json& value) {
+  std::vector<text::JsonMember> sections;
+  if (const auto* const members = value.get_if<JsonObject>()) {
+    std::ranges::copy_if(*members, std::back_inserter(sections),
+                         [](const text::JsonMember& section) { return section.value.is<JsonObject>(); });
+  }
+  return JsonObject(std::move(sections));
+}
 
 const Json& action_of(const Message& command) { return command[messages::ACTION_KEY]; }
 

@@ -24,6 +24,10 @@ using Folder = std::optional<std::filesystem::path>;
 /// Null for a frame that names none.
 const text::Json& action_of(const Message& command);
 
+/// The answers to settings forms, an object for each section, in whatever has come in their place: shaped, rather than
+/// trusted.
+text::JsonObject sections_in(const text::Json& value);
+
 // What the worker's main thread takes in turn.
 
 /// Begins the one run of a worker. What is optional and absent is left out of the frame.
@@ -111,6 +115,16 @@ struct RpcResult {
 
   text::JsonObject fields() const;
   static RpcResult read(const Message& command);
+};
+
+/// Installation-wide settings that this worker has read, and that have changed since.
+struct SettingsChanged {
+  static constexpr std::string_view ACTION = "settings_changed";
+
+  std::string owner;
+  text::JsonObject values;
+
+  text::JsonObject fields() const { return {{"owner", owner}, {"values", values}}; }
 };
 
 /// What somebody who watches the run has sent.

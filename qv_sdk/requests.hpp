@@ -8,6 +8,7 @@ namespace qv_sdk::requests {
 // Of any worker.
 inline constexpr std::string_view SETTINGS_GET = "settings.get";
 inline constexpr std::string_view SETTINGS_PUT = "settings.put";
+inline constexpr std::string_view CATALOG_INSTALL = "catalog.install";
 
 // Of a run's worker alone.
 inline constexpr std::string_view ITEMS_QUERY = "items.query";

@@ -16,6 +16,7 @@ struct CoreContext {
   std::string token;
   std::uint16_t port;                              ///< the one that was asked for, and once it is bound the real one
   std::optional<std::filesystem::path> spa_dir{};  ///< the interface's files; without them there is the API alone
+  std::filesystem::path key_file{};                ///< opens the stored secrets; without one, none can be kept
   std::string health_tag{};                        ///< by which whoever started the core tells it from another
 };
 

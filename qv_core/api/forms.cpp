@@ -7,10 +7,11 @@ namespace {
 
 using qv_sdk::text::array_of;
 using qv_sdk::text::Json;
+using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 std::optional<std::string_view> resolved(std::optional<std::string_view> key, const Words& words) {
-  return key ? resolve(words.tables, *key, words.locale) : std::nullopt;
+  return key && words.tables != nullptr ? resolve(*words.tables, *key, words.locale) : key;
 }
 
 std::string_view caption(std::optional<std::string_view> key, std::string_view id, const Words& words) {
@@ -71,8 +72,8 @@ JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words) {
       {"modes", array_of(field.modes)},
       {"deny_label", resolved(field.deny_label, words)},
       {"allow_label", resolved(field.allow_label, words)},
-      {"min", field.min},
-      {"max", field.max},
+      {"min", field.min.number()},
+      {"max", field.max.number()},
       {"pattern", field.pattern},
       {"required", field.required},
       {"link", field.link},
@@ -96,6 +97,18 @@ JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& word
       {"wizard", section.wizard},
       {"fields", array_of(section.fields, [&](const auto& field) { return field_dict(field, words); })},
   };
+}
+
+JsonArray filled_form(std::span<const qv_sdk::SettingSection> sections, const Words& words, const JsonObject& secrets) {
+  JsonArray form = array_of(sections, [&](const auto& section) { return section_dict(section, words); });
+  for (Json& section : form) {
+    for (Json& field : *section.get_if<JsonObject>()->find("fields")->get_if<JsonArray>()) {
+      if (is_true(field["secret"]) && is_true(secrets[field["id"].as<std::string>()])) {
+        field.get_if<JsonObject>()->set("filled", true);
+      }
+    }
+  }
+  return form;
 }
 
 }  // namespace qv_core::api

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "qv_sdk/i18n.hpp"
@@ -11,11 +12,15 @@ namespace qv_core::api {
 
 /// The words of whoever declared a form, and the locale of whoever reads it.
 struct Words {
-  const qv_sdk::i18n::Tables& tables;
+  const qv_sdk::i18n::Tables* tables;  ///< null for a form of the core's, whose keys the interface has words for
   std::string_view locale;
 };
 
 /// A caption without words is null, or the id of its owner where something must be shown; it is never its key.
 qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words);
+
+/// A whole form that is filled in. A secret that is held isn't in it: its field says "filled" instead.
+qv_sdk::text::JsonArray filled_form(std::span<const qv_sdk::SettingSection> sections, const Words& words,
+                                    const qv_sdk::text::JsonObject& secrets);
 
 }  // namespace qv_core::api

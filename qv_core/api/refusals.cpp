@@ -2,6 +2,8 @@
 
 #include "qv_core/api/browse.hpp"
 #include "qv_core/http/response.hpp"
+#include "qv_core/settings/checks.hpp"
+#include "qv_core/trash.hpp"
 
 namespace qv_core::api {
 
@@ -11,6 +13,16 @@ void throw_as_http(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const browse::BrowseError& refusal) {
     throw http::HttpError(400, refusal.what());
+  } catch (const settings::SettingsError& refusal) {
+    throw http::HttpError(400, refusal.what());
+  } catch (const UnknownProject& refusal) {
+    throw http::HttpError(404, "no project " + refusal.id());
+  } catch (const ProjectError& refusal) {
+    throw http::HttpError(400, refusal.what());
+  } catch (const UnknownRecord& refusal) {
+    throw http::HttpError(404, "no trash record " + refusal.id());
+  } catch (const qv_sdk::SealingFailed& failure) {  // only the person can mend it
+    throw http::HttpError(500, failure.what());
   }
 }
 

@@ -4,6 +4,9 @@
 #include "qv_core/api/routes/event_stream.hpp"
 #include "qv_core/api/routes/meta.hpp"
 #include "qv_core/api/routes/plugins.hpp"
+#include "qv_core/api/routes/projects.hpp"
+#include "qv_core/api/routes/settings.hpp"
+#include "qv_core/api/routes/trash.hpp"
 
 namespace qv_core::api {
 
@@ -11,6 +14,9 @@ namespace qv_core::api {
 // What changes by itself goes out on the event stream; all else, and every row of a list, is asked for.
 Router build_router() {
   const Query<> locale{"locale", "en"};
+  const Path<> project{"project"};
+  const Path<> record{"record"};
+  const Path<> owner{"owner"};
   return {
       Route("GET", "/health", health),
       Route("GET", "/about", about_this_build),
@@ -18,6 +24,21 @@ Router build_router() {
       Route("GET", "/defaults", defaults),
 
       Route("GET", "/events", stream_events, locale),
+
+      Route("GET", "/projects", list_projects, locale),
+      Route("POST", "/projects", create_project, Body(), locale).answering(201),
+      Route("GET", "/projects/{project}", get_project, project, locale),
+      Route("PATCH", "/projects/{project}", update_project, project, Body(), locale),
+      Route("DELETE", "/projects/{project}", delete_project, project, Query<bool>{"files", false}),
+
+      Route("GET", "/trash", list_trash),
+      Route("DELETE", "/trash", empty_trash),
+      Route("POST", "/trash/{record}/restore", restore_from_trash, record, locale).answering(201),
+      Route("DELETE", "/trash/{record}", forget_deleted, record),
+
+      Route("GET", "/settings", read_settings, locale),
+      Route("PATCH", "/settings/{owner}", write_settings, owner, Body()),
+      Route("POST", "/settings/{owner}/reset", reset_setting, owner, Body()),
 
       Route("GET", "/plugins", list_plugins, locale),
       Route("POST", "/plugins/refresh", refresh_plugins, locale),

@@ -5,12 +5,10 @@
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
-#include "qv_core/settings/store.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/closing.hpp"
-#include "qv_sdk/messages.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -40,12 +38,23 @@ bool browser_for_plugins() {
 }
 
 /// What older versions left under other names is moved first, while nothing has it open.
-plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, storage::Database& core_db) {
+plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, storage::Database& core_db,
+                                     qv_sdk::Sealer& sealer) {
   plugins::move_state_folders(paths.projects_dir);
   plugins::move_editor_folders(paths);
-  return {paths.plugins_dir, pool, [&core_db](const qv_sdk::Manifest& manifest) {
-            return settings::in_force(core_db, qv_sdk::messages::plugin_address(manifest.id), manifest.global_fields());
-          }};
+  return {
+      paths.plugins_dir, pool, [&](const qv_sdk::Manifest& manifest) {
+        return settings::in_force(core_db, sealer, settings::owner_of(manifest.id), manifest.global_fields()).whole();
+      }};
+}
+
+/// A plug-in that comes later has installation-wide settings from the next start on.
+settings::SettingsRegistry all_settings(const CorePaths& paths, const plugins::PluginRegistry& plugins) {
+  settings::SettingsRegistry registry = settings::built_in_registry(paths.downloads_dir.string());
+  for (const plugins::InstalledPlugin& plugin : plugins.installed()) {
+    registry.add_manifest(*plugin.manifest);
+  }
+  return registry;
 }
 
 awaitable<void> close_database(storage::Database& db) {
@@ -62,9 +71,27 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       spa_dir(context.spa_dir),
       pool(loop.pool()),
       core_db(storage::open_core_db(paths.install_dir)),
-      plugins(open_plugins(paths, pool, core_db)),
+      sealer(context.key_file),
+      plugins(open_plugins(paths, pool, core_db, sealer)),
+      settings({core_db, sealer, all_settings(paths, plugins)}),
+      saving(
+          settings, pool, [this] { return downloads(); },
+          {.tell = [](auto, const auto&) { return false; },  // only a run's worker outlives a save, and none runs yet
+           .judge_plugins = [this] { return plugins.reload(); }}),
+      common_methods(settings),
+      remembered(core_db, sealer),
+      remembered_settings(core_db),
+      domain_memory(core_db, remembered, std::bind_front(&CoreServices::settings_fields, this)),
+      projects(core_db, {core_db, sealer, remembered, std::bind_front(&CoreServices::settings_fields, this)}, paths,
+               pool,
+               {.downloads = [this] { return downloads().in_force; },
+                .subfolders = [this] { return project_subfolders(); },
+                .on_changed = std::bind_front(&CoreServices::announce, this)}),
+      trash(core_db, projects, [this] { return trash_limit(); }),
       lifetime(core_db),
-      background(loop.executor(), "background-work") {}
+      background(loop.executor(), "background-work") {
+  common_methods.writes_through(std::bind_front(&CoreServices::apply_settings, this));
+}
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
@@ -73,19 +100,24 @@ awaitable<void> CoreServices::close() {
   });
 }
 
-Json CoreServices::core_setting(std::string_view key, Json fallback) {
-  Json value = settings::stored(core_db, settings::CORE, key);
-  return value.is_null() ? std::move(fallback) : std::move(value);
+DownloadsRoot CoreServices::downloads() const { return downloads_root(paths, core_setting(settings::DOWNLOADS_DIR)); }
+
+bool CoreServices::project_subfolders() const {
+  const Json wanted = core_setting(settings::PROJECT_SUBFOLDERS);
+  return wanted.is_null() || is_true(wanted);
 }
 
-DownloadsRoot CoreServices::downloads() { return downloads_root(paths, core_setting("downloads_dir", nullptr)); }
+std::int64_t CoreServices::max_runs() const {
+  return to_integer(core_setting(settings::MAX_RUNS)).value_or(DEFAULT_MAX_RUNS);
+}
 
-bool CoreServices::project_subfolders() { return is_true(core_setting("project_subfolders", true)); }
-
-std::int64_t CoreServices::max_runs() { return core_setting("max_runs", DEFAULT_MAX_RUNS).as<std::int64_t>(); }
+std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(std::string_view plugin_id) const {
+  const auto installed = plugins.find(plugin_id);
+  return installed ? std::optional(installed->manifest->settings_fields()) : std::nullopt;
+}
 
 awaitable<JsonObject> CoreServices::capabilities() {
-  const std::string ffmpeg = to_text(core_setting("ffmpeg_path", ""));
+  const std::string ffmpeg = optional_text(core_setting(settings::FFMPEG_PATH)).value_or("");
   const auto configured = ffmpeg.empty() ? std::nullopt : std::optional(text::to_path(ffmpeg));
   const auto video_tools = co_await pool.run([configured] { return thumbs::find_tools(configured); });
   co_return JsonObject{

@@ -9,10 +9,16 @@
 #include "qv_core/api/context.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
+#include "qv_core/messaging/methods.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/plugins/registry.hpp"
+#include "qv_core/projects.hpp"
+#include "qv_core/remembered.hpp"
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/support/loop.hpp"
+#include "qv_core/trash.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/text/json.hpp"
@@ -31,9 +37,18 @@ class CoreServices {
   awaitable<void> close();
 
   // Settings are read at every call, so a saved change needs nothing to be rebuilt.
-  DownloadsRoot downloads();
-  bool project_subfolders();
-  std::int64_t max_runs();
+  DownloadsRoot downloads() const;
+  bool project_subfolders() const;
+  std::int64_t max_runs() const;
+  std::optional<std::int64_t> trash_limit() const { return to_integer(core_setting(settings::TRASH_LIMIT)); }
+
+  /// Stores one owner's form, and lets all that goes by it know: see `settings::Saving`.
+  awaitable<settings::Keys> apply_settings(std::string owner, qv_sdk::text::JsonObject values) {
+    return saving.apply(std::move(owner), std::move(values));
+  }
+
+  /// What a plug-in declares as a project's settings. Nothing when it isn't installed.
+  std::optional<std::vector<qv_sdk::SettingField>> settings_fields(std::string_view plugin_id) const;
 
   /// What this machine can do.
   awaitable<qv_sdk::text::JsonObject> capabilities();
@@ -48,13 +63,23 @@ class CoreServices {
   loop::Pool& pool;
 
   storage::Database core_db;
+  qv_sdk::Sealer sealer;
   plugins::PluginRegistry plugins;
   Broadcaster events;
+  settings::SettingsService settings;
+  settings::Saving saving;
+  messaging::CommonMethods common_methods;  ///< for workers that may change settings
+
+  RememberedAnswers remembered;
+  RememberedSettings remembered_settings;
+  DomainMemory domain_memory;
+  ProjectRepository projects;
+  TrashRepository trash;
   Lifetime lifetime;
   loop::TaskGroup background;  ///< work that a request starts and doesn't wait for
 
  private:
-  qv_sdk::text::Json core_setting(std::string_view key, qv_sdk::text::Json fallback);
+  qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 };
 
 }  // namespace qv_core::api

@@ -5,6 +5,7 @@ namespace qv_core::http {
 namespace text = qv_sdk::text;
 
 std::string json_text(const text::Json& value, text::JsonForm form) {
+  form.finite = true;
   try {
     return write_json(value, form);
   } catch (const text::JsonError&) {

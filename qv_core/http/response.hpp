@@ -32,8 +32,8 @@ struct Response {
   std::optional<Stream> stream{};  ///< in place of `body`
 };
 
-/// JSON for a client. A text that UTF-8 can't carry, such as one file's broken name, is sent with escapes rather than
-/// spoiling the whole answer.
+/// JSON for a client. One odd value doesn't spoil the whole answer: a text that UTF-8 can't carry, such as a file's
+/// broken name, is sent with escapes, and a number that isn't finite as null.
 std::string json_text(const qv_sdk::text::Json& value, qv_sdk::text::JsonForm form);
 
 Response json_response(const qv_sdk::text::Json& value, unsigned status = 200);

@@ -5,9 +5,6 @@
 
 namespace qv_core::platform {
 
-/// The person's own folder. Throws std::runtime_error when the system knows of none.
-std::filesystem::path home_folder();
-
 /// Where the system says that the person's downloads go, if it says so. The folder may have been moved, and may have a
 /// name in the person's language.
 std::optional<std::filesystem::path> known_downloads();

@@ -1,14 +1,9 @@
-#include <pwd.h>
-#include <unistd.h>
-
 #include <boost/algorithm/string/replace.hpp>
-#include <stdexcept>
 #include <string>
-#include <vector>
 
-#include "qv_core/platform/environment.hpp"
 #include "qv_core/platform/known_folders.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/person.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -27,10 +22,8 @@ std::string_view unquoted(std::string_view value, std::string_view mark) {
 
 /// The file is written as a shell script, and is read here as data: nothing in it is run.
 std::string read_user_dirs() {
-  const std::string named = environment_value("XDG_CONFIG_HOME");
   try {
-    std::string all =
-        qv_sdk::platform::read_file((named.empty() ? home_folder() / ".config" : fs::path(named)) / "user-dirs.dirs");
+    std::string all = qv_sdk::platform::read_file(qv_sdk::platform::configuration_folder() / "user-dirs.dirs");
     return text::is_utf8(all) ? all : "";
   } catch (const fs::filesystem_error&) {
     return "";  // most machines without a desktop have none
@@ -39,25 +32,12 @@ std::string read_user_dirs() {
 
 }  // namespace
 
-fs::path home_folder() {
-  if (std::string named = environment_value("HOME"); !named.empty()) {
-    return named;
-  }
-  passwd account{};
-  passwd* found = nullptr;
-  std::vector<char> texts(65536);
-  if (getpwuid_r(getuid(), &account, texts.data(), texts.size(), &found) != 0 || found == nullptr) {
-    throw std::runtime_error("the system knows no home folder: set HOME");
-  }
-  return account.pw_dir;
-}
-
 std::optional<fs::path> known_downloads() {
   const std::string all = read_user_dirs();
   for (std::string_view line : text::split(all, "\r\n")) {
     if (const std::string_view key = text::cut_off(line, "="); text::trim(key) == "XDG_DOWNLOAD_DIR") {
       const std::string value(unquoted(unquoted(text::trim(line), "\""), "'"));
-      const fs::path folder = boost::replace_all_copy(value, "$HOME", home_folder().string());
+      const fs::path folder = boost::replace_all_copy(value, "$HOME", qv_sdk::platform::home_folder().string());
       // A relative one would lie wherever the core happens to be started.
       return folder.is_absolute() ? std::optional(folder) : std::nullopt;
     }

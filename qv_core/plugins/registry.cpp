@@ -99,12 +99,16 @@ awaitable<void> PluginRegistry::reload() {
   }
 }
 
-InstalledPlugin PluginRegistry::get(std::string_view plugin_id) const {
+std::optional<InstalledPlugin> PluginRegistry::find(std::string_view plugin_id) const {
   const auto found = std::ranges::find(found_.installed, plugin_id, &InstalledPlugin::id);
-  if (found == found_.installed.end()) {
-    throw NoSuchPlugin("no plugin " + text::quote(plugin_id) + " in " + root_.string());
+  return found == found_.installed.end() ? std::nullopt : std::optional(*found);
+}
+
+InstalledPlugin PluginRegistry::get(std::string_view plugin_id) const {
+  if (auto found = find(plugin_id)) {
+    return *std::move(found);
   }
-  return *found;
+  throw NoSuchPlugin("no plugin " + text::quote(plugin_id) + " in " + root_.string());
 }
 
 std::vector<InstalledPlugin> PluginRegistry::candidates_for(std::string_view source) const {

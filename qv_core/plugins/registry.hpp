@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -70,7 +71,10 @@ class PluginRegistry {
   std::vector<InstalledPlugin> installed() const { return found_.installed; }
   std::vector<BrokenPlugin> broken() const { return found_.broken; }
 
-  /// Usable or not. Throws NoSuchPlugin.
+  /// Usable or not.
+  std::optional<InstalledPlugin> find(std::string_view plugin_id) const;
+
+  /// As `find`, but throws NoSuchPlugin.
   InstalledPlugin get(std::string_view plugin_id) const;
 
   /// All that claim it, usable or not.

@@ -1,23 +1,111 @@
 #include "qv_core/settings/store.hpp"
 
-#include "qv_sdk/text/json_reader.hpp"
+#include <fmt/core.h>
+
+#include "qv_core/storage/stored_json.hpp"
+#include "qv_sdk/text/quote.hpp"
 
 namespace qv_core::settings {
+namespace {
 
-qv_sdk::text::Json stored(storage::Database& core_db, std::string_view owner, std::string_view key) {
-  const auto text =
-      core_db.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?", owner, key);
-  return text ? qv_sdk::text::read_json(*text) : nullptr;
+namespace text = qv_sdk::text;
+using qv_sdk::Sealer;
+using qv_sdk::SettingField;
+using text::Json;
+using text::JsonObject;
+
+const SettingField& require_field(const OwnedSchema& schema, std::string_view owner, std::string_view key) {
+  const SettingField* const field = schema.field_of(key);
+  if (field == nullptr) {
+    throw SettingsError(fmt::format("{} has no setting named {}", owner, text::quote(key)));
+  }
+  return *field;
 }
 
-qv_sdk::text::JsonObject in_force(storage::Database& core_db, std::string_view owner,
-                                  std::span<const qv_sdk::SettingField> fields) {
-  qv_sdk::text::JsonObject values;
-  for (const qv_sdk::SettingField& field : fields) {
-    const qv_sdk::text::Json value = stored(core_db, owner, field.id);
-    values.set(field.id, value.is_null() ? field.default_value : value);
+JsonObject stored(storage::Database& core_db, std::string_view owner) {
+  JsonObject values;
+  for (const storage::Row& row : core_db.query("SELECT key, value FROM setting WHERE owner = ?", owner)) {
+    const auto key = row.get<std::string>("key");
+    values.set(key, storage::read_stored(row, "value", key));
   }
   return values;
+}
+
+}  // namespace
+
+Values in_force(storage::Database& core_db, Sealer& sealer, std::string_view owner,
+                std::span<const SettingField> fields) {
+  const Secrecy secrecy = secrecy_of(fields);
+  Values values = opened(defaults_of(fields), secrecy, sealer);
+  values.update(opened(stored(core_db, owner), secrecy, sealer));
+  return values;
+}
+
+JsonObject validated(const OwnedSchema& schema, std::string_view owner, const JsonObject& sent) {
+  JsonObject values;
+  for (const auto& [key, value] : sent) {
+    values.set(key, validate(require_field(schema, owner, key), value));
+  }
+  return values;
+}
+
+Values SettingsStore::all_for(std::string_view owner) const {
+  return in_force(db_, sealer_, owner, flat(registry_.schema_of(owner).sections));
+}
+
+JsonObject SettingsStore::shown_for(std::string_view owner) const {
+  const JsonObject open = all_for(owner).open;
+  JsonObject shown;
+  for (const SettingField& field : flat(registry_.schema_of(owner).sections)) {
+    if (const Json* const value = open.find(field.id)) {
+      shown.set(field.id, *value);
+    }
+  }
+  return shown;
+}
+
+JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::string>& keys) const {
+  const JsonObject all = all_for(owner).whole();
+  JsonObject asked;
+  for (const std::string& key : keys) {
+    asked.set_present({{key, all[key]}});
+  }
+  return asked;
+}
+
+Json SettingsStore::get(std::string_view owner, std::string_view key) const { return all_for(owner).whole().take(key); }
+
+Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {
+  const OwnedSchema& schema = registry_.schema_of(owner);
+  const JsonObject before = all_for(owner).whole();
+  const JsonObject to_store = sealed(values, schema.secrecy(), sealer_);
+  Keys changed;
+  db_.transaction([&] {
+    for (const auto& [key, value] : values) {
+      if (before.contains(key) && equal_by_value(before[key], value)) {
+        continue;
+      }
+      changed.insert(key);
+      if (is_default(require_field(schema, owner, key), value)) {
+        db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", owner, key);
+      } else {
+        db_.execute(
+            "INSERT INTO setting (owner, key, value) VALUES (?, ?, ?) "
+            "ON CONFLICT (owner, key) DO UPDATE SET value = excluded.value",
+            owner, key, storage::stored_text(to_store[key]));
+      }
+    }
+  });
+  return changed;
+}
+
+bool SettingsStore::reset(std::string_view owner, std::string_view key) {
+  require_field(registry_.schema_of(owner), owner, key);
+  return db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", owner, key) > 0;
+}
+
+std::int64_t SettingsStore::forget(std::string_view owner) {
+  return db_.execute("DELETE FROM setting WHERE owner = ?", owner);
 }
 
 }  // namespace qv_core::settings

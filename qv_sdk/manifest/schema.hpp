@@ -66,8 +66,8 @@ struct SettingField {
   std::optional<std::string> deny_label{};
   std::optional<std::string> allow_label{};
   std::vector<RuleSubject> subjects{};
-  std::optional<double> min{};
-  std::optional<double> max{};
+  text::Json min{};  ///< null, or a number: a message shows it as its declarer wrote it
+  text::Json max{};
   std::optional<std::string> pattern{};  ///< a regular expression of Python's, for the whole text
   bool required = false;
   std::optional<std::string> link{};

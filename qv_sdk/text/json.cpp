@@ -56,6 +56,14 @@ std::vector<const JsonMember*> by_name(const JsonObject& object) {
   return members;
 }
 
+/// By the names, whatever their order. Looking each of them up would take hours for large objects.
+bool are_equal(const JsonObject& one, const JsonObject& other, const auto& are_equal_values) {
+  return one.size() == other.size() &&
+         std::ranges::equal(by_name(one), by_name(other), [&](const JsonMember* mine, const JsonMember* its) {
+           return mine->name == its->name && are_equal_values(mine->value, its->value);
+         });
+}
+
 template <class Items, class Show>
 std::string listed(const Items& items, Show show) {
   std::string result;
@@ -142,17 +150,14 @@ Json JsonObject::take(std::string_view name) {
   return value != nullptr ? std::exchange(*value, {}) : Json();
 }
 
+std::vector<JsonMember> JsonObject::release() && { return std::move(members_); }
+
 void JsonObject::update(JsonObject other) {
   std::ranges::move(other.members_, std::back_inserter(members_));
   merge_repeated();
 }
 
-bool JsonObject::operator==(const JsonObject& other) const {
-  return size() == other.size() &&
-         std::ranges::equal(by_name(*this), by_name(other), [](const JsonMember* one, const JsonMember* another) {
-           return one->name == another->name && one->value == another->value;
-         });
-}
+bool JsonObject::operator==(const JsonObject& other) const { return are_equal(*this, other, std::equal_to()); }
 
 std::optional<double> Json::number() const {
   if (const auto* integer = get_if<std::int64_t>()) {
@@ -193,17 +198,18 @@ std::optional<std::int64_t> to_integer(const Json& value) {
                              value.variant());
 }
 
+std::vector<std::string> texts_in(const Json& list) {
+  std::vector<std::string> texts;
+  std::ranges::transform(or_empty<JsonArray>(list), std::back_inserter(texts), to_text);
+  return texts;
+}
+
 bool equal_by_value(const Json& one, const Json& other) {
   if (one.is<JsonArray>() && other.is<JsonArray>()) {
     return std::ranges::equal(one.as<JsonArray>(), other.as<JsonArray>(), equal_by_value);
   }
   if (one.is<JsonObject>() && other.is<JsonObject>()) {
-    const auto& others = other.as<JsonObject>();
-    const auto has_its_like = [&](const JsonMember& member) {
-      const Json* const like = others.find(member.name);
-      return like != nullptr && equal_by_value(member.value, *like);
-    };
-    return one.as<JsonObject>().size() == others.size() && std::ranges::all_of(one.as<JsonObject>(), has_its_like);
+    return are_equal(one.as<JsonObject>(), other.as<JsonObject>(), equal_by_value);
   }
   return one.is<double>() || other.is<double>() ? one.number() == other.number() : one == other;
 }

@@ -70,6 +70,9 @@ class JsonObject {
   /// The member's value, for whoever has no more use for the object; null when there is no such member.
   Json take(std::string_view name);
 
+  /// The members themselves, for whoever has no more use for the object.
+  std::vector<JsonMember> release() &&;
+
   /// Sets each member of `other`, in its order.
   void update(JsonObject other);
 
@@ -187,6 +190,9 @@ Container or_empty(Json value) {
   auto* const held = value.get_if<Container>();
   return held != nullptr ? std::move(*held) : Container();
 }
+
+/// The elements of an array as texts; none where the value is of another kind.
+std::vector<std::string> texts_in(const Json& list);
 
 /// As `==`, but a number equals one of the same value however it is written, at any depth: 2 is 2.0.
 bool equal_by_value(const Json& one, const Json& other);

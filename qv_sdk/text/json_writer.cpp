@@ -81,6 +81,8 @@ class Writer {
   void write(double number) {
     if (std::isfinite(number)) {
       output_.put(write_real(number));
+    } else if (form_.finite) {
+      write(nullptr);
     } else {
       output_.put(std::isnan(number) ? "NaN" : number > 0 ? "Infinity" : "-Infinity");
     }

@@ -8,11 +8,13 @@
 
 namespace qv_sdk::text {
 
-/// How a file or a peer wants its JSON. Every form is, byte for byte, one of Python's `json.dumps`.
+/// How a file or a peer wants its JSON. Every form is, byte for byte, one of Python's `json.dumps`,
+/// but for what `finite` changes.
 struct JsonForm {
   bool blanks = false;             ///< after each colon, and after each comma that doesn't end a line
   std::size_t indent = 0;          ///< unless 0: every entry on a line of its own, by so many blanks for each level
   bool ascii = false;              ///< all other characters as \u escapes
+  bool finite = false;             ///< null in the place of a number that isn't, which no browser would read
   std::size_t deepest = SIZE_MAX;  ///< arrays and objects inside each other; one more throws JsonError
 };
 

@@ -74,6 +74,7 @@ std::string convert(std::string_view text, std::span<const Mapping> table, Sigma
 bool is_space(char32_t point) { return holds(tables::SPACE, point); }
 bool is_printable(char32_t point) { return holds(tables::PRINTABLE, point); }
 bool is_alphanumeric(char32_t point) { return holds(tables::ALPHANUMERIC, point); }
+bool is_decimal(char32_t point) { return holds(tables::DECIMAL, point); }
 bool is_disguised_delimiter(char32_t point) { return holds(tables::DISGUISED_DELIMITER, point); }
 
 std::string lower(std::string_view text) {

@@ -12,6 +12,9 @@ bool is_printable(char32_t point);
 /// A letter or a number of any script.
 bool is_alphanumeric(char32_t point);
 
+/// One of the ten digits of any script.
+bool is_decimal(char32_t point);
+
 /// Whether it isn't one of the delimiters of an address, "/?#@:", but yields one when normalised (NFKC), as "℀" does.
 bool is_disguised_delimiter(char32_t point);
 

@@ -20,6 +20,7 @@ struct Mapping {
 extern const std::span<const Range> SPACE;
 extern const std::span<const Range> PRINTABLE;
 extern const std::span<const Range> ALPHANUMERIC;
+extern const std::span<const Range> DECIMAL;
 extern const std::span<const Range> DISGUISED_DELIMITER;
 extern const std::span<const Range> CASED;
 extern const std::span<const Range> CASE_IGNORABLE;

@@ -40,7 +40,8 @@ double RetryPolicy::delay_before(std::int64_t attempt, std::optional<double> ret
   if (retry_after) {
     return std::max(0.0, *retry_after);
   }
-  const double delay = std::min(max_delay, base_delay * std::pow(factor, attempt - 2));
+  const double growth = base_delay == 0 ? 0 : std::pow(factor, attempt - 2);  // which may be infinite
+  const double delay = std::min(max_delay, base_delay * growth);
   if (jitter == 0) {
     return delay;
   }

@@ -73,6 +73,8 @@ class WithWorkers : public testing::Test, public engines::Leases {
     return engines::Lease(std::move(environment), [this] { ++given_back; });
   }
 
+  loop::Pool& pool() { return loop_.pool(); }
+
   loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
 
   Logged logged{qv_sdk::LogLevel::INFO};  ///< with what the workers print

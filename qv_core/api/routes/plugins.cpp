@@ -23,7 +23,7 @@ JsonObject broken_dict(const plugins::BrokenPlugin& broken) {
 
 JsonObject plugin_dict(const InstalledPlugin& plugin, std::string_view locale) {
   const qv_sdk::Manifest& manifest = *plugin.manifest;
-  const auto in_words = [&](const auto& section) { return section_dict(section, {manifest.i18n, locale}); };
+  const auto in_words = [&](const auto& section) { return section_dict(section, {&manifest.i18n, locale}); };
   return {
       {"id", manifest.id},
       {"name", manifest.display_name(locale)},

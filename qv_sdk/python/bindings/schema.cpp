@@ -27,6 +27,8 @@ void add_rules(py::module_& module) {
                        {"options", &RuleSubject::options, "the dicts that a 'choice' picks from", OPTIONAL}});
 }
 
+text::Json bound(py::handle value) { return value.cast<std::optional<double>>(); }
+
 void add_field(py::module_& module) {
   module.attr("SETTING_TYPES") = frozenset_of(TEXTS<SettingType>);
   module.attr("SETTING_LEVELS") = frozenset_of(TEXTS<SettingLevel>);
@@ -57,8 +59,8 @@ void add_field(py::module_& module) {
        {"deny_label", &Setting::deny_label, "the key of the caption of the refusing answer", OPTIONAL},
        {"allow_label", &Setting::allow_label, "the key of the caption of the allowing answer", OPTIONAL},
        {"subjects", &Setting::subjects, "for 'rules': a RuleSubject for each thing they may be about", OPTIONAL},
-       {"min", &Setting::min, "the least number that it takes", OPTIONAL},
-       {"max", &Setting::max, "the greatest", OPTIONAL},
+       {"min", &Setting::min, "the least number that it takes", OPTIONAL, bound},
+       {"max", &Setting::max, "the greatest", OPTIONAL, bound},
        {"pattern", &Setting::pattern, "a regular expression that the whole text must match", OPTIONAL},
        {"required", &Setting::required, "whether it must be filled in", OPTIONAL},
        {"link", &Setting::link, "an http or https address that goes with it", OPTIONAL},

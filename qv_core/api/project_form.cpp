@@ -1,0 +1,106 @@
+#include "qv_core/api/project_form.hpp"
+
+#include <algorithm>
+
+#include "qv_core/api/forms.hpp"
+#include "qv_core/api/services.hpp"
+#include "qv_core/support/path_text.hpp"
+#include "qv_sdk/commands.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace fs = std::filesystem;
+using qv_sdk::text::array_of;
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonObject;
+
+JsonObject shown_sections(const Project& project) {
+  JsonObject sections;
+  for (const auto& [id, answers] : project.section_settings) {
+    sections.set(id, answers.open);
+  }
+  return sections;
+}
+
+/// A folder that can't be listed gives no warning: it may be on a disk that isn't plugged in.
+bool holds_something(const fs::path& folder) {
+  std::error_code unknown;
+  return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
+}
+
+}  // namespace
+
+ProjectForm::ProjectForm(const CoreServices& services, std::string locale)
+    : paths_(services.paths),
+      downloads_(services.downloads().in_force),
+      installed_(services.plugins.installed()),
+      locale_(std::move(locale)) {}
+
+JsonObject ProjectForm::brief(const Project& project) const {
+  const qv_sdk::Manifest* const manifest = manifest_of(project);
+  const bool names_plugin = project.plugin_id && !project.plugin_id->empty();
+  const auto state_dir = [&] {
+    return qv_sdk::commands::state_dir_of(paths_.project_dir(project.id), *project.plugin_id).string();
+  };
+  return {
+      {"id", project.id},
+      {"name", project.name},
+      {"destination", project.destination.string()},
+      {"plugin_id", project.plugin_id},
+      {"plugin_name", manifest == nullptr ? Json() : manifest->display_name(locale_)},
+      {"plugin_state_dir", names_plugin ? Json(state_dir()) : Json()},
+      {"runnable", manifest != nullptr},
+      {"queued_position", nullptr},
+      {"created_at", project.created_at},
+      {"seen", project.seen},
+      {"sources", array_of(project.sources)},
+      {"sites", array_of(project.sites())},
+      {"tags", array_of(project.tags)},
+      {"description", project.description},
+      {"settings", project.settings.open},
+      {"section_settings", shown_sections(project)},
+      {"run", nullptr},
+      {"files_count", project.files_count},
+      {"files_size", project.files_size},
+      {"has_cover", false},
+      {"cover_at", nullptr},
+  };
+}
+
+JsonObject ProjectForm::with_schema(const Project& project) const {
+  JsonObject form = brief(project);
+  if (const qv_sdk::Manifest* const manifest = manifest_of(project)) {
+    form.set("settings_schema",
+             filled_form(manifest->settings_schema, {&manifest->i18n, locale_}, project.settings.secret));
+  }
+  return form;
+}
+
+JsonObject ProjectForm::with_warnings(const Project& project) const {
+  JsonObject form = with_schema(project);
+  if (const auto codes = warnings(project); !codes.empty()) {
+    form.set("warnings", array_of(codes));
+  }
+  return form;
+}
+
+const qv_sdk::Manifest* ProjectForm::manifest_of(const Project& project) const {
+  const auto is_its = [&](const plugins::InstalledPlugin& plugin) { return plugin.id() == project.plugin_id; };
+  const auto found = std::ranges::find_if(installed_, is_its);
+  return found == installed_.end() ? nullptr : found->manifest.get();
+}
+
+std::vector<std::string_view> ProjectForm::warnings(const Project& project) const {
+  std::vector<std::string_view> codes;
+  if (manifest_of(project) == nullptr) {
+    codes.emplace_back("no_plugin");
+  }
+  // Projects without folders of their own share the downloads folder, where other files are no surprise.
+  if (!same_folder(project.destination, downloads_) && holds_something(project.destination)) {
+    codes.emplace_back("destination_not_empty");
+  }
+  return codes;
+}
+
+}  // namespace qv_core::api

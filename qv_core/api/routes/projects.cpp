@@ -1,0 +1,170 @@
+#include "qv_core/api/routes/projects.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_core/api/project_form.hpp"
+#include "qv_core/api/services.hpp"
+#include "qv_sdk/commands.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace text = qv_sdk::text;
+using qv_sdk::commands::sections_in;
+using text::array_of;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+/// Null is no text, or it would become "None".
+std::string as_text(const Json& member) { return optional_text(member).value_or(""); }
+
+/// A member of the body that must be an array or an object, if it is there.
+template <class Container>
+const Container* member_if(const JsonObject& body, std::string_view name) {
+  const Json* const member = body.find(name);
+  if (member == nullptr) {
+    return nullptr;
+  }
+  const auto* const held = member->get_if<Container>();
+  if (held == nullptr) {
+    throw http::HttpError(
+        400, fmt::format("{} must be {}", name, std::same_as<Container, JsonArray> ? "a list" : "an object"));
+  }
+  return held;
+}
+
+std::vector<std::string> texts_in(const JsonArray& list) {
+  std::vector<std::string> texts;
+  std::ranges::transform(list, std::back_inserter(texts), as_text);
+  return texts;
+}
+
+/// The plug-in that a body chooses: an installed one, or none. The id becomes the name of a folder.
+std::optional<std::string> chosen_plugin(const CoreServices& core, const Json& member) {
+  const auto* const id = member.get_if<std::string>();
+  if (!member.is_null() && (id == nullptr || !core.plugins.find(*id))) {
+    throw http::HttpError(400, fmt::format("no plugin {} is installed", repr(member)));
+  }
+  return id == nullptr ? std::nullopt : std::optional(*id);
+}
+
+void remember_settings(CoreServices& core, const std::string& plugin_id, const JsonObject& settings) {
+  if (const auto fields = core.settings_fields(plugin_id)) {
+    core.remembered_settings.remember(plugin_id, *fields, settings);
+  }
+}
+
+void update_settings(CoreServices& core, const std::string& id, const JsonObject* settings, const Json* sections) {
+  const auto answered = sections == nullptr ? std::nullopt : std::optional(sections_in(*sections));
+  const Project project =
+      core.projects.set_settings(id, settings == nullptr ? std::nullopt : std::optional(*settings), answered);
+  if (answered) {
+    core.remembered.remember(*project.plugin_id, *answered);
+  }
+  if (settings != nullptr) {
+    remember_settings(core, *project.plugin_id, *settings);
+  }
+}
+
+awaitable<JsonObject> answer_about(CoreServices& core, Project project, std::string locale) {
+  return core.pool.run([form = ProjectForm(core, std::move(locale)), project = std::move(project)] {
+    return form.with_schema(project);
+  });
+}
+
+}  // namespace
+
+awaitable<http::Response> list_projects(const Call& call, std::string locale) {
+  CoreServices& core = call.services;
+  return core.pool.run([form = ProjectForm(core, std::move(locale)), projects = core.projects.list()] {
+    return http::json_response(
+        JsonObject{{"projects", array_of(projects, [&](const Project& each) { return form.brief(each); })}});
+  });
+}
+
+awaitable<JsonObject> get_project(const Call& call, const std::string& project_id, std::string locale) {
+  CoreServices& core = call.services;
+  return core.pool.run([form = ProjectForm(core, std::move(locale)), project = core.projects.get(project_id)] {
+    JsonObject answer = form.with_warnings(project);
+    answer.set("downloaded_files", 0);
+    return answer;
+  });
+}
+
+awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::string locale) {
+  CoreServices& core = call.services;
+  const auto plugin_id = chosen_plugin(core, body["plugin_id"]);
+  for (const std::string_view name : {"sources", "tags", "settings"}) {
+    if (body[name].is_null()) {
+      body.erase(name);
+    }
+  }
+  const auto* const sources = member_if<JsonArray>(body, "sources");
+  const auto* const tags = member_if<JsonArray>(body, "tags");
+  const auto* const settings = member_if<JsonObject>(body, "settings");
+  const JsonObject given = sections_in(body["section_settings"]);
+  const JsonObject answered = plugin_id ? core.remembered.fill_in(*plugin_id, given) : given;
+  const std::string destination = as_text(body["destination"]);
+
+  const JsonObject chosen = settings == nullptr ? JsonObject() : *settings;
+  const Project project =
+      co_await core.projects.create({.name = as_text(body["name"]),
+                                     .sources = sources == nullptr ? std::vector<std::string>() : texts_in(*sources),
+                                     .plugin_id = plugin_id,
+                                     .settings = chosen,
+                                     .section_settings = answered,
+                                     .tags = tags == nullptr ? std::vector<std::string>() : texts_in(*tags)},
+                                    destination.empty() ? std::nullopt : std::optional(text::to_path(destination)));
+  if (plugin_id) {
+    core.remembered.remember(*plugin_id, answered);
+    remember_settings(core, *plugin_id, chosen);
+    core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, given);
+  }
+  co_return co_await answer_about(core, project, locale);
+}
+
+awaitable<JsonObject> update_project(const Call& call, const std::string& project_id, JsonObject body,
+                                     std::string locale) {
+  CoreServices& core = call.services;
+  const Project before = core.projects.get(project_id);
+  const auto* const sources = member_if<JsonArray>(body, "sources");
+  const auto* const tags = member_if<JsonArray>(body, "tags");
+  const auto* const settings = member_if<JsonObject>(body, "settings");
+  const Json* const sections = body.find("section_settings");
+  const bool keeps_plugin = !body.contains("plugin_id") || body["plugin_id"] == Json(before.plugin_id);
+  const auto plugin_id = keeps_plugin ? before.plugin_id : chosen_plugin(core, body["plugin_id"]);
+
+  if (const Json* const name = body.find("name")) {
+    core.projects.rename(project_id, as_text(*name));
+  }
+  if (sources != nullptr) {
+    core.projects.set_sources(project_id, texts_in(*sources));
+  }
+  if (tags != nullptr) {
+    core.projects.set_tags(project_id, texts_in(*tags));
+  }
+  if (const Json* const description = body.find("description")) {
+    core.projects.set_description(project_id, optional_text(*description));
+  }
+  if (settings != nullptr || sections != nullptr) {
+    update_settings(core, project_id, settings, sections);
+  }
+  if (body.contains("plugin_id")) {
+    core.projects.set_plugin(project_id, plugin_id);
+  }
+  return answer_about(core, core.projects.get(project_id), std::move(locale));
+}
+
+awaitable<JsonObject> delete_project(const Call& call, std::string project_id, bool /*files*/) {
+  CoreServices& core = call.services;
+  // Without runs, no project has downloaded anything.
+  core.trash.remember(core.projects.get(project_id), /*files_removed=*/false);
+  co_await core.projects.remove(project_id);
+  co_return JsonObject{{"files_removed", 0}, {"files_kept", 0}, {"folder_removed", false}};
+}
+
+}  // namespace qv_core::api

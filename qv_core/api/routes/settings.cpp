@@ -1,0 +1,74 @@
+#include "qv_core/api/routes/settings.hpp"
+
+#include "qv_core/api/forms.hpp"
+#include "qv_core/api/services.hpp"
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::array_of;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+/// What really holds where the form says something else: a new port waits for the next start.
+JsonObject in_force(const CoreServices& core, std::string_view owner, const JsonObject& values) {
+  const bool differs = owner == settings::CORE && !equal_by_value(values[settings::PORT], core.port);
+  return differs ? JsonObject{{settings::PORT, core.port}} : JsonObject();
+}
+
+/// What the form shows and a person can't change.
+JsonObject read_only(const CoreServices& core, std::string_view owner) {
+  const DownloadsRoot downloads = core.downloads();
+  if (owner != settings::CORE || !downloads.read_only) {
+    return {};
+  }
+  return {
+      {settings::DOWNLOADS_DIR, JsonObject{{"value", downloads.in_force.string()}, {"reason", downloads.read_only}}}};
+}
+
+JsonObject owner_dict(const CoreServices& core, const std::string& owner, const settings::OwnedSchema& schema,
+                      std::string_view locale) {
+  std::string_view plugin_id = owner;
+  const auto plugin = text::take(plugin_id, settings::PLUGIN_OWNER) ? core.plugins.find(plugin_id) : std::nullopt;
+  const JsonObject values = core.settings.store().shown_for(owner);
+  const JsonObject secrets = core.settings.store().all_for(owner).secret;
+  return {
+      {"owner", owner},
+      {"name", plugin ? Json(plugin->manifest->display_name(locale)) : Json()},
+      {"values", values},
+      {"in_force", in_force(core, owner, values)},
+      {"read_only", read_only(core, owner)},
+      {"sections", filled_form(schema.sections, {plugin ? &plugin->manifest->i18n : nullptr, locale}, secrets)},
+  };
+}
+
+}  // namespace
+
+JsonObject read_settings(const Call& call, std::string locale) {
+  const CoreServices& core = call.services;
+  return {{"owners", array_of(core.settings.store().registry().schemas(), [&](const auto& declared) {
+             return owner_dict(core, declared.first, declared.second, locale);
+           })}};
+}
+
+awaitable<JsonObject> write_settings(const Call& call, std::string owner, JsonObject body) {
+  CoreServices& core = call.services;
+  const auto* const values = body["values"].get_if<JsonObject>();
+  if (values == nullptr) {
+    throw http::HttpError(400, "values must be an object");
+  }
+  const settings::Keys changed = co_await core.apply_settings(owner, *values);
+  co_return JsonObject{{"changed", array_of(changed)}, {"values", core.settings.store().shown_for(owner)}};
+}
+
+awaitable<JsonObject> reset_setting(const Call& call, std::string owner, JsonObject body) {
+  CoreServices& core = call.services;
+  co_await core.saving.reset(owner, optional_text(body["key"]).value_or(""));
+  co_return JsonObject{{"values", core.settings.store().shown_for(owner)}};
+}
+
+}  // namespace qv_core::api

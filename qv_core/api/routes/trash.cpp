@@ -1,0 +1,51 @@
+#include "qv_core/api/routes/trash.hpp"
+
+#include "qv_core/api/project_form.hpp"
+#include "qv_core/api/services.hpp"
+
+namespace qv_core::api {
+namespace {
+
+using qv_sdk::text::array_of;
+using qv_sdk::text::JsonObject;
+
+constexpr std::int64_t USUAL_LIMIT = 50;  // should the person's choice be unreadable
+
+}  // namespace
+
+JsonObject list_trash(const Call& call) {
+  const CoreServices& core = call.services;
+  // What a restore needs besides is nobody's to read: a plug-in's values may hold anything.
+  const auto listed = [&](const DeletedProject& record) {
+    return JsonObject{
+        {"id", record.id},
+        {"name", record.recipe.name},
+        {"destination", core.projects.load_destination(record.destination).string()},
+        {"plugin_id", record.recipe.plugin_id},
+        {"sources", array_of(record.recipe.sources)},
+        {"tags", array_of(record.recipe.tags)},
+        {"files_removed", record.files_removed},
+        {"deleted_at", record.deleted_at},
+    };
+  };
+  return {{"trash", array_of(core.trash.list(), listed)}, {"limit", core.trash_limit().value_or(USUAL_LIMIT)}};
+}
+
+awaitable<JsonObject> restore_from_trash(const Call& call, const std::string& record_id, std::string locale) {
+  CoreServices& core = call.services;
+  return core.pool.run([project = core.trash.restore(record_id), form = ProjectForm(core, std::move(locale))] {
+    return form.with_warnings(project);
+  });
+}
+
+http::Response forget_deleted(const Call& call, const std::string& record_id) {
+  call.services.trash.forget(record_id);
+  return {204};
+}
+
+http::Response empty_trash(const Call& call) {
+  call.services.trash.clear();
+  return {204};
+}
+
+}  // namespace qv_core::api

@@ -1,0 +1,74 @@
+#include "qv_core/messaging/methods.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <array>
+
+#include "qv_sdk/requests.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_core::messaging {
+namespace {
+
+namespace requests = qv_sdk::requests;
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr std::array METHODS{requests::SETTINGS_GET, requests::SETTINGS_PUT, requests::CATALOG_INSTALL};
+
+void require(bool holds, std::string_view method, std::string_view refusal) {
+  if (!holds) {
+    throw std::runtime_error(fmt::format("{} {}", method, refusal));
+  }
+}
+
+constexpr std::string_view NEEDS_A_NAME = "is only for a caller the core can name";
+
+}  // namespace
+
+bool CommonMethods::handles(std::string_view method) { return std::ranges::find(METHODS, method) != METHODS.end(); }
+
+awaitable<Json> CommonMethods::dispatch(std::string method, JsonObject params, std::string address, std::string owner) {
+  if (method == requests::SETTINGS_GET) {
+    co_return read_settings(params, address);
+  }
+  if (method == requests::SETTINGS_PUT) {
+    co_return co_await write_settings(std::move(params), std::move(owner));
+  }
+  if (method == requests::CATALOG_INSTALL) {
+    co_return co_await install(std::move(params), std::move(owner));
+  }
+  throw MethodNotFound(method);
+}
+
+/// Any owner's: a worker runs with the person's own rights, and could read the database itself.
+Json CommonMethods::read_settings(const JsonObject& params, std::string_view address) {
+  const Json& asked = params["keys"];
+  require(asked.is_null() || asked.is<JsonArray>(), requests::SETTINGS_GET, "needs a list of keys");
+  const auto* const owner = params["owner"].get_if<std::string>();
+  return settings_.read_for(address, texts_in(asked), owner == nullptr ? "" : *owner);
+}
+
+awaitable<Json> CommonMethods::write_settings(JsonObject params, std::string owner) {
+  require(write_ != nullptr, requests::SETTINGS_PUT, "has nowhere to write on this core");
+  require(!owner.empty(), requests::SETTINGS_PUT, NEEDS_A_NAME);
+  require(params["values"].is<JsonObject>(), requests::SETTINGS_PUT, "needs an object of values");
+  const settings::Keys changed = co_await write_(std::move(owner), params["values"].as<JsonObject>());
+  co_return text::array_of(changed);
+}
+
+awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
+  require(install_ != nullptr, requests::CATALOG_INSTALL, "has nowhere to go on this core");
+  require(!owner.empty(), requests::CATALOG_INSTALL, NEEDS_A_NAME);
+  const auto* const entry = params["entry"].get_if<std::string>();
+  require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
+  std::string_view plugin_id = owner;
+  text::take(plugin_id, settings::PLUGIN_OWNER);
+  co_await install_(std::string(plugin_id), *entry);
+  co_return JsonObject{{"entry", *entry}};
+}
+
+}  // namespace qv_core::messaging

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+
+#include "qv_core/settings/service.hpp"
+#include "qv_core/support/loop.hpp"
+
+namespace qv_core::messaging {
+
+/// Whoever asks has no such method, which is another thing than a method that fails. `what()` is its name.
+class MethodNotFound : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// The requests that a worker may make whatever it is for. Whoever answers a worker takes its own methods first, and
+/// then these. Every refusal is an exception, whose text the worker gets.
+class CommonMethods {
+ public:
+  /// Stores settings of an owner, and answers with the keys that have changed.
+  using Write = std::function<awaitable<settings::Keys>(std::string owner, qv_sdk::text::JsonObject values)>;
+
+  /// Installs an entry of the catalogue for a plug-in.
+  using Install = std::function<awaitable<void>(std::string plugin_id, std::string entry)>;
+
+  explicit CommonMethods(settings::SettingsService& settings) : settings_(settings) {}
+
+  // A worker whose caller gives it none of these may read settings, and change nothing.
+  void writes_through(Write write) { write_ = std::move(write); }
+  void installs_through(Install install) { install_ = std::move(install); }
+
+  static bool handles(std::string_view method);
+
+  /// `address` is the worker's, and `owner` whose settings it may change: both as the core knows them, never as the
+  /// worker says. An empty owner is nobody. Throws MethodNotFound for what it doesn't handle.
+  awaitable<qv_sdk::text::Json> dispatch(std::string method, qv_sdk::text::JsonObject params, std::string address,
+                                         std::string owner = "");
+
+ private:
+  qv_sdk::text::Json read_settings(const qv_sdk::text::JsonObject& params, std::string_view address);
+  awaitable<qv_sdk::text::Json> write_settings(qv_sdk::text::JsonObject params, std::string owner);
+  awaitable<qv_sdk::text::Json> install(qv_sdk::text::JsonObject params, std::string owner);
+
+  settings::SettingsService& settings_;
+  Write write_;
+  Install install_;
+};
+
+}  // namespace qv_core::messaging

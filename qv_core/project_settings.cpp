@@ -1,0 +1,128 @@
+#include "qv_core/project_settings.hpp"
+
+#include "qv_core/settings/checks.hpp"
+#include "qv_core/storage/stored_json.hpp"
+
+namespace qv_core {
+namespace {
+
+using qv_sdk::SettingField;
+using qv_sdk::text::JsonMember;
+using qv_sdk::text::JsonObject;
+using qv_sdk::text::or_empty;
+using settings::opened;
+using settings::replaced;
+using settings::Values;
+using storage::read_stored_object;
+using storage::Row;
+
+/// Those that today's fields can hold. A key that nobody declares may be that of a field which comes back.
+JsonObject representable(JsonObject values, const std::unordered_map<std::string, SettingField>& fields) {
+  std::vector<JsonMember> members = std::move(values).release();
+  std::erase_if(members, [&](const JsonMember& member) {
+    const auto field = fields.find(member.name);
+    return field != fields.end() && !settings::representable(field->second, member.value);
+  });
+  return JsonObject(std::move(members));
+}
+
+}  // namespace
+
+Values ProjectSettings::Reading::settings(const std::string& plugin_id, JsonObject stored) {
+  const Form& form = form_of(plugin_id);
+  Values set = opened(std::move(stored), form.secrecy, all_.sealer_);
+  Values values = form.defaults;
+  values.update({representable(std::move(set.open), form.fields), representable(std::move(set.secret), form.fields)});
+  return values;
+}
+
+Values ProjectSettings::Reading::section(const std::string& plugin_id, const std::string& section_id,
+                                         JsonObject stored) {
+  const std::pair section(plugin_id, section_id);
+  auto secrecy = sections_.find(section);
+  if (secrecy == sections_.end()) {
+    secrecy = sections_.emplace(section, all_.answers_.secrecy_of(plugin_id, section_id)).first;
+  }
+  return opened(std::move(stored), secrecy->second, all_.sealer_);
+}
+
+const ProjectSettings::Reading::Form& ProjectSettings::Reading::form_of(const std::string& plugin_id) {
+  if (const auto known = forms_.find(plugin_id); known != forms_.end()) {
+    return known->second;
+  }
+  const auto declared = all_.schemas_(plugin_id);
+  const std::vector<SettingField> fields = declared.value_or(std::vector<SettingField>());
+  Form form;
+  form.secrecy = secrecy_of(declared);
+  form.defaults = opened(settings::defaults_of(fields), form.secrecy, all_.sealer_);
+  for (const SettingField& field : fields) {
+    form.fields.emplace(field.id, field);
+  }
+  return forms_.emplace(plugin_id, std::move(form)).first->second;
+}
+
+StoredSettings ProjectSettings::sealed(std::string_view plugin_id, const JsonObject& settings,
+                                       const JsonObject& sections) const {
+  std::vector<JsonMember> members;
+  for (const auto& [id, answers] : sections) {
+    members.push_back(
+        {id, settings::sealed(or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), sealer_)});
+  }
+  return {settings::sealed(settings, secrecy_of(schemas_(plugin_id)), sealer_), JsonObject(std::move(members))};
+}
+
+StoredSettings ProjectSettings::stored(std::string_view project_id, std::string_view plugin_id) const {
+  StoredSettings stored;
+  for (const Row& row : db_.query("SELECT settings FROM project_settings WHERE project_id = ? AND plugin_id = ?",
+                                  project_id, plugin_id)) {
+    stored.settings = read_stored_object(row, "settings", project_id);
+  }
+  std::vector<JsonMember> sections;
+  for (const Row& row :
+       db_.query("SELECT section_id, settings FROM project_section_settings WHERE project_id = ? AND plugin_id = ?",
+                 project_id, plugin_id)) {
+    sections.push_back({row.get<std::string>("section_id"), read_stored_object(row, "settings", project_id)});
+  }
+  stored.sections = JsonObject(std::move(sections));
+  return resealed(plugin_id, stored);
+}
+
+StoredSettings ProjectSettings::resealed(std::string_view plugin_id, const StoredSettings& stored) const {
+  std::vector<JsonMember> sections;
+  for (const auto& [id, answers] : stored.sections) {
+    sections.push_back(
+        {id, settings::resealed(or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), sealer_)});
+  }
+  return {settings::resealed(stored.settings, secrecy_of(schemas_(plugin_id)), sealer_),
+          JsonObject(std::move(sections))};
+}
+
+void ProjectSettings::write(std::string_view project_id, std::string_view plugin_id, const StoredSettings& settings) {
+  db_.execute(
+      "INSERT INTO project_settings (project_id, plugin_id, settings) VALUES (?, ?, ?) "
+      "ON CONFLICT (project_id, plugin_id) DO UPDATE SET settings = excluded.settings",
+      project_id, plugin_id, storage::stored_text(settings.settings));
+  for (const auto& [id, answers] : settings.sections) {
+    db_.execute(
+        "INSERT INTO project_section_settings (project_id, plugin_id, section_id, settings) VALUES (?, ?, ?, ?) "
+        "ON CONFLICT (project_id, plugin_id, section_id) DO UPDATE SET settings = excluded.settings",
+        project_id, plugin_id, id, storage::stored_text(answers));
+  }
+}
+
+void ProjectSettings::replace(std::string_view project_id, std::string_view plugin_id,
+                              const std::optional<JsonObject>& settings, const std::optional<JsonObject>& sections) {
+  StoredSettings next = stored(project_id, plugin_id);
+  if (settings) {
+    next.settings = replaced(next.settings, *settings, secrecy_of(schemas_(plugin_id)), sealer_);
+  }
+  std::vector<JsonMember> members;
+  for (const auto& [id, answers] : sections.value_or(JsonObject())) {
+    members.push_back({id, replaced(or_empty<JsonObject>(next.sections[id]), or_empty<JsonObject>(answers),
+                                    answers_.secrecy_of(plugin_id, id), sealer_)});
+  }
+  next.sections.update(JsonObject(std::move(members)));
+  write(project_id, plugin_id, next);
+}
+
+}  // namespace qv_core

@@ -1,0 +1,356 @@
+#include "qv_core/projects.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "qv_core/foldername.hpp"
+#include "qv_core/isotime.hpp"
+#include "qv_core/sources.hpp"
+#include "qv_core/storage/stored_json.hpp"
+#include "qv_core/support/secrets.hpp"
+#include "qv_sdk/domains.hpp"
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using storage::read_stored;
+using storage::read_stored_object;
+using storage::Row;
+using text::Json;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.projects");
+
+std::string clean_name(std::string_view typed) {
+  const std::string_view name = text::trim(typed);
+  if (name.empty()) {
+    throw ProjectError("a project needs a name");
+  }
+  return std::string(name);
+}
+
+std::vector<std::string> clean_sources(const std::vector<std::string>& typed) {
+  std::vector<std::string> sources;
+  for (const std::string_view each : typed) {
+    if (!text::is_blank(each)) {
+      sources.push_back(with_scheme(text::trim(each)));
+    }
+  }
+  if (sources.empty()) {
+    throw ProjectError("a project needs at least one source");
+  }
+  return sources;
+}
+
+std::set<std::string_view> clean_tags(const std::vector<std::string>& typed) {
+  std::set<std::string_view> tags;
+  for (const std::string_view each : typed) {
+    const std::string_view tag = text::trim(each);
+    if (text::length(tag) > MAX_TAG_LENGTH) {
+      throw ProjectError(
+          fmt::format("a tag may be at most {} characters: {}…", MAX_TAG_LENGTH, text::quote(text::cut(tag, 20))));
+    }
+    if (!tag.empty()) {
+      tags.insert(tag);
+    }
+  }
+  return tags;
+}
+
+/// No system takes a longer one, and every list would have to work on it.
+constexpr std::size_t LONGEST_PATH = 32'767;
+
+bool is_path(const std::string& typed) { return !text::has_nul(typed) && typed.size() <= LONGEST_PATH; }
+
+/// A column that holds something of another kind counts as empty. One odd row mustn't cost the list, nor keep its
+/// project from being deleted.
+template <class T>
+T column(const Row& row, std::string_view name) {
+  try {
+    return row.get<std::optional<T>>(name).value_or(T());
+  } catch (const storage::DatabaseError& error) {
+    LOG.warning("a project has an odd {}: {}", name, error.what());
+    return {};
+  }
+}
+
+/// Without what other tables hold.
+Project project_in(const Row& row) {
+  Project project;
+  project.id = row.get<std::string>("id");
+  project.name = column<std::string>(row, "name");
+  project.plugin_id = column<std::optional<std::string>>(row, "plugin_id");
+  project.created_at = column<std::string>(row, "created_at");
+  project.description = column<std::optional<std::string>>(row, "description");
+  if (Json schedule = read_stored(row, "schedule", project.id); schedule.is<JsonObject>()) {
+    project.schedule = std::move(*schedule.get_if<JsonObject>());
+  }
+  project.destination_created = column<bool>(row, "destination_created");
+  project.files_count = column<std::optional<std::int64_t>>(row, "files_count");
+  project.files_size = column<std::optional<std::int64_t>>(row, "files_size");
+  project.seen = column<bool>(row, "seen");
+  return project;
+}
+
+/// The id comes from outside, so this is looked at right before anything is removed.
+void drop_folder(const fs::path& folder, const fs::path& projects) {
+  const fs::path whole = qv_sdk::platform::real_path(folder);
+  const fs::path all = qv_sdk::platform::real_path(projects);
+  if (whole == all || !qv_sdk::is_within(all, whole)) {
+    LOG.error("refusing to delete {}: outside the projects directory", whole.string());
+    return;
+  }
+  std::error_code error;
+  fs::remove_all(folder, error);  // of a link, only the link
+  if (error) {
+    LOG.warning("{} is left behind: {}", whole.string(), error.message());
+  }
+}
+
+}  // namespace
+
+UnknownProject::UnknownProject(std::string_view id) : ProjectError("no project " + text::quote(id)), id_(id) {}
+
+std::vector<std::string> Project::sites() const { return qv_sdk::brands_of(sources); }
+
+std::string new_id() {
+  std::string id = random_hex(8);
+  id[12] = '4';  // the version's place
+  return id;
+}
+
+// A statement for each table, however many projects there are.
+template <class... Id>
+std::vector<Project> ProjectRepository::read(const Id&... id) const {
+  const std::string_view which = sizeof...(id) == 0 ? "" : "WHERE project.id = ?";
+  ProjectSettings::Reading reading(settings_);
+  std::vector<Project> projects;
+  for (const Row& row : db_.query(fmt::format("SELECT project.*, chosen.settings FROM project "
+                                              "LEFT JOIN project_settings AS chosen "
+                                              "ON chosen.project_id = id AND chosen.plugin_id = project.plugin_id "
+                                              "{} ORDER BY created_at, id",
+                                              which),
+                                  id...)) {
+    Project& project = projects.emplace_back(project_in(row));
+    project.destination = load_destination(column<std::string>(row, "destination"));
+    if (project.plugin_id) {
+      project.settings = reading.settings(*project.plugin_id, read_stored_object(row, "settings", project.id));
+    }
+  }
+
+  std::unordered_map<std::string_view, Project*> by_id;
+  for (Project& project : projects) {
+    by_id.emplace(project.id, &project);
+  }
+  const auto for_each_row = [&](std::string_view table, std::string_view order, const auto& take) {
+    for (const Row& row : db_.query(
+             fmt::format("SELECT {0}.* FROM {0} JOIN project ON project.id = project_id {1} {2}", table, which, order),
+             id...)) {
+      take(*by_id.at(row.get<std::string_view>("project_id")), row);
+    }
+  };
+  for_each_row("project_source", "ORDER BY project_id, position",
+               [](Project& project, const Row& row) { project.sources.push_back(column<std::string>(row, "value")); });
+  for_each_row("project_tag", "ORDER BY project_id, tag",
+               [](Project& project, const Row& row) { project.tags.push_back(column<std::string>(row, "tag")); });
+  for_each_row("project_section_settings", "", [&](Project& project, const Row& row) {
+    if (const auto section = column<std::string>(row, "section_id");
+        column<std::string>(row, "plugin_id") == project.plugin_id) {
+      project.section_settings.emplace(
+          section, reading.section(*project.plugin_id, section, read_stored_object(row, "settings", project.id)));
+    }
+  });
+  return projects;
+}
+
+std::vector<Project> ProjectRepository::list() const { return read(); }
+
+Project ProjectRepository::get(std::string_view id) const {
+  std::vector<Project> found = read(id);
+  if (found.empty()) {
+    throw UnknownProject(id);
+  }
+  return std::move(found.front());
+}
+
+std::vector<Project> ProjectRepository::with_source(std::string_view value) const {
+  std::vector<std::string> ids;
+  for (const Row& row :
+       db_.query("SELECT DISTINCT project_id FROM project_source WHERE value = ?", text::trim(value))) {
+    ids.push_back(row.get<std::string>(0));
+  }
+  std::vector<Project> projects;
+  std::ranges::transform(ids, std::back_inserter(projects), [&](const std::string& id) { return get(id); });
+  return projects;
+}
+
+StoredSettings ProjectRepository::stored_settings(const Project& project) const {
+  return project.plugin_id ? settings_.stored(project.id, *project.plugin_id) : StoredSettings();
+}
+
+fs::path ProjectRepository::load_destination(std::string_view stored) const {
+  // Before there were portable roots, what lay in the installation's own folder was stored relative to that.
+  return load_path(stored, paths_.portable_root.value_or(paths_.install_dir));
+}
+
+awaitable<Project> ProjectRepository::create(NewProject project, std::optional<fs::path> destination) {
+  const std::string name = clean_name(project.name);
+  if (destination && !is_path(destination->string())) {
+    throw ProjectError("not a folder: " + text::quote(text::cut(destination->string(), 100)));
+  }
+  const std::string id = new_id();
+  fs::path folder = destination.value_or(surroundings_.downloads());
+  if (!destination && surroundings_.subfolders()) {
+    folder /= foldername::folder_name_for(name, id);
+  }
+  // Whatever holds the folder may be asleep.
+  const std::string stored =
+      co_await pool_.run([folder, root = paths_.portable_root] { return store_path(folder, root); });
+  const StoredSettings settings = project.plugin_id
+                                      ? settings_.sealed(*project.plugin_id, project.settings, project.section_settings)
+                                      : StoredSettings();
+  co_return insert(id, project, stored, settings);
+}
+
+Project ProjectRepository::create_again(const NewProject& project, std::string_view destination,
+                                        const StoredSettings& settings) {
+  return insert(new_id(), project, destination, settings_.resealed(project.plugin_id.value_or(""), settings));
+}
+
+Project ProjectRepository::insert(const std::string& id, const NewProject& project, std::string_view destination,
+                                  const StoredSettings& settings) {
+  const std::string name = clean_name(project.name);
+  const auto sources = clean_sources(project.sources);
+  const auto tags = clean_tags(project.tags);
+  const bool is_scheduled = project.schedule && !project.schedule->empty();
+  db_.transaction([&] {
+    db_.execute(
+        "INSERT INTO project (id, name, destination, plugin_id, schedule, created_at, seen) VALUES (?,?,?,?,?,?,?)", id,
+        name, destination, project.plugin_id,
+        is_scheduled ? std::optional(storage::stored_text(*project.schedule)) : std::nullopt, iso_now(), project.seen);
+    write_sources(id, sources);
+    write_tags(id, tags);
+    if (project.plugin_id) {
+      settings_.write(id, *project.plugin_id, settings);
+    }
+  });
+  announce(id, "created");
+  return get(id);
+}
+
+Project ProjectRepository::rename(std::string_view id, std::string_view name) {
+  db_.execute("UPDATE project SET name = ? WHERE id = ?", clean_name(name), id);
+  return changed(id);
+}
+
+Project ProjectRepository::set_sources(std::string_view id, const std::vector<std::string>& sources) {
+  const auto clean = clean_sources(sources);
+  db_.transaction([&] {
+    db_.execute("DELETE FROM project_source WHERE project_id = ?", id);
+    write_sources(id, clean);
+  });
+  return changed(id);
+}
+
+Project ProjectRepository::set_tags(std::string_view id, const std::vector<std::string>& tags) {
+  const auto clean = clean_tags(tags);
+  db_.transaction([&] {
+    db_.execute("DELETE FROM project_tag WHERE project_id = ?", id);
+    write_tags(id, clean);
+  });
+  return changed(id);
+}
+
+Project ProjectRepository::set_description(std::string_view id, const std::optional<std::string>& description) {
+  db_.execute("UPDATE project SET description = ? WHERE id = ?", description, id);
+  return changed(id);
+}
+
+bool ProjectRepository::describe_if_unset(std::string_view id, std::string_view description) {
+  // One statement decides, so that a person who is writing meanwhile always wins.
+  constexpr std::string_view UPDATE = "UPDATE project SET description = ? WHERE id = ? AND description IS NULL";
+  const std::string_view draft = text::trim(description);
+  if (draft.empty() || db_.execute(UPDATE, draft, id) == 0) {
+    return false;
+  }
+  announce(id, "updated");
+  return true;
+}
+
+Project ProjectRepository::set_settings(std::string_view id, const std::optional<JsonObject>& settings,
+                                        const std::optional<JsonObject>& sections) {
+  const auto plugin_id = get(id).plugin_id;
+  if (!plugin_id) {
+    throw ProjectError(fmt::format("project {} has no plugin to configure", text::quote(id)));
+  }
+  db_.transaction([&] { settings_.replace(id, *plugin_id, settings, sections); });
+  return changed(id);
+}
+
+Project ProjectRepository::set_plugin(std::string_view id, const std::optional<std::string>& plugin_id) {
+  db_.execute("UPDATE project SET plugin_id = ? WHERE id = ?", plugin_id, id);
+  return changed(id);
+}
+
+Project ProjectRepository::mark_seen(std::string_view id) {
+  const bool is_news = db_.execute("UPDATE project SET seen = 1 WHERE id = ? AND seen = 0", id) > 0;
+  return is_news ? changed(id) : get(id);
+}
+
+void ProjectRepository::note_destination_created(std::string_view id) {
+  db_.execute("UPDATE project SET destination_created = 1 WHERE id = ?", id);
+}
+
+void ProjectRepository::note_files(std::string_view id, std::int64_t count, std::int64_t size) {
+  db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id);
+  announce(id, "updated");
+}
+
+awaitable<void> ProjectRepository::remove(std::string id) {
+  db_.execute("DELETE FROM project WHERE id = ?", id);
+  announce(id, "deleted");
+  const fs::path folder = paths_.project_dir(id);
+  if (surroundings_.before_drop) {
+    surroundings_.before_drop(folder);
+  }
+  co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
+}
+
+void ProjectRepository::announce(std::string_view id, std::string_view what) const {
+  try {
+    surroundings_.on_changed(id, what);
+  } catch (const std::exception&) {  // it costs a stale screen, and never the change
+    LOG.because(std::current_exception()).error("could not announce a change to project {}", id);
+  }
+}
+
+Project ProjectRepository::changed(std::string_view id) const {
+  Project project = get(id);
+  announce(id, "updated");
+  return project;
+}
+
+void ProjectRepository::write_sources(std::string_view id, const std::vector<std::string>& sources) {
+  for (std::size_t position = 0; position < sources.size(); ++position) {
+    db_.execute("INSERT INTO project_source (project_id, position, value) VALUES (?, ?, ?)", id, position,
+                sources[position]);
+  }
+}
+
+void ProjectRepository::write_tags(std::string_view id, const std::set<std::string_view>& tags) {
+  for (const std::string_view tag : tags) {
+    db_.execute("INSERT INTO project_tag (project_id, tag) VALUES (?, ?)", id, tag);
+  }
+}
+
+}  // namespace qv_core

@@ -1,0 +1,170 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_core/paths.hpp"
+#include "qv_core/project_settings.hpp"
+#include "qv_core/storage/database.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/pool.hpp"
+
+/// What a person wants downloaded, as they typed it. The core's database holds all that a project can be made anew
+/// from; what grows out of running it lives in a folder of its own, which is made when something is first written
+/// there.
+namespace qv_core {
+
+inline constexpr std::size_t MAX_TAG_LENGTH = 64;
+
+struct Project {
+  std::string id;  ///< also the name of its folder
+  std::string name;
+  std::filesystem::path destination;
+  std::optional<std::string> plugin_id;  ///< stays when that plug-in is uninstalled
+  std::string created_at;
+  std::vector<std::string> sources;
+  std::vector<std::string> tags;           ///< sorted
+  std::optional<std::string> description;  ///< none: nobody has written any, and a plug-in may draft one
+  settings::Values settings;               ///< with the plug-in's defaults of today
+  std::map<std::string, settings::Values> section_settings;  ///< the answers about the address, by section
+  std::optional<qv_sdk::text::JsonObject> schedule;          ///< carried as it is
+  bool destination_created = false;                          ///< by the core, which may then remove it
+  std::optional<std::int64_t> files_count;                   ///< these two as last counted
+  std::optional<std::int64_t> files_size;
+  bool seen = true;
+
+  /// The sites that its sources are on, as a person calls them.
+  std::vector<std::string> sites() const;
+};
+
+/// A project can't be created or changed as described. The message is for whoever asked.
+class ProjectError : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+class UnknownProject : public ProjectError {
+ public:
+  explicit UnknownProject(std::string_view id);
+
+  const std::string& id() const { return id_; }
+
+ private:
+  std::string id_;
+};
+
+/// What a project is made from.
+struct NewProject {
+  std::string name{};
+  std::vector<std::string> sources{};
+  std::optional<std::string> plugin_id{};
+  qv_sdk::text::JsonObject settings{};  ///< kept for the plug-in, and so only with one; as `section_settings` is
+  qv_sdk::text::JsonObject section_settings{};  ///< an object for each section
+  std::optional<qv_sdk::text::JsonObject> schedule{};
+  std::vector<std::string> tags{};
+  bool seen = false;
+};
+
+/// The first 16 digits of a random UUID (version 4), which name projects and what is kept of deleted ones.
+std::string new_id();
+
+/// Reads and writes projects. Whoever is to hear of a change hears after its commit. All of it belongs to the loop's
+/// thread.
+class ProjectRepository {
+ public:
+  struct Surroundings {
+    std::function<std::filesystem::path()> downloads;  ///< the folder in force
+    std::function<bool()> subfolders;                  ///< whether a project gets one of its own in there
+
+    /// The change is "created", "updated" or "deleted".
+    std::function<void(std::string_view project_id, std::string_view what)> on_changed;
+
+    /// Called before a project's folder is removed, for whoever holds a file open in it.
+    std::function<void(const std::filesystem::path& folder)> before_drop{};
+  };
+
+  ProjectRepository(storage::Database& core_db, ProjectSettings settings, CorePaths paths, loop::Pool& pool,
+                    Surroundings surroundings)
+      : db_(core_db),
+        settings_(std::move(settings)),
+        paths_(std::move(paths)),
+        pool_(pool),
+        surroundings_(std::move(surroundings)) {}
+
+  // Reading.
+
+  /// Oldest first.
+  std::vector<Project> list() const;
+
+  /// Throws UnknownProject, as does all that answers with a project.
+  Project get(std::string_view id) const;
+
+  /// Those that have exactly this source, white space around it aside.
+  std::vector<Project> with_source(std::string_view value) const;
+
+  StoredSettings stored_settings(const Project& project) const;
+
+  /// A destination inside a portable installation is stored relative to it, and so travels along.
+  std::filesystem::path load_destination(std::string_view stored) const;
+
+  // Writing. What is refused is a ProjectError, and changes nothing.
+
+  /// Without a destination, the files go to the downloads folder. Makes no folder.
+  awaitable<Project> create(NewProject project, std::optional<std::filesystem::path> destination);
+
+  /// As `create`, with the destination and the settings as they were stored before. It never waits.
+  Project create_again(const NewProject& project, std::string_view destination, const StoredSettings& settings);
+
+  Project rename(std::string_view id, std::string_view name);
+  Project set_sources(std::string_view id, const std::vector<std::string>& sources);
+  Project set_tags(std::string_view id, const std::vector<std::string>& tags);
+
+  /// None gives the field back to the plug-in's draft.
+  Project set_description(std::string_view id, const std::optional<std::string>& description);
+
+  /// A plug-in's draft, which never replaces what a person has written. Answers whether it was taken.
+  bool describe_if_unset(std::string_view id, std::string_view description);
+
+  /// Replaces the plug-in's settings, and those sections that are named. Secrets that are missing stay.
+  Project set_settings(std::string_view id, const std::optional<qv_sdk::text::JsonObject>& settings,
+                       const std::optional<qv_sdk::text::JsonObject>& sections);
+
+  Project set_plugin(std::string_view id, const std::optional<std::string>& plugin_id);
+  Project mark_seen(std::string_view id);
+  void note_destination_created(std::string_view id);
+  void note_files(std::string_view id, std::int64_t count, std::int64_t size);
+
+  /// Removes the project and its own folder, never its destination.
+  awaitable<void> remove(std::string id);
+
+  void announce(std::string_view id, std::string_view what) const;
+
+ private:
+  template <class... Id>
+  std::vector<Project> read(const Id&... id) const;
+
+  Project insert(const std::string& id, const NewProject& project, std::string_view destination,
+                 const StoredSettings& settings);
+  void write_sources(std::string_view id, const std::vector<std::string>& sources);
+  void write_tags(std::string_view id, const std::set<std::string_view>& tags);
+
+  /// Tells of the change, and answers with the project as it is now.
+  Project changed(std::string_view id) const;
+
+  storage::Database& db_;
+  ProjectSettings settings_;
+  CorePaths paths_;
+  loop::Pool& pool_;
+  Surroundings surroundings_;
+};
+
+}  // namespace qv_core

@@ -1,0 +1,193 @@
+#include "qv_core/remembered.hpp"
+
+#include <algorithm>
+
+#include "qv_core/storage/stored_json.hpp"
+#include "qv_sdk/domains.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core {
+namespace {
+
+namespace text = qv_sdk::text;
+using qv_sdk::SettingField;
+using settings::Keys;
+using settings::Secrecy;
+using storage::read_stored_object;
+using storage::Row;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
+  std::vector<text::JsonMember> shown;
+  std::ranges::copy_if(values, std::back_inserter(shown),
+                       [&](const text::JsonMember& member) { return !secrecy.covers(member.name, member.value); });
+  return JsonObject(std::move(shown));
+}
+
+bool is_rememberable(const SettingField& field) { return field.remember && !field.is_secret(); }
+
+}  // namespace
+
+Secrecy secrecy_of(const std::optional<std::vector<SettingField>>& form) {
+  return form ? settings::secrecy_of(*form) : Secrecy{.has_form = false};
+}
+
+std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_view plugin_id) const {
+  std::map<std::string, settings::Values> answers;
+  for (auto& [id, section] : sections_of(plugin_id)) {
+    answers.emplace(id, settings::opened(std::move(section.stored), section.secrecy, sealer_));
+  }
+  return answers;
+}
+
+Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
+  Secrecy secrecy;
+  for (const Row& row : db_.query("SELECT secrets FROM remembered_answer WHERE plugin_id = ? AND section_id = ?",
+                                  plugin_id, section_id)) {
+    const Json listed = storage::read_stored(row, "secrets", plugin_id);
+    secrecy.has_form = listed.is<JsonArray>();
+    std::ranges::transform(text::or_empty<JsonArray>(listed), std::inserter(secrecy.secret, secrecy.secret.end()),
+                           text::to_text);
+  }
+  return secrecy;
+}
+
+std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of(std::string_view plugin_id) const {
+  std::map<std::string, Section> sections;
+  for (const Row& row :
+       db_.query("SELECT section_id, settings FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
+    const auto id = row.get<std::string>("section_id");
+    sections.emplace(id, Section{read_stored_object(row, "settings", plugin_id), secrecy_of(plugin_id, id)});
+  }
+  return sections;
+}
+
+void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& sections,
+                                 const std::map<std::string, Keys>& secrets) {
+  auto known = sections_of(plugin_id);
+  std::set<std::string> named;
+  for (const auto& [id, keys] : secrets) {
+    known[id].secrecy.secret.insert(keys.begin(), keys.end());
+    named.insert(id);
+  }
+  for (const auto& [id, answers] : sections) {
+    Section& section = known[id];
+    section.stored.update(settings::sealed(text::or_empty<JsonObject>(answers), section.secrecy, sealer_));
+    named.insert(id);
+  }
+  for (const std::string& id : named) {
+    const Section& section = known[id];
+    Keys keys = section.secrecy.secret;
+    if (!section.secrecy.has_form) {  // the damaged list becomes one of all that it may have held
+      std::ranges::transform(section.stored, std::inserter(keys, keys.end()), &text::JsonMember::name);
+    }
+    if (!section.stored.empty() || !keys.empty()) {
+      db_.execute(
+          "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
+          "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets",
+          plugin_id, id, storage::stored_text(settings::resealed(section.stored, {keys}, sealer_)),
+          storage::stored_text(text::array_of(keys)));
+    }
+  }
+}
+
+JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObject& sections) const {
+  auto known = all_for(plugin_id);
+  std::vector<text::JsonMember> filled;
+  for (const auto& [id, given] : sections) {
+    JsonObject answers = std::move(known[id].secret);
+    answers.update(text::or_empty<JsonObject>(given));
+    if (!answers.empty()) {
+      filled.push_back({id, std::move(answers)});
+    }
+  }
+  return JsonObject(std::move(filled));
+}
+
+void RememberedSettings::remember(std::string_view plugin_id, const std::vector<SettingField>& fields,
+                                  const JsonObject& values) {
+  JsonObject kept;
+  for (const Row& row : db_.query("SELECT settings FROM remembered_setting WHERE plugin_id = ?", plugin_id)) {
+    kept = read_stored_object(row, "settings", plugin_id);
+  }
+  bool is_any_chosen = false;
+  for (const SettingField& field : fields) {
+    const Json* const chosen = is_rememberable(field) ? values.find(field.id) : nullptr;
+    if (chosen == nullptr) {
+      continue;
+    }
+    is_any_chosen = true;
+    equal_by_value(*chosen, field.default_value) ? kept.erase(field.id) : kept.set(field.id, *chosen);
+  }
+  if (is_any_chosen) {
+    db_.execute(
+        "INSERT INTO remembered_setting (plugin_id, settings) VALUES (?, ?) "
+        "ON CONFLICT (plugin_id) DO UPDATE SET settings = excluded.settings",
+        plugin_id, storage::stored_text(kept));
+  }
+}
+
+JsonObject RememberedSettings::offered(std::string_view plugin_id, const std::vector<SettingField>& fields) const {
+  JsonObject offered;
+  for (const Row& row : db_.query("SELECT settings FROM remembered_setting WHERE plugin_id = ?", plugin_id)) {
+    for (const auto& [key, value] : read_stored_object(row, "settings", plugin_id)) {
+      const auto field = std::ranges::find(fields, key, &SettingField::id);
+      if (field != fields.end() && is_rememberable(*field)) {
+        offered.set(key, value);
+      }
+    }
+  }
+  return offered;
+}
+
+std::optional<std::string> site_host(std::string_view source) {
+  const std::string host = qv_sdk::host_as_written(text::trim(source));
+  std::string_view name = host;
+  text::take(name, "www.");
+  return name.empty() ? std::nullopt : std::optional<std::string>(name);
+}
+
+std::optional<JsonObject> DomainMemory::for_host(const std::optional<std::string>& host) const {
+  if (!host) {
+    return std::nullopt;
+  }
+  for (const Row& row :
+       db_.query("SELECT plugin_id, settings, section_settings FROM domain_choice WHERE host = ?", *host)) {
+    const auto plugin_id = row.get<std::string>("plugin_id");
+    return JsonObject{
+        {"plugin_id", plugin_id},
+        {"settings", settings_without_secrets(plugin_id, read_stored_object(row, "settings", *host))},
+        {"section_settings", sections_without_secrets(plugin_id, read_stored_object(row, "section_settings", *host))},
+    };
+  }
+  return std::nullopt;
+}
+
+void DomainMemory::remember(const std::optional<std::string>& host, std::string_view plugin_id,
+                            const JsonObject& settings, const JsonObject& sections) {
+  if (host) {
+    db_.execute(
+        "INSERT INTO domain_choice (host, plugin_id, settings, section_settings) VALUES (?, ?, ?, ?) "
+        "ON CONFLICT (host) DO UPDATE SET plugin_id = excluded.plugin_id, settings = excluded.settings, "
+        "section_settings = excluded.section_settings",
+        *host, plugin_id, storage::stored_text(settings_without_secrets(plugin_id, settings)),
+        storage::stored_text(sections_without_secrets(plugin_id, sections)));
+  }
+}
+
+JsonObject DomainMemory::settings_without_secrets(std::string_view plugin_id, const JsonObject& settings) const {
+  return without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)));
+}
+
+JsonObject DomainMemory::sections_without_secrets(std::string_view plugin_id, const JsonObject& sections) const {
+  std::vector<text::JsonMember> shown;
+  for (const auto& [id, answers] : sections) {
+    shown.push_back({id, without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id))});
+  }
+  return JsonObject(std::move(shown));
+}
+
+}  // namespace qv_core

@@ -1,0 +1,231 @@
+#include "qv_core/settings/checks.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "qv_core/paths.hpp"
+#include "qv_core/settings/pattern.hpp"
+#include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::settings {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using qv_sdk::SettingField;
+using qv_sdk::SettingType;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+JsonArray values_of(const JsonArray& options) {
+  return text::array_of(options, [](const Json& option) { return option["value"]; });
+}
+
+/// The option that a form means by a value, or null. A browser may send "1080" for 1080, and the other way round.
+Json option_meant(const JsonArray& options, const Json& value) {
+  for (const Json& option : options) {
+    if (to_text(option["value"]) == to_text(value)) {
+      return option["value"];
+    }
+  }
+  return nullptr;
+}
+
+Json exactly_offered(const JsonArray& options, const Json& value) {
+  const auto is_it = [&](const Json& option) { return equal_by_value(option["value"], value); };
+  const auto found = std::ranges::find_if(options, is_it);
+  return found == options.end() ? Json() : (*found)["value"];
+}
+
+bool names_file(const std::string& value) {
+  try {
+    return !text::has_nul(value) && fs::is_regular_file(expand_home(text::to_path(value)));
+  } catch (const std::runtime_error&) {  // it can't be reached, or lies in a home that this account hasn't
+    return false;
+  }
+}
+
+bool names_place(std::string_view written) {
+  return !text::has_nul(written) && expand_home(text::to_path(text::trim(written))).is_absolute();
+}
+
+/// The steps of a folder's path as it is written. A ".." stays: where it leads is for the links on the way to say.
+std::vector<std::string> steps_of(std::string_view written) {
+  std::vector<std::string> steps;
+  for (const fs::path& step : expand_home(text::to_path(text::trim(written)))) {
+    if (!step.empty() && step != ".") {
+      steps.push_back(qv_sdk::platform::PATHS_IGNORE_CASE ? text::lower(step.string()) : step.string());
+    }
+  }
+  return steps;
+}
+
+/// One value on its way in.
+class Check {
+ public:
+  Check(const SettingField& field, const Json& value) : field_(field), value_(value) {}
+
+  Json run() const {
+    if (value_.is_null()) {
+      refuse("a value is required; use reset to restore the default");
+    }
+    switch (field_.type) {
+      case SettingType::BOOLEAN:
+      case SettingType::CONSENT:
+        return value_.is<bool>() ? value_ : refuse("expected true or false, got {}", shown());
+      case SettingType::INTEGER:
+      case SettingType::NUMBER:
+        return number();
+      case SettingType::MULTI:
+        return several();
+      case SettingType::RULES:
+        return representable(field_, value_) ? value_ : refuse("expected rules, got {}", shown());
+      case SettingType::CHOICE:
+        return choice();
+      default:
+        return text();
+    }
+  }
+
+ private:
+  template <class... Values>
+  [[noreturn]] Json refuse(fmt::format_string<Values...> reason, Values&&... values) const {
+    throw SettingsError(field_.id + ": " + fmt::format(reason, std::forward<Values>(values)...));
+  }
+
+  std::string shown() const { return field_.is_secret() ? "***" : repr(value_); }
+
+  Json number() const {
+    const double real = value_.number().value_or(NAN);
+    if (!std::isfinite(real)) {
+      refuse("expected a number, got {}", shown());
+    }
+    Json normal = real;
+    if (field_.type == SettingType::INTEGER) {
+      if (std::trunc(real) != real) {
+        refuse("expected a whole number, got {}", shown());
+      }
+      normal = !value_.is<double>()      ? value_
+               : std::abs(real) < 0x1p63 ? Json(static_cast<std::int64_t>(real))
+                                         : text::BigInteger{fmt::format("{:.0f}", real)};
+    }
+    if (real < field_.min.number().value_or(real)) {
+      refuse("must be at least {}, got {}", repr(field_.min), repr(normal));
+    }
+    if (real > field_.max.number().value_or(real)) {
+      refuse("must be at most {}, got {}", repr(field_.max), repr(normal));
+    }
+    return normal;
+  }
+
+  Json several() const {
+    const auto* const elements = value_.get_if<JsonArray>();
+    if (elements == nullptr) {
+      refuse("expected a list of values, got {}", shown());
+    }
+    JsonArray chosen;
+    JsonArray unknown;
+    for (const Json& element : *elements) {
+      Json option = option_meant(field_.options, element);
+      if (option.is_null()) {
+        unknown.emplace_back(to_text(element));
+      }
+      chosen.push_back(std::move(option));
+    }
+    if (!unknown.empty()) {
+      refuse("{} is not among {}", repr(unknown), repr(values_of(field_.options)));
+    }
+    std::set<std::string> texts;
+    if (!std::ranges::all_of(chosen, [&](const Json& one) { return texts.insert(to_text(one)).second; })) {
+      refuse("the same value appears twice in {}", repr(chosen));
+    }
+    return chosen;
+  }
+
+  Json choice() const {
+    Json option = exactly_offered(field_.options, value_);
+    if (option.is_null()) {
+      expect_text();
+      refuse("must be one of {}, got {}", repr(values_of(field_.options)), shown());
+    }
+    return option;
+  }
+
+  Json text() const {
+    const std::string& written = expect_text();
+    const bool is_blank = text::is_blank(written);
+    if (field_.type == SettingType::FILE && !is_blank) {
+      return names_file(written) ? value_ : refuse("there is no file at {}", shown());
+    }
+    if (field_.type == SettingType::DIR && !is_blank && !names_place(written)) {
+      refuse("a folder has to be a full path, got {}", shown());
+    }
+    if (field_.pattern && !matches(written)) {
+      refuse("{} does not match {}", shown(), *field_.pattern);
+    }
+    return value_;
+  }
+
+  const std::string& expect_text() const {
+    const auto* const written = value_.get_if<std::string>();
+    if (written == nullptr) {
+      refuse("expected text, got {}", shown());
+    }
+    return *written;
+  }
+
+  bool matches(const std::string& written) const {
+    try {
+      return matches_whole(*field_.pattern, written);
+    } catch (const PatternError& error) {
+      refuse("cannot be checked against {}: {}", *field_.pattern, error.what());
+    }
+  }
+
+  const SettingField& field_;
+  const Json& value_;
+};
+
+}  // namespace
+
+Json validate(const SettingField& field, const Json& value) { return Check(field, value).run(); }
+
+bool representable(const SettingField& field, const Json& value) {
+  switch (field.type) {
+    case SettingType::BOOLEAN:
+    case SettingType::CONSENT:
+      return value.is<bool>();
+    case SettingType::INTEGER:
+    case SettingType::NUMBER:
+      return value.number().has_value();
+    case SettingType::MULTI:
+      return value.is<JsonArray>() && std::ranges::all_of(value.as<JsonArray>(), [&](const Json& element) {
+               return !option_meant(field.options, element).is_null();
+             });
+    case SettingType::RULES:
+      return value.is<JsonArray>() || value.is<JsonObject>();
+    case SettingType::CHOICE:
+      return !exactly_offered(field.options, value).is_null();
+    default:
+      return value.is<std::string>();
+  }
+}
+
+bool is_default(const SettingField& field, const Json& value) {
+  const auto* const written = value.get_if<std::string>();
+  const auto* const preset = field.default_value.get_if<std::string>();
+  if (field.type == SettingType::DIR && written != nullptr && preset != nullptr && !text::is_blank(*written)) {
+    return steps_of(*written) == steps_of(*preset);
+  }
+  return !field.default_value.is_null() && equal_by_value(value, field.default_value);
+}
+
+}  // namespace qv_core::settings

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "qv_sdk/manifest/schema.hpp"
+#include "qv_sdk/transfer/settings.hpp"
+
+/// The settings that the core itself has. There is one only where the right answer differs from one person to the next,
+/// and where something obeys it.
+namespace qv_core::settings {
+
+// Those that the core asks for by name.
+inline constexpr const char* DOWNLOADS_DIR = "downloads_dir";
+inline constexpr const char* PROJECT_SUBFOLDERS = "project_subfolders";
+inline constexpr const char* PORT = "port";
+inline constexpr const char* TRASH_LIMIT = "trash_limit";
+inline constexpr const char* FFMPEG_PATH = "ffmpeg_path";
+inline constexpr const char* MAX_RUNS = "max_runs";
+
+/// In the vocabulary of a plug-in's manifest, so that one component draws every form. DOWNLOADS_DIR has no default
+/// here: that depends on the installation.
+const std::vector<qv_sdk::SettingSection>& core_sections();
+
+/// The numbers that new runs transfer by, from the core's values in force. The time-outs aren't among them: a worker
+/// reads those from the handler's own settings.
+qv_sdk::transfer::DownloadSettings download_settings_from(const qv_sdk::text::JsonObject& values);
+
+}  // namespace qv_core::settings

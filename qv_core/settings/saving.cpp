@@ -1,0 +1,97 @@
+#include "qv_core/settings/saving.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::settings {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
+
+/// A run makes no folder whose parent is missing, so the picked one must be there from now on. Nothing above it is
+/// made: a missing parent is a typing error, or a disk that isn't plugged in.
+void make_picked_folder(const Json& value) {
+  const auto* const typed = value.get_if<std::string>();
+  if (typed == nullptr || text::has_nul(*typed)) {
+    return;
+  }
+  const fs::path folder = expand_home(text::to_path(text::trim(*typed)));
+  std::error_code error;
+  if (!folder.is_absolute() || fs::is_directory(folder, error)) {
+    return;  // a relative one is refused in a moment
+  }
+  const fs::path whole = folder.has_filename() ? folder : folder.parent_path();
+  if (!fs::is_directory(whole.parent_path(), error)) {
+    throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder.string()));
+  }
+  if (!fs::create_directory(whole, error)) {
+    error = error ? error : std::make_error_code(std::errc::file_exists);
+    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder.string(), error.message()));
+  }
+}
+
+}  // namespace
+
+awaitable<Keys> Saving::apply(std::string owner, JsonObject values) {
+  // A dialog sends all that it shows, and an unchanged folder is no pick: it may wait for its disk.
+  const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only &&
+                                values[DOWNLOADS_DIR] != settings_.store().get(CORE, DOWNLOADS_DIR);
+  const JsonObject sound =
+      co_await pool_.run([is_folder_picked, schema = settings_.store().registry().schema_of(owner), owner, values] {
+        if (is_folder_picked) {
+          make_picked_folder(values[DOWNLOADS_DIR]);
+        }
+        return validated(schema, owner, values);
+      });
+  Keys changed = settings_.store().set(owner, sound);
+  if (!changed.empty()) {
+    tell_readers(owner, changed);
+    co_await judge(owner);
+  }
+  co_return changed;
+}
+
+awaitable<void> Saving::reset(std::string owner, std::string key) {
+  if (settings_.store().reset(owner, key)) {
+    co_await judge(owner);
+  }
+}
+
+void Saving::tell_readers(const std::string& owner, const Keys& changed) {
+  for (const std::string& address : settings_.recipients(owner, changed)) {
+    try {
+      const qv_sdk::commands::SettingsChanged change{owner, settings_.changes_for(address, owner, changed)};
+      if (!change.values.empty() && !followers_.tell(address, change)) {
+        settings_.forget_reader(address);
+      }
+    } catch (const std::exception&) {
+      LOG.because(std::current_exception()).warning("{} could not be told that settings have changed", address);
+    }
+  }
+}
+
+awaitable<void> Saving::judge(const std::string& owner) {
+  if (!owner.starts_with(PLUGIN_OWNER)) {
+    co_return;
+  }
+  try {
+    co_await followers_.judge_plugins();
+  } catch (const std::exception&) {
+    if (loop::is_cancellation(std::current_exception())) {
+      throw;
+    }
+    LOG.because(std::current_exception()).warning("the plug-ins could not be judged by the new settings");
+  }
+}
+
+}  // namespace qv_core::settings

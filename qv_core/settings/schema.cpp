@@ -1,0 +1,56 @@
+#include "qv_core/settings/schema.hpp"
+
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_sdk/transfer/settings.hpp"
+
+namespace qv_core::settings {
+
+using qv_sdk::SettingField;
+using qv_sdk::SettingSection;
+using qv_sdk::text::JsonObject;
+
+const SettingField* OwnedSchema::field_of(std::string_view key) const {
+  for (const SettingSection& section : sections) {
+    for (const SettingField& field : section.fields) {
+      if (field.id == key) {
+        return &field;
+      }
+    }
+  }
+  return nullptr;
+}
+
+JsonObject OwnedSchema::defaults() const { return defaults_of(flat(sections)); }
+Secrecy OwnedSchema::secrecy() const { return secrecy_of(flat(sections)); }
+
+void SettingsRegistry::declare(std::string owner, std::vector<SettingSection> sections) {
+  if (!sections.empty()) {
+    schemas_[std::move(owner)] = {std::move(sections)};
+  }
+}
+
+void SettingsRegistry::add_manifest(const qv_sdk::Manifest& manifest) {
+  declare(owner_of(manifest.id), manifest.global_settings);
+}
+
+const OwnedSchema& SettingsRegistry::schema_of(std::string_view owner) const {
+  static const OwnedSchema none;
+  const auto declared = schemas_.find(owner);
+  return declared == schemas_.end() ? none : declared->second;
+}
+
+SettingsRegistry built_in_registry(const std::string& downloads_default) {
+  std::vector<SettingSection> core = core_sections();
+  for (SettingSection& section : core) {
+    for (SettingField& field : section.fields) {
+      // A person who picks this very folder then stores nothing, and moves along when it moves.
+      field.default_value = field.id == DOWNLOADS_DIR ? downloads_default : field.default_value;
+    }
+  }
+  SettingsRegistry registry;
+  registry.declare(std::string(CORE), std::move(core));
+  registry.declare(qv_sdk::messages::handler_address(HTTP), qv_sdk::transfer::http_settings());
+  return registry;
+}
+
+}  // namespace qv_core::settings

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_core/settings/values.hpp"
+#include "qv_sdk/manifest.hpp"
+#include "qv_sdk/messages.hpp"
+
+/// Which settings an installation has, and whose each of them is. An owner declares its whole form at once, so nobody
+/// can put a field into another's.
+namespace qv_core::settings {
+
+/// The owner of the core's own settings. Any other is a handler's address or a plug-in's.
+inline constexpr std::string_view CORE = qv_sdk::messages::CORE;
+inline constexpr std::string_view PLUGIN_OWNER = "plugin:";
+inline constexpr std::string_view HTTP = "http";  ///< the scheme of the one built-in handler
+
+inline std::string owner_of(std::string_view plugin_id) { return qv_sdk::messages::plugin_address(plugin_id); }
+
+/// One owner's form.
+struct OwnedSchema {
+  std::vector<qv_sdk::SettingSection> sections;
+
+  const qv_sdk::SettingField* field_of(std::string_view key) const;
+
+  /// Of the fields that have a default.
+  qv_sdk::text::JsonObject defaults() const;
+  Secrecy secrecy() const;
+};
+
+class SettingsRegistry {
+ public:
+  /// Replaces what the owner has declared before. A form without sections declares nothing.
+  void declare(std::string owner, std::vector<qv_sdk::SettingSection> sections);
+
+  /// Declares a plug-in's installation-wide settings.
+  void add_manifest(const qv_sdk::Manifest& manifest);
+
+  /// An owner that has declared nothing has an empty form.
+  const OwnedSchema& schema_of(std::string_view owner) const;
+
+  const std::map<std::string, OwnedSchema, std::less<>>& schemas() const { return schemas_; }
+
+ private:
+  std::map<std::string, OwnedSchema, std::less<>> schemas_;
+};
+
+/// What needs no plug-in: the core's own settings, with this folder as the default for downloads, and the handler's.
+SettingsRegistry built_in_registry(const std::string& downloads_default);
+
+}  // namespace qv_core::settings

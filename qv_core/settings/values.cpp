@@ -1,0 +1,100 @@
+#include "qv_core/settings/values.hpp"
+
+namespace qv_core::settings {
+namespace {
+
+using qv_sdk::is_sealed;
+using qv_sdk::Sealer;
+using qv_sdk::SettingField;
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonMember;
+using qv_sdk::text::JsonObject;
+
+/// Without a key, a value lies no worse than it did, and what is done with it must go on.
+Json sealed_if_possible(const Json& value, Sealer& sealer) {
+  try {
+    return sealer.seal(value);
+  } catch (const qv_sdk::SealingFailed&) {
+    return value;
+  }
+}
+
+}  // namespace
+
+JsonObject Values::whole() const {
+  JsonObject all = open;
+  all.update(secret);
+  return all;
+}
+
+void Values::update(Values others) {
+  open.update(std::move(others.open));
+  secret.update(std::move(others.secret));
+}
+
+bool Secrecy::covers(std::string_view key, const Json& stored) const {
+  return secret.contains(key) || (!open.contains(key) && (is_sealed(stored) || !has_form));
+}
+
+Secrecy secrecy_of(std::span<const SettingField> fields) {
+  Secrecy secrecy;
+  for (const SettingField& field : fields) {
+    (field.is_secret() ? secrecy.secret : secrecy.open).insert(field.id);
+  }
+  return secrecy;
+}
+
+JsonObject defaults_of(std::span<const SettingField> fields) {
+  JsonObject defaults;
+  for (const SettingField& field : fields) {
+    defaults.set_present({{field.id, field.default_value}});
+  }
+  return defaults;
+}
+
+// A client decides how many members there are, so each object is built from all of them at once.
+
+Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
+  std::vector<JsonMember> open;
+  std::vector<JsonMember> secret;
+  for (JsonMember& member : std::move(stored).release()) {
+    std::vector<JsonMember>& kind = secrecy.covers(member.name, member.value) ? secret : open;
+    if (auto plain = sealer.open(std::move(member.value))) {
+      kind.push_back({std::move(member.name), *std::move(plain)});
+    }
+  }
+  return {JsonObject(std::move(open)), JsonObject(std::move(secret))};
+}
+
+JsonObject sealed(const JsonObject& sent, const Secrecy& secrecy, Sealer& sealer) {
+  std::vector<JsonMember> members;
+  for (const auto& [key, value] : sent) {
+    // A value that merely looks sealed is covered too, or it would be lost when it is opened.
+    members.push_back({key, secrecy.covers(key, value) || is_sealed(value) ? sealer.seal(value) : value});
+  }
+  return JsonObject(std::move(members));
+}
+
+JsonObject resealed(const JsonObject& stored, const Secrecy& secrecy, Sealer& sealer) {
+  std::vector<JsonMember> members;
+  for (const auto& [key, value] : stored) {
+    const bool is_to_seal = !is_sealed(value) && secrecy.covers(key, value);
+    members.push_back({key, is_to_seal ? sealed_if_possible(value, sealer) : value});
+  }
+  return JsonObject(std::move(members));
+}
+
+JsonObject replaced(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {
+  std::vector<JsonMember> held;
+  for (const auto& [key, value] : resealed(stored, secrecy, sealer)) {
+    if (secrecy.covers(key, value)) {
+      held.push_back({key, value});
+      secrecy.secret.insert(key);
+    }
+  }
+  JsonObject members(std::move(held));
+  members.update(sealed(sent, secrecy, sealer));
+  return members;
+}
+
+}  // namespace qv_core::settings

@@ -1,0 +1,52 @@
+#include "qv_core/sources.hpp"
+
+#include <algorithm>
+
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core {
+namespace {
+
+namespace text = qv_sdk::text;
+
+bool consists_of(std::string_view value, bool (*belongs)(char32_t)) {
+  while (!value.empty()) {
+    if (!belongs(text::take_first(value))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool is_letter(char32_t point) { return text::is_alphanumeric(point) && !text::is_decimal(point); }
+
+bool is_label(std::string_view value) {
+  return !value.empty() && consists_of(value, [](char32_t point) {
+    return point == '-' || point == '_' || text::is_alphanumeric(point);
+  });
+}
+
+bool is_last_label(std::string_view value) {
+  const bool is_encoded = text::length(value) > 4 && text::lower(text::cut(value, 4)) == "xn--";
+  return is_encoded ? is_label(value) : text::length(value) >= 2 && consists_of(value, is_letter);
+}
+
+bool begins_with_host(std::string_view typed) {
+  std::string_view port = text::before_first(typed, "/?#");
+  const bool has_port = text::contains(port, ":");
+  auto labels = text::split(text::cut_off(port, ":"), ".");
+  const std::string_view last = labels.back();
+  labels.pop_back();
+  return !labels.empty() && std::ranges::all_of(labels, is_label) && is_last_label(last) &&
+         (!has_port || (!port.empty() && consists_of(port, text::is_decimal)));
+}
+
+}  // namespace
+
+std::string with_scheme(std::string_view typed) {
+  return begins_with_host(typed) ? "https://" + std::string(typed) : std::string(typed);
+}
+
+}  // namespace qv_core

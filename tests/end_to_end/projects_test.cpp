@@ -1,0 +1,236 @@
+// Settings, projects and the trash as a person meets them: over HTTP, and through restarts of the core.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include "qv_core/storage/core_db.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/plugin_files.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+using testing::Not;
+
+class KeptThings : public testing::Test {
+ protected:
+  KeptThings() {
+    write_plugin(home, "install/plugins/site", R"("name": "n", "i18n": {"en": {"n": "Site"}, "de": {"n": "Seite"}},
+      "requires": [{"kind": "setting", "id": "key"}],
+      "global_settings": [{"id": "g", "label": "l", "fields": [
+        {"id": "key", "type": "secret", "label": "l", "level": "basic", "apply": "live"}]}],
+      "settings_schema": [{"id": "s", "label": "l", "fields": [
+        {"id": "password", "type": "secret", "label": "l"},
+        {"id": "height", "type": "choice", "label": "l", "default": 720, "options": [{"value": 720}, {"value": 1080}]}]}])");
+  }
+
+  void start(const std::vector<std::string>& flags = {}) { core.emplace(home.path(), flags); }
+
+  /// An answer as "200 {...}". All of them are kept.
+  std::string say(const std::string& request, const std::string& body = "") {
+    const std::string answer = core->client().ask(request, "", body).summary();
+    heard += answer + '\n';
+    return answer;
+  }
+  Json ask(const std::string& request, const std::string& body = "") {
+    const std::string answer = say(request, body);
+    EXPECT_TRUE(answer.starts_with('2')) << request << ' ' << answer;
+    return read_json(std::string_view(answer).substr(4));
+  }
+
+  std::string rows(std::string_view owner) {
+    return repr(array_of(std::vector{qv_core::storage::open_core_db(home.path() / "install")
+                                         .value<std::int64_t>("SELECT COUNT(*) FROM setting WHERE owner = ?", owner)}));
+  }
+
+  const TemporaryFolder home;
+  const std::string place = home.path();
+  std::string heard;
+  std::optional<RunningCore> core;
+};
+
+/// Those members of a project that a person has typed or chosen.
+std::string typed(const Json& project) {
+  JsonArray values;
+  for (const char* name :
+       {"name", "destination", "plugin_id", "sources", "tags", "description", "settings", "section_settings"}) {
+    values.push_back(project[name]);
+  }
+  return repr(values);
+}
+
+std::string filled(const Json& sections) {
+  std::string ids;
+  for (const Json& section : sections.as<JsonArray>()) {
+    for (const Json& field : section["fields"].as<JsonArray>()) {
+      ids += is_true(field["filled"]) ? to_text(field["id"]) + ' ' : "";
+    }
+  }
+  return ids;
+}
+
+TEST_F(KeptThings, SettingsAreSavedWholeAndOutlastARestart) {
+  start();
+  const std::string patch = "PATCH /api/settings/core";
+  EXPECT_EQ(say(patch, R"({"values": {"max_runs": 3, "port": 70000}})"),
+            R"(400 {"detail":"port: must be at most 65535, got 70000"})");
+  EXPECT_EQ(say(patch, "{}"), R"(400 {"detail":"values must be an object"})");
+  EXPECT_EQ(say("POST /api/settings/core/reset", "{}"), R"(400 {"detail":"core has no setting named ''"})");
+  EXPECT_EQ(rows("core"), "[0]");
+  JsonObject shown = ask("GET /api/settings")["owners"].as<JsonArray>().at(0)["values"].as<JsonObject>();
+  shown.erase("language");  // its default is none of its options
+  EXPECT_EQ(repr(ask(patch, write_json(JsonObject{{"values", shown}}, COMPACT))["changed"]), "[]");
+  EXPECT_EQ(repr(ask(patch, R"({"values": {"max_runs": 3, "port": 8765}})")["changed"]), "['max_runs']");
+  EXPECT_EQ(repr(ask("PATCH /api/settings/plugin:site", R"({"values": {"key": "S3CRET"}})")),
+            "{'changed': ['key'], 'values': {}}");
+  EXPECT_TRUE(is_true(ask("GET /api/plugins")["plugins"].as<JsonArray>().at(0)["usable"]));
+
+  core->stop();
+  start({"--portable-root", "."});
+  EXPECT_EQ(repr(ask("GET /api/defaults")["max_runs"]), "3");
+  EXPECT_TRUE(is_true(ask("GET /api/plugins")["plugins"].as<JsonArray>().at(0)["usable"]));
+  const JsonArray owners = ask("GET /api/settings?locale=de")["owners"].as<JsonArray>();
+  const std::string downloads =
+      fmt::format("{{'downloads_dir': {{'value': '{}/downloads', 'reason': 'portable'}}}}", place);
+  ASSERT_EQ(owners.size(), 3);
+  EXPECT_EQ(repr(owners[0]["in_force"]), fmt::format("{{'port': {}}}", core->port));
+  EXPECT_EQ(repr(owners[0]["read_only"]), downloads);
+  EXPECT_EQ(repr(owners[0]["sections"].as<JsonArray>().at(3)["fields"].as<JsonArray>().at(0)["label"]),
+            "'settings.journal_limit.label'");
+  EXPECT_EQ(repr(JsonArray{owners[1]["owner"], owners[1]["name"], owners[1]["values"], owners[1]["read_only"]}),
+            "['handler:http', None, {'connect_timeout': 15.0, 'read_timeout': 60.0}, {}]");
+  EXPECT_EQ(repr(JsonArray{owners[2]["name"], owners[2]["values"]}), "['Seite', {}]");
+  EXPECT_EQ(filled(owners[2]["sections"]), "key ");
+
+  EXPECT_EQ(repr(ask(patch, R"({"values": {"max_runs": 2}})")["changed"]), "['max_runs']");
+  ask("POST /api/settings/plugin:site/reset", R"({"key": "key"})");
+  EXPECT_EQ(rows("core") + rows("plugin:site"), "[0][0]");
+  EXPECT_FALSE(is_true(ask("GET /api/plugins")["plugins"].as<JsonArray>().at(0)["usable"]));
+}
+
+TEST_F(KeptThings, AProjectComesBackWholeAndItsSecretsAreNowhereToBeRead) {
+  qv_core::storage::open_core_db(home.path() / "install")
+      .execute(R"(INSERT INTO remembered_answer VALUES ('site', 'login', '{}', '["token"]'))");
+  start();
+  const Json made = ask("POST /api/projects?locale=de", R"({"name": " Pics ", "sources": ["www.site.example/a", " "],
+      "plugin_id": "site", "tags": ["b", "a"], "settings": {"password": "S3CRET", "height": 1080},
+      "section_settings": {"login": {"token": "S3CRET", "user": "me"}, "odd": 5}})");
+  EXPECT_EQ(typed(made), "['Pics', '" + place +
+                             "/Downloads/Quivane/Pics', 'site', ['https://www.site.example/a'], ['a', 'b'], None, "
+                             "{'height': 1080}, {'login': {'user': 'me'}}]");
+  EXPECT_EQ(repr(JsonArray{made["plugin_name"], made["runnable"], made["sites"], made["seen"], made["run"],
+                           made["files_count"], made["has_cover"]}),
+            "['Seite', True, ['site'], False, None, None, False]");
+  EXPECT_EQ(filled(made["settings_schema"]), "password ");
+
+  const std::string path = "/api/projects/" + to_text(made["id"]);
+  home.write("Downloads/Quivane/Pics/old.jpg", "");
+  const Json changed =
+      ask("PATCH " + path, R"({"name": "Photos", "description": "mine", "settings": {"height": 720}})");
+  core->stop();
+  start();
+  const Json read = ask("GET " + path);
+  EXPECT_EQ(typed(read), typed(changed));
+  EXPECT_EQ(filled(read["settings_schema"]), "password ");
+  EXPECT_EQ(repr(JsonArray{read["warnings"], read["downloaded_files"]}), "[['destination_not_empty'], 0]");
+
+  EXPECT_EQ(say("DELETE " + path), R"(200 {"files_removed":0,"files_kept":0,"folder_removed":false})");
+  EXPECT_EQ(say("GET " + path), R"(404 {"detail":"no project )" + to_text(made["id"]) + "\"}");
+  const Json trash = ask("GET /api/trash");
+  const std::string record = "/api/trash/" + to_text(trash["trash"].as<JsonArray>().at(0)["id"]);
+  const Json restored = ask("POST " + record + "/restore");
+  EXPECT_EQ(typed(restored), typed(changed));
+  EXPECT_EQ(filled(restored["settings_schema"]), "password ");
+  EXPECT_NE(repr(restored["id"]), repr(made["id"]));
+  EXPECT_TRUE(is_true(restored["seen"]));
+  EXPECT_THAT(say("POST " + record + "/restore"), HasSubstr(R"(404 {"detail":"no trash record )"));
+
+  for (const fs::path& file : fs::recursive_directory_iterator(home.path() / "install")) {
+    EXPECT_TRUE(!fs::is_regular_file(file) || !contains(qv_sdk::read_file(file), "S3CRET")) << file;
+  }
+  EXPECT_THAT(heard, Not(HasSubstr("S3CRET")));
+
+  core->stop();
+  fs::remove(home.path() / ".config/quivane/secrets.key");
+  start();
+  const Json without = ask("GET /api/projects")["projects"].as<JsonArray>().at(0);
+  EXPECT_EQ(typed(without), typed(changed));
+  const std::string again = "/api/projects/" + to_text(restored["id"]);
+  EXPECT_EQ(filled(ask("GET " + again)["settings_schema"]), "");
+  EXPECT_EQ(filled(ask("PATCH " + again, R"({"settings": {"password": "N3W"}})")["settings_schema"]), "password ");
+}
+
+TEST_F(KeptThings, AProjectIsRefusedInWords) {
+  start();
+  const std::string post = "POST /api/projects";
+  const std::string id = to_text(ask(post, R"({"name": "a", "sources": ["a.example"], "tags": null})")["id"]);
+  const std::string patch = "PATCH /api/projects/" + id;
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {post, R"({"plugin_id": ""})", "no plugin '' is installed"},
+      {post, R"({"plugin_id": 5})", "no plugin 5 is installed"},
+      {post, R"({"sources": ["a"]})", "a project needs a name"},
+      {post, R"({"name": "a", "sources": null})", "a project needs at least one source"},
+      {post, R"({"name": "a", "sources": "a.example"})", "sources must be a list"},
+      {post, R"({"name": "a", "sources": ["a"], "tags": "holidays"})", "tags must be a list"},
+      {post, R"({"name": "a", "sources": ["a"], "destination": "/a\u0000b"})", "not a folder: '/a\\\\x00b'"},
+      {patch, R"({"name": "b", "plugin_id": "../../x"})", "no plugin '../../x' is installed"},
+      {patch, R"({"name": "b", "tags": null})", "tags must be a list"},
+      {patch, R"({"name": "b", "settings": []})", "settings must be an object"},
+      {patch, R"({"settings": {}})", "project '" + id + "' has no plugin to configure"},
+      {patch, R"({"section_settings": null})", "project '" + id + "' has no plugin to configure"},
+  };
+  for (const auto& [request, body, expected] : cases) {
+    EXPECT_EQ(say(request, body), R"(400 {"detail":")" + expected + "\"}") << body;
+  }
+  const Json project = ask("GET /api/projects/" + id);
+  EXPECT_EQ(repr(JsonArray{project["name"], project["plugin_id"], project["warnings"]}), "['a', None, ['no_plugin']]");
+
+  ask(patch, R"({"plugin_id": "site"})");
+  fs::remove_all(home.path() / "install/plugins/site");
+  ask("POST /api/plugins/refresh");
+  const Json orphan = ask(patch, R"({"plugin_id": "site", "settings": {"height": 720}})");
+  EXPECT_EQ(repr(JsonArray{orphan["plugin_id"], orphan["plugin_name"], orphan["settings"], orphan["settings_schema"]}),
+            "['site', None, {}, None]")
+      << "without the plug-in's form, any of them may be a secret";
+  write_plugin(home, "install/plugins/site", R"("settings_schema": [{"id": "s", "label": "l", "fields": [
+      {"id": "height", "type": "integer", "label": "l"}]}])");
+  ask("POST /api/plugins/refresh");
+  EXPECT_EQ(repr(ask("GET /api/projects/" + id)["settings"]), "{'height': 720}");
+
+  qv_core::storage::open_core_db(core->install_dir)
+      .execute(R"(INSERT INTO project_section_settings VALUES (?, 'site', 'odd', '{"n": NaN}'))", id);
+  EXPECT_THAT(say("GET /api/projects"), HasSubstr(R"({"odd":{"n":null}})")) << "which a browser reads";
+}
+
+TEST_F(KeptThings, ThePortableOnesMoveAndTheTrashHasItsLimit) {
+  start({"--portable-root", "."});
+  ask("PATCH /api/settings/core", R"({"values": {"trash_limit": 3}})");
+  for (const char* name : {"1", "2", "3", "4", "5"}) {
+    ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.example"]}})", name));
+  }
+  const JsonArray projects = ask("GET /api/projects")["projects"].as<JsonArray>();
+  for (std::size_t i = 0; i < 4; ++i) {
+    ask("DELETE /api/projects/" + to_text(projects.at(i)["id"]));
+  }
+  core->stop();
+
+  const TemporaryFolder other;
+  fs::copy(home.path() / "install", other.path() / "install", fs::copy_options::recursive);
+  core.emplace(other.path(), std::vector<std::string>{"--portable-root", "."});
+  EXPECT_EQ(repr(ask("GET /api/projects")["projects"].as<JsonArray>().at(0)["destination"]),
+            "'" + other.path().string() + "/downloads/" + to_text(projects.at(4)["name"]) + "'");
+  const Json trash = ask("GET /api/trash");
+  EXPECT_EQ(trash["trash"].as<JsonArray>().size(), 3);
+  EXPECT_EQ(repr(trash["limit"]), "3");
+  EXPECT_THAT(repr(trash["trash"].as<JsonArray>().at(0)["destination"]), HasSubstr(other.path().string()));
+  EXPECT_EQ(say("DELETE /api/trash"), "204 ");
+  EXPECT_EQ(repr(ask("GET /api/trash")["trash"]), "[]");
+}
+
+}  // namespace

@@ -1,0 +1,320 @@
+#include "qv_core/projects.hpp"
+
+#include <fmt/ranges.h>
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "qv_core/sources.hpp"
+#include "qv_core/storage/core_db.hpp"
+#include "qv_core/trash.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/qv_core/storage/storage.hpp"
+#include "tests/qv_sdk/logged.hpp"
+
+namespace qv_core {
+namespace {
+
+namespace fs = std::filesystem;
+using qv_sdk::text::JsonObject;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+JsonObject object(const std::string& text) { return qv_sdk::text::read_json(text).as<JsonObject>(); }
+
+TEST(Sources, GetASchemeWhenTheyBeginWithAHost) {
+  const std::pair<std::string, bool> cases[] = {
+      {"site.example/A?b=c#d", true},
+      {"a-b_c.пример", true},
+      {"site.XN--p1ai:8080/", true},
+      {"site.example#x", true},
+      {"notes.txt", true},
+      {"site.example:", false},
+      {"site.example:x", false},
+      {"192.168.0.1/a", false},
+      {"localhost", false},
+      {"site.e", false},
+      {"site.example.", false},
+      {"site..example", false},
+      {"me@site.example", false},
+      {"magnet:?xt=a.b", false},
+      {"http://site.example", false},
+      {"/a.example", false},
+      {"C:\\a.example", false},
+      {"site.example x", false},
+      {"site.٣٣", false},
+      {"", false},
+  };
+  for (const auto& [typed, is_host] : cases) {
+    EXPECT_EQ(with_scheme(typed), (is_host ? "https://" : "") + typed);
+  }
+}
+
+class Projects : public testing::Test {
+ protected:
+  Project create(NewProject project) {
+    project.name = project.name.empty() ? "Name" : project.name;
+    project.sources = {"site.example"};
+    return projects.create_again(
+        project, "/files", settings.sealed(project.plugin_id.value_or(""), project.settings, project.section_settings));
+  }
+
+  /// With the secrets after a bar.
+  static std::string shown(const settings::Values& values) { return repr(values.open) + '|' + repr(values.secret); }
+
+  void declare(const std::string& plugin_id, const std::string& fields) {
+    declared[plugin_id] = flat(
+        qv_sdk::parse_sections(qv_sdk::text::read_json(R"([{"id": "s", "label": "l", "fields": [)" + fields + "]}]")));
+  }
+  std::optional<std::vector<qv_sdk::SettingField>> schema(std::string_view plugin_id) {
+    const auto found = declared.find(plugin_id);
+    return found == declared.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  const Schemas schemas = [this](std::string_view plugin_id) { return schema(plugin_id); };
+
+  const TemporaryFolder home;
+  const fs::path install = home.path() / "install";
+  Logged logged;
+  loop::EventLoop loop;
+  storage::Database core_db = storage::open_core_db(install);
+  qv_sdk::Sealer sealer{home.path() / "secrets.key"};
+  std::map<std::string, std::vector<qv_sdk::SettingField>, std::less<>> declared;
+  std::vector<std::string> changes;
+  RememberedAnswers remembered{core_db, sealer};
+  const ProjectSettings settings{core_db, sealer, remembered, schemas};
+  ProjectRepository projects{core_db,
+                             settings,
+                             CorePaths::resolve(install, {.portable_root = home.path() / "stick"}),
+                             loop.pool(),
+                             {.downloads = [this] { return home.path() / "stick/downloads"; },
+                              .subfolders = [] { return true; },
+                              .on_changed = [this](auto, auto what) { changes.emplace_back(what); }}};
+  std::optional<std::int64_t> limit = 2;
+  TrashRepository trash{core_db, projects, [this] { return limit; }};
+};
+
+TEST_F(Projects, ShowWhatThePlugInOfTodayCanHoldAndForgetNothing) {
+  declare("a", R"({"id": "size", "type": "choice", "label": "l", "default": "m", "options": [{"value": "m"}]},
+                  {"id": "count", "type": "integer", "label": "l", "default": 2})");
+  const std::string id = create({.plugin_id = "a", .settings = object(R"({"size": "xl", "count": 80, "gone": 1})")}).id;
+  EXPECT_EQ(shown(projects.get(id).settings), "{'size': 'm', 'count': 80, 'gone': 1}|{}");
+
+  EXPECT_EQ(shown(projects.set_plugin(id, "b").settings), "{}|{}");
+  projects.set_settings(id, object(R"({"other": true})"), {});
+  declare("a", R"({"id": "size", "type": "choice", "label": "l", "options": [{"value": "xl"}]})");
+  EXPECT_EQ(shown(projects.set_plugin(id, "a").settings), "{'size': 'xl', 'count': 80, 'gone': 1}|{}");
+  EXPECT_EQ(shown(projects.set_plugin(id, {}).settings), "{}|{}");
+  EXPECT_EQ(refusal<ProjectError>([&] { projects.set_settings(id, {}, {}); }),
+            "project '" + id + "' has no plugin to configure");
+}
+
+TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
+  declare("a", R"({"id": "password", "type": "secret", "label": "l"})");
+  remembered.remember("a", {}, {{"login", {"token"}}});
+  const std::string id = create({.plugin_id = "a",
+                                 .settings = object(R"({"password": "S3CRET", "b": 1})"),
+                                 .section_settings = object(R"({"login": {"token": "S3CRET", "user": "me"}})")})
+                             .id;
+  const auto all = [&](const Project& project) {
+    return shown(project.settings) + ' ' + shown(project.section_settings.at("login"));
+  };
+  const auto stored = [&] {
+    return table(core_db,
+                 "SELECT settings FROM project_settings UNION ALL SELECT settings FROM project_section_settings");
+  };
+  const std::string whole = "{'b': 1}|{'password': 'S3CRET'} {'user': 'me'}|{'token': 'S3CRET'}";
+  EXPECT_EQ(all(projects.get(id)), whole);
+  EXPECT_THAT(stored(), testing::Not(HasSubstr("S3CRET")));
+
+  // As an older version has left them; and then without the plug-in that could tell which values are secrets.
+  core_db.execute(R"(UPDATE project_settings SET settings = '{"password": "S3CRET", "b": 1}')");
+  core_db.execute(R"(UPDATE project_section_settings SET settings = '{"token": "S3CRET", "user": "me"}')");
+  EXPECT_EQ(all(projects.get(id)), whole);
+  const std::string kept = "{}|{'password': 'S3CRET'} {}|{'token': 'S3CRET'}";
+  EXPECT_EQ(all(projects.set_settings(id, JsonObject(), object(R"({"login": {}})"))), kept);
+  EXPECT_THAT(stored(), testing::Not(HasSubstr("S3CRET")));
+  declared.clear();
+  core_db.execute(R"(UPDATE project_settings SET settings = '{"password": "S3CRET"}')");
+  trash.remember(projects.get(id), false);
+  EXPECT_THAT(table(core_db, "SELECT settings FROM deleted_project"), testing::Not(HasSubstr("S3CRET")));
+  EXPECT_EQ(all(projects.set_settings(id, JsonObject(), {})), kept);
+  EXPECT_EQ(all(projects.set_settings(id, object(R"({"password": "N3W"})"), object(R"({"login": {"token": ""}})"))),
+            "{}|{'password': 'N3W'} {}|{'token': ''}");
+  EXPECT_THAT(stored(), testing::Not(HasSubstr("N3W")));
+
+  // What the form calls open now is shown, and was never lost.
+  declare("a", R"({"id": "password", "type": "string", "label": "l"})");
+  EXPECT_EQ(shown(projects.get(id).settings), "{'password': 'N3W'}|{}");
+  declared.clear();
+
+  trash.remember(projects.get(id), false);
+  EXPECT_THAT(table(core_db, "SELECT settings FROM deleted_project"), testing::Not(HasSubstr("N3W")));
+  core_db.execute(R"(UPDATE deleted_project SET settings = '{"password": "OLD"}' WHERE rowid = 1)");
+  EXPECT_EQ(shown(trash.restore(trash.list().at(0).id).settings), "{}|{'password': 'N3W'}");
+  EXPECT_EQ(shown(trash.restore(trash.list().at(0).id).settings), "{}|{'password': 'OLD'}");
+  EXPECT_THAT(stored(), testing::Not(HasSubstr("OLD")));
+}
+
+TEST_F(Projects, TakeEverythingForASecretWhileNobodyCanTell) {
+  const std::string id = create({.plugin_id = "a", .settings = object(R"({"x": 1})")}).id;
+  EXPECT_EQ(shown(projects.get(id).settings), "{}|{'x': 1}");
+  declare("a", R"({"id": "x", "type": "integer", "label": "l"})");
+  EXPECT_EQ(shown(projects.get(id).settings), "{'x': 1}|{}");
+
+  const std::string fake = R"({"qv:sealed": "00"})";
+  EXPECT_EQ(shown(projects.set_settings(id, object(R"({"x": 2, "y": )" + fake + "}"), {}).settings),
+            "{'x': 2}|{'y': {'qv:sealed': '00'}}");
+
+  core_db.execute(R"(INSERT INTO remembered_answer VALUES ('a', 's', '{"k": "old"}', '["k')"
+                  ")");
+  remembered.remember("a", object(R"({"s": {"m": "S3CRET"}})"));
+  EXPECT_EQ(table(core_db, "SELECT secrets, settings LIKE '%S3CRET%' FROM remembered_answer"), "'[\"k\", \"m\"]' 0\n");
+}
+
+TEST_F(Projects, AreListedWhateverOneOddRowHolds) {
+  const std::string id = create({.plugin_id = "a", .settings = object(R"({"b": 1})")}).id;
+  create({.name = "Second"});
+  for (const char* odd :
+       {"{", "[]", "{\"a\": NaN, \"b\": \"\\ud800\", \"c\": 1e999, \"d\": 123456789012345678901234567890}"}) {
+    core_db.execute("UPDATE project_settings SET settings = ?", odd);
+    core_db.execute("UPDATE project SET schedule = ? WHERE id = ?", odd, id);
+    EXPECT_EQ(projects.list().size(), 2) << odd;
+  }
+  EXPECT_THAT(logged.take(), HasSubstr("settings of " + id + " can't be read: Expecting property name"));
+  core_db.execute("UPDATE project SET name = x'00', files_size = 1e20, seen = 'x', schedule = x'00' WHERE id = ?", id);
+  core_db.execute("UPDATE project_source SET value = x'00' WHERE project_id = ?", id);
+  EXPECT_EQ(projects.list().size(), 2);
+  EXPECT_EQ(projects.get(id).files_size, std::nullopt);
+}
+
+TEST_F(Projects, TellOfEachChangeOnceItIsMadeAndOfNoRefusal) {
+  const std::string id = create({}).id;
+  EXPECT_TRUE(projects.describe_if_unset(id, " a draft "));
+  EXPECT_FALSE(projects.describe_if_unset(id, "another"));
+  EXPECT_EQ(projects.set_description(id, "").description, "");
+  EXPECT_FALSE(projects.describe_if_unset(id, "a draft"));
+  EXPECT_TRUE(projects.mark_seen(id).seen);
+  projects.mark_seen(id);
+  projects.note_files(id, 3, 500);
+  EXPECT_EQ(projects.get(id).files_size, 500);
+  EXPECT_THAT(changes, ElementsAre("created", "updated", "updated", "updated", "updated"));
+
+  changes.clear();
+  EXPECT_EQ(refusal<ProjectError>([&] { projects.rename(id, " "); }), "a project needs a name");
+  EXPECT_EQ(refusal<ProjectError>([&] { projects.set_sources(id, {" "}); }), "a project needs at least one source");
+  EXPECT_EQ(refusal<ProjectError>([&] { projects.set_tags(id, {"a", std::string(65, 'x')}); }),
+            "a tag may be at most 64 characters: 'xxxxxxxxxxxxxxxxxxxx'…");
+  EXPECT_EQ(refusal<UnknownProject>([&] { projects.rename("none", "a"); }), "no project 'none'");
+  EXPECT_EQ(projects.set_tags(id, {"b", " a", "a ", "", "B"}).tags, (std::vector<std::string>{"B", "a", "b"}));
+  EXPECT_THAT(changes, ElementsAre("updated"));
+}
+
+TEST_F(Projects, LieWhereThePersonSaidAndTravelWithAPortableInstallation) {
+  const auto work = [&]() -> awaitable<void> {
+    const auto place = [&](std::string name, std::optional<fs::path> destination) -> awaitable<std::string> {
+      const Project made = co_await projects.create({.name = name, .sources = {"a.example"}}, destination);
+      const auto stored = core_db.value<std::string>("SELECT destination FROM project WHERE id = ?", made.id);
+      EXPECT_EQ(projects.load_destination(stored), made.destination);
+      EXPECT_FALSE(fs::exists(made.destination));
+      co_return std::regex_replace(stored, std::regex(made.id), "ID");
+    };
+    const std::string root = home.path();
+    EXPECT_EQ(co_await place("Pics: 1/2", {}), "downloads/Pics 1 2");
+    EXPECT_EQ(co_await place("???", {}), "downloads/ID");
+    EXPECT_EQ(co_await place("a", root + "/stick/x/../y"), "y");
+    EXPECT_EQ(co_await place("a", root + "/elsewhere"), root + "/elsewhere");
+  };
+  loop.run(work());
+  EXPECT_EQ(projects.with_source(" https://a.example ").size(), 4);
+  EXPECT_TRUE(projects.with_source("a.example").empty());
+}
+
+TEST_F(Projects, TakeTheirFolderAlongAndNothingElse) {
+  const std::string id = create({}).id;
+  const fs::path outside = home.write("outside/file", "").parent_path();
+  home.write("install/projects/" + id + "/plugins/a/state", "");
+  fs::create_directory_symlink(outside, install / "projects" / id / "link");
+  fs::create_directory_symlink(outside, install / "projects/elsewhere");
+  const auto work = [&]() -> awaitable<void> {
+    for (const std::string& each : {id, std::string("elsewhere"), std::string(), std::string("../..")}) {
+      co_await projects.remove(each);
+    }
+  };
+  loop.run(work());
+  EXPECT_FALSE(fs::exists(install / "projects" / id));
+  EXPECT_TRUE(fs::exists(outside / "file"));
+  EXPECT_TRUE(fs::exists(install / "core.db"));
+  EXPECT_THAT(logged.take(), HasSubstr("refusing to delete " + outside.string() + ": outside the projects directory"));
+}
+
+TEST_F(Projects, GoToATrashThatKeepsTheLastOnes) {
+  const auto names = [&] {
+    return fmt::format(
+        "{}",
+        fmt::join(trash.list() | std::views::transform([](const DeletedProject& record) { return record.recipe.name; }),
+                  " "));
+  };
+  const auto drop = [&](const std::string& name) { trash.remember(create({.name = name}), false); };
+  for (const char* name : {"a", "b", "c"}) {
+    drop(name);
+  }
+  EXPECT_EQ(names(), "c b");
+  core_db.execute("UPDATE deleted_project SET deleted_at = '2999-01-01T00:00:00+00:00'");  // the clock was set back
+  drop("d");
+  EXPECT_EQ(names(), "c d");
+
+  limit.reset();
+  drop("e");
+  EXPECT_EQ(names(), "c e d");
+  EXPECT_THAT(logged.take(), HasSubstr("the trash's limit can't be read"));
+  core_db.execute("UPDATE deleted_project SET sources = '[' WHERE name = 'c'");
+  EXPECT_EQ(names(), "e d");
+
+  limit = 0;
+  changes.clear();
+  drop("f");
+  EXPECT_EQ(table(core_db, "SELECT * FROM deleted_project"), "");
+  EXPECT_THAT(changes, ElementsAre("created"));
+}
+
+TEST_F(Projects, LeaveAMemoryForTheNextOne) {
+  // Answers are merged key by key, and a form gets none of the secrets.
+  remembered.remember("a", object(R"({"s": {"x": 1, "k": "S3CRET"}, "t": {}})"), {{"s", {"k"}}, {"u", {}}});
+  remembered.remember("a", object(R"({"s": {"y": ""}})"), {{"s", {"m"}}});
+  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1, 'y': ''}|{'k': 'S3CRET'}");
+  EXPECT_EQ(table(core_db, "SELECT section_id, secrets, settings LIKE '%S3CRET%' FROM remembered_answer"),
+            "'s' '[\"k\", \"m\"]' 0\n");
+  EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {}, "t": {}, "v": {"z": 1}})"))),
+            "{'s': {'k': 'S3CRET'}, 'v': {'z': 1}}");
+  EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {"k": "new"}})"))), "{'s': {'k': 'new'}}");
+  EXPECT_EQ(repr(remembered.fill_in("a", {})), "{}");
+
+  // Choices that equal a default follow it.
+  declare("a", R"({"id": "p", "type": "integer", "label": "l", "default": 5},
+                  {"id": "q", "type": "integer", "label": "l"}, {"id": "password", "type": "secret", "label": "l"},
+                  {"id": "r", "type": "integer", "label": "l", "remember": false})");
+  RememberedSettings choices(core_db);
+  choices.remember("a", declared.at("a"), object(R"({"p": 6, "q": 7, "r": 8, "password": "S3CRET", "x": 9})"));
+  choices.remember("a", declared.at("a"), object(R"({"p": 5.0})"));
+  EXPECT_EQ(repr(choices.offered("a", declared.at("a"))), "{'q': 7}");
+  EXPECT_EQ(repr(choices.offered("a", {})), "{}");
+
+  // A site's whole last order holds no secret, neither where it is stored nor when an older version has stored one.
+  const DomainMemory sites(core_db, remembered, schemas);
+  DomainMemory(sites).remember(site_host("https://me@WWW.Site.example:8080/a"), "a",
+                               object(R"({"p": 5, "password": "S3CRET"})"),
+                               object(R"({"s": {"k": "S3CRET", "x": 1}})"));
+  const std::string order = "{'plugin_id': 'a', 'settings': {'p': 5}, 'section_settings': {'s': {'x': 1}}}";
+  EXPECT_EQ(repr(*sites.for_host("site.example")), order);
+  EXPECT_THAT(table(core_db, "SELECT settings, section_settings FROM domain_choice"),
+              testing::Not(HasSubstr("S3CRET")));
+  core_db.execute(R"(UPDATE domain_choice SET settings = '{"p": 5, "password": "S3CRET"}')");
+  EXPECT_EQ(repr(*sites.for_host("site.example")), order);
+  EXPECT_EQ(sites.for_host(site_host("magnet:?xt=a")), std::nullopt);
+}
+
+}  // namespace
+}  // namespace qv_core
