@@ -6,6 +6,7 @@
 #include "qv_sdk/platform/person.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -16,16 +17,6 @@ namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 
 fs::path resolved(const fs::path& folder) { return qv_sdk::platform::real_path(expand_home(folder)); }
-
-/// A relative pick is none: it would lie wherever the core happens to be started.
-std::optional<fs::path> picked_folder(const text::Json& setting) {
-  const auto* const typed = setting.get_if<std::string>();
-  if (typed == nullptr) {
-    return std::nullopt;
-  }
-  const fs::path folder = expand_home(text::to_path(text::trim(*typed)));
-  return folder.is_absolute() ? std::optional<fs::path>(normalised(folder.string())) : std::nullopt;
-}
 
 }  // namespace
 
@@ -69,6 +60,14 @@ fs::path expand_home(const fs::path& path) {
   return qv_sdk::platform::home_folder() += path.string().substr(1);
 }
 
+std::optional<fs::path> picked_folder(std::string_view typed) {
+  if (text::has_nul(typed)) {
+    return std::nullopt;
+  }
+  const fs::path folder = expand_home(text::to_path(text::trim(typed)));
+  return folder.is_absolute() ? std::optional<fs::path>(normalised(folder.string())) : std::nullopt;
+}
+
 fs::path system_downloads() {
   const auto known = platform::known_downloads();
   return known ? *known : qv_sdk::platform::home_folder() / "Downloads";
@@ -85,7 +84,9 @@ DownloadsRoot downloads_root(const CorePaths& paths, const text::Json& setting) 
   if (paths.portable_root) {
     return {paths.downloads_dir, ReadOnlyReason::PORTABLE};
   }
-  return {picked_folder(setting).value_or(paths.downloads_dir), std::nullopt};
+  const auto* const typed = setting.get_if<std::string>();
+  const auto picked = typed == nullptr ? std::nullopt : picked_folder(*typed);
+  return {picked.value_or(paths.downloads_dir), std::nullopt};
 }
 
 std::string store_path(const fs::path& path, const std::optional<fs::path>& root) {

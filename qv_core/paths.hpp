@@ -58,6 +58,10 @@ struct CorePaths {
 /// The path with the person's home folder for a first step "~".
 std::filesystem::path expand_home(const std::filesystem::path& path);
 
+/// The folder that a person has typed, "~" and all. Nothing unless it is a full path: a relative one would lie wherever
+/// the core happens to be started.
+std::optional<std::filesystem::path> picked_folder(std::string_view typed);
+
 /// Where the system keeps the person's downloads, or else "Downloads" in the home folder.
 std::filesystem::path system_downloads();
 std::filesystem::path default_downloads(const std::optional<std::filesystem::path>& portable_root);

@@ -7,6 +7,7 @@ namespace qv_core {
 namespace {
 
 using qv_sdk::SettingField;
+using qv_sdk::text::Json;
 using qv_sdk::text::JsonMember;
 using qv_sdk::text::JsonObject;
 using qv_sdk::text::or_empty;
@@ -63,12 +64,10 @@ const ProjectSettings::Reading::Form& ProjectSettings::Reading::form_of(const st
 
 StoredSettings ProjectSettings::sealed(std::string_view plugin_id, const JsonObject& settings,
                                        const JsonObject& sections) const {
-  std::vector<JsonMember> members;
-  for (const auto& [id, answers] : sections) {
-    members.push_back(
-        {id, settings::sealed(or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), sealer_)});
-  }
-  return {settings::sealed(settings, secrecy_of(schemas_(plugin_id)), sealer_), JsonObject(std::move(members))};
+  return {settings::sealed(settings, secrecy_of(schemas_(plugin_id)), sealer_),
+          object_of(sections, [&](const std::string& id, const Json& answers) {
+            return settings::sealed(or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), sealer_);
+          })};
 }
 
 StoredSettings ProjectSettings::stored(std::string_view project_id, std::string_view plugin_id) const {
@@ -88,13 +87,10 @@ StoredSettings ProjectSettings::stored(std::string_view project_id, std::string_
 }
 
 StoredSettings ProjectSettings::resealed(std::string_view plugin_id, const StoredSettings& stored) const {
-  std::vector<JsonMember> sections;
-  for (const auto& [id, answers] : stored.sections) {
-    sections.push_back(
-        {id, settings::resealed(or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), sealer_)});
-  }
   return {settings::resealed(stored.settings, secrecy_of(schemas_(plugin_id)), sealer_),
-          JsonObject(std::move(sections))};
+          object_of(stored.sections, [&](const std::string& id, const Json& answers) {
+            return settings::resealed(or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), sealer_);
+          })};
 }
 
 void ProjectSettings::write(std::string_view project_id, std::string_view plugin_id, const StoredSettings& settings) {
@@ -116,12 +112,10 @@ void ProjectSettings::replace(std::string_view project_id, std::string_view plug
   if (settings) {
     next.settings = replaced(next.settings, *settings, secrecy_of(schemas_(plugin_id)), sealer_);
   }
-  std::vector<JsonMember> members;
-  for (const auto& [id, answers] : sections.value_or(JsonObject())) {
-    members.push_back({id, replaced(or_empty<JsonObject>(next.sections[id]), or_empty<JsonObject>(answers),
-                                    answers_.secrecy_of(plugin_id, id), sealer_)});
-  }
-  next.sections.update(JsonObject(std::move(members)));
+  next.sections.update(object_of(sections.value_or(JsonObject()), [&](const std::string& id, const Json& answers) {
+    return replaced(or_empty<JsonObject>(next.sections[id]), or_empty<JsonObject>(answers),
+                    answers_.secrecy_of(plugin_id, id), sealer_);
+  }));
   write(project_id, plugin_id, next);
 }
 

@@ -109,10 +109,7 @@ JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObje
 
 void RememberedSettings::remember(std::string_view plugin_id, const std::vector<SettingField>& fields,
                                   const JsonObject& values) {
-  JsonObject kept;
-  for (const Row& row : db_.query("SELECT settings FROM remembered_setting WHERE plugin_id = ?", plugin_id)) {
-    kept = read_stored_object(row, "settings", plugin_id);
-  }
+  JsonObject kept = stored(plugin_id);
   bool is_any_chosen = false;
   for (const SettingField& field : fields) {
     const Json* const chosen = is_rememberable(field) ? values.find(field.id) : nullptr;
@@ -132,15 +129,20 @@ void RememberedSettings::remember(std::string_view plugin_id, const std::vector<
 
 JsonObject RememberedSettings::offered(std::string_view plugin_id, const std::vector<SettingField>& fields) const {
   JsonObject offered;
-  for (const Row& row : db_.query("SELECT settings FROM remembered_setting WHERE plugin_id = ?", plugin_id)) {
-    for (const auto& [key, value] : read_stored_object(row, "settings", plugin_id)) {
-      const auto field = std::ranges::find(fields, key, &SettingField::id);
-      if (field != fields.end() && is_rememberable(*field)) {
-        offered.set(key, value);
-      }
+  for (const auto& [key, value] : stored(plugin_id)) {
+    const auto field = std::ranges::find(fields, key, &SettingField::id);
+    if (field != fields.end() && is_rememberable(*field)) {
+      offered.set(key, value);
     }
   }
   return offered;
+}
+
+JsonObject RememberedSettings::stored(std::string_view plugin_id) const {
+  for (const Row& row : db_.query("SELECT settings FROM remembered_setting WHERE plugin_id = ?", plugin_id)) {
+    return read_stored_object(row, "settings", plugin_id);
+  }
+  return {};
 }
 
 std::optional<std::string> site_host(std::string_view source) {
@@ -183,11 +185,9 @@ JsonObject DomainMemory::settings_without_secrets(std::string_view plugin_id, co
 }
 
 JsonObject DomainMemory::sections_without_secrets(std::string_view plugin_id, const JsonObject& sections) const {
-  std::vector<text::JsonMember> shown;
-  for (const auto& [id, answers] : sections) {
-    shown.push_back({id, without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id))});
-  }
-  return JsonObject(std::move(shown));
+  return text::object_of(sections, [&](const std::string& id, const Json& answers) {
+    return without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id));
+  });
 }
 
 }  // namespace qv_core

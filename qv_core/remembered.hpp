@@ -64,6 +64,8 @@ class RememberedSettings {
   qv_sdk::text::JsonObject offered(std::string_view plugin_id, const std::vector<qv_sdk::SettingField>& fields) const;
 
  private:
+  qv_sdk::text::JsonObject stored(std::string_view plugin_id) const;
+
   storage::Database& db_;
 };
 

@@ -1,6 +1,6 @@
 #include "qv_core/trash.hpp"
 
-#include <algorithm>
+#include <fmt/core.h>
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/storage/stored_json.hpp"
@@ -69,9 +69,10 @@ void TrashRepository::remember(const Project& project, bool files_removed) {
   projects_.announce(project.id, "trashed");
 }
 
-std::vector<DeletedProject> TrashRepository::list() const {
+template <class... Values>
+std::vector<DeletedProject> TrashRepository::read(std::string_view which, const Values&... values) const {
   std::vector<DeletedProject> records;
-  for (const Row& row : db_.query("SELECT * FROM deleted_project ORDER BY deleted_at DESC, rowid DESC")) {
+  for (const Row& row : db_.query(fmt::format("SELECT * FROM deleted_project {}", which), values...)) {
     try {
       records.push_back(record_in(row));
     } catch (const std::runtime_error& error) {  // of the database, or of a column's JSON
@@ -81,15 +82,17 @@ std::vector<DeletedProject> TrashRepository::list() const {
   return records;
 }
 
+std::vector<DeletedProject> TrashRepository::list() const { return read("ORDER BY deleted_at DESC, rowid DESC"); }
+
 Project TrashRepository::restore(std::string_view id) {
-  const std::vector<DeletedProject> records = list();
-  const auto record = std::ranges::find(records, id, &DeletedProject::id);
-  if (record == records.end()) {
+  const std::vector<DeletedProject> found = read("WHERE id = ?", id);
+  if (found.empty()) {
     throw UnknownRecord(id);
   }
-  Project project = projects_.create_again(record->recipe, record->destination, record->settings);
-  if (record->description) {
-    project = projects_.set_description(project.id, record->description);
+  const DeletedProject& record = found.front();
+  Project project = projects_.create_again(record.recipe, record.destination, record.settings);
+  if (record.description) {
+    project = projects_.set_description(project.id, record.description);
   }
   forget(id);
   projects_.announce(project.id, "restored");

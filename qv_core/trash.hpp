@@ -60,6 +60,8 @@ class TrashRepository {
   void clear();
 
  private:
+  template <class... Values>
+  std::vector<DeletedProject> read(std::string_view which, const Values&... values) const;
   void evict(std::int64_t kept);
 
   storage::Database& db_;

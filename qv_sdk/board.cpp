@@ -107,11 +107,7 @@ Json with_finite_numbers(const Json& value) {
     return text::array_of(*elements, with_finite_numbers);
   }
   if (const auto* const object = value.get_if<JsonObject>()) {
-    std::vector<text::JsonMember> members;
-    for (const auto& [name, held] : *object) {
-      members.push_back({name, with_finite_numbers(held)});
-    }
-    return JsonObject(std::move(members));
+    return text::object_of(*object, [](const auto&, const Json& held) { return with_finite_numbers(held); });
   }
   return value.is<double>() && !std::isfinite(value.as<double>()) ? Json() : value;
 }

@@ -37,7 +37,7 @@ std::int64_t process_id_in(const Json& value) {
 
 }  // namespace
 
-std::string plugin_address(std::string_view plugin_id) { return fmt::format("plugin:{}", plugin_id); }
+std::string plugin_address(std::string_view plugin_id) { return fmt::format("{}{}", PLUGIN_OWNER, plugin_id); }
 std::string run_address(std::string_view run_id) { return fmt::format("run:{}", run_id); }
 std::string probe_address(std::string_view token) { return fmt::format("probe:{}", token); }
 std::string handler_address(std::string_view scheme) { return fmt::format("handler:{}", scheme); }

@@ -37,6 +37,7 @@ inline constexpr std::string_view ACTION_KEY = "action";  ///< of a control fram
 
 /// The address of the core. Any other is a role, a colon and an id; the role decides what its holder may ask for.
 inline constexpr std::string_view CORE = "core";
+inline constexpr std::string_view PLUGIN_OWNER = "plugin:";  ///< what the address of every plug-in begins with
 
 std::string plugin_address(std::string_view plugin_id);  ///< the owner of a plug-in's settings, and never a worker
 std::string run_address(std::string_view run_id);

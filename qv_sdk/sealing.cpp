@@ -4,7 +4,6 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
-#include <openssl/rand.h>
 
 #include <memory>
 #include <string>
@@ -13,6 +12,7 @@
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/support/random.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 
@@ -35,14 +35,6 @@ using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 
 unsigned char* bytes_of(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 const unsigned char* bytes_of(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
-
-std::string random_bytes(std::size_t count) {
-  std::string bytes(count, '\0');
-  if (RAND_priv_bytes(bytes_of(bytes), static_cast<int>(count)) != 1) {
-    throw SealingFailed("the system gives no random bytes");
-  }
-  return bytes;
-}
 
 /// AES-256 in Galois/Counter Mode, one way or the other. Fails only when what is opened isn't what was sealed.
 enum class Direction { OPEN, SEAL };
@@ -105,6 +97,9 @@ std::optional<Json> Sealer::open(Json stored) {
 
 Sealer::Key Sealer::read_key() const {
   Key key{read_file(key_file_), {}};
+  if (key_ && key_->secret == key.secret) {
+    return *key_;
+  }
   if (key.secret.size() != KEY) {  // never replaced: it may be a backup's to repair, with all that it has sealed
     throw SealingFailed(fmt::format("{} holds no key for secrets", key_file_.string()));
   }
@@ -113,19 +108,23 @@ Sealer::Key Sealer::read_key() const {
   return key;
 }
 
+void Sealer::make_key() const {
+  platform::create_private_folder(key_file_.parent_path());
+  try {
+    create_file(key_file_, key_ ? key_->secret : random_bytes(KEY));
+  } catch (const fs::filesystem_error& error) {
+    if (error.code() != std::errc::file_exists) {  // another process has been faster
+      throw;
+    }
+  }
+}
+
 /// Looks at the file each time: what is sealed with a key that has gone meanwhile couldn't be opened after a restart.
 Sealer::Key Sealer::key_to_seal() {
   const std::scoped_lock lock(mutex_);
   try {
     if (!fs::exists(key_file_)) {
-      platform::create_private_folder(key_file_.parent_path());
-      try {
-        create_file(key_file_, key_ ? key_->secret : random_bytes(KEY));
-      } catch (const fs::filesystem_error& error) {
-        if (error.code() != std::errc::file_exists) {  // another process has been faster
-          throw;
-        }
-      }
+      make_key();
     }
     return key_.emplace(read_key());
   } catch (const fs::filesystem_error& error) {

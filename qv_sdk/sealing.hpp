@@ -43,6 +43,7 @@ class Sealer {
   };
 
   Key read_key() const;
+  void make_key() const;
   Key key_to_seal();
   std::optional<Key> key_to_open();
   void warn_once(std::string_view reason);

@@ -7,7 +7,6 @@ namespace {
 
 using qv_sdk::text::array_of;
 using qv_sdk::text::Json;
-using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 std::optional<std::string_view> resolved(std::optional<std::string_view> key, const Words& words) {
@@ -59,8 +58,8 @@ Json tick_dict(const qv_sdk::SettingField& field, const Words& words) {
   return JsonObject{{"label", caption(label, field.id, words)}, {"help", resolved(help, words)}, {"means", means}};
 }
 
-JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words) {
-  return {
+JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words, const JsonObject& secrets) {
+  JsonObject form{
       {"id", field.id},
       {"type", field.type},
       {"default", field.default_value},
@@ -85,30 +84,22 @@ JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words) {
       {"measures", field.measures},
       {"unit", field.measures ? qv_sdk::unit_of(*field.measures) : std::nullopt},
   };
+  if (field.is_secret() && is_true(secrets[field.id])) {
+    form.set("filled", true);
+  }
+  return form;
 }
 
 }  // namespace
 
-JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words) {
+JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words, const JsonObject& secrets) {
   return {
       {"id", section.id},
       {"label", resolved(section.label, words)},
       {"help", resolved(section.help, words)},
       {"wizard", section.wizard},
-      {"fields", array_of(section.fields, [&](const auto& field) { return field_dict(field, words); })},
+      {"fields", array_of(section.fields, [&](const auto& field) { return field_dict(field, words, secrets); })},
   };
-}
-
-JsonArray filled_form(std::span<const qv_sdk::SettingSection> sections, const Words& words, const JsonObject& secrets) {
-  JsonArray form = array_of(sections, [&](const auto& section) { return section_dict(section, words); });
-  for (Json& section : form) {
-    for (Json& field : *section.get_if<JsonObject>()->find("fields")->get_if<JsonArray>()) {
-      if (is_true(field["secret"]) && is_true(secrets[field["id"].as<std::string>()])) {
-        field.get_if<JsonObject>()->set("filled", true);
-      }
-    }
-  }
-  return form;
 }
 
 }  // namespace qv_core::api

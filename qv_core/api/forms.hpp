@@ -1,6 +1,5 @@
 #pragma once
 
-#include <span>
 #include <string_view>
 
 #include "qv_sdk/i18n.hpp"
@@ -16,11 +15,9 @@ struct Words {
   std::string_view locale;
 };
 
-/// A caption without words is null, or the id of its owner where something must be shown; it is never its key.
-qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words);
-
-/// A whole form that is filled in. A secret that is held isn't in it: its field says "filled" instead.
-qv_sdk::text::JsonArray filled_form(std::span<const qv_sdk::SettingSection> sections, const Words& words,
-                                    const qv_sdk::text::JsonObject& secrets);
+/// A caption without words is null, or the id of its owner where something must be shown; it is never its key. None of
+/// the secrets that are held is in the form: its field says "filled" instead.
+qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words,
+                                      const qv_sdk::text::JsonObject& secrets = {});
 
 }  // namespace qv_core::api

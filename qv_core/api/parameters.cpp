@@ -85,4 +85,6 @@ std::optional<JsonObject> OptionalBody::bind(const Given& given) {
   return std::nullopt;
 }
 
+std::string text_member(const text::Json& member) { return optional_text(member).value_or(""); }
+
 }  // namespace qv_core::api

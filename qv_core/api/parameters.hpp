@@ -78,4 +78,7 @@ struct OptionalBody {
   static std::optional<qv_sdk::text::JsonObject> bind(const Given& given);
 };
 
+/// A member of a body that is wanted as text. Null counts as missing, or it would become "None".
+std::string text_member(const qv_sdk::text::Json& member);
+
 }  // namespace qv_core::api

@@ -14,13 +14,10 @@ namespace fs = std::filesystem;
 using qv_sdk::text::array_of;
 using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
+using qv_sdk::text::object_of;
 
 JsonObject shown_sections(const Project& project) {
-  JsonObject sections;
-  for (const auto& [id, answers] : project.section_settings) {
-    sections.set(id, answers.open);
-  }
-  return sections;
+  return object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.open; });
 }
 
 /// A folder that can't be listed gives no warning: it may be on a disk that isn't plugged in.
@@ -71,8 +68,10 @@ JsonObject ProjectForm::brief(const Project& project) const {
 JsonObject ProjectForm::with_schema(const Project& project) const {
   JsonObject form = brief(project);
   if (const qv_sdk::Manifest* const manifest = manifest_of(project)) {
-    form.set("settings_schema",
-             filled_form(manifest->settings_schema, {&manifest->i18n, locale_}, project.settings.secret));
+    const auto filled = [&](const auto& section) {
+      return section_dict(section, {&manifest->i18n, locale_}, project.settings.secret);
+    };
+    form.set("settings_schema", array_of(manifest->settings_schema, filled));
   }
   return form;
 }

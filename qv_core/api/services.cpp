@@ -5,6 +5,7 @@
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
+#include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
 #include "qv_sdk/loop/background.hpp"
@@ -21,8 +22,6 @@ using text::Json;
 using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
-
-constexpr int DEFAULT_MAX_RUNS = 2;
 
 /// No client that presents a browser's handshake is linked into the program.
 bool second_client_present() {
@@ -42,10 +41,11 @@ plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, s
                                      qv_sdk::Sealer& sealer) {
   plugins::move_state_folders(paths.projects_dir);
   plugins::move_editor_folders(paths);
-  return {
-      paths.plugins_dir, pool, [&](const qv_sdk::Manifest& manifest) {
-        return settings::in_force(core_db, sealer, settings::owner_of(manifest.id), manifest.global_fields()).whole();
-      }};
+  return {paths.plugins_dir, pool, [&](const qv_sdk::Manifest& manifest) {
+            return settings::in_force(core_db, sealer, qv_sdk::messages::plugin_address(manifest.id),
+                                      manifest.global_fields())
+                .whole();
+          }};
 }
 
 /// A plug-in that comes later has installation-wide settings from the next start on.
@@ -90,7 +90,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       trash(core_db, projects, [this] { return trash_limit(); }),
       lifetime(core_db),
       background(loop.executor(), "background-work") {
-  common_methods.writes_through(std::bind_front(&CoreServices::apply_settings, this));
+  common_methods.writes_through(std::bind_front(&settings::Saving::apply_settings, &saving));
 }
 
 awaitable<void> CoreServices::close() {
@@ -108,7 +108,11 @@ bool CoreServices::project_subfolders() const {
 }
 
 std::int64_t CoreServices::max_runs() const {
-  return to_integer(core_setting(settings::MAX_RUNS)).value_or(DEFAULT_MAX_RUNS);
+  return to_integer(core_setting(settings::MAX_RUNS)).value_or(settings::USUAL_MAX_RUNS);
+}
+
+std::optional<std::int64_t> CoreServices::trash_limit() const {
+  return to_integer(core_setting(settings::TRASH_LIMIT));
 }
 
 std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(std::string_view plugin_id) const {

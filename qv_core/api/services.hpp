@@ -14,7 +14,6 @@
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/remembered.hpp"
-#include "qv_core/settings/core_sections.hpp"
 #include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/support/loop.hpp"
@@ -40,12 +39,7 @@ class CoreServices {
   DownloadsRoot downloads() const;
   bool project_subfolders() const;
   std::int64_t max_runs() const;
-  std::optional<std::int64_t> trash_limit() const { return to_integer(core_setting(settings::TRASH_LIMIT)); }
-
-  /// Stores one owner's form, and lets all that goes by it know: see `settings::Saving`.
-  awaitable<settings::Keys> apply_settings(std::string owner, qv_sdk::text::JsonObject values) {
-    return saving.apply(std::move(owner), std::move(values));
-  }
+  std::optional<std::int64_t> trash_limit() const;  ///< nothing when the person's choice can't be read
 
   /// What a plug-in declares as a project's settings. Nothing when it isn't installed.
   std::optional<std::vector<qv_sdk::SettingField>> settings_fields(std::string_view plugin_id) const;

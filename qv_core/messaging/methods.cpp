@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "qv_sdk/messages.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/text/split.hpp"
 
@@ -66,7 +67,7 @@ awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
   const auto* const entry = params["entry"].get_if<std::string>();
   require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
   std::string_view plugin_id = owner;
-  text::take(plugin_id, settings::PLUGIN_OWNER);
+  text::take(plugin_id, qv_sdk::messages::PLUGIN_OWNER);
   co_await install_(std::string(plugin_id), *entry);
   co_return JsonObject{{"entry", *entry}};
 }

@@ -53,10 +53,6 @@ bool names_file(const std::string& value) {
   }
 }
 
-bool names_place(std::string_view written) {
-  return !text::has_nul(written) && expand_home(text::to_path(text::trim(written))).is_absolute();
-}
-
 /// The steps of a folder's path as it is written. A ".." stays: where it leads is for the links on the way to say.
 std::vector<std::string> steps_of(std::string_view written) {
   std::vector<std::string> steps;
@@ -165,7 +161,7 @@ class Check {
     if (field_.type == SettingType::FILE && !is_blank) {
       return names_file(written) ? value_ : refuse("there is no file at {}", shown());
     }
-    if (field_.type == SettingType::DIR && !is_blank && !names_place(written)) {
+    if (field_.type == SettingType::DIR && !is_blank && !picked_folder(written)) {
       refuse("a folder has to be a full path, got {}", shown());
     }
     if (field_.pattern && !matches(written)) {

@@ -64,7 +64,7 @@ const std::vector<SettingSection>& core_sections() {
                   field("open_in_program", BOOLEAN, true, BASIC, LIVE),
                   field("ask_before_delete", BOOLEAN, true, BASIC, LIVE),
                   field(PORT, INTEGER, 8765, ADVANCED, RESTART, {1, 65535}),
-                  field(TRASH_LIMIT, INTEGER, 50, BASIC, LIVE, {0, 1000}),
+                  field(TRASH_LIMIT, INTEGER, USUAL_TRASH_LIMIT, BASIC, LIVE, {0, 1000}),
                   field("update_check", BOOLEAN, true, BASIC, LIVE),
                   field("engine_update", BOOLEAN, true, BASIC, LIVE),
                   field(FFMPEG_PATH, FILE, "", ADVANCED, LIVE),
@@ -81,7 +81,7 @@ const std::vector<SettingSection>& core_sections() {
               }),
       section("runs",
               {
-                  field(MAX_RUNS, INTEGER, 2, BASIC, NEXT_RUN, {1, 10}),
+                  field(MAX_RUNS, INTEGER, USUAL_MAX_RUNS, BASIC, NEXT_RUN, {1, 10}),
                   field("worker_silence_timeout", NUMBER, 300.0, ADVANCED, NEXT_RUN, {10.0}),
               }),
       section("journal", {field("journal_limit", INTEGER, 20000, BASIC, NEXT_RUN, {100})}),

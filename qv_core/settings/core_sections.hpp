@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 #include <vector>
 
@@ -17,6 +18,10 @@ inline constexpr const char* PORT = "port";
 inline constexpr const char* TRASH_LIMIT = "trash_limit";
 inline constexpr const char* FFMPEG_PATH = "ffmpeg_path";
 inline constexpr const char* MAX_RUNS = "max_runs";
+
+// The defaults, for when a person's choice can't be read.
+inline constexpr std::int64_t USUAL_TRASH_LIMIT = 50;
+inline constexpr std::int64_t USUAL_MAX_RUNS = 2;
 
 /// In the vocabulary of a plug-in's manifest, so that one component draws every form. DOWNLOADS_DIR has no default
 /// here: that depends on the installation.

@@ -4,17 +4,13 @@
 
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_sdk/support/logger.hpp"
-#include "qv_sdk/text/split.hpp"
-#include "qv_sdk/text/trim.hpp"
-#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::settings {
 namespace {
 
 namespace fs = std::filesystem;
-namespace text = qv_sdk::text;
-using text::Json;
-using text::JsonObject;
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
 
@@ -22,27 +18,23 @@ constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
 /// made: a missing parent is a typing error, or a disk that isn't plugged in.
 void make_picked_folder(const Json& value) {
   const auto* const typed = value.get_if<std::string>();
-  if (typed == nullptr || text::has_nul(*typed)) {
-    return;
-  }
-  const fs::path folder = expand_home(text::to_path(text::trim(*typed)));
+  const auto folder = typed == nullptr ? std::nullopt : picked_folder(*typed);
   std::error_code error;
-  if (!folder.is_absolute() || fs::is_directory(folder, error)) {
-    return;  // a relative one is refused in a moment
+  if (!folder || fs::is_directory(*folder, error)) {
+    return;  // what names no folder is refused in a moment
   }
-  const fs::path whole = folder.has_filename() ? folder : folder.parent_path();
-  if (!fs::is_directory(whole.parent_path(), error)) {
-    throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder.string()));
+  if (!fs::is_directory(folder->parent_path(), error)) {
+    throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder->string()));
   }
-  if (!fs::create_directory(whole, error)) {
+  if (!fs::create_directory(*folder, error)) {
     error = error ? error : std::make_error_code(std::errc::file_exists);
-    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder.string(), error.message()));
+    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder->string(), error.message()));
   }
 }
 
 }  // namespace
 
-awaitable<Keys> Saving::apply(std::string owner, JsonObject values) {
+awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
   // A dialog sends all that it shows, and an unchanged folder is no pick: it may wait for its disk.
   const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only &&
                                 values[DOWNLOADS_DIR] != settings_.store().get(CORE, DOWNLOADS_DIR);
@@ -81,7 +73,7 @@ void Saving::tell_readers(const std::string& owner, const Keys& changed) {
 }
 
 awaitable<void> Saving::judge(const std::string& owner) {
-  if (!owner.starts_with(PLUGIN_OWNER)) {
+  if (!owner.starts_with(qv_sdk::messages::PLUGIN_OWNER)) {
     co_return;
   }
   try {

@@ -30,7 +30,7 @@ class Saving {
 
   /// Stores one owner's form whole, or refuses it whole with SettingsError. A downloads folder that a person has just
   /// picked is made. Answers with the keys whose value has changed.
-  awaitable<Keys> apply(std::string owner, qv_sdk::text::JsonObject values);
+  awaitable<Keys> apply_settings(std::string owner, qv_sdk::text::JsonObject values);
 
   /// Puts one setting back to its default. Workers aren't told of it. Throws SettingsError.
   awaitable<void> reset(std::string owner, std::string key);

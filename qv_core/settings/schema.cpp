@@ -1,5 +1,7 @@
 #include "qv_core/settings/schema.hpp"
 
+#include <algorithm>
+
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_sdk/transfer/settings.hpp"
 
@@ -7,30 +9,21 @@ namespace qv_core::settings {
 
 using qv_sdk::SettingField;
 using qv_sdk::SettingSection;
-using qv_sdk::text::JsonObject;
 
 const SettingField* OwnedSchema::field_of(std::string_view key) const {
-  for (const SettingSection& section : sections) {
-    for (const SettingField& field : section.fields) {
-      if (field.id == key) {
-        return &field;
-      }
-    }
-  }
-  return nullptr;
+  const auto field = std::ranges::find(fields, key, &SettingField::id);
+  return field == fields.end() ? nullptr : &*field;
 }
-
-JsonObject OwnedSchema::defaults() const { return defaults_of(flat(sections)); }
-Secrecy OwnedSchema::secrecy() const { return secrecy_of(flat(sections)); }
 
 void SettingsRegistry::declare(std::string owner, std::vector<SettingSection> sections) {
   if (!sections.empty()) {
-    schemas_[std::move(owner)] = {std::move(sections)};
+    std::vector<SettingField> fields = flat(sections);
+    schemas_[std::move(owner)] = {std::move(sections), std::move(fields)};
   }
 }
 
 void SettingsRegistry::add_manifest(const qv_sdk::Manifest& manifest) {
-  declare(owner_of(manifest.id), manifest.global_settings);
+  declare(qv_sdk::messages::plugin_address(manifest.id), manifest.global_settings);
 }
 
 const OwnedSchema& SettingsRegistry::schema_of(std::string_view owner) const {

@@ -16,20 +16,14 @@ namespace qv_core::settings {
 
 /// The owner of the core's own settings. Any other is a handler's address or a plug-in's.
 inline constexpr std::string_view CORE = qv_sdk::messages::CORE;
-inline constexpr std::string_view PLUGIN_OWNER = "plugin:";
 inline constexpr std::string_view HTTP = "http";  ///< the scheme of the one built-in handler
-
-inline std::string owner_of(std::string_view plugin_id) { return qv_sdk::messages::plugin_address(plugin_id); }
 
 /// One owner's form.
 struct OwnedSchema {
   std::vector<qv_sdk::SettingSection> sections;
+  std::vector<qv_sdk::SettingField> fields;  ///< of all the sections
 
   const qv_sdk::SettingField* field_of(std::string_view key) const;
-
-  /// Of the fields that have a default.
-  qv_sdk::text::JsonObject defaults() const;
-  Secrecy secrecy() const;
 };
 
 class SettingsRegistry {

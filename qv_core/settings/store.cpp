@@ -50,18 +50,19 @@ JsonObject validated(const OwnedSchema& schema, std::string_view owner, const Js
 }
 
 Values SettingsStore::all_for(std::string_view owner) const {
-  return in_force(db_, sealer_, owner, flat(registry_.schema_of(owner).sections));
+  return in_force(db_, sealer_, owner, registry_.schema_of(owner).fields);
 }
 
-JsonObject SettingsStore::shown_for(std::string_view owner) const {
-  const JsonObject open = all_for(owner).open;
-  JsonObject shown;
-  for (const SettingField& field : flat(registry_.schema_of(owner).sections)) {
-    if (const Json* const value = open.find(field.id)) {
-      shown.set(field.id, *value);
+Values SettingsStore::declared_for(std::string_view owner) const {
+  const Values all = all_for(owner);
+  Values declared;
+  for (const SettingField& field : registry_.schema_of(owner).fields) {
+    const auto kind = field.is_secret() ? &Values::secret : &Values::open;
+    if (const Json* const value = (all.*kind).find(field.id)) {
+      (declared.*kind).set(field.id, *value);
     }
   }
-  return shown;
+  return declared;
 }
 
 JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::string>& keys) const {
@@ -78,7 +79,7 @@ Json SettingsStore::get(std::string_view owner, std::string_view key) const { re
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {
   const OwnedSchema& schema = registry_.schema_of(owner);
   const JsonObject before = all_for(owner).whole();
-  const JsonObject to_store = sealed(values, schema.secrecy(), sealer_);
+  const JsonObject to_store = sealed(values, secrecy_of(schema.fields), sealer_);
   Keys changed;
   db_.transaction([&] {
     for (const auto& [key, value] : values) {

@@ -33,8 +33,8 @@ class SettingsStore {
   /// null: nobody knows what the person chose, so whoever needs it does what is safe.
   Values all_for(std::string_view owner) const;
 
-  /// What an answer may show of them: the open values of the settings that are declared.
-  qv_sdk::text::JsonObject shown_for(std::string_view owner) const;
+  /// Those of them that are on the owner's form.
+  Values declared_for(std::string_view owner) const;
 
   /// Those of the keys that have a value in force, secrets included. Null counts as none.
   qv_sdk::text::JsonObject get(std::string_view owner, const std::vector<std::string>& keys) const;

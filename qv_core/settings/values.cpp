@@ -53,7 +53,6 @@ JsonObject defaults_of(std::span<const SettingField> fields) {
 }
 
 // A client decides how many members there are, so each object is built from all of them at once.
-
 Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
   std::vector<JsonMember> open;
   std::vector<JsonMember> secret;
@@ -67,21 +66,17 @@ Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
 }
 
 JsonObject sealed(const JsonObject& sent, const Secrecy& secrecy, Sealer& sealer) {
-  std::vector<JsonMember> members;
-  for (const auto& [key, value] : sent) {
+  return object_of(sent, [&](const std::string& key, const Json& value) {
     // A value that merely looks sealed is covered too, or it would be lost when it is opened.
-    members.push_back({key, secrecy.covers(key, value) || is_sealed(value) ? sealer.seal(value) : value});
-  }
-  return JsonObject(std::move(members));
+    return secrecy.covers(key, value) || is_sealed(value) ? sealer.seal(value) : value;
+  });
 }
 
 JsonObject resealed(const JsonObject& stored, const Secrecy& secrecy, Sealer& sealer) {
-  std::vector<JsonMember> members;
-  for (const auto& [key, value] : stored) {
+  return object_of(stored, [&](const std::string& key, const Json& value) {
     const bool is_to_seal = !is_sealed(value) && secrecy.covers(key, value);
-    members.push_back({key, is_to_seal ? sealed_if_possible(value, sealer) : value});
-  }
-  return JsonObject(std::move(members));
+    return is_to_seal ? sealed_if_possible(value, sealer) : value;
+  });
 }
 
 JsonObject replaced(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {

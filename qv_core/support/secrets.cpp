@@ -3,21 +3,18 @@
 #include <fmt/format.h>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
-#include <openssl/rand.h>
 
 #include <algorithm>
-#include <stdexcept>
 #include <vector>
+
+#include "qv_sdk/support/random.hpp"
 
 namespace qv_core {
 namespace {
 
 std::vector<unsigned char> random_bytes(std::size_t count) {
-  std::vector<unsigned char> random(count);
-  if (RAND_priv_bytes(random.data(), static_cast<int>(count)) != 1) {
-    throw std::runtime_error("the system gives no random bytes");
-  }
-  return random;
+  const std::string random = qv_sdk::random_bytes(count);
+  return {random.begin(), random.end()};
 }
 
 }  // namespace

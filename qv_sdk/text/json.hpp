@@ -177,6 +177,17 @@ JsonArray array_of(const auto& values, Form form = {}) {
   return array;
 }
 
+/// The object with the names of a mapping's members, and for each what `form` makes of its name and value. Built in one
+/// step, since a client may decide how many there are.
+JsonObject object_of(const auto& members, auto form) {
+  std::vector<JsonMember> made;
+  made.reserve(std::size(members));
+  for (const auto& [name, value] : members) {
+    made.push_back({name, std::invoke(form, name, value)});
+  }
+  return JsonObject(std::move(made));
+}
+
 /// Python's truth of a value: all but null, false, zero and what is empty.
 bool is_true(const Json& value);
 

@@ -6,7 +6,6 @@
 namespace qv_core::api {
 namespace {
 
-using qv_sdk::text::Json;
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
@@ -14,9 +13,6 @@ JsonArray wire_form(const std::vector<browse::Entry>& entries) {
   return qv_sdk::text::array_of(
       entries, [](const auto& entry) { return JsonObject{{"name", entry.name}, {"path", entry.path}}; });
 }
-
-/// Null counts as missing, or it would make a folder called "None".
-std::string as_text(const Json& member) { return optional_text(member).value_or(""); }
 
 }  // namespace
 
@@ -32,7 +28,7 @@ awaitable<JsonObject> browse_folder(const Call& call, std::optional<std::string>
 
 awaitable<JsonObject> create_directory(const Call& call, JsonObject body) {
   const std::string made = co_await call.services.pool.run(
-      [path = as_text(body["path"]), name = as_text(body["name"])] { return browse::create(path, name); });
+      [path = text_member(body["path"]), name = text_member(body["name"])] { return browse::create(path, name); });
   co_return JsonObject{{"path", made}};
 }
 

@@ -19,9 +19,6 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// Null is no text, or it would become "None".
-std::string as_text(const Json& member) { return optional_text(member).value_or(""); }
-
 /// A member of the body that must be an array or an object, if it is there.
 template <class Container>
 const Container* member_if(const JsonObject& body, std::string_view name) {
@@ -39,7 +36,7 @@ const Container* member_if(const JsonObject& body, std::string_view name) {
 
 std::vector<std::string> texts_in(const JsonArray& list) {
   std::vector<std::string> texts;
-  std::ranges::transform(list, std::back_inserter(texts), as_text);
+  std::ranges::transform(list, std::back_inserter(texts), text_member);
   return texts;
 }
 
@@ -108,11 +105,11 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
   const auto* const settings = member_if<JsonObject>(body, "settings");
   const JsonObject given = sections_in(body["section_settings"]);
   const JsonObject answered = plugin_id ? core.remembered.fill_in(*plugin_id, given) : given;
-  const std::string destination = as_text(body["destination"]);
+  const std::string destination = text_member(body["destination"]);
 
   const JsonObject chosen = settings == nullptr ? JsonObject() : *settings;
   const Project project =
-      co_await core.projects.create({.name = as_text(body["name"]),
+      co_await core.projects.create({.name = text_member(body["name"]),
                                      .sources = sources == nullptr ? std::vector<std::string>() : texts_in(*sources),
                                      .plugin_id = plugin_id,
                                      .settings = chosen,
@@ -139,7 +136,7 @@ awaitable<JsonObject> update_project(const Call& call, const std::string& projec
   const auto plugin_id = keeps_plugin ? before.plugin_id : chosen_plugin(core, body["plugin_id"]);
 
   if (const Json* const name = body.find("name")) {
-    core.projects.rename(project_id, as_text(*name));
+    core.projects.rename(project_id, text_member(*name));
   }
   if (sources != nullptr) {
     core.projects.set_sources(project_id, texts_in(*sources));

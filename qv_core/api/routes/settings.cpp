@@ -33,16 +33,18 @@ JsonObject read_only(const CoreServices& core, std::string_view owner) {
 JsonObject owner_dict(const CoreServices& core, const std::string& owner, const settings::OwnedSchema& schema,
                       std::string_view locale) {
   std::string_view plugin_id = owner;
-  const auto plugin = text::take(plugin_id, settings::PLUGIN_OWNER) ? core.plugins.find(plugin_id) : std::nullopt;
-  const JsonObject values = core.settings.store().shown_for(owner);
-  const JsonObject secrets = core.settings.store().all_for(owner).secret;
+  const auto plugin =
+      text::take(plugin_id, qv_sdk::messages::PLUGIN_OWNER) ? core.plugins.find(plugin_id) : std::nullopt;
+  const settings::Values values = core.settings.store().declared_for(owner);
+  const Words words{plugin ? &plugin->manifest->i18n : nullptr, locale};
+  const auto filled = [&](const auto& section) { return section_dict(section, words, values.secret); };
   return {
       {"owner", owner},
       {"name", plugin ? Json(plugin->manifest->display_name(locale)) : Json()},
-      {"values", values},
-      {"in_force", in_force(core, owner, values)},
+      {"values", values.open},
+      {"in_force", in_force(core, owner, values.open)},
       {"read_only", read_only(core, owner)},
-      {"sections", filled_form(schema.sections, {plugin ? &plugin->manifest->i18n : nullptr, locale}, secrets)},
+      {"sections", array_of(schema.sections, filled)},
   };
 }
 
@@ -61,14 +63,14 @@ awaitable<JsonObject> write_settings(const Call& call, std::string owner, JsonOb
   if (values == nullptr) {
     throw http::HttpError(400, "values must be an object");
   }
-  const settings::Keys changed = co_await core.apply_settings(owner, *values);
-  co_return JsonObject{{"changed", array_of(changed)}, {"values", core.settings.store().shown_for(owner)}};
+  const settings::Keys changed = co_await core.saving.apply_settings(owner, *values);
+  co_return JsonObject{{"changed", array_of(changed)}, {"values", core.settings.store().declared_for(owner).open}};
 }
 
 awaitable<JsonObject> reset_setting(const Call& call, std::string owner, JsonObject body) {
   CoreServices& core = call.services;
-  co_await core.saving.reset(owner, optional_text(body["key"]).value_or(""));
-  co_return JsonObject{{"values", core.settings.store().shown_for(owner)}};
+  co_await core.saving.reset(owner, text_member(body["key"]));
+  co_return JsonObject{{"values", core.settings.store().declared_for(owner).open}};
 }
 
 }  // namespace qv_core::api

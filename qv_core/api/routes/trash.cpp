@@ -2,16 +2,12 @@
 
 #include "qv_core/api/project_form.hpp"
 #include "qv_core/api/services.hpp"
+#include "qv_core/settings/core_sections.hpp"
 
 namespace qv_core::api {
-namespace {
 
 using qv_sdk::text::array_of;
 using qv_sdk::text::JsonObject;
-
-constexpr std::int64_t USUAL_LIMIT = 50;  // should the person's choice be unreadable
-
-}  // namespace
 
 JsonObject list_trash(const Call& call) {
   const CoreServices& core = call.services;
@@ -28,7 +24,8 @@ JsonObject list_trash(const Call& call) {
         {"deleted_at", record.deleted_at},
     };
   };
-  return {{"trash", array_of(core.trash.list(), listed)}, {"limit", core.trash_limit().value_or(USUAL_LIMIT)}};
+  return {{"trash", array_of(core.trash.list(), listed)},
+          {"limit", core.trash_limit().value_or(settings::USUAL_TRASH_LIMIT)}};
 }
 
 awaitable<JsonObject> restore_from_trash(const Call& call, const std::string& record_id, std::string locale) {

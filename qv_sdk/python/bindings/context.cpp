@@ -95,7 +95,7 @@ void add_constants(py::module_& module) {
   module.attr("ASK_PATIENCE") = ASK_PATIENCE;
   module.attr("ASK_CEILING") = ASK_CEILING;
   module.attr("ASK_REPEAT") = ASK_REPEAT;
-  module.attr("PLUGIN_OWNER") = messages::plugin_address("");
+  module.attr("PLUGIN_OWNER") = messages::PLUGIN_OWNER;
   module.attr("ITEMS_QUERY") = requests::ITEMS_QUERY;
   module.attr("ITEMS_SKIP") = requests::ITEMS_SKIP;
   module.attr("ITEMS_CANCEL") = requests::ITEMS_CANCEL;

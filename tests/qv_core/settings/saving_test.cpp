@@ -15,6 +15,7 @@ namespace {
 namespace fs = std::filesystem;
 using messaging::CommonMethods;
 using plugins::WorkerHarness;
+using qv_sdk::messages::plugin_address;
 using qv_sdk::text::Json;
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
@@ -23,13 +24,14 @@ using testing::ElementsAre;
 class SavedSettings : public WithWorkers {
  protected:
   SavedSettings() {
-    methods.writes_through(
-        [&](std::string owner, JsonObject values) { return saving.apply(std::move(owner), std::move(values)); });
+    methods.writes_through([&](std::string owner, JsonObject values) {
+      return saving.apply_settings(std::move(owner), std::move(values));
+    });
   }
 
   static SettingsRegistry registry() {
     SettingsRegistry all = built_in_registry("/downloads");
-    all.declare(owner_of("plugin-1"),
+    all.declare(plugin_address("plugin-1"),
                 qv_sdk::parse_sections(qv_sdk::text::read_json(R"([{"id": "s", "label": "l", "fields": [
         {"id": "key", "type": "secret", "label": "l", "level": "basic", "apply": "live"},
         {"id": "speed", "type": "integer", "label": "l", "default": 1, "level": "basic", "apply": "live"}]}])"),
@@ -37,7 +39,7 @@ class SavedSettings : public WithWorkers {
     return all;
   }
 
-  awaitable<std::string> answer(std::string method, JsonObject params, std::string owner = owner_of("plugin-1")) {
+  awaitable<std::string> answer(std::string method, JsonObject params, std::string owner = plugin_address("plugin-1")) {
     try {
       co_return repr(co_await methods.dispatch(method, params, "run:1", owner));
     } catch (const messaging::MethodNotFound& error) {
@@ -72,13 +74,13 @@ TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored
   const auto save = [&](const std::string& owner, const std::string& values) -> awaitable<std::string> {
     try {
       const auto sent = qv_sdk::text::read_json(values).as<JsonObject>();
-      co_return repr(qv_sdk::text::array_of(co_await saving.apply(owner, sent)));
+      co_return repr(qv_sdk::text::array_of(co_await saving.apply_settings(owner, sent)));
     } catch (const SettingsError& error) {
       co_return error.what();
     }
   };
   const std::string core(CORE);
-  const std::string plugin = owner_of("plugin-1");
+  const std::string plugin = plugin_address("plugin-1");
   const std::string folder = home.path() / "new";
   const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
       {core, R"({"max_runs": 3, "port": 0})", "port: must be at least 1, got 0", ""},
@@ -125,7 +127,7 @@ TEST_F(SavedSettings, ReachEveryWorkerThatHasReadThemWhateverBecomesOfTheOthers)
     settings.read_for("run:90", {"port", "max_runs", "journal_limit"});
     const auto save = [&](std::int64_t runs) -> awaitable<std::vector<std::string>> {
       told.clear();
-      co_await saving.apply("core", {{"port", 1000 + runs}, {"max_runs", runs}, {"max_downloads", runs}});
+      co_await saving.apply_settings("core", {{"port", 1000 + runs}, {"max_runs", runs}, {"max_downloads", runs}});
       co_return told;
     };
     EXPECT_THAT(co_await save(3),
@@ -177,7 +179,7 @@ TEST_F(SavedSettings, AreReadAndWrittenByARealPlugIn) {
   run([&]() -> awaitable<void> {
     WorkerHarness harness(plugin, {.rpc_handler = [&](std::string method, JsonObject params) {
                             return methods.dispatch(std::move(method), std::move(params), "probe:1",
-                                                    owner_of(plugin->id));
+                                                    plugin_address(plugin->id));
                           }});
     EXPECT_EQ(repr((co_await harness.within(harness.searches()))["searches"].as<JsonArray>().at(0)["id"]),
               "[{'speed': 1}, ['key', 'speed'], {'key': 'S3CRET', 'speed': 2}, 'settings.put: key: expected text, got "

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+namespace qv_sdk {
+
+/// So many bytes that nobody can guess. Throws std::runtime_error when the system gives none.
+std::string random_bytes(std::size_t count);
+
+}  // namespace qv_sdk
