@@ -18,6 +18,9 @@
 /// The readers throw MissingKey, or std::invalid_argument for a value that they can't make sense of.
 namespace qv_sdk::work {
 
+/// A file has this after its name until it is whole.
+inline constexpr std::string_view PART_SUFFIX = ".part";
+
 struct WorkOrder {
   std::string key;
   std::string url;

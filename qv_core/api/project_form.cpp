@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "qv_core/api/forms.hpp"
+#include "qv_core/api/run_form.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/support/path_text.hpp"
 #include "qv_sdk/commands.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -15,6 +17,8 @@ using qv_sdk::text::array_of;
 using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 using qv_sdk::text::object_of;
+
+constexpr qv_sdk::Logger LOG("qv_core.api.routes");
 
 JsonObject shown_sections(const Project& project) {
   return object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.open; });
@@ -26,16 +30,28 @@ bool holds_something(const fs::path& folder) {
   return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
 }
 
+/// What `count` finds in a project's records. One whose database is damaged can still be looked at, and deleted.
+std::int64_t counted(const fs::path& project_dir, const Project& project, const auto& count) {
+  try {
+    return run::has_records(project_dir) ? run::with_records(project_dir, project.plugin_id.value_or(""), count) : 0;
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).warning("the records of project {} can't be read", project.id);
+    return 0;
+  }
+}
+
 }  // namespace
 
 ProjectForm::ProjectForm(const CoreServices& services, std::string locale)
     : paths_(services.paths),
       downloads_(services.downloads().in_force),
       installed_(services.plugins.installed()),
+      queued_positions_(services.runs.queued_positions()),
       locale_(std::move(locale)) {}
 
-JsonObject ProjectForm::brief(const Project& project) const {
-  const qv_sdk::Manifest* const manifest = manifest_of(project);
+JsonObject ProjectForm::brief(const Project& project, const run::RunStatus* run) const {
+  const qv_sdk::Manifest* const manifest = manifest_of(project.plugin_id);
+  const auto place = queued_positions_.find(project.id);
   const bool names_plugin = project.plugin_id && !project.plugin_id->empty();
   const auto state_dir = [&] {
     return qv_sdk::commands::state_dir_of(paths_.project_dir(project.id), *project.plugin_id).string();
@@ -48,7 +64,7 @@ JsonObject ProjectForm::brief(const Project& project) const {
       {"plugin_name", manifest == nullptr ? Json() : manifest->display_name(locale_)},
       {"plugin_state_dir", names_plugin ? Json(state_dir()) : Json()},
       {"runnable", manifest != nullptr},
-      {"queued_position", nullptr},
+      {"queued_position", place == queued_positions_.end() ? Json() : Json(place->second)},
       {"created_at", project.created_at},
       {"seen", project.seen},
       {"sources", array_of(project.sources)},
@@ -57,7 +73,7 @@ JsonObject ProjectForm::brief(const Project& project) const {
       {"description", project.description},
       {"settings", project.settings.open},
       {"section_settings", shown_sections(project)},
-      {"run", nullptr},
+      {"run", run == nullptr ? Json() : Json(localised_run(manifest_of(run->plugin_id), run->to_dict(), locale_))},
       {"files_count", project.files_count},
       {"files_size", project.files_size},
       {"has_cover", false},
@@ -65,9 +81,9 @@ JsonObject ProjectForm::brief(const Project& project) const {
   };
 }
 
-JsonObject ProjectForm::with_schema(const Project& project) const {
-  JsonObject form = brief(project);
-  if (const qv_sdk::Manifest* const manifest = manifest_of(project)) {
+JsonObject ProjectForm::with_schema(const Project& project, const run::RunStatus* run) const {
+  JsonObject form = brief(project, run);
+  if (const qv_sdk::Manifest* const manifest = manifest_of(project.plugin_id)) {
     const auto filled = [&](const auto& section) {
       return section_dict(section, {&manifest->i18n, locale_}, project.settings.secret);
     };
@@ -76,27 +92,37 @@ JsonObject ProjectForm::with_schema(const Project& project) const {
   return form;
 }
 
-JsonObject ProjectForm::with_warnings(const Project& project) const {
-  JsonObject form = with_schema(project);
+JsonObject ProjectForm::with_warnings(const Project& project, const run::RunStatus* run) const {
+  JsonObject form = with_schema(project, run);
   if (const auto codes = warnings(project); !codes.empty()) {
     form.set("warnings", array_of(codes));
   }
   return form;
 }
 
-const qv_sdk::Manifest* ProjectForm::manifest_of(const Project& project) const {
-  const auto is_its = [&](const plugins::InstalledPlugin& plugin) { return plugin.id() == project.plugin_id; };
-  const auto found = std::ranges::find_if(installed_, is_its);
+std::int64_t ProjectForm::downloaded_files(const Project& project) const {
+  return counted(paths_.project_dir(project.id), project,
+                 [](const run::ProjectRegistry& records) { return records.downloaded_count(); });
+}
+
+const qv_sdk::Manifest* ProjectForm::manifest_of(const std::optional<std::string>& plugin_id) const {
+  const auto is_it = [&](const plugins::InstalledPlugin& plugin) { return plugin.id() == plugin_id; };
+  const auto found = std::ranges::find_if(installed_, is_it);
   return found == installed_.end() ? nullptr : found->manifest.get();
 }
 
 std::vector<std::string_view> ProjectForm::warnings(const Project& project) const {
   std::vector<std::string_view> codes;
-  if (manifest_of(project) == nullptr) {
+  if (manifest_of(project.plugin_id) == nullptr) {
     codes.emplace_back("no_plugin");
   }
-  // Projects without folders of their own share the downloads folder, where other files are no surprise.
-  if (!same_folder(project.destination, downloads_) && holds_something(project.destination)) {
+  // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are those
+  // that the project itself has brought.
+  const auto has_items = [&] {
+    return counted(paths_.project_dir(project.id), project,
+                   [](run::ProjectRegistry& records) { return records.counts().total; }) > 0;
+  };
+  if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {
     codes.emplace_back("destination_not_empty");
   }
   return codes;

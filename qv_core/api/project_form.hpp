@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,6 +11,7 @@
 #include "qv_core/paths.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
+#include "qv_core/run/status.hpp"
 
 namespace qv_core::api {
 
@@ -19,21 +23,26 @@ class ProjectForm {
  public:
   ProjectForm(const CoreServices& services, std::string locale);
 
-  qv_sdk::text::JsonObject brief(const Project& project) const;
+  /// `run` is the one to show with it, or null.
+  qv_sdk::text::JsonObject brief(const Project& project, const run::RunStatus* run = nullptr) const;
 
   /// With the settings form of the project's plug-in, if that is installed.
-  qv_sdk::text::JsonObject with_schema(const Project& project) const;
+  qv_sdk::text::JsonObject with_schema(const Project& project, const run::RunStatus* run = nullptr) const;
 
-  /// With what a person should know before they start it, too. Waits for the disk.
-  qv_sdk::text::JsonObject with_warnings(const Project& project) const;
+  /// With what a person should know before they start it, too. This and the next wait for the disk.
+  qv_sdk::text::JsonObject with_warnings(const Project& project, const run::RunStatus* run = nullptr) const;
+
+  /// How many files it has begun to download, under whichever plug-in.
+  std::int64_t downloaded_files(const Project& project) const;
 
  private:
-  const qv_sdk::Manifest* manifest_of(const Project& project) const;
+  const qv_sdk::Manifest* manifest_of(const std::optional<std::string>& plugin_id) const;
   std::vector<std::string_view> warnings(const Project& project) const;
 
   CorePaths paths_;
   std::filesystem::path downloads_;
   std::vector<plugins::InstalledPlugin> installed_;
+  std::map<std::string, std::int64_t, std::less<>> queued_positions_;
   std::string locale_;
 };
 

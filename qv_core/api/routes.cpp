@@ -5,6 +5,7 @@
 #include "qv_core/api/routes/meta.hpp"
 #include "qv_core/api/routes/plugins.hpp"
 #include "qv_core/api/routes/projects.hpp"
+#include "qv_core/api/routes/runs.hpp"
 #include "qv_core/api/routes/settings.hpp"
 #include "qv_core/api/routes/trash.hpp"
 
@@ -15,6 +16,7 @@ namespace qv_core::api {
 Router build_router() {
   const Query<> locale{"locale", "en"};
   const Path<> project{"project"};
+  const Path<> run{"run"};
   const Path<> record{"record"};
   const Path<> owner{"owner"};
   return {
@@ -30,6 +32,19 @@ Router build_router() {
       Route("GET", "/projects/{project}", get_project, project, locale),
       Route("PATCH", "/projects/{project}", update_project, project, Body(), locale),
       Route("DELETE", "/projects/{project}", delete_project, project, Query<bool>{"files", false}),
+
+      Route("GET", "/projects/{project}/journal", project_journal, project, Query<std::int64_t>{"limit", 200},
+            OptionalQuery<>{"category"}, locale),
+
+      Route("POST", "/projects/{project}/run", start_run, project, OptionalBody(), locale),
+      Route("DELETE", "/projects/{project}/queue", leave_queue, project),
+      Route("POST", "/queue/restore", accept_restore),
+      Route("DELETE", "/queue/restore", decline_restore),
+      Route("GET", "/runs", list_runs, locale),
+      Route("GET", "/runs/{run}", get_run, run, locale),
+      Route("POST", "/runs/{run}/stop", stop_run, run, locale),
+      Route("GET", "/runs/{run}/relay", watch_run, run),
+      Route("POST", "/runs/{run}/relay", relay_to_run, run, Body()),
 
       Route("GET", "/trash", list_trash),
       Route("DELETE", "/trash", empty_trash),

@@ -57,6 +57,7 @@ void serve(const ServeOptions& options) {
   App app = build_default_app(options);
   std::optional<ParentPipe> parent = options.exit_with_parent ? std::optional(pipe_from_stdin()) : std::nullopt;
   platform::raise_descriptor_limit();
+  platform::keep_freed_memory();
   AnnouncingServer server(std::move(app), address);
 
   const std::jthread parent_watch =

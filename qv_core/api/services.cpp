@@ -74,10 +74,10 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       sealer(context.key_file),
       plugins(open_plugins(paths, pool, core_db, sealer)),
       settings({core_db, sealer, all_settings(paths, plugins)}),
-      saving(
-          settings, pool, [this] { return downloads(); },
-          {.tell = [](auto, const auto&) { return false; },  // only a run's worker outlives a save, and none runs yet
-           .judge_plugins = [this] { return plugins.reload(); }}),
+      saving(settings, pool, [this] { return downloads(); },
+             {.adopt = [this] { adopt_core_settings(); },
+              .tell = [this](std::string_view address, const auto& change) { return runs.tell(address, change); },
+              .judge_plugins = [this] { return plugins.reload(); }}),
       common_methods(settings),
       remembered(core_db, sealer),
       remembered_settings(core_db),
@@ -89,13 +89,25 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                 .on_changed = std::bind_front(&CoreServices::announce, this)}),
       trash(core_db, projects, [this] { return trash_limit(); }),
       lifetime(core_db),
+      runs(core_db, {loop.executor(), plugins, lifetime, events},
+           {paths, pool, qv_sdk::system_clock(), projects, common_methods, engines::NO_ENGINES}),
       background(loop.executor(), "background-work") {
   common_methods.writes_through(std::bind_front(&settings::Saving::apply_settings, &saving));
+  events.provide([this] { return runs.live_events(); });
+  events.provide([this] { return runs.queue_events(); });
+  events.on_join([this] { runs.note_interface_joined(); });
+}
+
+void CoreServices::start() {
+  adopt_core_settings();  // first, or the queue would be taken up with the usual number of runs
+  runs.open_saved_queue();
+  background.start(runs.count_uncounted_projects());
 }
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
       {"the background work", [this] { return loop::stop_background(background); }},
+      {"the runs", [this] { return runs.shutdown(); }},
       {"the core database", [this] { return close_database(core_db); }},
   });
 }
@@ -105,10 +117,6 @@ DownloadsRoot CoreServices::downloads() const { return downloads_root(paths, cor
 bool CoreServices::project_subfolders() const {
   const Json wanted = core_setting(settings::PROJECT_SUBFOLDERS);
   return wanted.is_null() || is_true(wanted);
-}
-
-std::int64_t CoreServices::max_runs() const {
-  return to_integer(core_setting(settings::MAX_RUNS)).value_or(settings::USUAL_MAX_RUNS);
 }
 
 std::optional<std::int64_t> CoreServices::trash_limit() const {
@@ -129,6 +137,17 @@ awaitable<JsonObject> CoreServices::capabilities() {
       {"walled_hosts", second_client_present()},
       {"browser_wire", browser_for_plugins()},
   };
+}
+
+void CoreServices::adopt_core_settings() {
+  const JsonObject values = settings.store().all_for(settings::CORE).open;
+  run::RunSettings adopted{.transfer = settings::download_settings_from(values)};
+  if (const auto seconds = values["worker_silence_timeout"].number()) {
+    adopted.silence_timeout = RealSeconds(*seconds);
+  }
+  adopted.journal_limit = to_integer(values["journal_limit"]).value_or(adopted.journal_limit);
+  adopted.overall = to_integer(values["max_downloads"]).value_or(adopted.overall);
+  runs.retune(to_integer(values[settings::MAX_RUNS]).value_or(settings::USUAL_MAX_RUNS), adopted);
 }
 
 void CoreServices::announce(std::string_view project_id, std::string_view what) {

@@ -14,6 +14,7 @@
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/remembered.hpp"
+#include "qv_core/run/manager.hpp"
 #include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/support/loop.hpp"
@@ -32,13 +33,14 @@ class CoreServices {
   /// Starts no task and no thread. Fails as its members do, and the core doesn't start then.
   CoreServices(loop::EventLoop& loop, const CoreContext& context);
 
+  void start();
+
   /// Ends all that runs, in order, and the database last.
   awaitable<void> close();
 
   // Settings are read at every call, so a saved change needs nothing to be rebuilt.
   DownloadsRoot downloads() const;
   bool project_subfolders() const;
-  std::int64_t max_runs() const;
   std::optional<std::int64_t> trash_limit() const;  ///< nothing when the person's choice can't be read
 
   /// What a plug-in declares as a project's settings. Nothing when it isn't installed.
@@ -70,9 +72,11 @@ class CoreServices {
   ProjectRepository projects;
   TrashRepository trash;
   Lifetime lifetime;
+  run::RunManager runs;
   loop::TaskGroup background;  ///< work that a request starts and doesn't wait for
 
  private:
+  void adopt_core_settings();
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 };
 

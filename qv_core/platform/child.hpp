@@ -21,6 +21,9 @@ struct Launch {
 
 /// A process that this one has started and alone may reap. Nothing here waits for it to end.
 ///
+/// It leads a group of its own. So Ctrl-C in a terminal reaches the core alone, which then stops its workers in order;
+/// and whatever the process has started, and hasn't sent off into a session of its own, ends with it.
+///
 /// The system kills it when the thread that started it is gone, even if that never had a chance to clean up. So the
 /// thread must be the loop's, which lasts as long as the core.
 class Child {
@@ -42,7 +45,8 @@ class Child {
   /// Nothing until the process is reaped. A negative code is the signal that ended it.
   std::optional<int> exit_code() const { return exit_code_; }
 
-  // A request to end, and the end. Both do nothing once it is reaped: its id may be a stranger's by then.
+  // A request to end, and the end, for the whole group. Both do nothing once it is reaped: its id may be a stranger's by
+  // then.
   void terminate() const;
   void kill() const;
 

@@ -102,7 +102,7 @@ bool restore_signals() {
 }
 
 [[noreturn, gnu::noinline]] void become(Prepared& prepared) {
-  if (die_with(prepared.parent) && connect_descriptors(prepared.launch) &&
+  if (die_with(prepared.parent) && setpgid(0, 0) == 0 && connect_descriptors(prepared.launch) &&
       restore_descriptor_limit(prepared.descriptor_limit) && restore_signals()) {
     execve(prepared.command.list()[0], prepared.command.list(), prepared.environment.list());
   }
@@ -147,12 +147,17 @@ Child::Child(const Launch& launch) {
 }
 
 void Child::reap() {
-  int status = 0;
-  const pid_t ended = exit_code_ ? 0 : waitpid(id_, &status, WNOHANG);
-  if (ended == id_) {
-    exit_code_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-  } else if (ended < 0) {
+  if (exit_code_) {
+    return;
+  }
+  siginfo_t ended{};
+  if (waitid(P_PID, static_cast<id_t>(id_), &ended, WEXITED | WNOHANG | WNOWAIT) != 0) {
     exit_code_ = -1;  // some library has reaped it, and kept the code
+  } else if (ended.si_pid != 0) {
+    kill();  // what is left of its group, whose id is free from the next step on
+    int status = 0;
+    waitpid(id_, &status, 0);
+    exit_code_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   }
 }
 
@@ -165,7 +170,7 @@ void Child::kill() const { signal(SIGKILL); }
 
 void Child::signal(int number) const {
   if (!exit_code_) {
-    ::kill(id_, number);
+    ::kill(-id_, number);
   }
 }
 

@@ -13,6 +13,10 @@ Environment own_environment();
 /// is gone would else end the process, and the number of a closed stream would go to the next socket.
 void secure_standard_output();
 
+/// Has this process keep a little of the memory that it frees. The system's own habit is to give back whatever lies at
+/// the end, so one frame after the other would take the same pages and return them, at more than the cost of its work.
+void keep_freed_memory();
+
 /// How many descriptors this process may have open.
 std::size_t descriptor_limit();
 

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -43,6 +44,11 @@ void secure_standard_output() {
       close(nothing);
     }
   }
+}
+
+void keep_freed_memory() {
+  mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  mallopt(M_MMAP_THRESHOLD, 4 << 20);  // which the first call would otherwise leave at a few pages
 }
 
 std::size_t descriptor_limit() { return descriptor_limits().rlim_cur; }

@@ -47,6 +47,7 @@ awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
       });
   Keys changed = settings_.store().set(owner, sound);
   if (!changed.empty()) {
+    adopt(owner);
     tell_readers(owner, changed);
     co_await judge(owner);
   }
@@ -55,7 +56,19 @@ awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
 
 awaitable<void> Saving::reset(std::string owner, std::string key) {
   if (settings_.store().reset(owner, key)) {
+    adopt(owner);
     co_await judge(owner);
+  }
+}
+
+void Saving::adopt(const std::string& owner) {
+  if (owner != CORE) {
+    return;
+  }
+  try {
+    followers_.adopt();
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).warning("the core's new settings could not be taken over");
   }
 }
 

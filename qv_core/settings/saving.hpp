@@ -18,6 +18,9 @@ class Saving {
  public:
   /// Whoever goes by the settings and doesn't read them at every use.
   struct Followers {
+    /// Takes the core's own settings over.
+    std::function<void()> adopt;
+
     /// Answers whether a live worker has this address.
     std::function<bool(std::string_view address, const qv_sdk::commands::SettingsChanged& change)> tell;
 
@@ -37,6 +40,7 @@ class Saving {
 
  private:
   void tell_readers(const std::string& owner, const Keys& changed);
+  void adopt(const std::string& owner);
   awaitable<void> judge(const std::string& owner);
 
   SettingsService& settings_;

@@ -25,6 +25,10 @@ struct HashOfText : std::hash<std::string_view> {
   using is_transparent = void;
 };
 
+/// SQLite counts every allocation of the process under one lock, for numbers that nobody here reads. This has to come
+/// before all else that it does.
+void switch_off_statistics() { [[maybe_unused]] static const int result = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0); }
+
 void call_text_function(sqlite3_context* call, int /*count*/, sqlite3_value** arguments) {
   if (sqlite3_value_type(*arguments) == SQLITE_NULL) {
     return;
@@ -79,6 +83,7 @@ void Database::Rows::GiveBack::operator()(Kept* kept) const {
 }
 
 Database::Database(const std::filesystem::path& file) : connection_(std::make_unique<Connection>()) {
+  switch_off_statistics();
   // SQLite gives some relative names a meaning of their own: ":memory:", and all that begins with "file:".
   const std::filesystem::path whole = std::filesystem::absolute(file);
   qv_sdk::platform::create_private_file(whole);
@@ -116,6 +121,8 @@ void Database::leave_as_found() {
   }
 }
 
+void Database::take_over() { connection_->owner = std::this_thread::get_id(); }
+
 void Database::close() { connection_.reset(); }
 
 Database::Connection& Database::connection() const {
@@ -123,7 +130,7 @@ Database::Connection& Database::connection() const {
     throw DatabaseError("the database is closed");
   }
   if (std::this_thread::get_id() != connection_->owner) {
-    throw DatabaseError("a database is used only on the thread that opened it");
+    throw DatabaseError("a database is used only on the thread that opened it, or has taken it over");
   }
   return *connection_;
 }

@@ -15,7 +15,7 @@
 
 namespace qv_core::storage {
 
-/// One connection to an SQLite file, for the thread that opened it. Every failure is a DatabaseError.
+/// One connection to an SQLite file, for one thread at a time. Every failure is a DatabaseError.
 ///
 ///   db.transaction([&] { db.execute("UPDATE item SET state = ? WHERE key = ?", ItemState::DONE, key); });
 ///   for (const Row& row : db.query("SELECT key, size FROM item WHERE state = ?", ItemState::DONE)) {
@@ -131,6 +131,9 @@ class Database {
   /// Gives SQL a function of one text that always answers the same for the same text, and NULL for NULL.
   using TextFunction = std::string (*)(std::string_view);
   void define_function(const char* name, TextFunction function);
+
+  /// It is for the thread that opened it, until another one takes it over. Nobody else may be using it then.
+  void take_over();
 
   /// The last connection to close moves the write-ahead log into the file. After this call, this one doesn't.
   void leave_as_found();

@@ -189,9 +189,9 @@ TEST_F(Api, TellsOfTheBuildTheMachineAndTheSettingsInForce) {
                    R"("projects":0,"downloaded":\{"files":0,"bytes":0\}\})"));
   constexpr auto DEFAULTS =
       R"({{"downloads_dir":"{0}/{1}","project_subfolders":{2},"projects_dir":"{0}/install/projects",)"
-      R"("max_runs":{3}}})";
+      R"("max_runs":2}})";
   constexpr auto CAPABILITIES = R"({{"video_thumbnails":{},"walled_hosts":false,"browser_wire":true}})";
-  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, place, "Downloads/Quivane", true, 2));
+  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, place, "Downloads/Quivane", true));
   for (const std::string tool : {"ffmpeg", "ffprobe"}) {
     EXPECT_EQ(client.ask("GET /api/capabilities").body, fmt::format(CAPABILITIES, false));
     fs::permissions(home.write("tools/" + tool, ""), fs::perms::owner_all);
@@ -199,9 +199,9 @@ TEST_F(Api, TellsOfTheBuildTheMachineAndTheSettingsInForce) {
   EXPECT_EQ(client.ask("GET /api/capabilities").body, fmt::format(CAPABILITIES, true));
 
   qv_core::storage::open_core_db(core.install_dir).execute(R"(INSERT INTO setting VALUES
-      ('core', 'downloads_dir', '"~/Media"'), ('core', 'project_subfolders', 'false'), ('core', 'max_runs', '5'),
+      ('core', 'downloads_dir', '"~/Media"'), ('core', 'project_subfolders', 'false'),
       ('core', 'ffmpeg_path', '"~/gone/ffmpeg"'))");
-  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, place, "Media", false, 5));
+  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, place, "Media", false));
   EXPECT_EQ(client.ask("GET /api/capabilities").body, fmt::format(CAPABILITIES, false));
 }
 

@@ -61,7 +61,8 @@ TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
   EXPECT_EQ(ended.err, core.log());
   EXPECT_THAT(core.log(), MatchesRegex("[0-9-]{10} [0-9:]{8},[0-9]{3} INFO qv_core.main \\[-\\] "
                                        "core log in install/logs/core.log\n.*"));
-  EXPECT_THAT(files(), testing::ElementsAre(testing::Key("access-token"), testing::Key("core.db")));
+  EXPECT_THAT(files(),
+              testing::ElementsAre(testing::Key("access-token"), testing::Key("core.db"), testing::Key("queue.json")));
   {
     Database db(install_dir / "core.db");
     EXPECT_EQ(db.value<std::int64_t>("PRAGMA user_version"), 19);

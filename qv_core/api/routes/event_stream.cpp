@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "qv_core/api/run_form.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -14,48 +15,65 @@ constexpr qv_sdk::Logger LOG("qv_core.api.routes");
 /// Events that wait go out together, up to about this much, so that a burst takes one turn of the loop.
 constexpr std::size_t BATCH_BYTES = 64UL * 1024;
 
-std::string frame_of(const Event& event) {
-  return fmt::format("event: {}\ndata: {}\n\n", event.name, http::json_text(event.payload, qv_sdk::text::SPACED));
-}
+/// What one client is told, in its own language.
+class Telling {
+ public:
+  Telling(CoreServices& core, Listener& listener) : core_(core), listener_(listener) {}
 
-std::string opening(const Broadcaster& events) {
-  std::string frames = ": open\n\n";
-  for (const Event& event : events.snapshot()) {
-    frames += frame_of(event);
+  std::string opening() const {
+    std::string frames = ": open\n\n";
+    for (const Event& event : core_.events.snapshot()) {
+      frames += frame_of(event);
+    }
+    return frames;
   }
-  return frames;
-}
 
-std::string take_frames(Listener& listener) {
-  std::string frames;
-  for (std::shared_ptr<const Event> event; frames.size() < BATCH_BYTES && (event = listener.take());) {
-    frames += frame_of(*event);
+  std::string take_frames() {
+    std::string frames;
+    for (std::shared_ptr<const Event> event; frames.size() < BATCH_BYTES && (event = listener_.take());) {
+      frames += frame_of(*event);
+    }
+    return frames;
   }
-  return frames;
-}
 
-awaitable<void> send_events(const Broadcaster& events, Listener& listener, const http::Send& send) {
-  co_await send(opening(events));
+ private:
+  std::string frame_of(const Event& event) const {
+    const bool is_a_run = event.name.starts_with("run.");
+    return fmt::format("event: {}\ndata: {}\n\n", event.name,
+                       http::json_text(is_a_run ? shown_run(core_, event.payload, listener_.locale()) : event.payload,
+                                       qv_sdk::text::SPACED));
+  }
+
+  CoreServices& core_;
+  Listener& listener_;
+};
+
+awaitable<void> send_events(Telling telling, Listener& listener, const http::Send& send) {
+  co_await send(telling.opening());
   while (true) {
     const bool has_news = co_await listener.wait(loop::after(in_real_time(EVENTS_PING_SECONDS)));
-    co_await send(has_news ? take_frames(listener) : ": ping\n\n");
+    co_await send(has_news ? telling.take_frames() : ": ping\n\n");
   }
 }
 
-awaitable<void> follow(Broadcaster& events, std::string locale, const http::Send& send) {
-  Listener listener = events.join(std::move(locale));
+awaitable<void> follow(CoreServices& core, std::string locale, const http::Send& send) {
+  Listener listener = core.events.join(std::move(locale));
   // A client that has stopped reading holds up the write, and would never come to take another event.
-  co_await loop::race(send_events(events, listener, send), listener.until_overflowed());
+  co_await loop::race(send_events(Telling(core, listener), listener, send), listener.until_overflowed());
   LOG.info("closing an events stream that fell behind");
 }
 
 }  // namespace
 
-http::Response stream_events(const Call& call, std::string locale) {
+http::Response event_stream(std::function<awaitable<void>(const http::Send& send)> write) {
   return {
       .headers = {{"Content-Type", "text/event-stream"}, {"cache-control", "no-cache"}, {"x-accel-buffering", "no"}},
-      .stream = http::Stream{std::bind_front(follow, std::ref(call.services.events), std::move(locale))},
+      .stream = http::Stream{std::move(write)},
   };
+}
+
+http::Response stream_events(const Call& call, std::string locale) {
+  return event_stream(std::bind_front(follow, std::ref(call.services), std::move(locale)));
 }
 
 }  // namespace qv_core::api

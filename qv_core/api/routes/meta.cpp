@@ -25,7 +25,7 @@ JsonObject defaults(const Call& call) {
       {"downloads_dir", services.downloads().in_force.string()},
       {"project_subfolders", services.project_subfolders()},
       {"projects_dir", services.paths.projects_dir.string()},
-      {"max_runs", services.max_runs()},
+      {"max_runs", services.runs.max_runs()},
   };
 }
 

@@ -6,6 +6,7 @@
 
 #include "qv_core/api/project_form.hpp"
 #include "qv_core/api/services.hpp"
+#include "qv_core/api/strings.hpp"
 #include "qv_sdk/commands.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -67,6 +68,11 @@ void update_settings(CoreServices& core, const std::string& id, const JsonObject
   }
 }
 
+const run::RunStatus* run_in(const run::RunManager::RunsByProject& runs, const Project& project) {
+  const auto found = runs.find(project.id);
+  return found == runs.end() ? nullptr : &found->second;
+}
+
 awaitable<JsonObject> answer_about(CoreServices& core, Project project, std::string locale) {
   return core.pool.run([form = ProjectForm(core, std::move(locale)), project = std::move(project)] {
     return form.with_schema(project);
@@ -77,19 +83,27 @@ awaitable<JsonObject> answer_about(CoreServices& core, Project project, std::str
 
 awaitable<http::Response> list_projects(const Call& call, std::string locale) {
   CoreServices& core = call.services;
-  return core.pool.run([form = ProjectForm(core, std::move(locale)), projects = core.projects.list()] {
-    return http::json_response(
-        JsonObject{{"projects", array_of(projects, [&](const Project& each) { return form.brief(each); })}});
+  std::vector<Project> projects = core.projects.list();
+  std::vector<std::string> ids;
+  std::ranges::transform(projects, std::back_inserter(ids), &Project::id);
+  auto runs = co_await core.runs.for_projects(std::move(ids));
+  co_return co_await core.pool.run([form = ProjectForm(core, std::move(locale)), projects = std::move(projects),
+                                    runs = std::move(runs)] {
+    return http::json_response(JsonObject{
+        {"projects", array_of(projects, [&](const Project& each) { return form.brief(each, run_in(runs, each)); })}});
   });
 }
 
-awaitable<JsonObject> get_project(const Call& call, const std::string& project_id, std::string locale) {
+awaitable<JsonObject> get_project(const Call& call, std::string project_id, std::string locale) {
   CoreServices& core = call.services;
-  return core.pool.run([form = ProjectForm(core, std::move(locale)), project = core.projects.get(project_id)] {
-    JsonObject answer = form.with_warnings(project);
-    answer.set("downloaded_files", 0);
-    return answer;
-  });
+  Project project = core.projects.get(project_id);
+  auto runs = co_await core.runs.for_projects({project_id});
+  co_return co_await core.pool.run(
+      [form = ProjectForm(core, std::move(locale)), project = std::move(project), runs = std::move(runs)] {
+        JsonObject answer = form.with_warnings(project, run_in(runs, project));
+        answer.set("downloaded_files", form.downloaded_files(project));
+        return answer;
+      });
 }
 
 awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::string locale) {
@@ -158,10 +172,35 @@ awaitable<JsonObject> update_project(const Call& call, const std::string& projec
 
 awaitable<JsonObject> delete_project(const Call& call, std::string project_id, bool /*files*/) {
   CoreServices& core = call.services;
-  // Without runs, no project has downloaded anything.
-  core.trash.remember(core.projects.get(project_id), /*files_removed=*/false);
+  const Project project = core.projects.get(project_id);
+  if (core.runs.is_running(project_id)) {
+    throw http::HttpError(409, "stop the run before deleting the project");
+  }
+  core.runs.cancel_queued(project_id);
+  core.trash.remember(project, /*files_removed=*/false);
   co_await core.projects.remove(project_id);
   co_return JsonObject{{"files_removed", 0}, {"files_kept", 0}, {"folder_removed", false}};
+}
+
+awaitable<JsonObject> project_journal(const Call& call, const std::string& project_id, std::int64_t limit,
+                                      std::optional<std::string> category, std::string locale) {
+  CoreServices& core = call.services;
+  const Project project = core.projects.get(project_id);
+  const auto plugin = project.plugin_id ? core.plugins.find(*project.plugin_id) : std::nullopt;
+  return core.pool.run(
+      [=, project_dir = core.paths.project_dir(project_id), manifest = plugin ? plugin->manifest : nullptr] {
+        JsonArray entries;
+        if (project.plugin_id && run::has_records(project_dir)) {
+          storage::Database db = storage::open_project_db(project_dir);
+          entries = run::Journal(db).entries(limit, category);
+        }
+        return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
+                             JsonObject worded = entry.as<JsonObject>();
+                             worded.set("text", render(manifest.get(), worded["key"].as<std::string>(),
+                                                       worded["params"].as<JsonObject>(), locale));
+                             return worded;
+                           })}};
+      });
 }
 
 }  // namespace qv_core::api

@@ -58,7 +58,8 @@ class SavedSettings : public WithWorkers {
   Saving saving{settings,
                 pool(),
                 [] { return DownloadsRoot{}; },
-                {.tell =
+                {.adopt = [] {},
+                 .tell =
                      [&](std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
                        told.push_back(fmt::format("{} {} {}", address, change.owner, repr(change.values)));
                        return address == "run:9" ? throw std::runtime_error("broken") : address.starts_with("run:");

@@ -60,7 +60,7 @@ TEST_F(DatabaseTest, MistakesAreRefusedAndLeaveItUsable) {
       {[&] { db.value<ItemState>("SELECT 'lost' AS s"); }, "column 's' does not hold a word that this build knows"},
       {[&] { (*db.query("SELECT 1 AS a").begin()).get<bool>("b"); }, "the row has no column 'b'"},
       {[&] { std::async(std::launch::async, [&] { db.execute("INSERT INTO t VALUES (1)"); }).get(); },
-       "a database is used only on the thread that opened it"},
+       "a database is used only on the thread that opened it, or has taken it over"},
   };
   for (const auto& [mistake, message] : cases) {
     EXPECT_EQ(refusal<DatabaseError>(mistake), message);

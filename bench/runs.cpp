@@ -1,0 +1,220 @@
+// What a run costs: a plug-in that does nothing, beside the bare interpreter; and a hundred thousand files that are
+// announced and land, beside SQLite with the same statements and commits, in a project that is new and in one that
+// holds a million in the end.
+
+#include <benchmark/benchmark.h>
+#include <fmt/core.h>
+#include <sqlite3.h>
+
+#include <fstream>
+#include <thread>
+
+#include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/plugin_files.hpp"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using qv_core::storage::open_project_db;
+
+constexpr std::int64_t ITEMS = 100'000;
+constexpr std::int64_t RECORDS_IN_A_FRAME = 100;
+
+double seconds_since(Clock::time_point moment) { return std::chrono::duration<double>(Clock::now() - moment).count(); }
+
+std::string key_of(std::int64_t number) { return fmt::format("https://www.site.example/albums/{:08}.jpg", number); }
+std::string name_of(std::int64_t number) { return fmt::format("{}/{:08}.jpg", number / 1000, number); }
+
+/// As earlier runs have left it.
+void write_items(const std::filesystem::path& project_dir, std::int64_t count) {
+  open_project_db(project_dir)
+      .execute(R"(INSERT INTO item (key, plugin_id, state, created_at, updated_at, url, path, size, category, seq,
+                                    landed_seq)
+      WITH RECURSIVE number(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM number WHERE n < ?1 - 1)
+      SELECT printf('https://www.site.example/albums/%08d.jpg', n), 'site', 'done', '2026-01-01T00:00:00.000+00:00',
+             '2026-01-01T00:00:00.000+00:00', printf('https://www.site.example/albums/%08d.jpg', n),
+             printf('%d/%08d.jpg', n / 1000, n), 0, 'picture', n + 1, n + 1
+      FROM number WHERE ?1 > 0)",
+               count);
+}
+
+/// A core with one project, whose plug-in runs these lines.
+class Site {
+ public:
+  explicit Site(const std::string& lines) {
+    write_plugin(home_, "install/plugins/site");
+    home_.write("install/plugins/site/worker.py",
+                "from qv_sdk import *\nclass Site(Plugin):\n def discover(self, ctx):\n" + lines + "\nserve(Site())\n");
+    core_.emplace(home_.path());
+    const auto project =
+        ask("POST /api/projects", R"({"name": "P", "sources": ["site.example"], "plugin_id": "site"})");
+    id_ = project["id"].as<std::string>();
+    destination_ = project["destination"].as<std::string>();
+  }
+
+  std::filesystem::path project_dir() const { return home_.path() / "install/projects" / id_; }
+  const std::filesystem::path& destination() const { return destination_; }
+  Client client() const { return core_->client(); }
+
+  /// From the request to the end.
+  double run() {
+    Client events = core_->client();
+    events.send("GET /api/events HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(core_->port) +
+                "\r\nAuthorization: Bearer " + core_->token + "\r\n\r\n");
+    events.receive(/*with_body=*/false);
+    const Clock::time_point asked = Clock::now();
+    ask("POST /api/projects/" + id_ + "/run");
+    while (events.chunk().value().find("event: run.finished") == std::string::npos) {
+    }
+    return seconds_since(asked);
+  }
+
+  /// In MB, at its highest.
+  double memory() const {
+    std::ifstream status(fmt::format("/proc/{}/status", core_->process.id()));
+    std::string word;
+    double kilobytes = 0;
+    while (status >> word && word != "VmHWM:") {
+    }
+    status >> kilobytes;
+    return kilobytes / 1024;
+  }
+
+ private:
+  qv_sdk::text::Json ask(const std::string& request, const std::string& body = "") {
+    return qv_sdk::text::read_json(core_->client().ask(request, "", body).body);
+  }
+
+  const TemporaryFolder home_;
+  std::optional<RunningCore> core_;
+  std::string id_;
+  std::filesystem::path destination_;
+};
+
+void a_run_that_does_nothing(benchmark::State& state) {
+  Site site("  pass");
+  site.run();  // makes the project's folder and its database
+  for (auto _ : state) {
+    state.SetIterationTime(site.run());
+  }
+}
+
+void bare_interpreter(benchmark::State& state) {
+  for (auto _ : state) {
+    run({PLAIN_PYTHON, "-I", "-S", "-c", ""});
+  }
+}
+
+void items_through_a_run(benchmark::State& state) {
+  const std::int64_t present = state.range(0);
+  Site site(fmt::format(R"(
+  for n in range({0}, {0} + {1}):
+   key = f"https://www.site.example/albums/{{n:08}}.jpg"
+   name = f"{{n // 1000}}/{{n:08}}.jpg"
+   ctx.emit(Item(key=key, url=key, relative_path=name))
+   ctx.emit(Item(key=key, url=key, path=name)))",
+                        present, ITEMS));
+  write_items(site.project_dir(), present);
+  for (std::int64_t n = present; n < present + ITEMS; ++n) {
+    const auto file = site.destination() / name_of(n);
+    create_directories(file.parent_path());
+    const std::ofstream empty(file);
+  }
+
+  double longest = 0;
+  const std::jthread other([&](const std::stop_token& stop) {
+    for (Client client = site.client(); !stop.stop_requested();) {
+      const Clock::time_point asked = Clock::now();
+      client.ask("GET /api/health");
+      longest = std::max(longest, seconds_since(asked));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));  // to ask more often would itself be a load
+    }
+  });
+  for (auto _ : state) {
+    state.SetIterationTime(site.run());
+  }
+  state.counters["longest_wait_of_another_ms"] = longest * 1000;
+  state.counters["memory_mb"] = site.memory();
+}
+
+/// Binds what it is given, in order, and runs the statement to its end.
+class Straight {
+ public:
+  Straight(sqlite3* db, const char* sql) { sqlite3_prepare_v2(db, sql, -1, &statement_, nullptr); }
+  Straight(const Straight&) = delete;
+  Straight& operator=(const Straight&) = delete;
+  ~Straight() { sqlite3_finalize(statement_); }
+
+  void operator()(const auto&... values) {
+    int place = 0;
+    (sqlite3_bind_text(statement_, ++place, std::string_view(values).data(),
+                       static_cast<int>(std::string_view(values).size()), SQLITE_STATIC),
+     ...);
+    while (sqlite3_step(statement_) == SQLITE_ROW) {
+    }
+    sqlite3_reset(statement_);
+  }
+
+ private:
+  sqlite3_stmt* statement_ = nullptr;
+};
+
+void the_same_in_sqlite(benchmark::State& state) {
+  const std::int64_t present = state.range(0);
+  constexpr const char* NOW = "2026-03-01T10:00:00.000+00:00";
+  for (auto _ : state) {
+    const TemporaryFolder folder;
+    write_items(folder.path(), present);
+    sqlite3* db = nullptr;
+    sqlite3_open_v2((folder.path() / qv_core::storage::PROJECT_DB_NAME).c_str(), &db,
+                    SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    sqlite3_exec(db, "PRAGMA foreign_keys = ON", nullptr, nullptr, nullptr);
+    {
+      Straight begin(db, "BEGIN IMMEDIATE");
+      Straight commit(db, "COMMIT");
+      Straight find(db, "SELECT plugin_id, state, outside, category FROM item WHERE key = ?");
+      const std::string description =
+          "url, transport, name_hint, size_hint, mime_hint, group_id, position, source_ref, source_page, description, "
+          "published_at, outside";
+      Straight announce(
+          db, ("INSERT INTO item (key, part_path, created_at, updated_at, plugin_id, state, category, " + description +
+               ", seq) VALUES (?, ?, ?, ?, 'site', 'active', 'picture', ?, NULL, NULL, NULL, NULL, NULL, "
+               "NULL, NULL, NULL, NULL, NULL, 0, (SELECT COALESCE(MAX(seq), 0) + 1 FROM item))")
+                  .c_str());
+      Straight land(db, ("UPDATE item SET state = 'done', path = ?, size = 1, category = 'picture', part_path = NULL, "
+                         "updated_at = ?, (" +
+                         description +
+                         ") = (?, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, 0), landed_seq = "
+                         "COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) WHERE key = ? "
+                         "RETURNING landed_seq")
+                            .c_str());
+      const Clock::time_point begun = Clock::now();
+      for (std::int64_t n = present; n < present + ITEMS; ++n) {
+        const std::string key = key_of(n);
+        const std::string name = name_of(n);
+        const std::string part = name + ".part";
+        if (n % (RECORDS_IN_A_FRAME / 2) == 0) {
+          begin();
+        }
+        find(key);
+        announce(key, part, NOW, NOW, key);
+        find(key);
+        land(name, NOW, key, key);
+        if ((n + 1) % (RECORDS_IN_A_FRAME / 2) == 0) {
+          commit();
+        }
+      }
+      state.SetIterationTime(seconds_since(begun));
+    }
+    sqlite3_close(db);
+  }
+}
+
+BENCHMARK(a_run_that_does_nothing)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(bare_interpreter)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(items_through_a_run)->Arg(0)->Arg(900'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(the_same_in_sqlite)->Arg(0)->Arg(900'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace

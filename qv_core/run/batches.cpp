@@ -1,0 +1,35 @@
+#include "qv_core/run/batches.hpp"
+
+#include <exception>
+
+namespace qv_core::run {
+awaitable<void> Batches::add(qv_sdk::text::JsonArray records) {
+  co_await changed_.wait([this] { return waiting_records_ < MOST_WAITING; });
+  waiting_records_ += records.size();
+  waiting_.push_back(std::move(records));
+  changed_.notify();
+}
+
+awaitable<void> Batches::until_written() {
+  co_await changed_.wait([this] { return waiting_.empty() && !is_writing_; });
+}
+
+awaitable<void> Batches::write() {
+  while (true) {
+    co_await changed_.wait([this] { return !waiting_.empty(); });
+    is_writing_ = true;
+    waiting_records_ = 0;
+    Written written = co_await project_.with(
+        [batches = std::exchange(waiting_, {})](ProjectRegistry& project) { return project.apply(batches); });
+    for (Applied& applied : written.frames) {
+      co_await on_applied_(std::move(applied));
+    }
+    if (written.failure) {
+      std::rethrow_exception(written.failure);
+    }
+    is_writing_ = false;
+    changed_.notify();
+  }
+}
+
+}  // namespace qv_core::run

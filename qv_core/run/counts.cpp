@@ -1,0 +1,41 @@
+#include "qv_core/run/counts.hpp"
+
+namespace qv_core::run {
+
+void Counts::add(std::optional<storage::ItemState> state, bool outside, std::int64_t items) {
+  total += items;
+  if (!state) {
+    return;
+  }
+  switch (*state) {
+    using enum storage::ItemState;
+    case PENDING:
+      pending += items;
+      break;
+    case ACTIVE:
+      active += items;
+      break;
+    case DONE:
+      done += items;
+      break;
+    case FAILED:
+      failed += items;
+      failed_outside += outside ? items : 0;
+      break;
+    case FILTERED:
+      filtered += items;
+      break;
+    case CANCELLED:
+      cancelled += items;
+      break;
+    case DISCARDED:
+      break;
+  }
+}
+
+qv_sdk::text::JsonObject Counts::to_dict() const {
+  return {{"total", total},     {"done", done},     {"failed", failed},       {"filtered", filtered},
+          {"pending", pending}, {"active", active}, {"cancelled", cancelled}, {"failed_outside", failed_outside}};
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,63 @@
+#include "qv_core/run/history.hpp"
+
+#include "qv_core/isotime.hpp"
+#include "qv_core/storage/stored_json.hpp"
+
+namespace qv_core::run {
+
+using namespace qv_sdk::text;
+
+void History::begin(const RunStatus& run, std::string_view trigger) {
+  db_.transaction([&] {
+    db_.execute("INSERT INTO run (id, project_id, plugin_id, trigger, resumed, started_at) VALUES (?,?,?,?,?,?)",
+                run.id, run.project_id, run.plugin_id, trigger, run.resumed, run.started_at);
+    write_line(run.project_id, "run.started", {{"run", run.id}, {"trigger", trigger}});
+  });
+}
+
+void History::note_resumable(std::string_view run_id, bool resumable) {
+  db_.execute("UPDATE run SET resumable = ? WHERE id = ?", resumable, run_id);
+}
+
+void History::finish(const RunStatus& run, std::optional<bool> resumable) {
+  db_.transaction([&] {
+    db_.execute("UPDATE run SET finished_at = ?, result = ?, error_key = ?, params = ?, resumable = ? WHERE id = ?",
+                iso_now(), run.result, run.error_key, storage::stored_text(run.error_params.value_or(JsonObject())),
+                resumable, run.id);
+    write_line(run.project_id, run.result == RunResult::STOPPED ? "run.stopped" : "run.finished",
+               {{"run", run.id}, {"result", run.result}});
+  });
+}
+
+void History::refuse(std::string_view project_id, std::string_view reason) {
+  write_line(project_id, "run.refused", {{"reason", reason}});
+}
+
+std::optional<RunStatus> History::last_of(std::string_view project_id) const {
+  for (const storage::Row& row :
+       db_.query("SELECT * FROM run WHERE project_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1", project_id)) {
+    JsonObject params = read_stored_object(row, "params", "a run");
+    const auto result = row.get<std::optional<std::string>>("result");
+    return RunStatus{
+        .id = row.get<std::string>("id"),
+        .project_id = std::string(project_id),
+        .project_name = "",
+        .plugin_id = row.get<std::optional<std::string>>("plugin_id"),
+        .state = RunState::FINISHED,
+        .resumed = row.get<bool>("resumed"),
+        .started_at = row.get<std::string>("started_at"),
+        .result = result ? member_of<RunResult>(*result) : std::nullopt,
+        .error_key = row.get<std::optional<std::string>>("error_key"),
+        .error_params = params.empty() ? std::nullopt : std::optional(std::move(params)),
+        .resumable = row.get<std::optional<bool>>("resumable").value_or(false),
+    };
+  }
+  return std::nullopt;
+}
+
+void History::write_line(std::string_view project_id, std::string_view key, const JsonObject& params) {
+  db_.execute("INSERT INTO core_journal (at, project_id, key, params) VALUES (?,?,?,?)", iso_now(), project_id, key,
+              storage::stored_text(params));
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,54 @@
+#include "qv_core/run/journal.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "qv_core/storage/stored_json.hpp"
+#include "qv_sdk/text/dates.hpp"
+
+namespace qv_core::run {
+
+using qv_sdk::text::JsonArray;
+using qv_sdk::text::JsonObject;
+
+const std::string& stamp() {
+  using std::chrono::floor;
+  using std::chrono::milliseconds;
+  thread_local std::chrono::sys_time<milliseconds> moment;
+  thread_local std::string text;  // most calls come within the same millisecond
+  const auto now = floor<milliseconds>(std::chrono::system_clock::now());
+  if (std::exchange(moment, now) != now || text.empty()) {
+    const auto second = floor<std::chrono::seconds>(now);
+    text = qv_sdk::text::write_iso_date(second);
+    text.insert(text.rfind('+'), fmt::format(".{:03}", (now - second).count()));
+  }
+  return text;
+}
+
+void Journal::write(std::string_view key, const JsonObject& params, std::optional<std::string_view> category) {
+  db_.execute("INSERT INTO journal (at, category, key, params) VALUES (?,?,?,?)", stamp(), category, key,
+              storage::stored_text(params));
+}
+
+std::int64_t Journal::trim(std::int64_t limit) {
+  return db_.execute("DELETE FROM journal WHERE id <= (SELECT id FROM journal ORDER BY id DESC LIMIT 1 OFFSET ?)",
+                     std::max<std::int64_t>(limit, 0));
+}
+
+JsonArray Journal::entries(std::int64_t limit, const std::optional<std::string>& category) const {
+  JsonArray lines;
+  for (const storage::Row& row :
+       db_.query("SELECT id, at, category, key, params FROM journal WHERE category = ?1 OR ?1 IS NULL "
+                 "ORDER BY id DESC LIMIT ?2",
+                 category, limit)) {
+    lines.emplace_back(JsonObject{{"at", row.get<std::string>("at")},
+                                  {"category", row.get<std::optional<std::string>>("category")},
+                                  {"key", row.get<std::string>("key")},
+                                  {"params", read_stored_object(row, "params", "a line of the journal")}});
+  }
+  return lines;
+}
+
+}  // namespace qv_core::run

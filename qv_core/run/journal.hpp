@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "qv_core/storage/database.hpp"
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_core::run {
+
+/// The present as a project's database stores it: always with three digits of milliseconds, so that stamps sort as
+/// texts, and two versions of a file from one second differ. The text lasts until the thread's next call.
+const std::string& stamp();
+
+/// What a person reads about a project: keys with their parameters, which become words in the reader's language. It
+/// belongs to the project, whichever plug-in runs it.
+class Journal {
+ public:
+  explicit Journal(storage::Database& project_db) : db_(project_db) {}
+
+  void write(std::string_view key, const qv_sdk::text::JsonObject& params = {},
+             std::optional<std::string_view> category = {});
+
+  /// Keeps so many of the newest lines, and answers how many it has removed.
+  std::int64_t trim(std::int64_t limit);
+
+  /// The newest first, each with "at", "category", "key" and "params". A negative limit is none.
+  qv_sdk::text::JsonArray entries(std::int64_t limit, const std::optional<std::string>& category = {}) const;
+
+ private:
+  storage::Database& db_;
+};
+
+}  // namespace qv_core::run

@@ -1,0 +1,502 @@
+#include "qv_core/run/manager.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "qv_core/support/secrets.hpp"
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/closing.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/messages.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+
+namespace qv_core::run {
+namespace {
+
+using namespace qv_sdk::text;
+
+constexpr qv_sdk::Logger LOG("qv_core.run.manager");
+
+constexpr std::size_t RUN_ID_BYTES = 6;
+constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
+
+/// With the counts of what lies in the project's database today.
+std::vector<RunStatus> counted(std::vector<RunStatus> runs, const CorePaths& paths) {
+  for (RunStatus& run : runs) {
+    try {
+      if (const auto project_dir = paths.project_dir(run.project_id); has_records(project_dir)) {
+        run.counts = with_records(project_dir, run.plugin_id.value_or(""),
+                                  [](ProjectRegistry& records) { return records.counts(); });
+      }
+    } catch (const std::exception&) {  // one damaged database mustn't cost the list of all projects
+      LOG.because(std::current_exception()).warning("could not count the items of project {}", run.project_id);
+    }
+  }
+  return runs;
+}
+
+}  // namespace
+
+RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, RunServices services)
+    : core_(std::move(surroundings)),
+      history_(core_db),
+      services_(std::move(services)),
+      queue_(services_.paths.install_dir / QUEUE_FILE),
+      published_queue_(queue_payload()),
+      runs_(core_.executor, "runs"),
+      rhythms_(core_.executor, "the rhythms of the runs") {}
+
+// The window.
+
+Placement RunManager::start(const Project& project, const Wish& wish) {
+  const auto refuse_if = [&](bool is_so, std::string_view why) {
+    if (is_so) {
+      throw RunError(fmt::format("project {} {}", quote(project.name), why));
+    }
+  };
+  refuse_if(is_running(project.id), "is already running");
+  const bool is_new = queue_.add({.project_id = project.id,
+                                  .created_at = project.created_at,
+                                  .resume = wish.resume,
+                                  .trigger = wish.trigger,
+                                  .asked_by = wish.asked_by});
+  refuse_if(!is_new, "is already in the queue");
+  drop_offer();
+  for (const Refusal& refusal : shift_window()) {
+    if (refusal.project_id == project.id) {
+      throw refusal.error;
+    }
+  }
+  if (const Run* const run = run_of(project.id)) {
+    return {.project_id = project.id, .run = run->status()};
+  }
+  return {.project_id = project.id, .position = queue_.position_of(project.id, running_projects())};
+}
+
+bool RunManager::cancel_queued(std::string_view project_id) {
+  const bool was_waiting = !is_running(project_id) && queue_.remove(project_id);
+  if (was_waiting) {
+    publish_queue();
+  }
+  return was_waiting;
+}
+
+void RunManager::retune(std::int64_t max_runs, const RunSettings& settings) {
+  settings_ = settings;
+  if (std::exchange(max_runs_, max_runs) < max_runs) {
+    shift_window();
+  }
+}
+
+/// One that can't start leaves the queue, so that it never holds up those behind it.
+std::vector<RunManager::Refusal> RunManager::shift_window() {
+  std::vector<Refusal> refusals;
+  while (!is_closing_ && std::cmp_less(live_.size(), max_runs_)) {
+    const std::vector<QueueEntry> waiting = queue_.waiting(running_projects());
+    if (waiting.empty()) {
+      break;
+    }
+    const std::string& project_id = waiting.front().project_id;
+    try {
+      launch(waiting.front());
+    } catch (const std::exception&) {
+      queue_.remove(project_id);
+      refusals.push_back({project_id, refuse(project_id, std::current_exception())});
+    }
+  }
+  publish_queue();
+  return refusals;
+}
+
+void RunManager::launch(const QueueEntry& entry) {
+  Project project = services_.projects.get(entry.project_id);
+  auto manifest = manifest_for(project);
+  const auto run = std::make_shared<Run>(Run::Order{.id = random_hex(RUN_ID_BYTES),
+                                                    .project = std::move(project),
+                                                    .manifest = std::move(manifest),
+                                                    .settings = settings_,
+                                                    .resumed = entry.resume,
+                                                    .asked_by = entry.asked_by},
+                                         services_, history_);
+  history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
+  live_.push_back({run});
+  queue_.mark_active(entry.project_id);
+  runs_.start(supervise(run));
+  core_.events.publish(RUN_BEGAN, run->status().to_dict());
+  if (!std::exchange(is_ticking_, true)) {
+    rhythms_.start(tick());
+  }
+}
+
+/// Looked up when the project's turn has come: a plug-in may be removed while its project waits.
+std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& project) const {
+  const std::string name = quote(project.name);
+  if (!project.plugin_id) {
+    throw RunError(fmt::format("project {} has no plugin - nothing can run it", name));
+  }
+  const auto plugin = core_.plugins.find(*project.plugin_id);
+  if (!plugin) {
+    throw RunError(fmt::format("project {} is handled by a plugin that is not installed", name));
+  }
+  const std::string_view called = plugin->manifest->display_name();
+  if (!plugin->compatible()) {
+    throw RunError(fmt::format("plugin {} speaks another protocol version", called));
+  }
+  if (!plugin->unmet.empty()) {
+    std::vector<std::string> details;
+    std::ranges::transform(plugin->unmet, std::back_inserter(details), &plugins::Unmet::detail);
+    throw RunError(fmt::format("plugin {} is missing: {}", called, fmt::join(details, "; ")));
+  }
+  return plugin->manifest;
+}
+
+/// Writes the refusal down, for a person to find later.
+RunError RunManager::refuse(const std::string& project_id, const std::exception_ptr& refusal) {
+  std::optional<RunError> error;
+  try {
+    std::rethrow_exception(refusal);
+  } catch (const RunError& known) {
+    error = known;
+    LOG.info("queued project {} cannot run: {}", project_id, known.what());
+  } catch (const UnknownProject& gone) {
+    LOG.info("queued project {} is gone; nothing to write a refusal against", project_id);
+    return RunError(gone.what());
+  } catch (const std::exception&) {
+    error = RunError(in_short(refusal));
+    LOG.because(refusal).error("queued project {} blew up on launch", project_id);
+  }
+  try {
+    history_.refuse(project_id, error->what());
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).error("could not write the refusal of {} to the journal", project_id);
+  }
+  return *error;
+}
+
+// The one end of every run.
+
+awaitable<void> RunManager::supervise(std::shared_ptr<Run> run) {
+  std::exception_ptr failure;
+  const auto carry_out = [&]() -> awaitable<void> {
+    try {
+      co_await run->execute();
+    } catch (const std::exception&) {
+      if (loop::is_cancellation(std::current_exception())) {
+        throw;
+      }
+      failure = std::current_exception();
+      LOG.of_run(run->id()).because(failure).error("run {} of project {} blew up", run->id(), run->project().id);
+    }
+  };
+  co_await loop::finally(carry_out(), [&]() -> awaitable<void> {
+    const auto held = co_await count_files(run->project().id);
+    conclude(*run, failure, held);
+  });
+}
+
+awaitable<std::optional<Holdings>> RunManager::count_files(std::string project_id) {
+  try {
+    co_return co_await services_.pool.run([project_dir = services_.paths.project_dir(project_id)] {
+      return has_records(project_dir)
+                 ? with_records(project_dir, "", [](ProjectRegistry& records) { return records.holdings(); })
+                 : Holdings();
+    });
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).warning("could not count the files of project {}", project_id);
+    co_return std::nullopt;
+  }
+}
+
+awaitable<void> RunManager::count_uncounted_projects() {
+  std::vector<std::string> ids;
+  for (const Project& project : services_.projects.list()) {
+    if (!project.files_count && project.plugin_id) {
+      ids.push_back(project.id);
+    }
+  }
+  const auto never_ran = [paths = services_.paths](const std::string& id) {
+    return !has_records(paths.project_dir(id));
+  };
+  ids = co_await services_.pool.run([ids = std::move(ids), never_ran]() mutable {
+    std::erase_if(ids, never_ran);
+    return std::move(ids);
+  });
+  for (const std::string& id : ids) {
+    const auto held = co_await count_files(id);
+    try {
+      if (held && !services_.projects.get(id).files_count) {  // a run may have ended meanwhile
+        services_.projects.note_files(id, held->files, held->bytes);
+      }
+    } catch (const UnknownProject&) {
+      continue;
+    }
+  }
+}
+
+/// Nothing else may happen between these steps, and none of them may keep the later ones from happening: with a run
+/// that never left, the project could never run again, and others would wait behind it for good.
+void RunManager::conclude(Run& run, const std::exception_ptr& failure, const std::optional<Holdings>& held) {
+  const auto attempt = [&](std::string_view what, const auto& step) {
+    try {
+      step();
+    } catch (const std::exception&) {
+      LOG.of_run(run.id()).because(std::current_exception()).error("run {}: {} could not be written", run.id(), what);
+    }
+  };
+  run.end(failure);
+  const RunStatus status = run.status();
+  ended_.emplace(status.id, status);
+  latest_.insert_or_assign(status.project_id, status);
+  attempt("its end", [&] { history_.finish(status, run.resumable()); });
+  attempt("what it has fetched", [&] { core_.lifetime.add(status.landed, status.bytes_done); });
+  if (held) {
+    attempt("what its project holds",
+            [&] { services_.projects.note_files(status.project_id, held->files, held->bytes); });
+  }
+  std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
+  if (!is_closing_) {
+    queue_.remove(status.project_id);
+    publish_queue();
+  }
+  if (run.arrivals().are_owed()) {
+    announce_arrivals(run);
+  }
+  core_.events.publish(RUN_ENDED, status.to_dict());
+  shift_window();
+}
+
+awaitable<void> RunManager::shutdown() {
+  is_closing_ = true;
+  for (const Live& each : live_) {
+    each.run->request_stop();
+  }
+  co_await runs_.wait(loop::after(LONGEST_ENDING));
+  co_await loop::close_in_order({
+      {"the runs", [this] { return loop::stop_background(runs_); }},
+      {"the rhythms of the runs", [this] { return loop::stop_background(rhythms_); }},
+  });
+}
+
+// Looking at runs.
+
+Run& RunManager::live(std::string_view run_id) const {
+  const auto found =
+      std::ranges::find(live_, run_id, [](const Live& each) { return std::string_view(each.run->id()); });
+  if (found == live_.end()) {
+    throw UnknownRun("no live run", run_id);
+  }
+  return *found->run;
+}
+
+const Run* RunManager::run_of(std::string_view project_id) const {
+  const auto found =
+      std::ranges::find(live_, project_id, [](const Live& each) { return std::string_view(each.run->project().id); });
+  return found == live_.end() ? nullptr : found->run.get();
+}
+
+ProjectIds RunManager::running_projects() const {
+  ProjectIds ids;
+  for (const Live& each : live_) {
+    ids.insert(each.run->project().id);
+  }
+  return ids;
+}
+
+RunStatus RunManager::status(std::string_view run_id) const {
+  for (const Live& each : live_) {
+    if (each.run->id() == run_id) {
+      return each.run->status();
+    }
+  }
+  const auto ended = ended_.find(std::string(run_id));
+  if (ended == ended_.end()) {
+    throw UnknownRun("no run", run_id);
+  }
+  return ended->second;
+}
+
+RunStatus RunManager::stop(std::string_view run_id) {
+  Run& run = live(run_id);
+  run.request_stop();
+  return run.status();
+}
+
+bool RunManager::tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
+  return std::ranges::any_of(live_, [&](const Live& each) {
+    return qv_sdk::messages::run_address(each.run->id()) == address && each.run->tell(change);
+  });
+}
+
+std::vector<RunStatus> RunManager::live() const {
+  std::vector<RunStatus> runs;
+  std::ranges::transform(live_, std::back_inserter(runs), [](const Live& each) { return each.run->status(); });
+  return runs;
+}
+
+awaitable<RunManager::RunsByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
+  std::vector<RunStatus> from_earlier;
+  for (const std::string& id : project_ids) {
+    if (latest_.contains(id) || is_running(id)) {
+      continue;
+    }
+    if (auto last = history_.last_of(id)) {
+      from_earlier.push_back(*std::move(last));
+    } else {
+      latest_.emplace(id, std::nullopt);
+    }
+  }
+  if (!from_earlier.empty()) {
+    from_earlier = co_await services_.pool.run(
+        [runs = std::move(from_earlier), paths = services_.paths] { return counted(runs, paths); });
+  }
+  for (RunStatus& each : from_earlier) {
+    latest_.try_emplace(each.project_id, std::move(each));  // a run that has ended meanwhile is the later one
+  }
+
+  RunsByProject runs;
+  for (const std::string& id : project_ids) {
+    if (const Run* const run = run_of(id)) {
+      runs.emplace(id, run->status());
+    } else if (const auto latest = latest_.find(id); latest != latest_.end() && latest->second) {
+      runs.emplace(id, *latest->second);
+    }
+  }
+  co_return runs;
+}
+
+// Telling of runs and of the queue.
+
+awaitable<void> RunManager::tick() {
+  while (!live_.empty()) {
+    co_await services_.clock.sleep(PROGRESS_EVERY);
+    tell_progress();
+  }
+  is_ticking_ = false;
+}
+
+void RunManager::tell_progress() {
+  for (Live& each : live_) {
+    each.run->progress().keep_speed_true();
+    if (JsonObject status = each.run->status().to_dict(); status != each.published) {
+      each.published = status;
+      core_.events.publish(RUN_PROGRESS, std::move(status));
+    }
+  }
+  const ClockSeconds now = services_.clock.monotonic();
+  for (const Live& each : live_) {
+    const Arrivals& arrivals = each.run->arrivals();
+    if (arrivals.are_owed() && (!arrivals.last_announced() || now - *arrivals.last_announced() >= ARRIVALS_EVERY)) {
+      announce_arrivals(*each.run);
+    }
+  }
+}
+
+void RunManager::announce_arrivals(Run& run) {
+  JsonObject payload{{"project_id", run.project().id}, {"run_id", run.id()}};
+  payload.update(run.arrivals().take(services_.clock.monotonic()));
+  core_.events.publish(ITEMS_ARRIVED, std::move(payload));
+}
+
+std::vector<Event> RunManager::live_events() const {
+  std::vector<Event> events;
+  for (const RunStatus& run : live()) {
+    const JsonObject payload = run.to_dict();
+    events.push_back({RUN_BEGAN, payload});
+    events.push_back({RUN_PROGRESS, payload});
+  }
+  return events;
+}
+
+std::map<std::string, std::int64_t, std::less<>> RunManager::queued_positions() const {
+  std::map<std::string, std::int64_t, std::less<>> positions;
+  for (const QueueEntry& entry : queue_.waiting(running_projects())) {
+    positions.emplace(entry.project_id, positions.size() + 1);
+  }
+  return positions;
+}
+
+JsonObject RunManager::queue_payload() const {
+  const auto positions = queued_positions();
+  return {{"queue", array_of(queue_.entries(), [&](const QueueEntry& entry) {
+             const auto place = positions.find(entry.project_id);
+             const bool is_waiting = place != positions.end();
+             return JsonObject{{"project_id", entry.project_id},
+                               {"active", !is_waiting},
+                               {"position", is_waiting ? Json(place->second) : Json()}};
+           })}};
+}
+
+void RunManager::publish_queue() {
+  if (JsonObject queue = queue_payload(); queue != published_queue_) {
+    published_queue_ = queue;
+    core_.events.publish(QUEUE_CHANGED, std::move(queue));
+  }
+}
+
+std::vector<Event> RunManager::queue_events() const {
+  std::vector<Event> events;
+  if (!queue_.empty()) {
+    events.push_back({QUEUE_CHANGED, queue_payload()});
+  }
+  if (has_offer()) {
+    events.push_back({QUEUE_OFFERED, offer_payload()});
+  }
+  return events;
+}
+
+// The offer.
+
+void RunManager::open_saved_queue() {
+  for (const SavedEntry& saved : read_saved(services_.paths.install_dir / QUEUE_FILE)) {
+    try {
+      const Project project = services_.projects.get(saved.project_id);
+      offer_.push_back({.project_id = project.id,
+                        .created_at = project.created_at,
+                        .resume = saved.resume,
+                        .trigger = "restore",
+                        .was_active = saved.was_active});
+    } catch (const UnknownProject&) {
+      LOG.info("the saved queue mentions {}, which no longer exists", saved.project_id);
+    }
+  }
+  queue_.clear();
+  std::ranges::sort(offer_, stands_before);
+  if (has_offer()) {
+    core_.events.publish(QUEUE_OFFERED, offer_payload());
+  }
+}
+
+std::size_t RunManager::accept_restore() {
+  const std::vector<QueueEntry> offered = offer_;
+  drop_offer();
+  const auto queued = std::ranges::count_if(offered, [this](const QueueEntry& entry) { return queue_.add(entry); });
+  shift_window();
+  return static_cast<std::size_t>(queued);
+}
+
+void RunManager::drop_offer() {
+  if (has_offer()) {
+    offer_.clear();
+    core_.events.publish(QUEUE_OFFERED, offer_payload());
+  }
+}
+
+/// The offer may stand for hours before anybody sees it, so its time begins with the first who does.
+void RunManager::note_interface_joined() {
+  if (has_offer() && !std::exchange(is_offer_timed_, true)) {
+    rhythms_.start(expire_offer());
+  }
+}
+
+awaitable<void> RunManager::expire_offer() {
+  co_await services_.clock.sleep(RESTORE_TTL);
+  drop_offer();
+}
+
+JsonObject RunManager::offer_payload() const {
+  return {{"project_ids", array_of(offer_, &QueueEntry::project_id)}, {"count", offer_.size()}};
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,169 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "qv_core/events.hpp"
+#include "qv_core/lifetime.hpp"
+#include "qv_core/plugins/registry.hpp"
+#include "qv_core/run/queue.hpp"
+#include "qv_core/run/run.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+
+/// Which projects run, and which wait for that. There is one queue, and the projects that run are its front part.
+namespace qv_core::run {
+
+inline constexpr std::int64_t DEFAULT_MAX_RUNS = 2;
+inline constexpr ClockSeconds RESTORE_TTL{60.0};     ///< of the offer, from the first interface that connects
+inline constexpr ClockSeconds PROGRESS_EVERY{0.25};  ///< as it is published
+inline constexpr ClockSeconds ARRIVALS_EVERY{1.0};   ///< the least time between two announcements of one run
+
+/// What became of the wish to run a project.
+struct Placement {
+  std::string project_id;
+  std::optional<RunStatus> run{};          ///< if it began at once
+  std::optional<std::int64_t> position{};  ///< else its place among those that wait, from one
+
+  bool started() const { return run.has_value(); }
+};
+
+/// How a run was asked for.
+struct Wish {
+  std::string trigger = "manual";
+  bool resume = false;     ///< go on where the last run has stopped
+  std::string asked_by{};  ///< as that caller names itself
+};
+
+/// All that runs is started, stopped and ended here. What isn't awaited happens in one step, so nothing ever sees a run
+/// that has half begun or half ended.
+class RunManager {
+ public:
+  struct Surroundings {
+    loop::Executor executor;
+    plugins::PluginRegistry& plugins;
+    Lifetime& lifetime;
+    Broadcaster& events;
+  };
+
+  RunManager(storage::Database& core_db, Surroundings surroundings, RunServices services);
+
+  // The window of projects that run at once.
+
+  /// Queues the project, which may begin at once. Throws RunError when it runs or waits already, and when its turn has
+  /// come and it can't run.
+  Placement start(const Project& project, const Wish& wish = {});
+
+  /// Takes a project out that waits, and answers whether it did.
+  bool cancel_queued(std::string_view project_id);
+
+  /// For runs that begin from now on. A wider window lets the next projects in.
+  void retune(std::int64_t max_runs, const RunSettings& settings);
+  std::int64_t max_runs() const { return max_runs_; }
+
+  // One run, by its id. All of these throw UnknownRun, but `status` also knows those that have ended since the start.
+
+  RunStatus status(std::string_view run_id) const;
+
+  /// Asks it to end, and answers at once.
+  RunStatus stop(std::string_view run_id);
+  std::unique_ptr<Viewer> watch(std::string_view run_id) { return live(run_id).watch(); }
+  void relay(std::string_view run_id, qv_sdk::text::JsonObject payload) { live(run_id).relay(std::move(payload)); }
+
+  /// Answers whether a run's worker has this address.
+  bool tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change);
+
+  // What a person sees.
+
+  /// The runs that are going, in the order in which they began.
+  std::vector<RunStatus> live() const;
+  bool is_running(std::string_view project_id) const { return running_projects().contains(project_id); }
+
+  /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
+  using RunsByProject = std::unordered_map<std::string, RunStatus>;
+  awaitable<RunsByProject> for_projects(std::vector<std::string> project_ids);
+
+  /// The places of the projects that wait, from one.
+  std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
+
+  /// Counts the files of the projects that have never been counted: those from before there were counts, and those that
+  /// have come back from the trash.
+  awaitable<void> count_uncounted_projects();
+
+  // The queue that the last launch of the core has left. It is offered and never started by itself: somebody who looks
+  // at yesterday's files must not find the program downloading again.
+
+  void open_saved_queue();
+  bool has_offer() const { return !offer_.empty(); }
+
+  /// Queues what was offered, and answers how much of it was new.
+  std::size_t accept_restore();
+  void drop_offer();
+
+  // For the event stream.
+  std::vector<Event> live_events() const;
+  std::vector<Event> queue_events() const;
+  void note_interface_joined();
+
+  /// Stops every run and waits for its end. From now on nothing begins.
+  awaitable<void> shutdown();
+
+ private:
+  struct Live {
+    std::shared_ptr<Run> run;
+    qv_sdk::text::JsonObject published{};  ///< its status, as the interfaces were last told
+  };
+  struct Refusal {
+    std::string project_id;
+    RunError error;
+  };
+
+  Run& live(std::string_view run_id) const;
+  const Run* run_of(std::string_view project_id) const;
+  ProjectIds running_projects() const;
+
+  std::vector<Refusal> shift_window();
+  void launch(const QueueEntry& entry);
+  std::shared_ptr<const qv_sdk::Manifest> manifest_for(const Project& project) const;
+  RunError refuse(const std::string& project_id, const std::exception_ptr& refusal);
+
+  awaitable<void> supervise(std::shared_ptr<Run> run);
+  awaitable<std::optional<Holdings>> count_files(std::string project_id);
+  void conclude(Run& run, const std::exception_ptr& failure, const std::optional<Holdings>& held);
+
+  awaitable<void> tick();
+  void tell_progress();
+  void announce_arrivals(Run& run);
+  awaitable<void> expire_offer();
+  void publish_queue();
+  qv_sdk::text::JsonObject queue_payload() const;
+  qv_sdk::text::JsonObject offer_payload() const;
+
+  Surroundings core_;
+  History history_;
+  RunServices services_;
+  std::int64_t max_runs_ = DEFAULT_MAX_RUNS;
+  RunSettings settings_{};
+
+  RunQueue queue_;
+  std::vector<Live> live_;                                            ///< in the order in which they began
+  std::unordered_map<std::string, RunStatus> ended_;                  ///< since the core's start, by their ids
+  std::unordered_map<std::string, std::optional<RunStatus>> latest_;  ///< of those projects that were asked about
+  qv_sdk::text::JsonObject published_queue_;
+  std::vector<QueueEntry> offer_;
+
+  bool is_closing_ = false;
+  bool is_ticking_ = false;
+  bool is_offer_timed_ = false;
+  loop::TaskGroup runs_;
+  loop::TaskGroup rhythms_;
+};
+
+}  // namespace qv_core::run

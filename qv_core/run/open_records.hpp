@@ -1,0 +1,65 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "qv_core/run/registry.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/pool.hpp"
+
+namespace qv_core::run {
+
+/// A project's records for as long as a run writes them. All work on them happens in the pool, one piece at a time:
+/// each commit waits for the disk, and a worker's frame may hold tens of thousands of records.
+class OpenRecords {
+ public:
+  OpenRecords(loop::Pool& pool, std::filesystem::path project_dir, std::string plugin_id,
+              std::filesystem::path destination)
+      : pool_(pool),
+        held_(std::make_shared<Held>(std::move(project_dir), std::move(plugin_id), std::move(destination))) {}
+
+  /// Gives what `work` makes of the ProjectRegistry. It must own all else that it touches.
+  template <class Work>
+  auto with(Work work) {
+    return pool_.run([held = held_, work = std::move(work)] {
+      const std::lock_guard lock(held->mutex);  // a task that was cancelled leaves its work behind
+      return work(held->registry());
+    });
+  }
+
+  awaitable<void> close() {
+    return pool_.run([held = held_] {
+      const std::lock_guard lock(held->mutex);
+      held->open.reset();
+    });
+  }
+
+ private:
+  struct Open {
+    Open(const std::filesystem::path& project_dir, std::string plugin_id, std::filesystem::path destination)
+        : db(storage::open_project_db(project_dir)), registry(db, std::move(plugin_id), std::move(destination)) {}
+
+    storage::Database db;
+    ProjectRegistry registry;
+  };
+  struct Held {
+    Held(std::filesystem::path dir, std::string plugin, std::filesystem::path files)
+        : project_dir(std::move(dir)), plugin_id(std::move(plugin)), destination(std::move(files)) {}
+
+    ProjectRegistry& registry();
+
+    const std::filesystem::path project_dir;
+    const std::string plugin_id;
+    const std::filesystem::path destination;
+    std::mutex mutex;
+    std::optional<Open> open;  ///< from the first work on
+  };
+
+  loop::Pool& pool_;
+  std::shared_ptr<Held> held_;
+};
+
+}  // namespace qv_core::run

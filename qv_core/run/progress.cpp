@@ -1,0 +1,112 @@
+#include "qv_core/run/progress.hpp"
+
+#include <algorithm>
+
+namespace qv_core::run {
+
+using namespace qv_sdk::text;
+
+void Progress::take(qv_sdk::Message frame) {
+  rows_.clear();
+  for (const Json& row : or_empty<JsonArray>(frame.take("rows"))) {
+    if (const auto* const members = row.get_if<JsonObject>()) {
+      JsonObject own = *members;
+      own.set("source", "plugin");  // whatever it says: no plug-in's row passes for one of the core's
+      rows_.emplace_back(std::move(own));
+    }
+  }
+  waiting_ = or_empty<JsonArray>(frame.take("waiting"));
+  std::erase_if(waiting_, [](const Json& reason) { return !reason.is<JsonObject>(); });
+
+  in_flight_.clear();
+  for (const Json& transfer : or_empty<JsonArray>(frame.take("transfers"))) {
+    if (is_true(transfer["key"])) {
+      in_flight_.set(to_text(transfer["key"]),
+                     {to_integer(transfer["downloaded"]).value_or(0), to_integer(transfer["total"])});
+    }
+  }
+  is_finding_ = is_true(frame["finding"]);
+  take_sample();
+}
+
+void Progress::landed(std::string_view key, std::int64_t size) {
+  landed_bytes_ += size;
+  ++landed_files_;
+  in_flight_.erase(key);
+}
+
+void Progress::keep_speed_true() {
+  if (!samples_.empty() && clock_.monotonic() - samples_.back().first > STALE_SAMPLE) {
+    take_sample();
+  }
+}
+
+void Progress::describe(RunStatus& status) const {
+  const Counts& counts = status.counts;
+  const std::int64_t bytes = moving_bytes();
+  status.rows.emplace_back(JsonObject{{"source", "core"},
+                                      {"id", "files"},
+                                      {"label", "core.progress.files"},
+                                      {"value", counts.finished()},
+                                      {"max", counts.total == 0 ? Json() : counts.total},
+                                      {"unit", "count"}});
+  if (bytes != 0) {
+    status.rows.emplace_back(JsonObject{
+        {"source", "core"}, {"id", "bytes"}, {"label", "core.progress.bytes"}, {"value", bytes}, {"unit", "bytes"}});
+  }
+  std::ranges::copy(rows_, std::back_inserter(status.rows));
+  status.waiting = waiting_;
+  status.progress = fraction(counts);
+  status.bytes_done = bytes;
+  status.landed = landed_files_;
+  status.finding = is_finding_;
+  status.speed = speed();
+  status.in_flight = array_of(in_flight_, [](const auto& transfer) {
+    return JsonObject{{"key", transfer.first}, {"done", transfer.second.done}, {"total", transfer.second.total}};
+  });
+}
+
+std::int64_t Progress::moving_bytes() const {
+  std::int64_t bytes = landed_bytes_;
+  for (const auto& [key, transfer] : in_flight_) {
+    bytes += transfer.done;
+  }
+  return bytes;
+}
+
+void Progress::take_sample() {
+  const qv_sdk::ClockSeconds now = clock_.monotonic();
+  samples_.emplace_back(now, moving_bytes());
+  while (now - samples_.front().first > SPEED_WINDOW) {
+    samples_.pop_front();
+  }
+}
+
+/// Over a window, and not since the start, or a stall would go on looking like movement.
+std::optional<double> Progress::speed() const {
+  if (samples_.empty()) {
+    return std::nullopt;
+  }
+  const auto& [first, before] = samples_.front();
+  const auto& [last, now] = samples_.back();
+  if (last - first < MIN_SPEED_SPAN) {
+    return std::nullopt;
+  }
+  return std::max(0.0, static_cast<double>(now - before) / (last - first).count());
+}
+
+/// In files, since nobody knows all the bytes before the last header has come. Those in flight count for what they
+/// have, or for half if their size isn't known: else a run of two such files would show nothing until one has landed.
+std::optional<double> Progress::fraction(const Counts& counts) const {
+  if (counts.total <= 0) {
+    return std::nullopt;
+  }
+  auto finished = static_cast<double>(counts.finished());
+  for (const auto& [key, transfer] : in_flight_) {
+    const double total = static_cast<double>(transfer.total.value_or(0));
+    finished += total == 0 ? 0.5 : std::min(1.0, static_cast<double>(transfer.done) / total);
+  }
+  return std::min(1.0, finished / static_cast<double>(counts.total));
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "qv_core/run/status.hpp"
+#include "qv_sdk/clock.hpp"
+#include "qv_sdk/protocol.hpp"
+#include "qv_sdk/support/ordered_map.hpp"
+
+namespace qv_core::run {
+
+inline constexpr qv_sdk::ClockSeconds SPEED_WINDOW{5.0};
+inline constexpr qv_sdk::ClockSeconds MIN_SPEED_SPAN{0.5};  ///< two samples a moment apart say nothing
+inline constexpr qv_sdk::ClockSeconds STALE_SAMPLE{1.0};
+
+/// How far a run has come, by its worker's board and by the files that have landed.
+class Progress {
+ public:
+  explicit Progress(qv_sdk::Clock& clock) : clock_(clock) {}
+
+  /// Takes a frame of progress. That is always the whole board, so it replaces what the last one has left.
+  void take(qv_sdk::Message frame);
+
+  void landed(std::string_view key, std::int64_t size);
+
+  /// The file will not come.
+  void dropped(std::string_view key) { in_flight_.erase(key); }
+
+  /// Takes a sample of the speed if the last one is old: a download that has stalled brings no frames.
+  void keep_speed_true();
+
+  /// Fills in its part of a status, whose counts are there.
+  void describe(RunStatus& status) const;
+
+ private:
+  struct Transfer {
+    std::int64_t done;
+    std::optional<std::int64_t> total;
+  };
+
+  std::int64_t moving_bytes() const;
+  void take_sample();
+  std::optional<double> speed() const;
+  std::optional<double> fraction(const Counts& counts) const;
+
+  qv_sdk::Clock& clock_;
+  qv_sdk::text::JsonArray rows_;
+  qv_sdk::text::JsonArray waiting_;
+  qv_sdk::OrderedMap<Transfer> in_flight_;
+  bool is_finding_ = false;
+  std::int64_t landed_bytes_ = 0;
+  std::int64_t landed_files_ = 0;
+  std::deque<std::pair<qv_sdk::ClockSeconds, std::int64_t>> samples_;  ///< of the moving bytes, the oldest first
+};
+
+}  // namespace qv_core::run

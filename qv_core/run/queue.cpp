@@ -1,0 +1,115 @@
+#include "qv_core/run/queue.hpp"
+
+#include <algorithm>
+#include <tuple>
+
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+
+namespace qv_core::run {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+
+constexpr qv_sdk::Logger LOG("qv_core.run.queue");
+
+}  // namespace
+
+bool stands_before(const QueueEntry& one, const QueueEntry& other) {
+  const auto order = [](const QueueEntry& entry) {
+    return std::tuple(!entry.was_active, std::string_view(entry.created_at), std::string_view(entry.project_id));
+  };
+  return order(one) < order(other);
+}
+
+std::vector<QueueEntry> RunQueue::entries() const { return waiting({}); }
+
+std::vector<QueueEntry> RunQueue::waiting(const ProjectIds& running) const {
+  std::vector<QueueEntry> chosen;
+  for (const auto& [project_id, entry] : entries_) {
+    if (!running.contains(project_id)) {
+      chosen.push_back(entry);
+    }
+  }
+  std::ranges::sort(chosen, stands_before);
+  return chosen;
+}
+
+std::optional<std::int64_t> RunQueue::position_of(std::string_view project_id, const ProjectIds& running) const {
+  const std::vector<QueueEntry> line = waiting(running);
+  const auto place = std::ranges::find(line, project_id, &QueueEntry::project_id);
+  return place == line.end() ? std::nullopt : std::optional(place - line.begin() + 1);
+}
+
+bool RunQueue::add(QueueEntry entry) {
+  const bool is_new = entries_.try_emplace(entry.project_id, entry).second;
+  if (is_new) {
+    save();
+  }
+  return is_new;
+}
+
+bool RunQueue::remove(std::string_view project_id) {
+  const auto entry = entries_.find(project_id);
+  if (entry == entries_.end()) {
+    return false;
+  }
+  entries_.erase(entry);
+  save();
+  return true;
+}
+
+void RunQueue::mark_active(std::string_view project_id) {
+  const auto entry = entries_.find(project_id);
+  if (entry != entries_.end() && !std::exchange(entry->second.was_active, true)) {
+    save();
+  }
+}
+
+void RunQueue::clear() {
+  entries_.clear();
+  save();
+}
+
+void RunQueue::save() const {
+  const auto saved = [](const QueueEntry& entry) {
+    return JsonObject{{"project_id", entry.project_id}, {"resume", entry.resume}, {"active", entry.was_active}};
+  };
+  try {
+    fs::create_directories(file_.parent_path());
+    qv_sdk::replace_file(
+        file_, write_json(JsonObject{{"version", FORMAT_VERSION}, {"entries", array_of(entries(), saved)}}, SPACED));
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("the queue could not be saved to {}: {}", file_.string(), error.what());
+  }
+}
+
+std::vector<SavedEntry> read_saved(const fs::path& file) {
+  Json saved;
+  try {
+    saved = read_json(qv_sdk::read_file(file));
+  } catch (const std::runtime_error& error) {
+    std::error_code unknown;
+    if (fs::exists(file, unknown) || unknown) {
+      LOG.warning("the saved queue could not be read ({}) — starting without it", error.what());
+    }
+    return {};
+  }
+  if (saved["version"] != Json(FORMAT_VERSION)) {
+    LOG.warning("the saved queue is version {}, this build knows {}", repr(saved["version"]), FORMAT_VERSION);
+    return {};
+  }
+  std::vector<SavedEntry> entries;
+  for (const Json& entry : or_empty<JsonArray>(saved["entries"])) {
+    const std::string project_id = optional_text(entry["project_id"]).value_or("");
+    if (!project_id.empty()) {
+      entries.push_back({project_id, is_true(entry["resume"]), is_true(entry["active"])});
+    }
+  }
+  return entries;
+}
+
+}  // namespace qv_core::run

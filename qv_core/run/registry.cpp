@@ -1,0 +1,504 @@
+#include "qv_core/run/registry.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "qv_core/run/groups.hpp"
+#include "qv_core/run/item_meta.hpp"
+#include "qv_core/storage/stored_json.hpp"
+#include "qv_sdk/categories.hpp"
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/records.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+#include "qv_sdk/work.hpp"
+
+namespace qv_core::run {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using qv_sdk::RecordKind;
+using qv_sdk::work::PART_SUFFIX;
+using storage::ItemState;
+using storage::Row;
+
+constexpr qv_sdk::Logger LOG("qv_core.run.registry");
+
+constexpr std::int64_t LONGEST_PAGE = 5000;
+
+std::int64_t clamped(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, LONGEST_PAGE); }
+
+std::string text_in(const JsonObject& record, std::string_view name) {
+  return optional_text(record[name]).value_or("");
+}
+
+std::string trimmed(const JsonObject& record, std::string_view name) {
+  return std::string(trim(text_in(record, name)));
+}
+
+/// Why the core can't let this record near the disk, if that is so.
+std::optional<std::string> refused_path(const JsonObject& record) {
+  try {
+    for (const std::string_view name : {"path", "relative_path"}) {
+      if (const std::string path = text_in(record, name); !path.empty()) {
+        qv_sdk::ensure_relative(path, name);
+      }
+    }
+    return std::nullopt;
+  } catch (const qv_sdk::RelativePathError& refusal) {
+    return refusal.what();
+  }
+}
+
+/// Nothing reads a stored login back: the plug-in brings a fresh one with each run.
+Json without_logins(const Json& transport) {
+  const auto* const members = transport.get_if<JsonObject>();
+  if (members == nullptr) {
+    return transport;
+  }
+  std::vector<JsonMember> kept;
+  for (const auto& [name, value] : *members) {
+    constexpr std::string_view LOGINS[] = {"cookie", "authorization", "proxy-authorization"};
+    if (std::ranges::find(LOGINS, lower(trim(name))) == std::end(LOGINS)) {
+      kept.push_back({name, without_logins(value)});
+    }
+  }
+  return JsonObject(std::move(kept));
+}
+
+std::optional<std::string> json_column(const Json& value) {
+  return value.is_null() ? std::nullopt : std::optional(storage::stored_text(value));
+}
+
+/// The columns that `describe` fills, in its order.
+constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_hint",    "size_hint",
+                                            "mime_hint",   "group_id",    "position",     "source_ref",
+                                            "source_page", "description", "published_at", "outside"};
+
+/// Calls `write` with what a record says of its file.
+void describe(const JsonObject& record, const auto& write) {
+  const auto group = optional_text(record["parent"]);
+  write(optional_text(record["url"]), json_column(without_logins(record["transport"])),
+        optional_text(record["name_hint"]), to_integer(record["size_hint"]), optional_text(record["mime_hint"]),
+        group ? std::optional(trim(*group)) : std::nullopt, to_integer(record["position"]),
+        json_column(record["source_ref"]), optional_text(record["source_page"]), optional_text(record["description"]),
+        optional_text(record["published_at"]), is_true(record["outside"]));
+}
+
+/// The plug-in's choice of a name is kept as that of the partial file, until the file is there.
+std::optional<std::string> planned_part(const JsonObject& record) {
+  const std::string name = text_in(record, "relative_path");
+  return name.empty() || is_true(record["path"]) ? std::nullopt : std::optional(fmt::format("{}{}", name, PART_SUFFIX));
+}
+
+std::string_view category_in(const JsonObject& record, std::string_view key) {
+  for (const std::string_view name : {"path", "relative_path", "name_hint"}) {
+    if (const std::string value = text_in(record, name); !value.empty()) {
+      return text_of(qv_sdk::category_of_name(value));
+    }
+  }
+  return text_of(qv_sdk::category_of_address(key));
+}
+
+/// What to call a file in a sentence.
+std::string name_of(const Row& row, std::string_view key) {
+  for (const std::string_view column : {"path", "name_hint"}) {
+    if (const auto name = row.get<std::optional<std::string_view>>(column); name && !name->empty()) {
+      return std::string(after_last(*name, "/"));
+    }
+  }
+  const auto url = row.get<std::optional<std::string_view>>("url").value_or("");
+  const std::string_view name = after_last(before_first(url.empty() ? key : url, "?"), "/");
+  return std::string(name.empty() ? key : name);
+}
+
+/// A link that leads nowhere is there. So that a run can start at all, what can't be looked at isn't.
+bool is_there(const fs::path& path) {
+  std::error_code error;
+  const fs::file_type type = fs::symlink_status(path, error).type();
+  if (type == fs::file_type::none) {
+    LOG.warning("a recorded path cannot be examined, treating it as gone: {}", quote(path.string()));
+  }
+  return type != fs::file_type::none && type != fs::file_type::not_found;
+}
+
+Json cursor_after(const JsonArray& page, std::int64_t limit) {
+  const bool is_full = std::cmp_greater_equal(page.size(), clamped(limit));
+  return is_full ? page.back()["key"] : Json();
+}
+
+}  // namespace
+
+struct ProjectRegistry::Known {
+  bool is_ours = true;
+  std::optional<ItemState> state{};
+  bool is_outside = false;
+  std::string category{};
+
+  bool is_in(ItemState wanted) const { return state == wanted; }
+  bool is_settled() const {
+    return state && std::ranges::find(storage::TERMINAL_STATES, *state) != std::end(storage::TERMINAL_STATES);
+  }
+};
+
+Written ProjectRegistry::apply(std::span<const JsonArray> frames) {
+  Written written;
+  const auto commit = [&](std::span<const JsonArray> some) {
+    const std::optional<Tally> before = tally_;
+    const std::size_t sound = written.frames.size();
+    try {
+      db_.transaction([&] {
+        std::ranges::transform(some, std::back_inserter(written.frames),
+                               [this](const JsonArray& records) { return take(records); });
+      });
+      return std::exception_ptr();
+    } catch (const std::exception&) {
+      tally_ = before;
+      written.frames.resize(sound);
+      return std::current_exception();
+    }
+  };
+  // Each commit waits for the disk. Only if one frame is bad do the others need their own.
+  if (commit(frames)) {
+    for (std::size_t i = 0; i < frames.size() && !written.failure; ++i) {
+      written.failure = commit(frames.subspan(i, 1));
+    }
+  }
+  return written;
+}
+
+Applied ProjectRegistry::take(const JsonArray& records) {
+  Applied applied;
+  for (const Json& record : records) {
+    take(record, applied);
+  }
+  applied.tally = tally();
+  return applied;
+}
+
+void ProjectRegistry::take(const Json& record, Applied& applied) {
+  const auto* const members = record.get_if<JsonObject>();
+  if (members == nullptr) {
+    throw qv_sdk::ProtocolError(fmt::format("record must be a JSON object, got {}", type_name(record)));
+  }
+  const std::string said = text_in(*members, "kind");
+  const auto kind = member_of<RecordKind>(said);
+  if (!kind) {
+    LOG.warning("ignoring a record of unknown kind {}", repr(record["kind"]));
+    return;
+  }
+  switch (*kind) {
+    case RecordKind::ITEM:
+      if (auto landed = take_item(*members)) {
+        applied.landed.push_back(*std::move(landed));
+      }
+      break;
+    case RecordKind::GROUP:
+      store_group(db_, plugin_id_, *members);
+      break;
+    case RecordKind::RESOLUTION:
+      applied.resolved.push_back(text_in(*members, "key"));
+      take_resolution(*members);
+      break;
+    case RecordKind::OUTCOME:
+      applied.outcome = *members;
+      break;
+    case RecordKind::CHECKPOINT:
+      applied.resumable = !members->contains("resumable") || is_true(record["resumable"]);
+      break;
+  }
+}
+
+std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record) {
+  const std::string key = trimmed(record, "key");
+  if (key.empty()) {
+    LOG.warning("ignoring an item with no key");
+    return std::nullopt;
+  }
+  if (const auto refusal = refused_path(record)) {
+    LOG.warning("ignoring item {}: {}", quote(key), *refusal);
+    return std::nullopt;
+  }
+  const std::string path = text_in(record, "path");
+  const std::optional<Known> before = find(key);
+  if (before && before->is_settled() && (path.empty() || before->state != ItemState::FAILED)) {
+    // These tell of the source, and not of the transfer that has ended.
+    if (const auto published = optional_text(record["published_at"])) {
+      db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
+    }
+    store_meta(db_, key, record["meta"]);
+    return std::nullopt;
+  }
+  std::optional<Landed> landed;
+  if (!before) {
+    announce(key, record);
+  }
+  if (!path.empty()) {
+    landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record);
+  } else if (before) {
+    announce_again(key, *before, record);
+  }
+  store_meta(db_, key, record["meta"]);
+  return landed;
+}
+
+void ProjectRegistry::announce(std::string_view key, const JsonObject& record) {
+  static const std::string SQL = fmt::format(
+      "INSERT INTO item (key, plugin_id, state, category, part_path, created_at, updated_at, {}, seq) "
+      "VALUES ({}, (SELECT COALESCE(MAX(seq), 0) + 1 FROM item))",
+      fmt::join(DESCRIPTION, ", "), storage::placeholders(7 + std::size(DESCRIPTION)));
+  const std::string now = stamp();
+  describe(record, [&](const auto&... description) {
+    db_.execute(SQL, key, plugin_id_, ItemState::ACTIVE, category_in(record, key), planned_part(record), now, now,
+                description...);
+  });
+  count({.state = ItemState::ACTIVE}, 1);
+}
+
+void ProjectRegistry::announce_again(std::string_view key, const Known& before, const JsonObject& record) {
+  static const std::string SQL = fmt::format(
+      "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), updated_at = ?, {} = ? WHERE key = ?",
+      fmt::join(DESCRIPTION, " = ?, "));
+  const std::string_view said = category_in(record, key);
+  const bool says_nothing = said == text_of(qv_sdk::FileCategory::OTHER) && !before.category.empty();
+  describe(record, [&](const auto&... description) {
+    db_.execute(SQL, says_nothing ? before.category : said, planned_part(record), stamp(), description..., key);
+  });
+}
+
+/// A file that is missing has landed all the same, if its plug-in says so: refusing would lose the row.
+std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record) {
+  static const std::string SQL = fmt::format(
+      "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
+      "landed_seq = COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) "
+      "WHERE key = ? RETURNING landed_seq",
+      fmt::join(DESCRIPTION, " = ?, "));
+  const std::string path = text_in(record, "path");
+  std::error_code missing;
+  const auto found = fs::file_size(destination_ / to_path(path), missing);
+  const std::int64_t size = missing ? 0 : static_cast<std::int64_t>(found);
+  std::int64_t number = 0;
+  describe(record, [&](const auto&... description) {
+    number = db_.value<std::int64_t>(SQL, ItemState::DONE, path, size, qv_sdk::category_of_name(path), stamp(),
+                                     description..., key);
+  });
+  count(before, -1);
+  count({.is_ours = before.is_ours, .state = ItemState::DONE}, 1);
+  if (tally_ && before.is_ours) {
+    tally_->latest_landed = std::max(tally_->latest_landed, number);
+  }
+  return missing ? std::nullopt : std::optional(Landed{std::string(key), path, size});
+}
+
+void ProjectRegistry::take_resolution(const JsonObject& record) {
+  const std::string key = trimmed(record, "key");
+  if (key.empty()) {
+    LOG.warning("ignoring a resolution with no key");
+    return;
+  }
+  const auto result = member_of<qv_sdk::ItemResult>(text_in(record, "result"));
+  if (!result) {
+    LOG.warning("ignoring a resolution of unknown result {} for {}", repr(record["result"]), quote(key));
+    return;
+  }
+  const std::optional<Known> before = find(key);
+  if (before && before->state == ItemState::DISCARDED) {
+    return;  // in any other state, the next run would fetch what the person has thrown away
+  }
+  const std::string reason = text_in(record, "reason_key");
+  switch (*result) {
+    case qv_sdk::ItemResult::FAILED: {
+      set_state(key, before, ItemState::FAILED);
+      JsonObject params = words_about(key);
+      params.update(or_empty<JsonObject>(record["params"]));
+      journal_.write(reason.empty() ? "download.failed" : reason, params, "error");
+      break;
+    }
+    case qv_sdk::ItemResult::FILTERED:
+      set_state(key, before, ItemState::FILTERED);
+      if (!reason.empty()) {
+        journal_.write(reason, words_about(key), "filter");
+      }
+      break;
+    case qv_sdk::ItemResult::CANCELLED:
+      set_state(key, before, ItemState::CANCELLED);
+      break;
+  }
+}
+
+JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
+  std::vector<JsonMember> outcomes;
+  db_.transaction([&] {
+    for (const std::string& key : keys) {
+      const std::optional<Known> before = find(key);
+      const bool has_ended = before && (before->is_settled() || before->state == ItemState::DISCARDED);
+      if (before && !has_ended) {
+        set_state(key, before, ItemState::CANCELLED);
+      }
+      outcomes.push_back({key, !before ? "unknown" : has_ended ? "already_finished" : "cancelled"});
+    }
+  });
+  return JsonObject(std::move(outcomes));
+}
+
+std::optional<ProjectRegistry::Known> ProjectRegistry::find(std::string_view key) const {
+  for (const Row& row : db_.query("SELECT plugin_id, state, outside, category FROM item WHERE key = ?", key)) {
+    return Known{.is_ours = row.get<std::string_view>(0) == plugin_id_,
+                 .state = member_of<ItemState>(row.get<std::string_view>(1)),
+                 .is_outside = row.get<bool>(2),
+                 .category = row.get<std::optional<std::string>>(3).value_or("")};
+  }
+  return std::nullopt;
+}
+
+void ProjectRegistry::set_state(std::string_view key, const std::optional<Known>& before, ItemState state) {
+  if (!before) {
+    return;
+  }
+  db_.execute("UPDATE item SET state = ?, updated_at = ? WHERE key = ?", state, stamp(), key);
+  count(*before, -1);
+  count({.is_ours = before->is_ours, .state = state, .is_outside = before->is_outside}, 1);
+}
+
+void ProjectRegistry::count(const Known& item, std::int64_t items) {
+  if (tally_ && item.is_ours) {
+    tally_->counts.add(item.state, item.is_outside, items);
+  }
+}
+
+/// Read when they are written down: the announcement that had them may be hours old.
+JsonObject ProjectRegistry::words_about(std::string_view key) const {
+  for (const Row& row : db_.query("SELECT path, name_hint, url FROM item WHERE key = ?", key)) {
+    return {
+        {"key", key}, {"name", name_of(row, key)}, {"url", row.get<std::optional<std::string>>("url").value_or("")}};
+  }
+  return {{"key", key}, {"name", key}, {"url", ""}};
+}
+
+/// There is an index by the key and one by the state, but none by both. Few items are found by their state and then
+/// sorted; of many, it would be the whole lot that each page has to sort, so the page goes along the keys.
+JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wanted) const {
+  constexpr std::int64_t MANY = 10'000;
+  const auto among = [](std::string_view column, const std::vector<std::string>& values) {
+    return values.empty() ? "" : fmt::format(" AND {} IN ({})", column, storage::placeholders(values.size()));
+  };
+  const auto are_few = [&] {
+    return db_.value<std::int64_t>(
+               fmt::format("SELECT COUNT(*) FROM (SELECT 1 FROM item WHERE plugin_id = ?{} LIMIT ?)",
+                           among("state", wanted.states)),
+               plugin_id_, wanted.states, MANY) < MANY;
+  };
+  const std::string_view unindexed = wanted.keys.empty() && wanted.paths.empty() && are_few() ? "" : "+";
+  const std::string sql = fmt::format(
+      "SELECT {0} FROM item WHERE {1}plugin_id = ?{2}{3}{4} AND key > ? ORDER BY key LIMIT ?", columns, unindexed,
+      among(fmt::format("{}state", unindexed), wanted.states), among("key", wanted.keys), among("path", wanted.paths));
+  JsonArray items;
+  for (const Row& row :
+       db_.query(sql, plugin_id_, wanted.states, wanted.keys, wanted.paths, wanted.cursor, clamped(wanted.limit))) {
+    items.emplace_back(row.to_json());
+  }
+  return items;
+}
+
+JsonObject ProjectRegistry::query(const ItemQuery& wanted) const {
+  JsonArray items = page("key, state, path, size", wanted);
+  const Json cursor = cursor_after(items, wanted.limit);
+  return {{"items", std::move(items)}, {"cursor", cursor}};
+}
+
+JsonObject ProjectRegistry::skip_list(std::string cursor, std::int64_t limit) const {
+  const JsonArray items =
+      page("key", {.states = {std::string(text_of(ItemState::DONE)), std::string(text_of(ItemState::DISCARDED))},
+                   .cursor = std::move(cursor),
+                   .limit = limit});
+  return {{"keys", array_of(items, [](const Json& item) { return item["key"]; })},
+          {"cursor", cursor_after(items, limit)}};
+}
+
+// Each of these statements finds its answer in an index alone.
+const Tally& ProjectRegistry::tally() {
+  if (!tally_) {
+    Tally& fresh = tally_.emplace();
+    for (const Row& row :
+         db_.query("SELECT state, COUNT(*) FROM item WHERE plugin_id = ? GROUP BY state", plugin_id_)) {
+      fresh.counts.add(member_of<ItemState>(row.get<std::string_view>(0)), false, row.get<std::int64_t>(1));
+    }
+    fresh.counts.failed_outside = db_.value<std::int64_t>(
+        "SELECT COUNT(*) FROM item WHERE plugin_id = ? AND state = ? AND outside = 1", plugin_id_, ItemState::FAILED);
+    fresh.latest_landed = db_.value<std::optional<std::int64_t>>(
+                                 "SELECT landed_seq FROM item WHERE +plugin_id = ? AND landed_seq IS NOT NULL "
+                                 "ORDER BY landed_seq DESC LIMIT 1",
+                                 plugin_id_)
+                              .value_or(0);
+  }
+  return *tally_;
+}
+
+Holdings ProjectRegistry::holdings() const {
+  for (const Row& row : db_.query("SELECT COUNT(*), COALESCE(SUM(size), 0) FROM item WHERE path IS NOT NULL")) {
+    return {row.get<std::int64_t>(0), row.get<std::int64_t>(1)};
+  }
+  return {};
+}
+
+std::int64_t ProjectRegistry::downloaded_count() const {
+  return db_.value<std::int64_t>("SELECT COUNT(*) FROM item WHERE path IS NOT NULL OR part_path IS NOT NULL");
+}
+
+Reconciled ProjectRegistry::reconcile() {
+  const std::int64_t stranded = release_in_flight();
+  return {.stranded = stranded, .forgotten = forget_lost_parts()};
+}
+
+std::int64_t ProjectRegistry::release_in_flight() {
+  tally_.reset();
+  return db_.execute("UPDATE item SET state = ? WHERE plugin_id = ? AND state = ?", ItemState::PENDING, plugin_id_,
+                     ItemState::ACTIVE);
+}
+
+std::int64_t ProjectRegistry::give_up_on_unresolved() {
+  tally_.reset();
+  return db_.execute("UPDATE item SET state = ?, updated_at = ? WHERE plugin_id = ? AND state IN (?, ?)",
+                     ItemState::FAILED, stamp(), plugin_id_, ItemState::PENDING, ItemState::ACTIVE);
+}
+
+std::int64_t ProjectRegistry::forget_lost_parts() {
+  constexpr std::size_t AT_ONCE = 10'000;  // so that neither the memory nor a person's own change waits for them all
+  std::int64_t forgotten = 0;
+  std::int64_t last = 0;
+  for (std::size_t seen = AT_ONCE; seen == AT_ONCE;) {
+    seen = 0;
+    std::vector<std::int64_t> lost;
+    for (const Row& row : db_.query("SELECT rowid, part_path FROM item WHERE part_path IS NOT NULL AND rowid > ? "
+                                    "ORDER BY rowid LIMIT ?",
+                                    last, AT_ONCE)) {
+      ++seen;
+      last = row.get<std::int64_t>(0);
+      const auto part = row.get<std::string_view>(1);
+      if (part.ends_with(PART_SUFFIX) && !is_there(destination_ / to_path(part))) {
+        lost.push_back(last);
+      }
+    }
+    db_.transaction([&] {
+      for (const auto some : storage::portions(lost)) {
+        forgotten += db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = NULL WHERE rowid IN ({})",
+                                             storage::placeholders(some.size())),
+                                 some);
+      }
+    });
+  }
+  return forgotten;
+}
+
+bool has_records(const fs::path& project_dir) {
+  std::error_code unknown;
+  return fs::is_regular_file(project_dir / storage::PROJECT_DB_NAME, unknown);
+}
+
+}  // namespace qv_core::run

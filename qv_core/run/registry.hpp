@@ -1,0 +1,155 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "qv_core/run/counts.hpp"
+#include "qv_core/run/journal.hpp"
+#include "qv_core/storage/project_db.hpp"
+
+namespace qv_core::run {
+
+struct Landed {
+  std::string key;
+  std::string path;
+  std::int64_t size;
+};
+
+/// What doing the same for every file again would cost too much to find out, in a project of a million.
+struct Tally {
+  Counts counts{};
+  std::int64_t latest_landed = 0;
+};
+
+/// What a batch of records leaves for the run, which isn't the project's to keep.
+struct Applied {
+  std::optional<qv_sdk::text::JsonObject> outcome{};  ///< these two as last said
+  std::optional<bool> resumable{};
+  std::vector<Landed> landed{};         ///< those that were found on the disk
+  std::vector<std::string> resolved{};  ///< the keys of those that will not come
+  Tally tally{};                        ///< with the batch
+};
+
+struct Written {
+  std::vector<Applied> frames{};
+  std::exception_ptr failure{};  ///< of the frame that came after them, of which nothing was taken
+};
+
+/// The rows that a worker asks for. An empty list or cursor narrows nothing.
+struct ItemQuery {
+  std::vector<std::string> states{};
+  std::vector<std::string> keys{};
+  std::vector<std::string> paths{};
+  std::string cursor{};
+  std::int64_t limit = 500;
+};
+
+struct Holdings {
+  std::int64_t files = 0;
+  std::int64_t bytes = 0;
+};
+
+/// What was mended before a run.
+struct Reconciled {
+  std::int64_t stranded = 0;   ///< items in flight that no worker fetches any more
+  std::int64_t forgotten = 0;  ///< partial files that are gone
+};
+
+/// The durable records of one project, as its database has them, for one plug-in. What other plug-ins have left there
+/// is history: they don't count and aren't shown, but a key names the same file for all.
+///
+/// All that it does may wait for the disk, and some of it reads every row, so it is for the pool. It keeps a tally of
+/// what it writes itself. Whoever changes an item's state through another connection makes that of a run wrong. Every
+/// row that is found by a worker's word may be in a state that this build doesn't know.
+class ProjectRegistry {
+ public:
+  /// Only whoever applies records or reconciles them needs the `destination`.
+  ProjectRegistry(storage::Database& project_db, std::string plugin_id, std::filesystem::path destination = {})
+      : db_(project_db), plugin_id_(std::move(plugin_id)), destination_(std::move(destination)), journal_(project_db) {}
+
+  Journal& journal() { return journal_; }
+
+  // What a worker says.
+
+  /// Takes the records of each frame, whole or not at all, and commits them together. Each record may come twice. One
+  /// that makes no sense by itself is passed over with a warning; one that names a group which isn't there, and any
+  /// other DatabaseError, is a failure.
+  Written apply(std::span<const qv_sdk::text::JsonArray> frames);
+
+  /// Withdraws what hasn't ended: an object with "cancelled", "already_finished" or "unknown" for each key.
+  qv_sdk::text::JsonObject cancel(std::span<const std::string> keys);
+
+  // What a worker asks. Pages go by the key, and have a "cursor" for the next unless they are the last.
+
+  /// "items", each with "key", "state", "path" and "size".
+  qv_sdk::text::JsonObject query(const ItemQuery& wanted) const;
+
+  /// "keys" of what isn't to be fetched, because it is there or because the person threw it away.
+  qv_sdk::text::JsonObject skip_list(std::string cursor = "", std::int64_t limit = 1000) const;
+
+  // Counting. All but the first answer of a tally is there at once.
+
+  const Tally& tally();
+  const Counts& counts() { return tally().counts; }
+  std::int64_t latest_landed() { return tally().latest_landed; }
+
+  /// Of the whole project, what lies on the disk, and how many files were ever begun. These read every row.
+  Holdings holdings() const;
+  std::int64_t downloaded_count() const;
+
+  // Before and after a run.
+
+  /// Brings the records into agreement with the disk, which it waits for, and on which it removes nothing. Else the
+  /// next run would wait for a transfer that nobody makes, or ask for the rest of a file that isn't there.
+  Reconciled reconcile();
+
+  // These two answer how many items they have moved.
+
+  /// Nothing was concluded about what is in flight, so the next run goes on with it.
+  std::int64_t release_in_flight();
+
+  /// What a run has left that is complete: a failure, and no pause.
+  std::int64_t give_up_on_unresolved();
+
+ private:
+  struct Known;  ///< an item's row, as far as its next state depends on it
+
+  std::optional<Known> find(std::string_view key) const;
+  Applied take(const qv_sdk::text::JsonArray& records);
+  void take(const qv_sdk::text::Json& record, Applied& applied);
+  std::optional<Landed> take_item(const qv_sdk::text::JsonObject& record);
+  void announce(std::string_view key, const qv_sdk::text::JsonObject& record);
+  void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
+  std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
+  void take_resolution(const qv_sdk::text::JsonObject& record);
+  void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
+  void count(const Known& item, std::int64_t items);
+  qv_sdk::text::JsonObject words_about(std::string_view key) const;
+  std::int64_t forget_lost_parts();
+  qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& wanted) const;
+
+  storage::Database& db_;
+  std::string plugin_id_;
+  std::filesystem::path destination_;
+  std::optional<Tally> tally_;
+  Journal journal_;
+};
+
+bool has_records(const std::filesystem::path& project_dir);
+
+/// Does `work` with a project's records, through a connection of its own. The database is made if it is missing.
+auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
+  storage::Database db = storage::open_project_db(project_dir);
+  ProjectRegistry registry(db, plugin_id);
+  return work(registry);
+}
+
+}  // namespace qv_core::run

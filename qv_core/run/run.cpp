@@ -1,0 +1,398 @@
+#include "qv_core/run/run.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "qv_core/isotime.hpp"
+#include "qv_core/run/destination.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/records.hpp"
+#include "qv_sdk/requests.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_core::run {
+namespace {
+
+namespace commands = qv_sdk::commands;
+namespace messages = qv_sdk::messages;
+namespace requests = qv_sdk::requests;
+using namespace qv_sdk::text;
+
+constexpr qv_sdk::Logger LOG("qv_core.run.manager");
+
+/// Seconds as a person reads them: 300, and not 300.0.
+Json in_seconds(RealSeconds time) {
+  const double seconds = time.count();
+  return seconds == std::floor(seconds) ? Json(static_cast<std::int64_t>(seconds)) : Json(seconds);
+}
+
+JsonObject numbers_of(const RunSettings& settings) {
+  const auto& [connect_timeout, read_timeout, chunk_size, max_redirects, retry] = settings.transfer;
+  return {{"connect_timeout", connect_timeout},
+          {"read_timeout", read_timeout},
+          {"chunk_size", chunk_size},
+          {"max_redirects", max_redirects},
+          {"attempts", retry.attempts},
+          {"base_delay", retry.base_delay},
+          {"factor", retry.factor},
+          {"max_delay", retry.max_delay},
+          {"jitter", retry.jitter},
+          {"overall", settings.overall}};
+}
+
+JsonObject rule_for_worker(const qv_sdk::HostDeclaration& rule) {
+  return {{"mask", rule.mask}, {"connections", rule.connections}, {"min_interval", rule.min_interval}};
+}
+
+std::int64_t limit_in(const JsonObject& params, std::int64_t usual) {
+  if (!params.contains("limit")) {
+    return usual;
+  }
+  const auto limit = to_integer(params["limit"]);
+  if (!limit) {
+    throw RunError("limit must be a whole number, got " + repr(params["limit"]));
+  }
+  return *limit;
+}
+
+ItemQuery query_in(const JsonObject& params) {
+  ItemQuery query{.keys = texts_in(params["keys"]),
+                  .paths = texts_in(params["paths"]),
+                  .cursor = optional_text(params["cursor"]).value_or(""),
+                  .limit = limit_in(params, ItemQuery().limit)};
+  if (const auto state = optional_text(params["state"])) {
+    query.states.push_back(*state);
+  }
+  return query;
+}
+
+}  // namespace
+
+void Arrivals::add(std::int64_t up_to, std::size_t files) {
+  up_to_ = up_to;
+  added_ += static_cast<std::int64_t>(files);
+}
+
+JsonObject Arrivals::take(ClockSeconds now) {
+  announced_ = up_to_;
+  last_announced_ = now;
+  return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
+}
+
+Run::Run(Order order, const RunServices& core, History& history)
+    : order_(std::move(order)),
+      core_(core),
+      history_(history),
+      started_at_(iso_now()),
+      records_(core.pool, core.paths.project_dir(order_.project.id), order_.manifest->id, order_.project.destination),
+      batches_(records_, std::bind_front(&Run::take, this)),
+      progress_(core.clock),
+      audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
+
+awaitable<void> Run::execute() {
+  co_await prepare();
+  co_await loop::finally(converse(), [this] { return settle(); });
+}
+
+awaitable<void> Run::prepare() {
+  const std::filesystem::path destination = order_.project.destination;
+  const auto make_folders = [destination, paths = core_.paths, plugin_id = order_.manifest->id] {
+    const bool is_new = make_destination(destination, paths);
+    return std::pair(is_new, paths.home_dir(plugin_id));
+  };
+  const auto [is_new, home_dir] = co_await core_.pool.run(make_folders);
+  home_dir_ = home_dir;
+  if (is_new) {
+    core_.projects.note_destination_created(order_.project.id);
+  }
+  counts_ = co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
+    records.journal().trim(limit);
+    const auto [stranded, forgotten] = records.reconcile();
+    if (stranded != 0 || forgotten != 0) {
+      records.journal().write("run.reconciled", {{"stranded", stranded}, {"forgotten", forgotten}}, "core");
+    }
+    return records.counts();
+  });
+}
+
+awaitable<void> Run::converse() {
+  const engines::Lease lease = core_.engines.lease(*order_.manifest);
+  // A worker may hang before its handshake, and a person needn't wait for that either.
+  session_ = co_await loop::with_limit(
+      ipc::open_session(
+          ipc::python_worker_command(order_.manifest->entry_path()), messages::run_address(id()),
+          {.env_extra = lease.env(), .log_sink = ipc::worker_sink(id()), .on_close = [lease] { lease.release(); }}),
+      overdue());
+  if (!session_ || state_ == RunState::STOPPING) {
+    co_return;
+  }
+  state_ = RunState::RUNNING;
+  session_->send_unless_gone(start_order());
+  say_how_many_are_watching();
+  co_await loop::race(read_frames(), loop::race(batches_.write(), enforce_stop()));
+}
+
+commands::Start Run::start_order() const {
+  const Project& project = order_.project;
+  const auto project_dir = core_.paths.project_dir(project.id);
+  return {.run_id = id(),
+          .project_dir = project_dir,
+          .state_dir = commands::state_dir_of(project_dir, order_.manifest->id),
+          .destination_root = project.destination,
+          .sources = project.sources,
+          .settings = project.settings.whole(),
+          .section_settings =
+              object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.whole(); }),
+          .transfer = numbers_of(order_.settings),
+          .hosts = array_of(order_.manifest->hosts, rule_for_worker),
+          .resume = order_.resumed,
+          .home_dir = home_dir_,
+          .catalog_dir = core_.paths.catalog_dir(order_.manifest->id)};
+}
+
+awaitable<void> Run::overdue() {
+  co_await stopping_.wait([this] { return state_ == RunState::STOPPING; });
+  co_await loop::sleep(core_.stop_timeout);
+}
+
+/// Never ends by itself: what the worker has said before it was ended is still to be read.
+awaitable<void> Run::enforce_stop() {
+  co_await overdue();
+  ipc::ChildProcess& process = session_->worker().process;
+  if (!process.poll()) {
+    LOG.of_run(id()).warning("run {}: the worker was still there {}s after a stop; ending it", id(),
+                             write_real(core_.stop_timeout.count()));
+    co_await force_kill_process(process);
+  }
+  co_await stopping_.wait([] { return false; });
+}
+
+awaitable<void> Run::read_frames() {
+  const RealSeconds patience = order_.settings.silence_timeout;
+  bool is_silent = false;
+  try {
+    while (std::optional<qv_sdk::Message> frame = co_await session_->receive(patience)) {
+      co_await handle(*std::move(frame));
+    }
+  } catch (const ipc::WorkerSilent&) {
+    is_silent = true;
+  }
+  co_await batches_.until_written();
+  if (is_silent) {
+    result_ = RunResult::FAILED;
+    error_key_ = "run.worker_silent";
+    error_params_ = {{"seconds", in_seconds(patience)}};
+    co_await write_line(*error_key_, *error_params_, "core");
+  }
+}
+
+awaitable<void> Run::handle(qv_sdk::Message frame) {
+  const auto kind = messages::known_class(frame);
+  if (!kind) {
+    LOG.of_run(id()).warning("run {}: unreadable frame from the worker", id());
+    co_return;
+  }
+  if (*kind != messages::STATE) {
+    co_await batches_.until_written();  // what was said before counts for all that follows
+  }
+  switch (*kind) {
+    case messages::STATE:
+      co_await batches_.add(or_empty<JsonArray>(frame.take("records")));
+      break;
+    case messages::PROGRESS:
+      progress_.take(std::move(frame));
+      break;
+    case messages::LOG:
+      co_await write_line(to_text(frame["key"]), or_empty<JsonObject>(frame["params"]),
+                          optional_text(frame["category"]));
+      break;
+    case messages::RPC:
+      co_await ipc::answer_request(*session_, ipc::Rpc::read(std::move(frame)), std::bind_front(&Run::answer, this));
+      break;
+    case messages::RELAY:
+      if (auto* const payload = frame["payload"].get_if<JsonObject>()) {
+        audience_->show(*payload);
+      }
+      break;
+    case messages::CONTROL:  // only the core gives orders
+      break;
+  }
+}
+
+awaitable<void> Run::take(Applied applied) {
+  for (const std::string& key : applied.resolved) {
+    progress_.dropped(key);
+  }
+  counts_ = applied.tally.counts;
+  for (const Landed& file : applied.landed) {
+    progress_.landed(file.key, file.size);
+  }
+  if (!applied.landed.empty()) {
+    arrivals_.add(applied.tally.latest_landed, applied.landed.size());
+  }
+  if (applied.resumable && applied.resumable != resumable_) {
+    resumable_ = applied.resumable;
+    history_.note_resumable(id(), *resumable_);
+  }
+  if (applied.outcome) {
+    co_await take_outcome(*applied.outcome);
+  }
+}
+
+awaitable<void> Run::take_outcome(JsonObject outcome) {
+  has_spoken_ = true;
+  const auto word = member_of<qv_sdk::Result>(to_text(outcome["result"]));
+  if (!word) {
+    co_return;
+  }
+  result_ = member_of<RunResult>(text_of(*word));
+  if (word == qv_sdk::Result::FAILED) {
+    error_key_ = optional_text(outcome["error_key"]);
+    error_params_ = or_empty<JsonObject>(outcome["params"]);
+    if (error_key_ && !error_key_->empty()) {
+      co_await write_line(*error_key_, *error_params_, "run");
+    }
+  }
+}
+
+awaitable<void> Run::write_line(std::string key, JsonObject params, std::optional<std::string> category) {
+  return records_.with([=](ProjectRegistry& records) { records.journal().write(key, params, category); });
+}
+
+awaitable<Json> Run::answer(std::string method, JsonObject params) {
+  if (method == requests::ITEMS_QUERY) {
+    co_return co_await records_.with(
+        [query = query_in(params)](ProjectRegistry& records) { return records.query(query); });
+  }
+  if (method == requests::ITEMS_SKIP) {
+    co_return co_await records_.with(
+        [cursor = optional_text(params["cursor"]).value_or(""),
+         limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
+  }
+  if (method == requests::PROJECT_DESCRIBE) {
+    const Json& draft = params["description"];
+    co_return core_.projects.describe_if_unset(order_.project.id, is_true(draft) ? to_text(draft) : "");
+  }
+  if (method == requests::ITEMS_CANCEL) {
+    co_return co_await cancel_items(texts_in(params["keys"]));
+  }
+  if (method == requests::ITEMS_DELETE) {
+    throw RunError("items.delete is not available in this version");
+  }
+  if (messaging::CommonMethods::handles(method)) {
+    co_return co_await core_.common_methods.dispatch(std::move(method), std::move(params), session_->address(),
+                                                     messages::plugin_address(order_.manifest->id));
+  }
+  throw RunError("unknown rpc method " + quote(method));
+}
+
+awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
+  auto [outcomes, counts] = co_await records_.with([keys = std::move(keys)](ProjectRegistry& records) {
+    JsonObject each = records.cancel(keys);
+    return std::pair(std::move(each), records.counts());
+  });
+  counts_ = counts;
+  co_return std::move(outcomes);
+}
+
+awaitable<void> Run::settle() {
+  if (auto session = std::exchange(session_, std::nullopt)) {
+    try {
+      co_await session->close();
+    } catch (const std::exception&) {
+      LOG.of_run(id()).because(std::current_exception()).warning("run {}: its worker left something behind", id());
+    }
+  }
+  settle_result();
+  counts_ = co_await records_.with([is_complete = result_ == RunResult::COMPLETED](ProjectRegistry& records) {
+    if (!is_complete) {
+      records.release_in_flight();
+    } else if (const std::int64_t left = records.give_up_on_unresolved(); left > 0) {
+      records.journal().write("run.unresolved", {{"count", left}}, "run");
+    }
+    return records.counts();
+  });
+  co_await records_.close();
+}
+
+void Run::settle_result() {
+  if (state_ == RunState::STOPPING && (!result_ || result_ == RunResult::COMPLETED)) {
+    result_ = RunResult::STOPPED;
+  } else if (!result_ && has_spoken_) {
+    result_ = RunResult::COMPLETED;
+  } else if (!result_) {
+    result_ = RunResult::CRASHED;
+    error_key_ = "run.worker_crashed";
+  }
+}
+
+void Run::request_stop() {
+  if (state_ == RunState::STOPPING || state_ == RunState::FINISHED) {
+    return;
+  }
+  state_ = RunState::STOPPING;
+  stopping_.notify();
+  if (!session_) {
+    return;
+  }
+  try {
+    session_->send_unless_gone(commands::Stop());
+  } catch (const std::system_error& error) {  // it hasn't read for so long that it will be ended, too
+    LOG.of_run(id()).warning("run {}: the worker could not be asked to stop: {}", id(), error.what());
+  }
+}
+
+void Run::end(const std::exception_ptr& failure) {
+  if (failure) {
+    const RunError error = to_run_error(failure);
+    result_ = RunResult::FAILED;
+    error_key_ = error.key();
+    error_params_ = error.params();
+  }
+  state_ = RunState::FINISHED;
+  audience_->end();
+}
+
+RunStatus Run::status() const {
+  RunStatus status{.id = id(),
+                   .project_id = order_.project.id,
+                   .project_name = order_.project.name,
+                   .plugin_id = order_.manifest->id,
+                   .state = state_,
+                   .resumed = order_.resumed,
+                   .started_at = started_at_,
+                   .asked_by = order_.asked_by,
+                   .result = result_,
+                   .error_key = error_key_,
+                   .error_params = error_params_,
+                   .resumable = resumable_.value_or(false),
+                   .counts = counts_};
+  progress_.describe(status);
+  return status;
+}
+
+bool Run::tell(const commands::SettingsChanged& change) {
+  if (session_) {
+    session_->send_unless_gone(change);
+  }
+  return session_.has_value();
+}
+
+void Run::relay(JsonObject payload) {
+  if (session_) {
+    session_->send_unless_gone(commands::Relay{std::move(payload)});
+  }
+}
+
+void Run::say_how_many_are_watching() {
+  if (session_) {
+    session_->send_unless_gone(commands::Viewers{static_cast<std::int64_t>(audience_->size())});
+  }
+}
+
+}  // namespace qv_core::run

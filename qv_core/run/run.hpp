@@ -1,0 +1,147 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "qv_core/engines/leases.hpp"
+#include "qv_core/ipc/requests.hpp"
+#include "qv_core/messaging/methods.hpp"
+#include "qv_core/projects.hpp"
+#include "qv_core/run/audience.hpp"
+#include "qv_core/run/batches.hpp"
+#include "qv_core/run/history.hpp"
+#include "qv_core/run/progress.hpp"
+#include "qv_sdk/manifest.hpp"
+#include "qv_sdk/transfer/settings.hpp"
+
+namespace qv_core::run {
+
+inline constexpr RealSeconds DEFAULT_SILENCE_TIMEOUT{300.0};
+inline constexpr std::int64_t DEFAULT_OVERALL_CONNECTIONS = 10;
+inline constexpr std::int64_t JOURNAL_LIMIT = 20'000;
+
+/// What a person may change, and a run keeps as it was at its start.
+struct RunSettings {
+  RealSeconds silence_timeout = DEFAULT_SILENCE_TIMEOUT;  ///< for the worker to say something
+  std::int64_t journal_limit = JOURNAL_LIMIT;             ///< lines of the project's journal that outlast the start
+  qv_sdk::transfer::DownloadSettings transfer{};
+  std::int64_t overall = DEFAULT_OVERALL_CONNECTIONS;  ///< downloads at once, whatever their hosts
+};
+
+/// What every run uses of the core.
+struct RunServices {
+  CorePaths paths;
+  loop::Pool& pool;
+  qv_sdk::Clock& clock;
+  ProjectRepository& projects;
+  messaging::CommonMethods& common_methods;
+  engines::Leases& engines;
+  RealSeconds stop_timeout = ipc::STOP_TIMEOUT;  ///< for a worker to leave once it is asked to
+};
+
+/// What landed in a run, as far as the interface hasn't been told.
+class Arrivals {
+ public:
+  void add(std::int64_t up_to, std::size_t files);
+
+  bool are_owed() const { return up_to_ > announced_; }
+  const std::optional<ClockSeconds>& last_announced() const { return last_announced_; }
+
+  /// What "items.arrived" says, apart from whose files they are. Nothing is owed then.
+  qv_sdk::text::JsonObject take(ClockSeconds now);
+
+ private:
+  std::int64_t up_to_ = 0;  ///< these two are numbers of landings
+  std::int64_t announced_ = 0;
+  std::int64_t added_ = 0;
+  std::optional<ClockSeconds> last_announced_;
+};
+
+/// One project that is being worked on by one worker of its plug-in, from the destination to the settled result.
+class Run {
+ public:
+  struct Order {
+    std::string id;
+    Project project;
+    std::shared_ptr<const qv_sdk::Manifest> manifest;
+    RunSettings settings;
+    bool resumed = false;
+    std::string asked_by{};
+  };
+
+  Run(Order order, const RunServices& core, History& history);
+  Run(const Run&) = delete;
+  Run& operator=(const Run&) = delete;
+  ~Run() { audience_->end(); }
+
+  const std::string& id() const { return order_.id; }
+  const Project& project() const { return order_.project; }
+
+  /// The whole of it. However it fails, the worker is gone by then, and the project's records are in order.
+  awaitable<void> execute();
+
+  /// Tells the worker once. One that is still there after a while is ended.
+  void request_stop();
+
+  /// The run has ended, with the failure that has left `execute`, if there was one.
+  void end(const std::exception_ptr& failure);
+
+  RunStatus status() const;
+  std::optional<bool> resumable() const { return resumable_; }
+
+  Arrivals& arrivals() { return arrivals_; }
+  Progress& progress() { return progress_; }
+
+  // The worker's side of the run: there is none before its handshake, nor after its end.
+
+  /// Answers whether there is a worker to tell.
+  bool tell(const qv_sdk::commands::SettingsChanged& change);
+  void relay(qv_sdk::text::JsonObject payload);
+  std::unique_ptr<Viewer> watch() { return std::make_unique<Viewer>(audience_); }
+
+ private:
+  awaitable<void> prepare();
+  awaitable<void> settle();
+  awaitable<void> converse();
+  awaitable<void> read_frames();
+  awaitable<void> handle(qv_sdk::Message frame);
+  awaitable<void> take(Applied applied);
+  awaitable<void> take_outcome(qv_sdk::text::JsonObject outcome);
+  awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
+  void settle_result();
+  qv_sdk::commands::Start start_order() const;
+  void say_how_many_are_watching();
+
+  // What the worker may ask.
+  awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
+  awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
+
+  /// Ends once a stop was asked for, and the worker has had its time to leave.
+  awaitable<void> overdue();
+  awaitable<void> enforce_stop();
+
+  Order order_;
+  const RunServices& core_;
+  History& history_;
+  std::string started_at_;
+  RunState state_ = RunState::STARTING;
+  std::optional<RunResult> result_;
+  std::optional<std::string> error_key_;
+  std::optional<qv_sdk::text::JsonObject> error_params_;
+  std::optional<bool> resumable_;  ///< nothing until the worker has said
+  bool has_spoken_ = false;        ///< the worker has given an outcome
+  loop::Condition stopping_;
+
+  std::filesystem::path home_dir_;
+  OpenRecords records_;
+  Batches batches_;
+  std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
+  Counts counts_;
+  Progress progress_;
+  Arrivals arrivals_;
+  std::shared_ptr<Audience> audience_;
+};
+
+}  // namespace qv_core::run

@@ -1,0 +1,99 @@
+#include "qv_core/run/status.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/ipc/spawn.hpp"
+#include "qv_core/projects.hpp"
+#include "qv_core/storage/migrations.hpp"
+#include "qv_sdk/messages.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::run {
+namespace {
+
+using qv_sdk::text::JsonObject;
+
+constexpr std::string_view CORE_ERROR = "run.core_error";
+
+struct Failure {
+  std::string_view type;
+  std::string message;
+};
+
+/// A derived type stands before its base.
+Failure described(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const RunError& error) {
+    return {"RunError", error.what()};
+  } catch (const UnknownProject& error) {
+    return {"UnknownProject", error.what()};
+  } catch (const qv_sdk::messages::HandshakeError& error) {
+    return {"HandshakeError", error.what()};
+  } catch (const qv_sdk::ProtocolError& error) {
+    return {"ProtocolError", error.what()};
+  } catch (const ipc::WorkerSilent& error) {
+    return {"WorkerSilent", error.what()};
+  } catch (const storage::DatabaseError& error) {
+    return {"DatabaseError", error.what()};
+  } catch (const storage::MigrationError& error) {
+    return {"MigrationError", error.what()};
+  } catch (const std::system_error& error) {  // a file's or a folder's too
+    return {"OSError", error.what()};
+  } catch (const std::exception& error) {
+    return {"Error", error.what()};
+  }
+}
+
+}  // namespace
+
+JsonObject RunStatus::to_dict() const {
+  return {
+      {"id", id},
+      {"project_id", project_id},
+      {"project_name", project_name},
+      {"plugin_id", plugin_id},
+      {"state", state},
+      {"resumed", resumed},
+      {"started_at", started_at},
+      {"asked_by", asked_by},
+      {"result", result},
+      {"error_key", error_key},
+      {"error_params", error_params},
+      {"resumable", resumable},
+      {"counts", counts.to_dict()},
+      {"rows", rows},
+      {"waiting", waiting},
+      {"progress", progress},
+      {"bytes_done", bytes_done},
+      {"landed", landed},
+      {"finding", finding},
+      {"speed", speed},
+      {"in_flight", in_flight},
+  };
+}
+
+UnknownRun::UnknownRun(std::string_view what, std::string_view id)
+    : std::out_of_range(fmt::format("{} {}", what, qv_sdk::text::quote(id))), plain_(fmt::format("{} {}", what, id)) {}
+
+RunError to_run_error(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const RunError& error) {
+    if (!error.key().empty()) {
+      return error;
+    }
+  } catch (...) {  // as below
+  }
+  const auto [type, message] = described(failure);
+  const std::string detail = qv_sdk::text::replace_invalid(message);  // it may name a file
+  return RunError(message, std::string(CORE_ERROR), {{"error", type}, {"detail", detail}});
+}
+
+std::string in_short(const std::exception_ptr& failure) {
+  const auto [type, message] = described(failure);
+  return fmt::format("{}: {}", type, qv_sdk::text::replace_invalid(message));
+}
+
+}  // namespace qv_core::run

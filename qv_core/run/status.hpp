@@ -1,0 +1,90 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <exception>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "qv_core/run/counts.hpp"
+#include "qv_sdk/text/json.hpp"
+
+/// What a run looks like from outside, and how it can fail.
+namespace qv_core::run {
+
+enum class RunState { STARTING, RUNNING, STOPPING, FINISHED };
+constexpr auto texts_of(RunState) {
+  return std::to_array<std::string_view>({"starting", "running", "stopping", "finished"});
+}
+
+/// The first three are a worker's own words; one that ends without any has crashed.
+enum class RunResult { COMPLETED, FAILED, STOPPED, CRASHED };
+constexpr auto texts_of(RunResult) {
+  return std::to_array<std::string_view>({"completed", "failed", "stopped", "crashed"});
+}
+
+/// One run at one moment.
+struct RunStatus {
+  std::string id;
+  std::string project_id;
+  std::string project_name;
+  std::optional<std::string> plugin_id;
+  RunState state = RunState::STARTING;
+  bool resumed = false;
+  std::string started_at;
+  std::string asked_by{};  ///< as whoever started it has named itself
+  std::optional<RunResult> result{};
+  std::optional<std::string> error_key{};  ///< why it went wrong
+  std::optional<qv_sdk::text::JsonObject> error_params{};
+  bool resumable = false;
+  Counts counts{};
+  qv_sdk::text::JsonArray rows{};     ///< of progress: the core's own, and then the plug-in's
+  qv_sdk::text::JsonArray waiting{};  ///< why nothing moves
+  std::optional<double> progress{};   ///< from 0 to 1
+  std::int64_t bytes_done = 0;        ///< this and `landed` are what this run has brought
+  std::int64_t landed = 0;
+  bool finding = false;
+  std::optional<double> speed{};  ///< bytes a second
+  qv_sdk::text::JsonArray in_flight{};
+
+  /// The form in which it is published, with every member. Its keys aren't words yet.
+  qv_sdk::text::JsonObject to_dict() const;
+};
+
+/// A project can't be started, or a run went wrong.
+class RunError : public std::runtime_error {
+ public:
+  explicit RunError(const std::string& message, std::string key = "", qv_sdk::text::JsonObject params = {})
+      : std::runtime_error(message), key_(std::move(key)), params_(std::move(params)) {}
+
+  /// Says it better to a person, unless it is empty.
+  const std::string& key() const { return key_; }
+  const qv_sdk::text::JsonObject& params() const { return params_; }
+
+ private:
+  std::string key_;
+  qv_sdk::text::JsonObject params_;
+};
+
+/// There is no run with that id, or it isn't going.
+class UnknownRun : public std::out_of_range {
+ public:
+  UnknownRun(std::string_view what, std::string_view id);
+
+  /// The sentence with the id as it came.
+  const std::string& plain() const { return plain_; }
+
+ private:
+  std::string plain_;
+};
+
+/// What a person is told of a failure of ours. People see the type's name and databases keep it, so it is a text of
+/// ours and never the compiler's.
+RunError to_run_error(const std::exception_ptr& failure);
+
+/// The type's name and the message, in one line.
+std::string in_short(const std::exception_ptr& failure);
+
+}  // namespace qv_core::run

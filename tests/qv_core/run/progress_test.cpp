@@ -1,0 +1,81 @@
+#include "qv_core/run/progress.hpp"
+
+#include <gmock/gmock.h>
+
+#include "qv_sdk/text/json_reader.hpp"
+#include "tests/qv_sdk/test_clock.hpp"
+
+namespace {
+
+using namespace qv_core::run;
+using namespace qv_sdk::text;
+
+class RunProgress : public testing::Test {
+ protected:
+  void report(const std::string& frame) { progress.take(read_json(frame).as<JsonObject>()); }
+  RunStatus status(Counts counts = {}) const {
+    RunStatus status;
+    status.counts = counts;
+    progress.describe(status);
+    return status;
+  }
+  std::string speed() const { return repr(Json(status().speed)); }
+
+  boost::asio::io_context loop;
+  TestClock clock{loop};
+  Progress progress{clock};
+};
+
+TEST_F(RunProgress, CountsFilesAndLetsThoseInFlightRefineThat) {
+  const std::tuple<std::string, Counts, std::optional<double>> cases[] = {
+      {"[]", {}, std::nullopt},
+      {"[]", {.total = 4, .done = 1, .failed = 1, .filtered = 1}, 0.75},
+      {R"([{"key": "a", "downloaded": 1}])", {.total = 2}, 0.25},
+      {R"([{"key": "a", "downloaded": 1, "total": 4}, {"key": "b", "downloaded": 9, "total": 0}])", {.total = 1}, 0.75},
+      {R"([{"key": "a", "downloaded": 9, "total": 4}])", {.total = 2, .done = 2}, 1.0},
+  };
+  for (const auto& [transfers, counts, expected] : cases) {
+    report(R"({"transfers": )" + transfers + "}");
+    EXPECT_EQ(status(counts).progress, expected) << transfers;
+  }
+}
+
+TEST_F(RunProgress, TellsItsOwnRowsFromThePlugins) {
+  EXPECT_EQ(repr(status().rows),
+            "[{'source': 'core', 'id': 'files', 'label': 'core.progress.files', 'value': 0, 'max': None, "
+            "'unit': 'count'}]");
+  report(R"({"rows": [{"id": "files", "source": "core"}, 7], "waiting": [{"why": 1}, 2], "finding": 1,
+             "transfers": [{"key": "a", "downloaded": "12", "total": "x"}, 3, {"key": ""}, {"key": "b", "total": 12.7},
+                           {"key": "a", "downloaded": 30}]})");
+  progress.landed("b", 100);
+  const RunStatus shown = status();
+  EXPECT_EQ(repr(shown.rows.at(1)["value"]), "130");
+  EXPECT_EQ(repr(shown.rows.at(2)), "{'id': 'files', 'source': 'plugin'}");
+  EXPECT_EQ(repr(shown.waiting), "[{'why': 1}]");
+  EXPECT_EQ(repr(shown.in_flight), "[{'key': 'a', 'done': 30, 'total': None}]");
+  EXPECT_TRUE(shown.finding);
+  EXPECT_EQ(shown.landed, 1);
+}
+
+TEST_F(RunProgress, TheSpeedIsThatOfTheLastSecondsAndAStallShows) {
+  const auto at = [&](double seconds, int bytes) {
+    clock.advance(seconds);
+    report(R"({"transfers": [{"key": "a", "downloaded": )" + std::to_string(bytes) + "}]}");
+    return speed();
+  };
+  EXPECT_EQ(at(0, 1000), "None");
+  EXPECT_EQ(at(0.4, 2000), "None");
+  EXPECT_EQ(at(1.6, 5000), "2000.0");
+  EXPECT_EQ(at(0.5, 0), "0.0");
+  EXPECT_EQ(at(6, 8000), "None");  // nothing is left to compare it with
+  EXPECT_EQ(at(1, 9000), "1000.0");
+  progress.keep_speed_true();
+  EXPECT_EQ(speed(), "1000.0");
+  for (int second = 0; second < 6; ++second) {
+    clock.advance(1.1);
+    progress.keep_speed_true();
+  }
+  EXPECT_EQ(speed(), "0.0");
+}
+
+}  // namespace

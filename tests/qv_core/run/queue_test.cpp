@@ -1,0 +1,90 @@
+#include "qv_core/run/queue.hpp"
+
+#include <gmock/gmock.h>
+
+#include "qv_core/run/destination.hpp"
+#include "qv_core/run/status.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/qv_sdk/logged.hpp"
+
+namespace {
+
+using namespace qv_core::run;
+using qv_sdk::read_file;
+
+class Queue : public testing::Test {
+ protected:
+  std::string order() const {
+    std::string ids;
+    for (const QueueEntry& entry : queue.entries()) {
+      ids += entry.project_id;
+    }
+    return ids;
+  }
+
+  const TemporaryFolder home;
+  const std::filesystem::path file = home.path() / "new/queue.json";
+  RunQueue queue{file};
+  Logged logged;
+};
+
+TEST_F(Queue, StandsInTheOrderOfTheProjectsBehindThoseThatRun) {
+  EXPECT_TRUE(queue.add({.project_id = "c", .created_at = "2"}));
+  EXPECT_TRUE(queue.add({.project_id = "b", .created_at = "2"}));
+  EXPECT_TRUE(queue.add({.project_id = "a", .created_at = "3"}));
+  EXPECT_TRUE(queue.add({.project_id = "d", .created_at = "1", .resume = true}));
+  EXPECT_FALSE(queue.add({.project_id = "a", .created_at = "0"}));
+  EXPECT_EQ(order(), "dbca");
+  queue.mark_active("a");
+  EXPECT_EQ(order(), "adbc");
+  EXPECT_EQ(queue.position_of("a", {"a"}), std::nullopt);
+  EXPECT_EQ(queue.position_of("b", {"a"}), 2);
+  EXPECT_EQ(queue.position_of("x", {}), std::nullopt);
+  EXPECT_TRUE(queue.remove("b"));
+  EXPECT_FALSE(queue.remove("b"));
+  EXPECT_EQ(read_file(file), R"({"version": 1, "entries": [{"project_id": "a", "resume": false, "active": true}, )"
+                             R"({"project_id": "d", "resume": true, "active": false}, )"
+                             R"({"project_id": "c", "resume": false, "active": false}]})");
+  const auto saved = read_saved(file);
+  ASSERT_EQ(saved.size(), 3);
+  EXPECT_TRUE(saved[0].was_active);
+  EXPECT_TRUE(saved[1].resume);
+}
+
+TEST_F(Queue, AFileThatCantBeReadOrWrittenCostsNothingButTheRestart) {
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"version": 1, "entries": [7, {}, {"project_id": ""}, {"project_id": 5, "resume": "yes"}]})", ""},
+      {R"({"version": 1, "entr)", "the saved queue could not be read ("},
+      {R"({"version": 2, "entries": []})", "the saved queue is version 2, this build knows 1"},
+      {"[]", "the saved queue is version None, this build knows 1"},
+  };
+  EXPECT_TRUE(read_saved(file).empty());
+  EXPECT_EQ(logged.take(), "");
+  for (const auto& [content, line] : cases) {
+    const auto entries = read_saved(home.write("saved.json", content));
+    EXPECT_EQ(entries.size(), line.empty() ? 1 : 0) << content;
+    EXPECT_THAT(logged.take(), testing::StartsWith(line));
+  }
+  home.write("new", "a file where the folder should be");
+  EXPECT_TRUE(queue.add({.project_id = "a", .created_at = "1"}));
+  EXPECT_EQ(order(), "a");
+  EXPECT_THAT(logged.take(), testing::StartsWith("the queue could not be saved to " + file.string()));
+}
+
+TEST(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
+  const TemporaryFolder home;
+  const std::filesystem::path root = home.path();
+  const auto paths =
+      qv_core::CorePaths::resolve(root / "install", {.downloads_dir = root / "downloads"}, [](auto) { return ""; });
+  home.write("there/file", "");
+  EXPECT_FALSE(make_destination(root / "there", paths));
+  EXPECT_TRUE(make_destination(root / "there/new", paths));
+  EXPECT_TRUE(make_destination(root / "downloads/one", paths));
+  EXPECT_TRUE(make_destination(root / "install/a/b", paths));
+  EXPECT_TRUE(destination_is_stranded(root / "drive/files", paths));
+  EXPECT_THROW(make_destination(root / "drive/files", paths), RunError);
+  EXPECT_FALSE(exists(root / "drive"));
+}
+
+}  // namespace

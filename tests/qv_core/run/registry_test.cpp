@@ -1,0 +1,264 @@
+#include "qv_core/run/registry.hpp"
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include "qv_core/run/item_meta.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/qv_core/storage/storage.hpp"
+#include "tests/qv_sdk/logged.hpp"
+
+namespace {
+
+using namespace qv_core;
+using namespace qv_core::run;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+
+class ProjectRecords : public testing::Test {
+ protected:
+  ~ProjectRecords() override {
+    // However the records were changed, the tally that was kept says what they hold.
+    for (auto* const registry : {&site, &other}) {
+      ProjectRegistry fresh(db, registry == &site ? "site" : "other");
+      EXPECT_EQ(repr((*registry)->counts().to_dict()), repr(fresh.counts().to_dict()));
+      EXPECT_EQ((*registry)->latest_landed(), fresh.latest_landed());
+    }
+  }
+
+  /// Each text is the list of one frame.
+  static Written send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) {
+    std::vector<JsonArray> read;
+    for (const std::string& frame : frames) {
+      read.push_back(read_json('[' + frame + ']').as<JsonArray>());
+    }
+    return to->apply(read);
+  }
+
+  /// What one frame leaves for the run.
+  Applied say(const std::string& records) {
+    Written written = send(site, {records});
+    EXPECT_FALSE(written.failure) << records;
+    return written.frames.empty() ? Applied() : written.frames.front();
+  }
+
+  std::string column(std::string_view name) { return table(db, fmt::format("SELECT {} FROM item ORDER BY seq", name)); }
+  std::string lines() {
+    std::string all;
+    for (const Json& line : site->journal().entries(100)) {
+      all += fmt::format("{} {} {}\n", to_text(line["category"]), to_text(line["key"]), repr(line["params"]));
+    }
+    return all;
+  }
+
+  const TemporaryFolder home;
+  storage::Database db = storage::open_project_db(home.path());
+  std::optional<ProjectRegistry> site{std::in_place, db, "site", home.path()};
+  std::optional<ProjectRegistry> other{std::in_place, db, "other", home.path()};
+  Logged logged{qv_sdk::LogLevel::WARNING};
+};
+
+TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
+  home.write("album/photo.webm", "12345");
+  constexpr auto ANNOUNCED = R"({"kind": "item", "key": " k ", "url": "u?a=.jpg", "name_hint": "photo.JPG",
+      "relative_path": "album/photo.webm", "size_hint": 7, "position": 2, "source_ref": {"é": 1}, "meta": {"a": 1},
+      "transport": {"headers": {"Referer": "r", "Cookie": "S3CRET", "AUTHORIZATION": "S3CRET"}}})";
+  constexpr auto LANDED = R"({"kind": "item", "key": "k", "url": "u", "path": "album/photo.webm", "outside": true})";
+  EXPECT_TRUE(say(ANNOUNCED).landed.empty());
+  EXPECT_EQ(table(db,
+                  "SELECT state, category, part_path, size_hint, position, transport, source_ref, seq, outside "
+                  "FROM item"),
+            R"('active' 'video' 'album/photo.webm.part' 7 2 '{"headers": {"Referer": "r"}}' '{"\\u00e9": 1}' 1 0)"
+            "\n");
+  EXPECT_EQ(site->counts().active, 1);
+
+  const Applied applied = say(std::string(ANNOUNCED) + ',' + LANDED);
+  ASSERT_EQ(applied.landed.size(), 1);
+  EXPECT_EQ(applied.landed[0].size, 5);
+  EXPECT_EQ(applied.tally.latest_landed, 1);
+  const std::string landed =
+      table(db, "SELECT state, path, part_path, size, landed_seq, outside, updated_at FROM item");
+  EXPECT_THAT(landed, HasSubstr("'done' 'album/photo.webm' None 5 1 1 '20"));
+
+  // The source may still tell more of it, but the file stays as it was.
+  EXPECT_TRUE(say(R"({"kind": "item", "key": "k", "url": "new", "path": "elsewhere", "published_at": "2020",
+                      "meta": {"b": 2}})")
+                  .landed.empty());
+  EXPECT_EQ(table(db, "SELECT state, path, part_path, size, landed_seq, outside, updated_at FROM item"), landed);
+  EXPECT_EQ(table(db, "SELECT url, published_at FROM item"), "'u' '2020'\n");
+  EXPECT_EQ(repr(*meta_of(db, "site", "k")), "{'fields': {'b': 2}, 'dropped': 0}");
+  EXPECT_EQ(meta_of(db, "other", "k"), std::nullopt);
+}
+
+TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
+  constexpr std::string_view STATES[] = {"pending", "active", "done", "failed", "filtered", "cancelled", "discarded"};
+  constexpr auto record = [](std::string_view key, std::string_view more) {
+    return fmt::format(R"({{"kind": "item", "key": "{}", "url": "u"{}}})", key, more);
+  };
+  const auto all_after = [&](const std::function<void(std::string_view)>& step) {
+    db.execute("DELETE FROM item");
+    for (const std::string_view state : STATES) {
+      say(record(state, ""));
+      db.execute("UPDATE item SET state = ? WHERE key = ?", state, state);
+    }
+    site.emplace(db, "site", home.path());
+    site->counts();
+    for (const std::string_view state : STATES) {
+      step(state);
+    }
+    std::string after = column("state");
+    std::ranges::replace(after, '\n', ' ');
+    return after;
+  };
+  EXPECT_EQ(all_after([&](auto key) { say(record(key, "")); }),
+            "'pending' 'active' 'done' 'failed' 'filtered' 'cancelled' 'discarded' ");
+  EXPECT_EQ(all_after([&](auto key) { say(record(key, R"(, "path": "p")")); }),
+            "'done' 'done' 'done' 'done' 'filtered' 'done' 'done' ");
+  EXPECT_EQ(all_after([&](auto key) {
+              say(fmt::format(R"({{"kind": "resolution", "key": "{}", "result": "failed"}})", key));
+            }),
+            "'failed' 'failed' 'failed' 'failed' 'failed' 'failed' 'discarded' ");
+  std::string outcomes;
+  EXPECT_EQ(all_after([&](auto key) { outcomes += repr(site->cancel(std::vector{std::string(key)})); }),
+            "'cancelled' 'cancelled' 'done' 'failed' 'filtered' 'cancelled' 'discarded' ");
+  EXPECT_EQ(outcomes,
+            "{'pending': 'cancelled'}{'active': 'cancelled'}{'done': 'already_finished'}{'failed': 'already_finished'}"
+            "{'filtered': 'already_finished'}{'cancelled': 'cancelled'}{'discarded': 'already_finished'}");
+  EXPECT_EQ(repr(site->cancel(std::vector<std::string>{"nobody"})), "{'nobody': 'unknown'}");
+  all_after([](auto) {});
+  EXPECT_EQ(site->release_in_flight(), 1);
+  EXPECT_EQ(site->give_up_on_unresolved(), 2);
+  EXPECT_EQ(repr(site->skip_list()), "{'keys': ['discarded', 'done'], 'cursor': None}");
+}
+
+TEST_F(ProjectRecords, AFrameIsTakenWholeOrNotAtAll) {
+  const Written written =
+      send(site,
+           {R"({"kind": "group", "id": "g"}, {"kind": "item", "key": "a", "url": "u", "parent": "g"})",
+            R"({"kind": "checkpoint"}, {"kind": "checkpoint", "resumable": false}, {"kind": "outcome", "result": "x"})",
+            R"({"kind": "item", "key": "b", "url": "u"}, {"kind": "item", "key": "c", "url": "u", "parent": "gone"})",
+            R"({"kind": "item", "key": "d", "url": "u"})"});
+  EXPECT_EQ(column("key"), "'a'\n");
+  ASSERT_EQ(written.frames.size(), 2);
+  EXPECT_EQ(written.frames[0].tally.counts.total, 1);
+  EXPECT_EQ(written.frames[1].resumable, false);
+  EXPECT_EQ(repr(*written.frames[1].outcome), "{'kind': 'outcome', 'result': 'x'}");
+  EXPECT_EQ(refusal<storage::DatabaseError>([&] { std::rethrow_exception(written.failure); }),
+            "FOREIGN KEY constraint failed");
+}
+
+TEST_F(ProjectRecords, PassesOverWhatMakesNoSense) {
+  say(R"({"kind": "Item"}, {}, {"kind": "item", "key": " "}, {"kind": "group", "id": ""}, {"kind": "resolution"},
+         {"kind": "resolution", "key": "k", "result": "lost"},
+         {"kind": "item", "key": "up", "url": "u", "path": "../x"},
+         {"kind": "item", "key": "root", "url": "u", "relative_path": "C:/x"},
+         {"kind": "group", "id": "a"}, {"kind": "group", "id": "b", "parent": "a", "name": "B"},
+         {"kind": "group", "id": "a", "parent": "b"}, {"kind": "item", "key": "good", "url": "u"})");
+  EXPECT_EQ(column("key"), "'good'\n");
+  EXPECT_EQ(table(db, "SELECT id, parent_id, name FROM item_group ORDER BY id"), "'a' None 'a'\n'b' 'a' 'B'\n");
+  const std::string said = logged.take();
+  for (const char* line :
+       {"ignoring a record of unknown kind 'Item'", "ignoring a record of unknown kind None",
+        "ignoring an item with no key", "ignoring a group with no id", "ignoring a resolution with no key",
+        "ignoring a resolution of unknown result 'lost' for 'k'", "ignoring item 'up': path",
+        "ignoring item 'root': ", "ignoring group 'a': parent 'b' would make a cycle"}) {
+    EXPECT_THAT(said, HasSubstr(line));
+  }
+}
+
+TEST_F(ProjectRecords, AFailureSaysWhichFileInWords) {
+  say(R"({"kind": "item", "key": "k", "url": "https://a/b/index?x", "outside": true},
+         {"kind": "resolution", "key": "k", "result": "failed", "reason_key": "download.gone", "params": {"url": "real"}},
+         {"kind": "resolution", "key": "no/row?x", "result": "failed"},
+         {"kind": "resolution", "key": "k", "result": "filtered", "reason_key": "too.small"},
+         {"kind": "resolution", "key": "k", "result": "filtered"})");
+  EXPECT_EQ(lines(),
+            "filter too.small {'key': 'k', 'name': 'index', 'url': 'https://a/b/index?x'}\n"
+            "error download.failed {'key': 'no/row?x', 'name': 'no/row?x', 'url': ''}\n"
+            "error download.gone {'key': 'k', 'name': 'index', 'url': 'real'}\n");
+  EXPECT_EQ(site->journal().entries(10, "error").size(), 2);
+  EXPECT_EQ(site->journal().trim(2), 1);
+  EXPECT_EQ(site->journal().trim(2), 0);
+  EXPECT_THAT(site->journal().entries(1).at(0)["at"].as<std::string>(),
+              testing::MatchesRegex(R"([0-9-]{10}T[0-9:]{8}\.[0-9]{3}\+00:00)"));
+}
+
+TEST_F(ProjectRecords, APluginSeesItsOwnRowsButAKeyNamesOneFileForAll) {
+  const std::string both = R"({"kind": "item", "key": "both", "url": "u", "path": "p"})";
+  send(other,
+       {R"({"kind": "item", "key": "both", "url": "u"}, {"kind": "item", "key": "old", "url": "u", "path": "q"})"});
+  say(both + R"(, {"kind": "item", "key": "mine", "url": "u"})");
+  other.emplace(db, "other", home.path());  // its tally doesn't know of what others do
+  EXPECT_EQ(repr(site->query({})),
+            "{'items': [{'key': 'mine', 'state': 'active', 'path': None, 'size': None}], 'cursor': None}");
+  EXPECT_EQ(repr(other->query({.states = {"done"}, .paths = {"p", "x"}})["items"]),
+            "[{'key': 'both', 'state': 'done', 'path': 'p', 'size': 0}]");
+  EXPECT_EQ(site->latest_landed(), 0);
+  EXPECT_EQ(other->latest_landed(), 2);
+  EXPECT_EQ(site->holdings().files, 2);
+  EXPECT_EQ(site->release_in_flight(), 1);
+}
+
+/// Few items and many are found in two ways, with the same answers.
+TEST_F(ProjectRecords, PagesGoByTheKeyHoweverManyThereAre) {
+  for (const int count : {30, 12'000}) {
+    db.execute("DELETE FROM item");
+    db.execute(R"(INSERT INTO item (key, plugin_id, state, created_at, updated_at)
+        WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < ?)
+        SELECT printf('%06d', ? - n), 'site', CASE n % 3 WHEN 0 THEN 'failed' WHEN 1 THEN 'done' ELSE 'discarded' END,
+               '', '' FROM number)",
+               count * 3 / 2, count * 3 / 2);
+    std::vector<std::string> walked;
+    std::string cursor;
+    int pages = 0;
+    do {
+      const JsonObject page = site->skip_list(cursor, count / 5);
+      std::ranges::move(texts_in(page["keys"]), std::back_inserter(walked));
+      cursor = optional_text(page["cursor"]).value_or("");
+      ++pages;
+    } while (!cursor.empty());
+    EXPECT_EQ(pages, 6);  // the last full page can't know that it is the last
+    EXPECT_EQ(walked.size(), count);
+    EXPECT_TRUE(std::ranges::is_sorted(walked));
+    EXPECT_EQ(site->query({.limit = -3})["items"].as<JsonArray>().size(), 1);
+    site.emplace(db, "site", home.path());
+  }
+}
+
+TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
+  home.write("there.part", "");
+  std::filesystem::create_symlink("nowhere", home.path() / "link.part");
+  const std::string gone = R"({"kind": "item", "key": "g", "url": "u", "relative_path": "gone"})";
+  say(gone + R"(, {"kind": "item", "key": "t", "url": "u", "relative_path": "there"},
+               {"kind": "item", "key": "l", "url": "u", "relative_path": "link"})");
+  db.execute("UPDATE item SET resume = '{}'");
+  const auto [stranded, forgotten] = site->reconcile();
+  EXPECT_EQ(stranded, 3);
+  EXPECT_EQ(forgotten, 1);
+  EXPECT_EQ(column("state, part_path, resume"),
+            "'pending' None None\n'pending' 'there.part' '{}'\n'pending' 'link.part' '{}'\n");
+}
+
+TEST_F(ProjectRecords, KeepsSoMuchOfWhatASourceSays) {
+  std::string many;
+  for (int i = 0; i < 70; ++i) {
+    many += fmt::format(R"({}"{}": {})", i == 0 ? "" : ", ", i, i);
+  }
+  const std::pair<std::string, std::string> cases[] = {
+      {"{" + many + "}", "64 6"},
+      {fmt::format(R"({{"long": "{}", "short": 1}})", std::string(10'000, 'x')), "1 1"},
+      {fmt::format(R"({{"a": "{}"}})", std::string(8190 - 9, 'x')), "1 0"},
+      {fmt::format(R"({{"a": "{}"}})", std::string(8190 - 8, 'x')), "1 0"},  // doesn't fit, and the last one stays
+      {"[1]", "1 0"},
+  };
+  say(R"({"kind": "item", "key": "k", "url": "u"})");
+  for (const auto& [meta, kept] : cases) {
+    store_meta(db, "k", read_json(meta));
+    const JsonObject stored = meta_of(db, "site", "k").value();
+    EXPECT_EQ(fmt::format("{} {}", stored["fields"].as<JsonObject>().size(), repr(stored["dropped"])), kept);
+  }
+}
+
+}  // namespace
