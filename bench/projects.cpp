@@ -31,7 +31,9 @@ void write_projects(const std::filesystem::path& install_dir, std::int64_t count
         "INSERT INTO project_tag SELECT id, 'holidays' FROM project",
         R"(INSERT INTO project_settings SELECT id, 'site', '{"password": "secret", "a": "one", "b": 2, "c": true}'
            FROM project)",
-        R"(INSERT INTO project_section_settings SELECT id, 'site', 'album', '{"pictures": true}' FROM project)"}) {
+        R"(INSERT INTO project_section_settings SELECT id, 'site', 'album', '{"pictures": true}' FROM project)",
+        "INSERT INTO run (id, project_id, plugin_id, trigger, started_at, result) "
+        "SELECT id, id, 'site', 'manual', created_at, 'completed' FROM project"}) {
     db.execute(sql);
   }
 }

@@ -61,9 +61,7 @@ class Site {
   /// From the request to the end.
   double run() {
     Client events = core_->client();
-    events.send("GET /api/events HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(core_->port) +
-                "\r\nAuthorization: Bearer " + core_->token + "\r\n\r\n");
-    events.receive(/*with_body=*/false);
+    events.ask("GET /api/events");
     const Clock::time_point asked = Clock::now();
     ask("POST /api/projects/" + id_ + "/run");
     while (events.chunk().value().find("event: run.finished") == std::string::npos) {

@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "qv_core/platform/process.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -65,9 +66,6 @@ std::string text_of(const qv_sdk::LogLine& line) {
                      line.run_id.empty() ? NO_RUN : line.run_id, with_escapes(line.message));
 }
 
-/// Whether anybody still reads there is no concern of the core's.
-void to_console(std::string_view text) { std::fwrite(text.data(), 1, text.size(), stderr); }
-
 class RotatingFile {
  public:
   explicit RotatingFile(fs::path path) : path_(std::move(path)), file_(path_, File::Use::APPEND) {}
@@ -81,7 +79,7 @@ class RotatingFile {
       }
       file_.write(line);
     } catch (const fs::filesystem_error& error) {
-      to_console(fmt::format("--- Logging error ---\n{}\nNot written: {}", error.what(), line));
+      platform::write_to_console(fmt::format("--- Logging error ---\n{}\nNot written: {}", error.what(), line));
     }
   }
 
@@ -117,7 +115,7 @@ fs::path configure(const fs::path& install_dir, std::string_view level, bool con
                                const std::string text = text_of(line);
                                file->write(text);
                                if (console) {
-                                 to_console(text);
+                                 platform::write_to_console(text);
                                }
                              }});
   return path;

@@ -1,6 +1,8 @@
 #include "qv_core/ipc/frame_reader.hpp"
 
+#include <algorithm>
 #include <array>
+#include <span>
 #include <system_error>
 
 #include "qv_sdk/platform/pipe.hpp"
@@ -39,19 +41,25 @@ awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
 
 /// Reads from the pipe once, and answers whether that brought bytes or the end.
 bool FrameReader::fill() {
-  const auto bytes = read_some(pipe_.descriptor(), room);
+  const auto bytes = read_some(pipe_.descriptor(), std::span(room).first(std::min(room.size(), last_bytes_)));
   if (!bytes && stage_ == Stage::OPEN) {
     return false;
   }
   if (bytes && !bytes->empty()) {
     frames_.add(*bytes);
+    last_bytes_ -= stage_ == Stage::LAST_BYTES ? bytes->size() : 0;
   } else {
     stage_ = Stage::ENDED;
   }
   return true;
 }
 
-void FrameReader::end_when_empty() { enter(std::max(stage_, Stage::LAST_BYTES)); }
+void FrameReader::end_when_empty() {
+  if (stage_ == Stage::OPEN) {
+    last_bytes_ = qv_sdk::platform::waiting_in(pipe_.descriptor());
+    enter(Stage::LAST_BYTES);
+  }
+}
 
 void FrameReader::discard_the_rest() {
   frames_ = {};

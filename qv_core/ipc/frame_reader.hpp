@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/loop/watched.hpp"
@@ -24,7 +27,7 @@ class FrameReader {
   qv_sdk::Message read_message() { return frames_.read_message(); }
 
   /// The worker is gone, and all that it wrote is in the pipe. The stream ends after that, even if a process that the
-  /// worker has forked keeps the pipe open.
+  /// worker has forked keeps the pipe open, or goes on writing to it.
   void end_when_empty();
 
   /// The stream ends here for the reader. Whatever still comes is read and dropped, so that the worker can leave.
@@ -42,6 +45,7 @@ class FrameReader {
   loop::Watched pipe_;
   qv_sdk::FrameBuffer frames_;
   Stage stage_ = Stage::OPEN;
+  std::size_t last_bytes_ = SIZE_MAX;  ///< that are still to be read
   bool is_watching_ = false;
   loop::Condition stirred_;
 };

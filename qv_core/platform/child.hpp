@@ -45,8 +45,8 @@ class Child {
   /// Nothing until the process is reaped. A negative code is the signal that ended it.
   std::optional<int> exit_code() const { return exit_code_; }
 
-  // A request to end, and the end, for the whole group. Both do nothing once it is reaped: its id may be a stranger's by
-  // then.
+  // A request to end, and the end, for the whole group. Both do nothing once it is reaped: its id may be a stranger's
+  // by then.
   void terminate() const;
   void kill() const;
 

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <optional>
+#include <string_view>
 
 #include "qv_core/platform/environment.hpp"
 
@@ -12,6 +13,9 @@ Environment own_environment();
 /// Makes writing to standard output and error harmless, whatever has become of whoever was to read them. A reader that
 /// is gone would else end the process, and the number of a closed stream would go to the next socket.
 void secure_standard_output();
+
+/// Writes to standard error, and drops what would have to wait. Whoever started the core may never read its pipe.
+void write_to_console(std::string_view text);
 
 /// Has this process keep a little of the memory that it frees. The system's own habit is to give back whatever lies at
 /// the end, so one frame after the other would take the same pages and return them, at more than the cost of its work.

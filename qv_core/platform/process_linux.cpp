@@ -1,8 +1,11 @@
 #include <fcntl.h>
 #include <malloc.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <climits>
 #include <csignal>
 #include <initializer_list>
 
@@ -43,6 +46,17 @@ void secure_standard_output() {
       dup2(nothing, stream);
       close(nothing);
     }
+  }
+}
+
+void write_to_console(std::string_view text) {
+  pollfd console{STDERR_FILENO, POLLOUT, 0};
+  while (!text.empty() && poll(&console, 1, 0) == 1 && console.revents == POLLOUT) {
+    const ssize_t written = write(STDERR_FILENO, text.data(), std::min<std::size_t>(text.size(), PIPE_BUF));
+    if (written < 0) {
+      return;
+    }
+    text.remove_prefix(static_cast<std::size_t>(written));
   }
 }
 

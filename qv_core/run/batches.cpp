@@ -19,8 +19,7 @@ awaitable<void> Batches::write() {
     co_await changed_.wait([this] { return !waiting_.empty(); });
     is_writing_ = true;
     waiting_records_ = 0;
-    Written written = co_await project_.with(
-        [batches = std::exchange(waiting_, {})](ProjectRegistry& project) { return project.apply(batches); });
+    Written written = co_await project_.apply(std::exchange(waiting_, {}));
     for (Applied& applied : written.frames) {
       co_await on_applied_(std::move(applied));
     }

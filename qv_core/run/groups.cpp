@@ -34,6 +34,9 @@ void store_group(storage::Database& project_db, std::string_view plugin_id, cons
     return;
   }
   std::optional<std::string> parent = optional_text(record["parent"]);
+  if (parent) {
+    parent = trim(*parent);
+  }
   if (would_cycle(project_db, id, parent)) {
     LOG.warning("ignoring group {}: parent {} would make a cycle", quote(id), quote(*parent));
     parent.reset();

@@ -22,15 +22,21 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 constexpr std::size_t RUN_ID_BYTES = 6;
 constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
 
-/// With the counts of what lies in the project's database today.
-std::vector<RunStatus> counted(std::vector<RunStatus> runs, const CorePaths& paths) {
-  for (RunStatus& run : runs) {
+struct Counted {
+  RunStatus run;
+  bool is_sound = true;
+};
+
+/// With the counts of what lies in the projects' databases today. One that is damaged mustn't cost the whole list.
+std::vector<Counted> counted(std::vector<Counted> runs, const CorePaths& paths) {
+  for (auto& [run, is_sound] : runs) {
     try {
       if (const auto project_dir = paths.project_dir(run.project_id); has_records(project_dir)) {
         run.counts = with_records(project_dir, run.plugin_id.value_or(""),
                                   [](ProjectRegistry& records) { return records.counts(); });
       }
-    } catch (const std::exception&) {  // one damaged database mustn't cost the list of all projects
+    } catch (const std::exception&) {
+      is_sound = false;
       LOG.because(std::current_exception()).warning("could not count the items of project {}", run.project_id);
     }
   }
@@ -78,7 +84,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
 bool RunManager::cancel_queued(std::string_view project_id) {
   const bool was_waiting = !is_running(project_id) && queue_.remove(project_id);
   if (was_waiting) {
-    publish_queue();
+    save_and_publish_queue();
   }
   return was_waiting;
 }
@@ -106,7 +112,7 @@ std::vector<RunManager::Refusal> RunManager::shift_window() {
       refusals.push_back({project_id, refuse(project_id, std::current_exception())});
     }
   }
-  publish_queue();
+  save_and_publish_queue();
   return refusals;
 }
 
@@ -246,9 +252,10 @@ void RunManager::conclude(Run& run, const std::exception_ptr& failure, const std
     }
   };
   run.end(failure);
-  const RunStatus status = run.status();
-  ended_.emplace(status.id, status);
-  latest_.insert_or_assign(status.project_id, status);
+  const auto final_status = std::make_shared<const RunStatus>(run.status());
+  const RunStatus& status = *final_status;
+  ended_.emplace(status.id, final_status);
+  latest_.insert_or_assign(status.project_id, final_status);
   attempt("its end", [&] { history_.finish(status, run.resumable()); });
   attempt("what it has fetched", [&] { core_.lifetime.add(status.landed, status.bytes_done); });
   if (held) {
@@ -258,13 +265,15 @@ void RunManager::conclude(Run& run, const std::exception_ptr& failure, const std
   std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
   if (!is_closing_) {
     queue_.remove(status.project_id);
-    publish_queue();
+    save_and_publish_queue();
   }
   if (run.arrivals().are_owed()) {
     announce_arrivals(run);
   }
   core_.events.publish(RUN_ENDED, status.to_dict());
-  shift_window();
+  if (!is_closing_) {
+    shift_window();
+  }
 }
 
 awaitable<void> RunManager::shutdown() {
@@ -281,7 +290,7 @@ awaitable<void> RunManager::shutdown() {
 
 // Looking at runs.
 
-Run& RunManager::live(std::string_view run_id) const {
+Run& RunManager::find_live(std::string_view run_id) const {
   const auto found =
       std::ranges::find(live_, run_id, [](const Live& each) { return std::string_view(each.run->id()); });
   if (found == live_.end()) {
@@ -314,11 +323,11 @@ RunStatus RunManager::status(std::string_view run_id) const {
   if (ended == ended_.end()) {
     throw UnknownRun("no run", run_id);
   }
-  return ended->second;
+  return *ended->second;
 }
 
 RunStatus RunManager::stop(std::string_view run_id) {
-  Run& run = live(run_id);
+  Run& run = find_live(run_id);
   run.request_stop();
   return run.status();
 }
@@ -336,31 +345,39 @@ std::vector<RunStatus> RunManager::live() const {
 }
 
 awaitable<RunManager::RunsByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
-  std::vector<RunStatus> from_earlier;
-  for (const std::string& id : project_ids) {
+  std::vector<Counted> from_earlier;
+  for (std::size_t i = 0; i < project_ids.size(); ++i) {
+    const std::string& id = project_ids[i];
     if (latest_.contains(id) || is_running(id)) {
       continue;
     }
     if (auto last = history_.last_of(id)) {
-      from_earlier.push_back(*std::move(last));
+      from_earlier.push_back({*std::move(last)});
     } else {
-      latest_.emplace(id, std::nullopt);
+      latest_.emplace(id, nullptr);
+    }
+    if (i % 500 == 499) {
+      co_await loop::next_turn();
     }
   }
   if (!from_earlier.empty()) {
     from_earlier = co_await services_.pool.run(
         [runs = std::move(from_earlier), paths = services_.paths] { return counted(runs, paths); });
   }
-  for (RunStatus& each : from_earlier) {
-    latest_.try_emplace(each.project_id, std::move(each));  // a run that has ended meanwhile is the later one
-  }
 
   RunsByProject runs;
-  for (const std::string& id : project_ids) {
+  for (auto& [run, is_sound] : from_earlier) {
+    const auto shared = std::make_shared<const RunStatus>(std::move(run));
+    runs.emplace(shared->project_id, shared);
+    if (is_sound) {
+      latest_.try_emplace(shared->project_id, shared);
+    }
+  }
+  for (const std::string& id : project_ids) {  // a run may have begun or ended meanwhile
     if (const Run* const run = run_of(id)) {
-      runs.emplace(id, run->status());
+      runs.insert_or_assign(id, std::make_shared<const RunStatus>(run->status()));
     } else if (const auto latest = latest_.find(id); latest != latest_.end() && latest->second) {
-      runs.emplace(id, *latest->second);
+      runs.insert_or_assign(id, latest->second);
     }
   }
   co_return runs;
@@ -371,7 +388,11 @@ awaitable<RunManager::RunsByProject> RunManager::for_projects(std::vector<std::s
 awaitable<void> RunManager::tick() {
   while (!live_.empty()) {
     co_await services_.clock.sleep(PROGRESS_EVERY);
-    tell_progress();
+    try {
+      tell_progress();
+    } catch (const std::exception&) {
+      LOG.because(std::current_exception()).error("the progress of the runs could not be told");
+    }
   }
   is_ticking_ = false;
 }
@@ -428,7 +449,8 @@ JsonObject RunManager::queue_payload() const {
            })}};
 }
 
-void RunManager::publish_queue() {
+void RunManager::save_and_publish_queue() {
+  queue_.save();
   if (JsonObject queue = queue_payload(); queue != published_queue_) {
     published_queue_ = queue;
     core_.events.publish(QUEUE_CHANGED, std::move(queue));
@@ -461,7 +483,8 @@ void RunManager::open_saved_queue() {
       LOG.info("the saved queue mentions {}, which no longer exists", saved.project_id);
     }
   }
-  queue_.clear();
+  queue_.clear();  // what is offered isn't offered twice
+  queue_.save();
   std::ranges::sort(offer_, stands_before);
   if (has_offer()) {
     core_.events.publish(QUEUE_OFFERED, offer_payload());

@@ -74,8 +74,8 @@ class RunManager {
 
   /// Asks it to end, and answers at once.
   RunStatus stop(std::string_view run_id);
-  std::unique_ptr<Viewer> watch(std::string_view run_id) { return live(run_id).watch(); }
-  void relay(std::string_view run_id, qv_sdk::text::JsonObject payload) { live(run_id).relay(std::move(payload)); }
+  std::unique_ptr<Viewer> watch(std::string_view run_id) { return find_live(run_id).watch(); }
+  void relay(std::string_view run_id, qv_sdk::text::JsonObject payload) { find_live(run_id).relay(std::move(payload)); }
 
   /// Answers whether a run's worker has this address.
   bool tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change);
@@ -87,7 +87,7 @@ class RunManager {
   bool is_running(std::string_view project_id) const { return running_projects().contains(project_id); }
 
   /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
-  using RunsByProject = std::unordered_map<std::string, RunStatus>;
+  using RunsByProject = std::unordered_map<std::string, std::shared_ptr<const RunStatus>>;
   awaitable<RunsByProject> for_projects(std::vector<std::string> project_ids);
 
   /// The places of the projects that wait, from one.
@@ -125,7 +125,7 @@ class RunManager {
     RunError error;
   };
 
-  Run& live(std::string_view run_id) const;
+  Run& find_live(std::string_view run_id) const;
   const Run* run_of(std::string_view project_id) const;
   ProjectIds running_projects() const;
 
@@ -142,7 +142,9 @@ class RunManager {
   void tell_progress();
   void announce_arrivals(Run& run);
   awaitable<void> expire_offer();
-  void publish_queue();
+
+  /// The end of every step that may have changed the queue.
+  void save_and_publish_queue();
   qv_sdk::text::JsonObject queue_payload() const;
   qv_sdk::text::JsonObject offer_payload() const;
 
@@ -153,9 +155,9 @@ class RunManager {
   RunSettings settings_{};
 
   RunQueue queue_;
-  std::vector<Live> live_;                                            ///< in the order in which they began
-  std::unordered_map<std::string, RunStatus> ended_;                  ///< since the core's start, by their ids
-  std::unordered_map<std::string, std::optional<RunStatus>> latest_;  ///< of those projects that were asked about
+  std::vector<Live> live_;  ///< in the order in which they began
+  RunsByProject latest_;    ///< of those projects that were asked about; null for one that has never run
+  std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   qv_sdk::text::JsonObject published_queue_;
   std::vector<QueueEntry> offer_;
 

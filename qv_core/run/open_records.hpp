@@ -30,6 +30,9 @@ class OpenRecords {
     });
   }
 
+  /// As the registry does. The disk with the files may sleep, and keeps nobody from the records meanwhile.
+  awaitable<Written> apply(std::vector<qv_sdk::text::JsonArray> frames);
+
   awaitable<void> close() {
     return pool_.run([held = held_] {
       const std::lock_guard lock(held->mutex);

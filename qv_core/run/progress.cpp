@@ -21,8 +21,9 @@ void Progress::take(qv_sdk::Message frame) {
   in_flight_.clear();
   for (const Json& transfer : or_empty<JsonArray>(frame.take("transfers"))) {
     if (is_true(transfer["key"])) {
-      in_flight_.set(to_text(transfer["key"]),
-                     {to_integer(transfer["downloaded"]).value_or(0), to_integer(transfer["total"])});
+      in_flight_.set(
+          to_text(transfer["key"]),
+          {std::max<std::int64_t>(to_integer(transfer["downloaded"]).value_or(0), 0), to_integer(transfer["total"])});
     }
   }
   is_finding_ = is_true(frame["finding"]);

@@ -45,10 +45,9 @@ std::optional<std::int64_t> RunQueue::position_of(std::string_view project_id, c
 }
 
 bool RunQueue::add(QueueEntry entry) {
-  const bool is_new = entries_.try_emplace(entry.project_id, entry).second;
-  if (is_new) {
-    save();
-  }
+  const std::string project_id = entry.project_id;
+  const bool is_new = entries_.try_emplace(project_id, std::move(entry)).second;
+  is_saved_ = is_saved_ && !is_new;
   return is_new;
 }
 
@@ -58,23 +57,26 @@ bool RunQueue::remove(std::string_view project_id) {
     return false;
   }
   entries_.erase(entry);
-  save();
+  is_saved_ = false;
   return true;
 }
 
 void RunQueue::mark_active(std::string_view project_id) {
   const auto entry = entries_.find(project_id);
   if (entry != entries_.end() && !std::exchange(entry->second.was_active, true)) {
-    save();
+    is_saved_ = false;
   }
 }
 
 void RunQueue::clear() {
   entries_.clear();
-  save();
+  is_saved_ = false;
 }
 
-void RunQueue::save() const {
+void RunQueue::save() {
+  if (std::exchange(is_saved_, true)) {
+    return;
+  }
   const auto saved = [](const QueueEntry& entry) {
     return JsonObject{{"project_id", entry.project_id}, {"resume", entry.resume}, {"active", entry.was_active}};
   };

@@ -30,8 +30,7 @@ struct QueueEntry {
 /// projects, whichever was asked for first.
 bool stands_before(const QueueEntry& one, const QueueEntry& other);
 
-/// A project stands in it once. Each change is on the disk before the call returns. That never fails: a queue that
-/// can't be written is lost with the core, which is the lesser harm.
+/// A project stands in it once. Whoever has changed it saves it before the loop goes on.
 class RunQueue {
  public:
   /// Reads and writes nothing yet.
@@ -50,13 +49,17 @@ class RunQueue {
   bool add(QueueEntry entry);
   bool remove(std::string_view project_id);
   void mark_active(std::string_view project_id);
+
   void clear();
 
- private:
-  void save() const;
+  /// Writes the file if anything has changed. It never fails: a queue that can't be written is lost with the core,
+  /// which is the lesser harm.
+  void save();
 
+ private:
   std::filesystem::path file_;
   std::map<std::string, QueueEntry, std::less<>> entries_;
+  bool is_saved_ = true;
 };
 
 /// A line of the file that an earlier launch has left.

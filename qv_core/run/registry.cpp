@@ -147,42 +147,59 @@ struct ProjectRegistry::Known {
   }
 };
 
-Written ProjectRegistry::apply(std::span<const JsonArray> frames) {
+FileSizes sizes_of_files_in(std::span<const JsonArray> frames, const fs::path& destination) {
+  FileSizes sizes;
+  for (const JsonArray& records : frames) {
+    for (const Json& record : records) {
+      const std::string path = optional_text(record["path"]).value_or("");
+      std::error_code missing;
+      const auto size = path.empty() ? 0 : fs::file_size(destination / to_path(path), missing);
+      if (!path.empty() && !missing) {
+        sizes.emplace(path, size);
+      }
+    }
+  }
+  return sizes;
+}
+
+Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FileSizes& sizes) {
   Written written;
   const auto commit = [&](std::span<const JsonArray> some) {
     const std::optional<Tally> before = tally_;
     const std::size_t sound = written.frames.size();
+    written.failure = nullptr;
     try {
       db_.transaction([&] {
-        std::ranges::transform(some, std::back_inserter(written.frames),
-                               [this](const JsonArray& records) { return take(records); });
+        for (const JsonArray& records : some) {
+          written.frames.push_back(take(records, sizes));
+        }
       });
-      return std::exception_ptr();
     } catch (const std::exception&) {
       tally_ = before;
       written.frames.resize(sound);
-      return std::current_exception();
+      written.failure = std::current_exception();
     }
   };
   // Each commit waits for the disk. Only if one frame is bad do the others need their own.
-  if (commit(frames)) {
-    for (std::size_t i = 0; i < frames.size() && !written.failure; ++i) {
-      written.failure = commit(frames.subspan(i, 1));
-    }
+  commit(frames);
+  if (written.failure && frames.size() > 1) {
+    do {
+      commit(frames.subspan(written.frames.size(), 1));
+    } while (!written.failure);
   }
   return written;
 }
 
-Applied ProjectRegistry::take(const JsonArray& records) {
+Applied ProjectRegistry::take(const JsonArray& records, const FileSizes& sizes) {
   Applied applied;
   for (const Json& record : records) {
-    take(record, applied);
+    take(record, sizes, applied);
   }
   applied.tally = tally();
   return applied;
 }
 
-void ProjectRegistry::take(const Json& record, Applied& applied) {
+void ProjectRegistry::take(const Json& record, const FileSizes& sizes, Applied& applied) {
   const auto* const members = record.get_if<JsonObject>();
   if (members == nullptr) {
     throw qv_sdk::ProtocolError(fmt::format("record must be a JSON object, got {}", type_name(record)));
@@ -195,7 +212,7 @@ void ProjectRegistry::take(const Json& record, Applied& applied) {
   }
   switch (*kind) {
     case RecordKind::ITEM:
-      if (auto landed = take_item(*members)) {
+      if (auto landed = take_item(*members, sizes)) {
         applied.landed.push_back(*std::move(landed));
       }
       break;
@@ -215,7 +232,7 @@ void ProjectRegistry::take(const Json& record, Applied& applied) {
   }
 }
 
-std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record) {
+std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const FileSizes& sizes) {
   const std::string key = trimmed(record, "key");
   if (key.empty()) {
     LOG.warning("ignoring an item with no key");
@@ -240,7 +257,7 @@ std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record) {
     announce(key, record);
   }
   if (!path.empty()) {
-    landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record);
+    landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, sizes);
   } else if (before) {
     announce_again(key, *before, record);
   }
@@ -273,16 +290,16 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
 }
 
 /// A file that is missing has landed all the same, if its plug-in says so: refusing would lose the row.
-std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record) {
+std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
+                                            const FileSizes& sizes) {
   static const std::string SQL = fmt::format(
       "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
       "landed_seq = COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) "
       "WHERE key = ? RETURNING landed_seq",
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string path = text_in(record, "path");
-  std::error_code missing;
-  const auto found = fs::file_size(destination_ / to_path(path), missing);
-  const std::int64_t size = missing ? 0 : static_cast<std::int64_t>(found);
+  const auto found = sizes.find(path);
+  const std::int64_t size = found == sizes.end() ? 0 : found->second;
   std::int64_t number = 0;
   describe(record, [&](const auto&... description) {
     number = db_.value<std::int64_t>(SQL, ItemState::DONE, path, size, qv_sdk::category_of_name(path), stamp(),
@@ -293,7 +310,7 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   if (tally_ && before.is_ours) {
     tally_->latest_landed = std::max(tally_->latest_landed, number);
   }
-  return missing ? std::nullopt : std::optional(Landed{std::string(key), path, size});
+  return found == sizes.end() ? std::nullopt : std::optional(Landed{std::string(key), path, size});
 }
 
 void ProjectRegistry::take_resolution(const JsonObject& record) {
@@ -394,6 +411,7 @@ JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wante
                            among("state", wanted.states)),
                plugin_id_, wanted.states, MANY) < MANY;
   };
+  // With "+", SQLite finds no index for a condition.
   const std::string_view unindexed = wanted.keys.empty() && wanted.paths.empty() && are_few() ? "" : "+";
   const std::string sql = fmt::format(
       "SELECT {0} FROM item WHERE {1}plugin_id = ?{2}{3}{4} AND key > ? ORDER BY key LIMIT ?", columns, unindexed,
@@ -421,7 +439,7 @@ JsonObject ProjectRegistry::skip_list(std::string cursor, std::int64_t limit) co
           {"cursor", cursor_after(items, limit)}};
 }
 
-// Each of these statements finds its answer in an index alone.
+// None of these statements reads all rows of the table: that takes ten times as long.
 const Tally& ProjectRegistry::tally() {
   if (!tally_) {
     Tally& fresh = tally_.emplace();

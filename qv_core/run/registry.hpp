@@ -17,6 +17,13 @@
 
 namespace qv_core::run {
 
+/// The sizes of those files that are there, by their paths in the destination.
+using FileSizes = std::unordered_map<std::string, std::int64_t>;
+
+/// The sizes of the files that a worker's records say are on the disk. They are read before the records are written, or
+/// a disk that has to wake up would keep everybody else from the project's database.
+FileSizes sizes_of_files_in(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination);
+
 struct Landed {
   std::string key;
   std::string path;
@@ -67,11 +74,10 @@ struct Reconciled {
 /// is history: they don't count and aren't shown, but a key names the same file for all.
 ///
 /// All that it does may wait for the disk, and some of it reads every row, so it is for the pool. It keeps a tally of
-/// what it writes itself. Whoever changes an item's state through another connection makes that of a run wrong. Every
-/// row that is found by a worker's word may be in a state that this build doesn't know.
+/// what it writes itself, which is wrong once somebody else changes an item's state.
 class ProjectRegistry {
  public:
-  /// Only whoever applies records or reconciles them needs the `destination`.
+  /// Only whoever reconciles needs the `destination`.
   ProjectRegistry(storage::Database& project_db, std::string plugin_id, std::filesystem::path destination = {})
       : db_(project_db), plugin_id_(std::move(plugin_id)), destination_(std::move(destination)), journal_(project_db) {}
 
@@ -82,7 +88,7 @@ class ProjectRegistry {
   /// Takes the records of each frame, whole or not at all, and commits them together. Each record may come twice. One
   /// that makes no sense by itself is passed over with a warning; one that names a group which isn't there, and any
   /// other DatabaseError, is a failure.
-  Written apply(std::span<const qv_sdk::text::JsonArray> frames);
+  Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FileSizes& sizes);
 
   /// Withdraws what hasn't ended: an object with "cancelled", "already_finished" or "unknown" for each key.
   qv_sdk::text::JsonObject cancel(std::span<const std::string> keys);
@@ -123,12 +129,13 @@ class ProjectRegistry {
   struct Known;  ///< an item's row, as far as its next state depends on it
 
   std::optional<Known> find(std::string_view key) const;
-  Applied take(const qv_sdk::text::JsonArray& records);
-  void take(const qv_sdk::text::Json& record, Applied& applied);
-  std::optional<Landed> take_item(const qv_sdk::text::JsonObject& record);
+  Applied take(const qv_sdk::text::JsonArray& records, const FileSizes& sizes);
+  void take(const qv_sdk::text::Json& record, const FileSizes& sizes, Applied& applied);
+  std::optional<Landed> take_item(const qv_sdk::text::JsonObject& record, const FileSizes& sizes);
   void announce(std::string_view key, const qv_sdk::text::JsonObject& record);
   void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
-  std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
+  std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
+                             const FileSizes& sizes);
   void take_resolution(const qv_sdk::text::JsonObject& record);
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);

@@ -95,7 +95,11 @@ Run::Run(Order order, const RunServices& core, History& history)
       audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
 
 awaitable<void> Run::execute() {
-  co_await prepare();
+  // Whatever hangs, a disk or a worker before its handshake, a person who stops the run needn't wait for that.
+  if (!co_await loop::with_limit(prepare(), overdue())) {
+    result_ = RunResult::STOPPED;
+    co_return;
+  }
   co_await loop::finally(converse(), [this] { return settle(); });
 }
 
@@ -122,7 +126,6 @@ awaitable<void> Run::prepare() {
 
 awaitable<void> Run::converse() {
   const engines::Lease lease = core_.engines.lease(*order_.manifest);
-  // A worker may hang before its handshake, and a person needn't wait for that either.
   session_ = co_await loop::with_limit(
       ipc::open_session(
           ipc::python_worker_command(order_.manifest->entry_path()), messages::run_address(id()),
@@ -160,7 +163,7 @@ awaitable<void> Run::overdue() {
   co_await loop::sleep(core_.stop_timeout);
 }
 
-/// Never ends by itself: what the worker has said before it was ended is still to be read.
+/// What the worker has said before it was ended is still read and written, unless that hangs too.
 awaitable<void> Run::enforce_stop() {
   co_await overdue();
   ipc::ChildProcess& process = session_->worker().process;
@@ -169,26 +172,31 @@ awaitable<void> Run::enforce_stop() {
                              write_real(core_.stop_timeout.count()));
     co_await force_kill_process(process);
   }
-  co_await stopping_.wait([] { return false; });
+  co_await loop::sleep(core_.stop_timeout);
 }
 
 awaitable<void> Run::read_frames() {
   const RealSeconds patience = order_.settings.silence_timeout;
-  bool is_silent = false;
+  std::exception_ptr end;
   try {
     while (std::optional<qv_sdk::Message> frame = co_await session_->receive(patience)) {
       co_await handle(*std::move(frame));
     }
-  } catch (const ipc::WorkerSilent&) {
-    is_silent = true;
+  } catch (const std::exception&) {
+    end = std::current_exception();
   }
-  co_await batches_.until_written();
-  if (is_silent) {
+  co_await batches_.until_written();  // what came before the failure is good
+  try {
+    if (end) {
+      std::rethrow_exception(end);
+    }
+    co_return;
+  } catch (const ipc::WorkerSilent&) {
     result_ = RunResult::FAILED;
     error_key_ = "run.worker_silent";
     error_params_ = {{"seconds", in_seconds(patience)}};
-    co_await write_line(*error_key_, *error_params_, "core");
   }
+  co_await write_line(*error_key_, *error_params_, "core");
 }
 
 awaitable<void> Run::handle(qv_sdk::Message frame) {
@@ -253,9 +261,10 @@ awaitable<void> Run::take_outcome(JsonObject outcome) {
   result_ = member_of<RunResult>(text_of(*word));
   if (word == qv_sdk::Result::FAILED) {
     error_key_ = optional_text(outcome["error_key"]);
-    error_params_ = or_empty<JsonObject>(outcome["params"]);
+    const auto* const params = outcome["params"].get_if<JsonObject>();
+    error_params_ = params == nullptr ? std::nullopt : std::optional(*params);
     if (error_key_ && !error_key_->empty()) {
-      co_await write_line(*error_key_, *error_params_, "run");
+      co_await write_line(*error_key_, error_params_.value_or(JsonObject()), "run");
     }
   }
 }
@@ -309,15 +318,15 @@ awaitable<void> Run::settle() {
     }
   }
   settle_result();
-  counts_ = co_await records_.with([is_complete = result_ == RunResult::COMPLETED](ProjectRegistry& records) {
+  const auto tidy_up = [is_complete = result_ == RunResult::COMPLETED](ProjectRegistry& records) {
     if (!is_complete) {
       records.release_in_flight();
     } else if (const std::int64_t left = records.give_up_on_unresolved(); left > 0) {
       records.journal().write("run.unresolved", {{"count", left}}, "run");
     }
     return records.counts();
-  });
-  co_await records_.close();
+  };
+  counts_ = co_await loop::finally(records_.with(tidy_up), [this] { return records_.close(); });
 }
 
 void Run::settle_result() {
@@ -337,13 +346,17 @@ void Run::request_stop() {
   }
   state_ = RunState::STOPPING;
   stopping_.notify();
-  if (!session_) {
-    return;
-  }
+  send_if_possible(commands::Stop());
+}
+
+/// A worker that has stopped reading takes nothing more, and is ended sooner or later.
+void Run::send_if_possible(const auto& command) {
   try {
-    session_->send_unless_gone(commands::Stop());
-  } catch (const std::system_error& error) {  // it hasn't read for so long that it will be ended, too
-    LOG.of_run(id()).warning("run {}: the worker could not be asked to stop: {}", id(), error.what());
+    if (session_) {
+      session_->send_unless_gone(command);
+    }
+  } catch (const std::system_error& error) {
+    LOG.of_run(id()).warning("run {}: the worker could not be told to {}: {}", id(), command.ACTION, error.what());
   }
 }
 
@@ -390,9 +403,7 @@ void Run::relay(JsonObject payload) {
 }
 
 void Run::say_how_many_are_watching() {
-  if (session_) {
-    session_->send_unless_gone(commands::Viewers{static_cast<std::int64_t>(audience_->size())});
-  }
+  send_if_possible(commands::Viewers{static_cast<std::int64_t>(audience_->size())});
 }
 
 }  // namespace qv_core::run

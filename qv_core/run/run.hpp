@@ -79,7 +79,7 @@ class Run {
   const std::string& id() const { return order_.id; }
   const Project& project() const { return order_.project; }
 
-  /// The whole of it. However it fails, the worker is gone by then, and the project's records are in order.
+  /// The whole of it. However it ends, the worker is gone by then.
   awaitable<void> execute();
 
   /// Tells the worker once. One that is still there after a while is ended.
@@ -112,6 +112,7 @@ class Run {
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
   qv_sdk::commands::Start start_order() const;
+  void send_if_possible(const auto& command);
   void say_how_many_are_watching();
 
   // What the worker may ask.

@@ -24,6 +24,9 @@ struct Pipe {
 /// The bytes that came, in `room`: none at all once the other end has closed. Nothing where the end would have to wait.
 std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> room);
 
+/// How many bytes wait to be read.
+std::size_t waiting_in(const Descriptor& end);
+
 /// How many of the bytes were taken: 0 where the end would have to wait.
 std::size_t write_some(const Descriptor& end, std::string_view bytes);
 

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <array>
@@ -35,6 +36,12 @@ Pipe::Pipe() {
 std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> room) {
   const auto count = moved_by([&] { return read(end.number(), room.data(), room.size()); }, "cannot read the pipe");
   return count ? std::optional(std::string_view(room.data(), *count)) : std::nullopt;
+}
+
+std::size_t waiting_in(const Descriptor& end) {
+  int bytes = 0;
+  checked(ioctl(end.number(), FIONREAD, &bytes), "cannot look into the pipe");
+  return static_cast<std::size_t>(bytes);
 }
 
 std::size_t write_some(const Descriptor& end, std::string_view bytes) {

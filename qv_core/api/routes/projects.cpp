@@ -70,7 +70,7 @@ void update_settings(CoreServices& core, const std::string& id, const JsonObject
 
 const run::RunStatus* run_in(const run::RunManager::RunsByProject& runs, const Project& project) {
   const auto found = runs.find(project.id);
-  return found == runs.end() ? nullptr : &found->second;
+  return found == runs.end() ? nullptr : found->second.get();
 }
 
 awaitable<JsonObject> answer_about(CoreServices& core, Project project, std::string locale) {

@@ -21,11 +21,12 @@ std::string asked_by(const JsonObject& body) {
 constexpr std::string_view NO_OFFER = "there is no queue to restore";
 
 awaitable<void> show(std::shared_ptr<run::Viewer> viewer, const http::Send& send) {
-  while (!viewer->is_run_over()) {
-    const bool has_news = co_await viewer->wait(loop::after(in_real_time(RELAY_PING_SECONDS)));
-    if (has_news) {
+  while (true) {
+    if (co_await viewer->wait(loop::after(in_real_time(RELAY_PING_SECONDS)))) {
       co_await send(fmt::format("data: {}\n\n", http::json_text(*viewer->take(), SPACED)));
-    } else if (!viewer->is_run_over()) {
+    } else if (viewer->is_run_over()) {
+      co_return;
+    } else {
       co_await send(": ping\n\n");
     }
   }

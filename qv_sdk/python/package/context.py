@@ -183,7 +183,10 @@ class RunContext(ProbeContext):
         return self._line.frame()
 
     def tick(self):
-        """Sends the progress now. That happens four times a second anyway."""
+        """Sends the progress now, changed or not. Changes go out by themselves, four times a second.
+
+        A run that says nothing for minutes is taken to hang, and ended: call this while you wait for something long.
+        """
         self._line.tick()
 
     @property

@@ -43,6 +43,7 @@ TEST_F(Queue, StandsInTheOrderOfTheProjectsBehindThoseThatRun) {
   EXPECT_EQ(queue.position_of("x", {}), std::nullopt);
   EXPECT_TRUE(queue.remove("b"));
   EXPECT_FALSE(queue.remove("b"));
+  queue.save();
   EXPECT_EQ(read_file(file), R"({"version": 1, "entries": [{"project_id": "a", "resume": false, "active": true}, )"
                              R"({"project_id": "d", "resume": true, "active": false}, )"
                              R"({"project_id": "c", "resume": false, "active": false}]})");
@@ -68,6 +69,7 @@ TEST_F(Queue, AFileThatCantBeReadOrWrittenCostsNothingButTheRestart) {
   }
   home.write("new", "a file where the folder should be");
   EXPECT_TRUE(queue.add({.project_id = "a", .created_at = "1"}));
+  queue.save();
   EXPECT_EQ(order(), "a");
   EXPECT_THAT(logged.take(), testing::StartsWith("the queue could not be saved to " + file.string()));
 }

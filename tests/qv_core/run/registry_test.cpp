@@ -19,8 +19,10 @@ using testing::HasSubstr;
 
 class ProjectRecords : public testing::Test {
  protected:
-  ~ProjectRecords() override {
-    // However the records were changed, the tally that was kept says what they hold.
+  ~ProjectRecords() override { check_tallies(); }
+
+  /// However the records were changed, what was counted on the way is what they hold.
+  void check_tallies() {
     for (auto* const registry : {&site, &other}) {
       ProjectRegistry fresh(db, registry == &site ? "site" : "other");
       EXPECT_EQ(repr((*registry)->counts().to_dict()), repr(fresh.counts().to_dict()));
@@ -29,12 +31,12 @@ class ProjectRecords : public testing::Test {
   }
 
   /// Each text is the list of one frame.
-  static Written send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) {
+  Written send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) const {
     std::vector<JsonArray> read;
     for (const std::string& frame : frames) {
       read.push_back(read_json('[' + frame + ']').as<JsonArray>());
     }
-    return to->apply(read);
+    return to->apply(read, sizes_of_files_in(read, home.path()));
   }
 
   /// What one frame leaves for the run.
@@ -108,6 +110,7 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
     for (const std::string_view state : STATES) {
       step(state);
     }
+    check_tallies();
     std::string after = column("state");
     std::ranges::replace(after, '\n', ' ');
     return after;
@@ -250,9 +253,9 @@ TEST_F(ProjectRecords, KeepsSoMuchOfWhatASourceSays) {
       {"{" + many + "}", "64 6"},
       {fmt::format(R"({{"long": "{}", "short": 1}})", std::string(10'000, 'x')), "1 1"},
       {fmt::format(R"({{"a": "{}"}})", std::string(8190 - 9, 'x')), "1 0"},
-      {fmt::format(R"({{"a": "{}"}})", std::string(8190 - 8, 'x')), "1 0"},  // doesn't fit, and the last one stays
+      {fmt::format(R"({{"b": "{}", "c": "{}"}})", std::string(8190 - 8, 'x'), std::string(9000, 'x')), "1 0"},
       {"[1]", "1 0"},
-  };
+  };  // the last two leave what there was
   say(R"({"kind": "item", "key": "k", "url": "u"})");
   for (const auto& [meta, kept] : cases) {
     store_meta(db, "k", read_json(meta));

@@ -1,0 +1,332 @@
+// Runs as a person meets them: over HTTP, in the real program, with a plug-in that writes its own files.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include "qv_core/storage/core_db.hpp"
+#include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/plugin_files.hpp"
+#include "tests/qv_core/storage/storage.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+
+/// What a run does is the last step of its project's address.
+constexpr const char* SCRIPT = R"(
+import os, signal, subprocess, time
+from pathlib import Path
+from qv_sdk import *
+
+class Site(Plugin):
+ def discover(self, ctx):
+  getattr(self, ctx.sources[0].rsplit("/", 1)[-1])(ctx)
+
+ def land(self, ctx, name, **more):
+  Path(ctx.destination_root, name).write_text(name)
+  ctx.emit(Item(key=name, url="https://site.example/" + name, path=name, **more))
+
+ def wait(self, ctx, name="go"):
+  while not Path(ctx.destination_root, name).exists():
+   ctx.raise_if_stopping()
+   time.sleep(0.01)
+
+ def files(self, ctx):
+  ctx.board.set(Row("r", "row", 1, params={"n": 3}))
+  ctx.emit(Group("g", name="G"))
+  for _ in range(2):
+   ctx.emit(Item(key="a.txt", url="https://site.example/a.txt", relative_path="a.txt", parent="g"))
+  ctx.tick()
+  self.wait(ctx)
+  self.land(ctx, "a.txt", parent="g")
+  self.land(ctx, "b.txt")
+  ctx.emit(Resolution("c", "failed", "too.odd"))
+
+ def bad(self, ctx):
+  ctx.emit(Item(key="good", url="u"))
+  ctx.emit(Item(key="bad", url="u", parent="nobody"))
+
+ def garbage(self, ctx):
+  for n in range(100):
+   ctx.emit(Item(key=str(n), url="u"))
+  while ctx.query_items()["items"] == []:
+   time.sleep(0.01)
+  for n in range(100, 300):
+   ctx.emit(Item(key=str(n), url="u"))
+  time.sleep(0.1)
+  os.write(int(os.environ["QV_IPC_WRITE_FD"]), b"\4\0\0\0what")
+  self.wait(ctx)
+
+ def frozen(self, ctx):
+  Path(ctx.destination_root, "ready").write_text(str(os.getpid()))
+  os.kill(os.getpid(), signal.SIGSTOP)
+
+ def obedient(self, ctx):
+  ctx.log("told", {"resume": ctx.resume, "skip": ctx.query_skip()["keys"]})
+  self.land(ctx, "first.txt")
+  ctx.emit(Item(key="second", url="u"))
+  ctx.checkpoint()
+  helper = subprocess.Popen(["/bin/sleep", "1000"])
+  Path(ctx.destination_root, "helper").write_text(str(helper.pid))
+  Path(ctx.destination_root, "ready").touch()
+  try:
+   self.wait(ctx)
+  except Stopped:
+   Path(ctx.destination_root, "in order").touch()
+   raise
+
+ def killed(self, ctx):
+  os.kill(os.getpid(), signal.SIGKILL)
+
+ def silent(self, ctx):
+  time.sleep(100)
+
+ def deaf(self, ctx):
+  Path(ctx.destination_root, "ready").touch()
+  while True:
+   ctx.log("busy")
+   time.sleep(0.1)
+
+ def asking(self, ctx):
+  ctx.log("answer", {"text": ctx.ask_person({"question": "why?"})["text"]})
+
+serve(Site())
+)";
+
+class Runs : public testing::Test {
+ protected:
+  Runs() {
+    write_plugin(home, "install/plugins/site",
+                 R"("i18n": {"en": {"row": "Files: {n}"}, "de": {"row": "Dateien: {n}"}})");
+    home.write("install/plugins/site/worker.py", SCRIPT);
+  }
+
+  Json ask(const std::string& request, const std::string& body = "") {
+    const Answer answer = core->client().ask(request, "", body);
+    status = answer.status;
+    return answer.body.empty() ? Json() : read_json(answer.body);
+  }
+
+  /// The id of a new project.
+  std::string project(const std::string& name, const std::string& does) {
+    return to_text(ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["site.example/{}"],
+                                                              "plugin_id": "site"}})",
+                                                         name, does))["id"]);
+  }
+  Json start(const std::string& id, const std::string& body = "") {
+    return ask("POST /api/projects/" + id + "/run", body);
+  }
+  fs::path file(const std::string& name, const std::string& of) const {
+    return home.path() / "Downloads/Quivane" / name / of;
+  }
+
+  /// How the project's latest run has ended.
+  std::string end_of(const std::string& id) {
+    Json run;
+    wait_until([&] { return (run = ask("GET /api/projects/" + id)["run"])["state"] == Json("finished"); });
+    return to_text(run["result"]) + ' ' + to_text(run["error_key"]);
+  }
+  std::string journal(const std::string& id) {
+    const Json answer = ask("GET /api/projects/" + id + "/journal");
+    std::string lines;
+    for (const Json& line : answer["entries"].as<JsonArray>()) {
+      lines += fmt::format("{} {}\n", to_text(line["key"]), repr(line["params"]));
+    }
+    return lines;
+  }
+
+  const TemporaryFolder home;
+  std::optional<RunningCore> core;
+  int status = 0;
+};
+
+/// A client's stream of events.
+class Events {
+ public:
+  Events(const RunningCore& core, const std::string& locale) : client_(core.client()) {
+    client_.ask("GET /api/events?locale=" + locale);
+  }
+
+  /// All that has come up to this text, which must come.
+  std::string until(std::string_view text) {
+    while (heard_.find(text) == std::string::npos) {
+      if (heard_.ends_with(": ping\n\n")) {
+        throw std::runtime_error(std::string(text) + " doesn't come after " + heard_);
+      }
+      heard_ += client_.chunk().value();
+    }
+    const std::size_t end = heard_.find(text) + text.size();
+    std::string before = heard_.substr(0, end);
+    heard_.erase(0, end);
+    return before;
+  }
+
+ private:
+  Client client_;
+  std::string heard_;
+};
+
+TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
+  core.emplace(home.path());
+  const std::string one = project("one", "files");
+  const std::string two = project("two", "obedient");
+  const std::string three = project("three", "bad");
+  Events english(*core, "en");
+  Events german(*core, "de");
+  EXPECT_EQ(to_text(start(one, R"({"asked_by": "me"})")["asked_by"]), "me");
+  EXPECT_EQ(status, 200);
+  start(two);
+  EXPECT_EQ(status, 200);
+  EXPECT_EQ(repr(start(three)), fmt::format("{{'project_id': '{}', 'position': 1}}", three));
+  EXPECT_EQ(status, 202);
+  EXPECT_EQ(to_text(start(three)["detail"]), "project 'three' is already in the queue");
+  EXPECT_EQ(status, 409);
+  EXPECT_EQ(to_text(ask("DELETE /api/projects/" + one)["detail"]), "stop the run before deleting the project");
+  EXPECT_EQ(ask("GET /api/runs")["runs"].as<JsonArray>().size(), 2);
+
+  english.until(R"("text": "Files: 3")");
+  german.until(R"("text": "Dateien: 3")");
+  home.write(file("one", "go"), "");
+  EXPECT_THAT(english.until("event: run.finished"), HasSubstr(R"("up_to": 2, "added": )"));
+  EXPECT_THAT(english.until("event: run.started"), HasSubstr(R"("state": "finished")"));
+  EXPECT_THAT(english.until("}\n\n"), HasSubstr(three));
+
+  EXPECT_EQ(end_of(one), "completed None");
+  const Json done = ask("GET /api/projects/" + one);
+  EXPECT_EQ(repr(JsonArray{done["files_count"], done["files_size"], done["downloaded_files"], done["run"]["landed"],
+                           done["run"]["counts"]["done"], done["warnings"]}),
+            "[2, 10, 2, 2, 2, None]");
+  qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / one);
+  EXPECT_EQ(table(db, "SELECT key, state, path, size, seq, landed_seq, group_id FROM item ORDER BY seq"),
+            "'a.txt' 'done' 'a.txt' 5 1 1 'g'\n'b.txt' 'done' 'b.txt' 5 2 2 None\n");
+  EXPECT_EQ(journal(one), "too.odd {'key': 'c', 'name': 'c', 'url': ''}\n");
+  EXPECT_THAT(repr(ask("GET /api/about")["downloaded"]), HasSubstr("'files': 2"));
+
+  // Of a batch that names what isn't there, nothing is left.
+  EXPECT_EQ(end_of(three), "failed run.core_error");
+  const Json failed = ask("GET /api/projects/" + three)["run"];
+  EXPECT_EQ(repr(failed["error_params"]), "{'error': 'DatabaseError', 'detail': 'FOREIGN KEY constraint failed'}");
+  EXPECT_EQ(repr(failed["counts"]["total"]), "0");
+  ask("POST /api/runs/" + to_text(ask("GET /api/projects/" + two)["run"]["id"]) + "/stop");
+  EXPECT_EQ(end_of(two), "stopped None");
+  EXPECT_EQ(core->stop().code, 0);
+}
+
+TEST_F(Runs, EndWellHoweverTheyEnd) {
+  qv_core::storage::open_core_db(home.path() / "install")
+      .execute("INSERT INTO setting VALUES ('core', 'max_runs', '9'), ('core', 'worker_silence_timeout', '1')");
+  core.emplace(home.path());
+  const std::string obedient = project("obedient", "obedient");
+  const std::string killed = project("killed", "killed");
+  const std::string silent = project("silent", "silent");
+  const std::string deaf = project("deaf", "deaf");
+  const std::string never = project("never", "wait");
+  const auto stop = [&](const std::string& id, const std::string& name) {
+    wait_until([&] { return exists(file(name, "ready")); });
+    ask("POST /api/runs/" + to_text(ask("GET /api/projects/" + id)["run"]["id"]) + "/stop");
+  };
+  for (const std::string& id : {obedient, killed, silent, deaf}) {
+    start(id);
+    EXPECT_EQ(status, 200);
+  }
+  stop(deaf, "deaf");
+  stop(obedient, "obedient");
+  EXPECT_EQ(end_of(killed), "crashed run.worker_crashed");
+  EXPECT_EQ(end_of(silent), "failed run.worker_silent");
+  EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 1}\n");
+  EXPECT_EQ(end_of(obedient), "stopped None");
+  EXPECT_TRUE(exists(file("obedient", "in order")));
+  const std::string helper = "/proc/" + qv_sdk::read_file(file("obedient", "helper")) + "/stat";
+  wait_until([&] { return !exists(fs::path(helper)) || contains(qv_sdk::read_file(helper), ") Z "); });
+  EXPECT_EQ(end_of(deaf), "stopped None");
+
+  // The core has no chance to say anything, and nobody's run begins again by itself.
+  start(obedient, R"({"resume": true})");
+  EXPECT_EQ(status, 200);
+  wait_until([&] { return is_true(ask("GET /api/projects/" + obedient)["run"]["resumable"]); });
+  EXPECT_THAT(journal(obedient), HasSubstr("told {'resume': True, 'skip': ['first.txt']}"));
+  kill(core->process.id(), SIGKILL);
+  core->process.wait();
+  core.emplace(home.path());
+  EXPECT_EQ(repr(ask("GET /api/runs")), "{'runs': []}");
+  const Json left = ask("GET /api/projects/" + obedient)["run"];
+  EXPECT_EQ(repr(JsonArray{left["state"], left["result"], left["resumable"], left["counts"]["done"]}),
+            "['finished', None, True, 1]");
+  Events events(*core, "en");
+  EXPECT_THAT(events.until("event: queue.offered"), testing::Not(HasSubstr("run.started")));
+  EXPECT_THAT(events.until("\n\n"), HasSubstr(fmt::format(R"({{"project_ids": ["{}"], "count": 1}})", obedient)));
+  EXPECT_EQ(repr(ask("POST /api/queue/restore")), "{'queued': 1}");
+  EXPECT_EQ(to_text(ask("DELETE /api/queue/restore")["detail"]), "there is no queue to restore");
+  EXPECT_TRUE(is_true(ask("GET /api/runs")["runs"].as<JsonArray>().at(0)["resumed"]));
+}
+
+/// As Ctrl-C in a terminal does.
+TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
+  const fs::path program = home.write("core.sh", "#!/bin/sh\nexec setsid " + PROGRAM + " \"$@\"\n");
+  fs::permissions(program, fs::perms::owner_all);
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"PATH=/usr/bin:/bin"}, program);
+  const std::string id = project("one", "obedient");
+  start(id);
+  wait_until([&] { return exists(file("one", "ready")); });
+  kill(-core->process.id(), SIGINT);
+  EXPECT_EQ(core->process.wait().code, 0);
+  EXPECT_TRUE(exists(file("one", "in order")));
+  qv_core::storage::Database db = qv_core::storage::open_core_db(home.path() / "install");
+  EXPECT_EQ(table(db, "SELECT result, resumable FROM run"), "'stopped' 1\n");
+  EXPECT_THAT(qv_sdk::read_file(home.path() / "install/queue.json"), HasSubstr(R"("active": true)"));
+}
+
+TEST_F(Runs, AWorkerThatSpeaksGarbageOrDoesntListenCostsOnlyItsOwnRun) {
+  core.emplace(home.path());
+  const std::string garbage = project("garbage", "garbage");
+  const std::string frozen = project("frozen", "frozen");
+  start(garbage);
+  const std::string relay = "/api/runs/" + to_text(start(frozen)["id"]) + "/relay";
+  EXPECT_EQ(end_of(garbage), "failed run.core_error");
+  const Json run = ask("GET /api/projects/" + garbage)["run"];
+  EXPECT_EQ(repr(run["error_params"]["error"]), "'ProtocolError'");
+  EXPECT_EQ(repr(run["counts"]["pending"]), "300");  // what came before it
+
+  wait_until([&] { return exists(file("frozen", "ready")); });
+  {
+    Client viewer = core->client();
+    viewer.ask("GET " + relay);
+    const std::string payload = R"({"p": ")" + std::string(1 << 20, 'x') + "\"}";
+    do {
+      ask("POST " + relay, payload);
+    } while (status == 204);
+    core->client().ask("GET " + relay);
+  }
+  kill(std::stoi(qv_sdk::read_file(file("frozen", "ready"))), SIGKILL);
+  EXPECT_EQ(end_of(frozen), "crashed run.worker_crashed");
+  EXPECT_EQ(core->stop().code, 0);
+}
+
+TEST_F(Runs, APluginAsksAPersonAndGetsTheAnswer) {
+  core.emplace(home.path());
+  const std::string id = project("one", "asking");
+  const std::string relay = "/api/runs/" + to_text(start(id)["id"]) + "/relay";
+  Client viewer = core->client();
+  EXPECT_EQ(viewer.ask("GET " + relay).status, 200);
+  const Json question = read_json(before_first(std::string_view(viewer.chunk().value()).substr(6), "\n"));
+  EXPECT_EQ(to_text(question["question"]), "why?");
+  ask("POST " + relay,
+      fmt::format(R"({{"do": "answer", "ask_id": "{}", "text": "because"}})", to_text(question["ask_id"])));
+  EXPECT_EQ(status, 204);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(journal(id), "answer {'text': 'because'}\n");
+  while (viewer.chunk()) {  // the stream ends with the run
+  }
+  ask("GET " + relay);
+  EXPECT_EQ(status, 404);
+}
+
+}  // namespace
