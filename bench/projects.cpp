@@ -3,19 +3,12 @@
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
 
-#include <thread>
-
+#include "bench/other_client.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/plugin_files.hpp"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-
-double milliseconds_since(Clock::time_point moment) {
-  return std::chrono::duration<double, std::milli>(Clock::now() - moment).count();
-}
 
 /// As somebody has them who has used every part of the form.
 void write_projects(const std::filesystem::path& install_dir, std::int64_t count) {
@@ -32,8 +25,8 @@ void write_projects(const std::filesystem::path& install_dir, std::int64_t count
         R"(INSERT INTO project_settings SELECT id, 'site', '{"password": "secret", "a": "one", "b": 2, "c": true}'
            FROM project)",
         R"(INSERT INTO project_section_settings SELECT id, 'site', 'album', '{"pictures": true}' FROM project)",
-        "INSERT INTO run (id, project_id, plugin_id, trigger, started_at, result) "
-        "SELECT id, id, 'site', 'manual', created_at, 'completed' FROM project"}) {
+        R"(INSERT INTO run (id, project_id, plugin_id, trigger, started_at, result)
+           SELECT id, id, 'site', 'manual', created_at, 'completed' FROM project)"}) {
     db.execute(sql);
   }
 }
@@ -47,19 +40,12 @@ void list_of_projects(benchmark::State& state) {
   write_projects(home.path() / "install", state.range(0));
   const RunningCore core(home.path());
 
-  double longest = 0;
-  const std::jthread other([&](const std::stop_token& stop) {
-    for (Client client = core.client(); !stop.stop_requested();) {
-      const Clock::time_point asked = Clock::now();
-      client.ask("GET /api/health");
-      longest = std::max(longest, milliseconds_since(asked));
-    }
-  });
+  OtherClient other(core.client());
   Client client = core.client();
   for (auto _ : state) {
     client.ask("GET /api/projects");
   }
-  state.counters["longest_wait_of_another_ms"] = longest;
+  state.counters["longest_wait_of_another_ms"] = other.longest_wait_ms();
 }
 
 BENCHMARK(list_of_projects)->Arg(500)->Arg(1000)->Arg(2000)->Arg(4000)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -1,14 +1,14 @@
 // What a run costs: a plug-in that does nothing, beside the bare interpreter; and a hundred thousand files that are
-// announced and land, beside SQLite with the same statements and commits, in a project that is new and in one that
-// holds a million in the end.
+// announced and land, beside SQLite with the same statements, in a project that is new and in one that holds a million
+// in the end. SQLite commits each frame, the core at once what has come meanwhile.
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
 #include <sqlite3.h>
 
 #include <fstream>
-#include <thread>
 
+#include "bench/other_client.hpp"
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/running_core.hpp"
@@ -121,19 +121,11 @@ void items_through_a_run(benchmark::State& state) {
     const std::ofstream empty(file);
   }
 
-  double longest = 0;
-  const std::jthread other([&](const std::stop_token& stop) {
-    for (Client client = site.client(); !stop.stop_requested();) {
-      const Clock::time_point asked = Clock::now();
-      client.ask("GET /api/health");
-      longest = std::max(longest, seconds_since(asked));
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));  // to ask more often would itself be a load
-    }
-  });
+  OtherClient other(site.client());
   for (auto _ : state) {
     state.SetIterationTime(site.run());
   }
-  state.counters["longest_wait_of_another_ms"] = longest * 1000;
+  state.counters["longest_wait_of_another_ms"] = other.longest_wait_ms();
   state.counters["memory_mb"] = site.memory();
 }
 

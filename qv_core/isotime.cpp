@@ -1,5 +1,9 @@
 #include "qv_core/isotime.hpp"
 
+#include <fmt/core.h>
+
+#include <utility>
+
 namespace qv_core {
 
 namespace text = qv_sdk::text;
@@ -14,6 +18,20 @@ std::optional<text::Instant> parse_iso(const text::Json& value) {
   }
   const auto date = text::read_iso_date(written);
   return date ? date->in_utc() : std::nullopt;
+}
+
+std::string iso_now_to_the_millisecond() {
+  using std::chrono::floor;
+  using std::chrono::milliseconds;
+  thread_local std::chrono::sys_time<milliseconds> moment;
+  thread_local std::string stamp;  // a hundred records are written in one millisecond
+  const auto now = floor<milliseconds>(std::chrono::system_clock::now());
+  if (std::exchange(moment, now) != now || stamp.empty()) {
+    const auto second = floor<std::chrono::seconds>(now);
+    stamp = text::write_iso_date(second);
+    stamp.insert(stamp.rfind('+'), fmt::format(".{:03}", (now - second).count()));
+  }
+  return stamp;
 }
 
 }  // namespace qv_core

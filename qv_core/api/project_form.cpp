@@ -7,7 +7,6 @@
 #include "qv_core/api/services.hpp"
 #include "qv_core/support/path_text.hpp"
 #include "qv_sdk/commands.hpp"
-#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -18,8 +17,6 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 using qv_sdk::text::object_of;
 
-constexpr qv_sdk::Logger LOG("qv_core.api.routes");
-
 JsonObject shown_sections(const Project& project) {
   return object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.open; });
 }
@@ -28,16 +25,6 @@ JsonObject shown_sections(const Project& project) {
 bool holds_something(const fs::path& folder) {
   std::error_code unknown;
   return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
-}
-
-/// What `count` finds in a project's records. One whose database is damaged can still be looked at, and deleted.
-std::int64_t counted(const fs::path& project_dir, const Project& project, const auto& count) {
-  try {
-    return run::has_records(project_dir) ? run::with_records(project_dir, project.plugin_id.value_or(""), count) : 0;
-  } catch (const std::exception&) {
-    LOG.because(std::current_exception()).warning("the records of project {} can't be read", project.id);
-    return 0;
-  }
 }
 
 }  // namespace
@@ -101,8 +88,9 @@ JsonObject ProjectForm::with_warnings(const Project& project, const run::RunStat
 }
 
 std::int64_t ProjectForm::downloaded_files(const Project& project) const {
-  return counted(paths_.project_dir(project.id), project,
-                 [](const run::ProjectRegistry& records) { return records.downloaded_count(); });
+  return run::look_into_records(paths_.project_dir(project.id), "",
+                                [](const run::ProjectRegistry& records) { return records.downloaded_count(); })
+      .value_or(0);
 }
 
 const qv_sdk::Manifest* ProjectForm::manifest_of(const std::optional<std::string>& plugin_id) const {
@@ -119,8 +107,8 @@ std::vector<std::string_view> ProjectForm::warnings(const Project& project) cons
   // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are those
   // that the project itself has brought.
   const auto has_items = [&] {
-    return counted(paths_.project_dir(project.id), project,
-                   [](run::ProjectRegistry& records) { return records.counts().total; }) > 0;
+    const auto counts = run::counts_in(paths_.project_dir(project.id), project.plugin_id.value_or(""));
+    return counts && counts->total > 0;
   };
   if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {
     codes.emplace_back("destination_not_empty");

@@ -21,7 +21,7 @@ void throw_as_http(const std::exception_ptr& failure) {
   } catch (const ProjectError& refusal) {
     throw http::HttpError(400, refusal.what());
   } catch (const run::UnknownRun& refusal) {
-    throw http::HttpError(404, refusal.plain());
+    throw http::HttpError(404, refusal.what());
   } catch (const run::RunError& refusal) {
     throw http::HttpError(409, refusal.what());
   } catch (const UnknownRecord& refusal) {

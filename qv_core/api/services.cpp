@@ -5,6 +5,7 @@
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
+#include "qv_core/run/file_counts.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
@@ -75,7 +76,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       plugins(open_plugins(paths, pool, core_db, sealer)),
       settings({core_db, sealer, all_settings(paths, plugins)}),
       saving(settings, pool, [this] { return downloads(); },
-             {.adopt = [this] { adopt_core_settings(); },
+             {.adopt = [this] { runs.retune(run_settings()); },
               .tell = [this](std::string_view address, const auto& change) { return runs.tell(address, change); },
               .judge_plugins = [this] { return plugins.reload(); }}),
       common_methods(settings),
@@ -99,9 +100,9 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
 }
 
 void CoreServices::start() {
-  adopt_core_settings();  // first, or the queue would be taken up with the usual number of runs
+  runs.retune(run_settings());
   runs.open_saved_queue();
-  background.start(runs.count_uncounted_projects());
+  background.start(run::count_uncounted_projects(projects, pool, paths));
 }
 
 awaitable<void> CoreServices::close() {
@@ -137,17 +138,6 @@ awaitable<JsonObject> CoreServices::capabilities() {
       {"walled_hosts", second_client_present()},
       {"browser_wire", browser_for_plugins()},
   };
-}
-
-void CoreServices::adopt_core_settings() {
-  const JsonObject values = settings.store().all_for(settings::CORE).open;
-  run::RunSettings adopted{.transfer = settings::download_settings_from(values)};
-  if (const auto seconds = values["worker_silence_timeout"].number()) {
-    adopted.silence_timeout = RealSeconds(*seconds);
-  }
-  adopted.journal_limit = to_integer(values["journal_limit"]).value_or(adopted.journal_limit);
-  adopted.overall = to_integer(values["max_downloads"]).value_or(adopted.overall);
-  runs.retune(to_integer(values[settings::MAX_RUNS]).value_or(settings::USUAL_MAX_RUNS), adopted);
 }
 
 void CoreServices::announce(std::string_view project_id, std::string_view what) {

@@ -33,6 +33,7 @@ class CoreServices {
   /// Starts no task and no thread. Fails as its members do, and the core doesn't start then.
   CoreServices(loop::EventLoop& loop, const CoreContext& context);
 
+  /// Takes up what the last launch has left.
   void start();
 
   /// Ends all that runs, in order, and the database last.
@@ -73,10 +74,10 @@ class CoreServices {
   TrashRepository trash;
   Lifetime lifetime;
   run::RunManager runs;
-  loop::TaskGroup background;  ///< work that a request starts and doesn't wait for
+  loop::TaskGroup background;  ///< work that nobody waits for
 
  private:
-  void adopt_core_settings();
+  run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 };
 

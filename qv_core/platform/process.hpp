@@ -14,7 +14,7 @@ Environment own_environment();
 /// is gone would else end the process, and the number of a closed stream would go to the next socket.
 void secure_standard_output();
 
-/// Writes to standard error, and drops what would have to wait. Whoever started the core may never read its pipe.
+/// Writes to standard error, and drops what a pipe that nobody reads has no room for. A terminal may still be paused.
 void write_to_console(std::string_view text);
 
 /// Has this process keep a little of the memory that it frees. The system's own habit is to give back whatever lies at

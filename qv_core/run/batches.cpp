@@ -3,6 +3,7 @@
 #include <exception>
 
 namespace qv_core::run {
+
 awaitable<void> Batches::add(qv_sdk::text::JsonArray records) {
   co_await changed_.wait([this] { return waiting_records_ < MOST_WAITING; });
   waiting_records_ += records.size();
@@ -19,9 +20,10 @@ awaitable<void> Batches::write() {
     co_await changed_.wait([this] { return !waiting_.empty(); });
     is_writing_ = true;
     waiting_records_ = 0;
+    changed_.notify();
     Written written = co_await project_.apply(std::exchange(waiting_, {}));
     for (Applied& applied : written.frames) {
-      co_await on_applied_(std::move(applied));
+      on_applied_(std::move(applied));
     }
     if (written.failure) {
       std::rethrow_exception(written.failure);

@@ -9,15 +9,15 @@
 
 namespace qv_core::run {
 
-/// The batches of records that a worker has sent, on their way into the project. While the pool writes some, the next
-/// are read: a worker that announces a hundred thousand files never waits for two things at once.
+/// The batches of records that a worker has sent, on their way into the project. While the pool writes some, the loop
+/// reads the next.
 class Batches {
  public:
   /// Records that may wait. One batch is taken however large it is.
   static constexpr std::size_t MOST_WAITING = 1000;
 
   /// `on_applied` hears of each batch, in order.
-  Batches(OpenRecords& project, std::function<awaitable<void>(Applied)> on_applied)
+  Batches(OpenRecords& project, std::function<void(Applied)> on_applied)
       : project_(project), on_applied_(std::move(on_applied)) {}
 
   /// Waits while there are too many.
@@ -30,7 +30,7 @@ class Batches {
 
  private:
   OpenRecords& project_;
-  std::function<awaitable<void>(Applied)> on_applied_;
+  std::function<void(Applied)> on_applied_;
   std::vector<qv_sdk::text::JsonArray> waiting_;
   std::size_t waiting_records_ = 0;
   bool is_writing_ = false;

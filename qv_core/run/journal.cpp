@@ -1,35 +1,18 @@
 #include "qv_core/run/journal.hpp"
 
-#include <fmt/core.h>
-
 #include <algorithm>
-#include <chrono>
 
+#include "qv_core/isotime.hpp"
 #include "qv_core/storage/stored_json.hpp"
-#include "qv_sdk/text/dates.hpp"
 
 namespace qv_core::run {
 
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
-const std::string& stamp() {
-  using std::chrono::floor;
-  using std::chrono::milliseconds;
-  thread_local std::chrono::sys_time<milliseconds> moment;
-  thread_local std::string text;  // most calls come within the same millisecond
-  const auto now = floor<milliseconds>(std::chrono::system_clock::now());
-  if (std::exchange(moment, now) != now || text.empty()) {
-    const auto second = floor<std::chrono::seconds>(now);
-    text = qv_sdk::text::write_iso_date(second);
-    text.insert(text.rfind('+'), fmt::format(".{:03}", (now - second).count()));
-  }
-  return text;
-}
-
 void Journal::write(std::string_view key, const JsonObject& params, std::optional<std::string_view> category) {
-  db_.execute("INSERT INTO journal (at, category, key, params) VALUES (?,?,?,?)", stamp(), category, key,
-              storage::stored_text(params));
+  db_.execute("INSERT INTO journal (at, category, key, params) VALUES (?,?,?,?)", iso_now_to_the_millisecond(),
+              category, key, storage::stored_text(params));
 }
 
 std::int64_t Journal::trim(std::int64_t limit) {

@@ -9,10 +9,6 @@
 
 namespace qv_core::run {
 
-/// The present as a project's database stores it: always with three digits of milliseconds, so that stamps sort as
-/// texts, and two versions of a file from one second differ. The text lasts until the thread's next call.
-const std::string& stamp();
-
 /// What a person reads about a project: keys with their parameters, which become words in the reader's language. It
 /// belongs to the project, whichever plug-in runs it.
 class Journal {

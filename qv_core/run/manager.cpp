@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qv_core/run/file_counts.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/closing.hpp"
@@ -22,27 +23,6 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 constexpr std::size_t RUN_ID_BYTES = 6;
 constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
 
-struct Counted {
-  RunStatus run;
-  bool is_sound = true;
-};
-
-/// With the counts of what lies in the projects' databases today. One that is damaged mustn't cost the whole list.
-std::vector<Counted> counted(std::vector<Counted> runs, const CorePaths& paths) {
-  for (auto& [run, is_sound] : runs) {
-    try {
-      if (const auto project_dir = paths.project_dir(run.project_id); has_records(project_dir)) {
-        run.counts = with_records(project_dir, run.plugin_id.value_or(""),
-                                  [](ProjectRegistry& records) { return records.counts(); });
-      }
-    } catch (const std::exception&) {
-      is_sound = false;
-      LOG.because(std::current_exception()).warning("could not count the items of project {}", run.project_id);
-    }
-  }
-  return runs;
-}
-
 }  // namespace
 
 RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, RunServices services)
@@ -50,9 +30,11 @@ RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, Ru
       history_(core_db),
       services_(std::move(services)),
       queue_(services_.paths.install_dir / QUEUE_FILE),
+      latest_(history_, services_.pool, services_.paths),
       published_queue_(queue_payload()),
       runs_(core_.executor, "runs"),
-      rhythms_(core_.executor, "the rhythms of the runs") {}
+      rhythms_(core_.executor, "the rhythms of the runs"),
+      offer_(core_.events, services_.clock, rhythms_) {}
 
 // The window.
 
@@ -69,7 +51,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
                                   .trigger = wish.trigger,
                                   .asked_by = wish.asked_by});
   refuse_if(!is_new, "is already in the queue");
-  drop_offer();
+  offer_.take();
   for (const Refusal& refusal : shift_window()) {
     if (refusal.project_id == project.id) {
       throw refusal.error;
@@ -89,9 +71,8 @@ bool RunManager::cancel_queued(std::string_view project_id) {
   return was_waiting;
 }
 
-void RunManager::retune(std::int64_t max_runs, const RunSettings& settings) {
-  settings_ = settings;
-  if (std::exchange(max_runs_, max_runs) < max_runs) {
+void RunManager::retune(const RunSettings& settings) {
+  if (std::exchange(settings_, settings).max_runs < settings.max_runs) {
     shift_window();
   }
 }
@@ -99,7 +80,7 @@ void RunManager::retune(std::int64_t max_runs, const RunSettings& settings) {
 /// One that can't start leaves the queue, so that it never holds up those behind it.
 std::vector<RunManager::Refusal> RunManager::shift_window() {
   std::vector<Refusal> refusals;
-  while (!is_closing_ && std::cmp_less(live_.size(), max_runs_)) {
+  while (!is_closing_ && std::cmp_less(live_.size(), settings_.max_runs)) {
     const std::vector<QueueEntry> waiting = queue_.waiting(running_projects());
     if (waiting.empty()) {
       break;
@@ -183,67 +164,16 @@ RunError RunManager::refuse(const std::string& project_id, const std::exception_
 
 // The one end of every run.
 
-awaitable<void> RunManager::supervise(std::shared_ptr<Run> run) {
-  std::exception_ptr failure;
-  const auto carry_out = [&]() -> awaitable<void> {
-    try {
-      co_await run->execute();
-    } catch (const std::exception&) {
-      if (loop::is_cancellation(std::current_exception())) {
-        throw;
-      }
-      failure = std::current_exception();
-      LOG.of_run(run->id()).because(failure).error("run {} of project {} blew up", run->id(), run->project().id);
-    }
-  };
-  co_await loop::finally(carry_out(), [&]() -> awaitable<void> {
-    const auto held = co_await count_files(run->project().id);
-    conclude(*run, failure, held);
+awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
+  return loop::finally(run->execute(), [this, run]() -> awaitable<void> {
+    const auto held = co_await count_files(services_.pool, services_.paths.project_dir(run->project().id));
+    conclude(*run, held);
   });
-}
-
-awaitable<std::optional<Holdings>> RunManager::count_files(std::string project_id) {
-  try {
-    co_return co_await services_.pool.run([project_dir = services_.paths.project_dir(project_id)] {
-      return has_records(project_dir)
-                 ? with_records(project_dir, "", [](ProjectRegistry& records) { return records.holdings(); })
-                 : Holdings();
-    });
-  } catch (const std::exception&) {
-    LOG.because(std::current_exception()).warning("could not count the files of project {}", project_id);
-    co_return std::nullopt;
-  }
-}
-
-awaitable<void> RunManager::count_uncounted_projects() {
-  std::vector<std::string> ids;
-  for (const Project& project : services_.projects.list()) {
-    if (!project.files_count && project.plugin_id) {
-      ids.push_back(project.id);
-    }
-  }
-  const auto never_ran = [paths = services_.paths](const std::string& id) {
-    return !has_records(paths.project_dir(id));
-  };
-  ids = co_await services_.pool.run([ids = std::move(ids), never_ran]() mutable {
-    std::erase_if(ids, never_ran);
-    return std::move(ids);
-  });
-  for (const std::string& id : ids) {
-    const auto held = co_await count_files(id);
-    try {
-      if (held && !services_.projects.get(id).files_count) {  // a run may have ended meanwhile
-        services_.projects.note_files(id, held->files, held->bytes);
-      }
-    } catch (const UnknownProject&) {
-      continue;
-    }
-  }
 }
 
 /// Nothing else may happen between these steps, and none of them may keep the later ones from happening: with a run
 /// that never left, the project could never run again, and others would wait behind it for good.
-void RunManager::conclude(Run& run, const std::exception_ptr& failure, const std::optional<Holdings>& held) {
+void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
   const auto attempt = [&](std::string_view what, const auto& step) {
     try {
       step();
@@ -251,11 +181,11 @@ void RunManager::conclude(Run& run, const std::exception_ptr& failure, const std
       LOG.of_run(run.id()).because(std::current_exception()).error("run {}: {} could not be written", run.id(), what);
     }
   };
-  run.end(failure);
+  run.end();
   const auto final_status = std::make_shared<const RunStatus>(run.status());
   const RunStatus& status = *final_status;
   ended_.emplace(status.id, final_status);
-  latest_.insert_or_assign(status.project_id, final_status);
+  latest_.note(final_status);
   attempt("its end", [&] { history_.finish(status, run.resumable()); });
   attempt("what it has fetched", [&] { core_.lifetime.add(status.landed, status.bytes_done); });
   if (held) {
@@ -294,7 +224,7 @@ Run& RunManager::find_live(std::string_view run_id) const {
   const auto found =
       std::ranges::find(live_, run_id, [](const Live& each) { return std::string_view(each.run->id()); });
   if (found == live_.end()) {
-    throw UnknownRun("no live run", run_id);
+    throw UnknownRun(fmt::format("no live run {}", run_id));
   }
   return *found->run;
 }
@@ -321,7 +251,7 @@ RunStatus RunManager::status(std::string_view run_id) const {
   }
   const auto ended = ended_.find(std::string(run_id));
   if (ended == ended_.end()) {
-    throw UnknownRun("no run", run_id);
+    throw UnknownRun(fmt::format("no run {}", run_id));
   }
   return *ended->second;
 }
@@ -344,40 +274,11 @@ std::vector<RunStatus> RunManager::live() const {
   return runs;
 }
 
-awaitable<RunManager::RunsByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
-  std::vector<Counted> from_earlier;
-  for (std::size_t i = 0; i < project_ids.size(); ++i) {
-    const std::string& id = project_ids[i];
-    if (latest_.contains(id) || is_running(id)) {
-      continue;
-    }
-    if (auto last = history_.last_of(id)) {
-      from_earlier.push_back({*std::move(last)});
-    } else {
-      latest_.emplace(id, nullptr);
-    }
-    if (i % 500 == 499) {
-      co_await loop::next_turn();
-    }
-  }
-  if (!from_earlier.empty()) {
-    from_earlier = co_await services_.pool.run(
-        [runs = std::move(from_earlier), paths = services_.paths] { return counted(runs, paths); });
-  }
-
-  RunsByProject runs;
-  for (auto& [run, is_sound] : from_earlier) {
-    const auto shared = std::make_shared<const RunStatus>(std::move(run));
-    runs.emplace(shared->project_id, shared);
-    if (is_sound) {
-      latest_.try_emplace(shared->project_id, shared);
-    }
-  }
-  for (const std::string& id : project_ids) {  // a run may have begun or ended meanwhile
+awaitable<LatestRuns::ByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
+  LatestRuns::ByProject runs = co_await latest_.of(project_ids);
+  for (const std::string& id : project_ids) {
     if (const Run* const run = run_of(id)) {
       runs.insert_or_assign(id, std::make_shared<const RunStatus>(run->status()));
-    } else if (const auto latest = latest_.find(id); latest != latest_.end() && latest->second) {
-      runs.insert_or_assign(id, latest->second);
     }
   }
   co_return runs;
@@ -463,7 +364,7 @@ std::vector<Event> RunManager::queue_events() const {
     events.push_back({QUEUE_CHANGED, queue_payload()});
   }
   if (has_offer()) {
-    events.push_back({QUEUE_OFFERED, offer_payload()});
+    events.push_back({QUEUE_OFFERED, offer_.payload()});
   }
   return events;
 }
@@ -471,55 +372,29 @@ std::vector<Event> RunManager::queue_events() const {
 // The offer.
 
 void RunManager::open_saved_queue() {
+  std::vector<QueueEntry> entries;
   for (const SavedEntry& saved : read_saved(services_.paths.install_dir / QUEUE_FILE)) {
     try {
       const Project project = services_.projects.get(saved.project_id);
-      offer_.push_back({.project_id = project.id,
-                        .created_at = project.created_at,
-                        .resume = saved.resume,
-                        .trigger = "restore",
-                        .was_active = saved.was_active});
+      entries.push_back({.project_id = project.id,
+                         .created_at = project.created_at,
+                         .resume = saved.resume,
+                         .trigger = "restore",
+                         .was_active = saved.was_active});
     } catch (const UnknownProject&) {
       LOG.info("the saved queue mentions {}, which no longer exists", saved.project_id);
     }
   }
   queue_.clear();  // what is offered isn't offered twice
   queue_.save();
-  std::ranges::sort(offer_, stands_before);
-  if (has_offer()) {
-    core_.events.publish(QUEUE_OFFERED, offer_payload());
-  }
+  offer_.make(std::move(entries));
 }
 
-std::size_t RunManager::accept_restore() {
-  const std::vector<QueueEntry> offered = offer_;
-  drop_offer();
-  const auto queued = std::ranges::count_if(offered, [this](const QueueEntry& entry) { return queue_.add(entry); });
+std::int64_t RunManager::accept_restore() {
+  const auto queued =
+      std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) { return queue_.add(entry); });
   shift_window();
-  return static_cast<std::size_t>(queued);
-}
-
-void RunManager::drop_offer() {
-  if (has_offer()) {
-    offer_.clear();
-    core_.events.publish(QUEUE_OFFERED, offer_payload());
-  }
-}
-
-/// The offer may stand for hours before anybody sees it, so its time begins with the first who does.
-void RunManager::note_interface_joined() {
-  if (has_offer() && !std::exchange(is_offer_timed_, true)) {
-    rhythms_.start(expire_offer());
-  }
-}
-
-awaitable<void> RunManager::expire_offer() {
-  co_await services_.clock.sleep(RESTORE_TTL);
-  drop_offer();
-}
-
-JsonObject RunManager::offer_payload() const {
-  return {{"project_ids", array_of(offer_, &QueueEntry::project_id)}, {"count", offer_.size()}};
+  return queued;
 }
 
 }  // namespace qv_core::run

@@ -14,15 +14,14 @@
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
 #include "qv_core/plugins/registry.hpp"
-#include "qv_core/run/queue.hpp"
+#include "qv_core/run/latest_runs.hpp"
+#include "qv_core/run/restore_offer.hpp"
 #include "qv_core/run/run.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 
 /// Which projects run, and which wait for that. There is one queue, and the projects that run are its front part.
 namespace qv_core::run {
 
-inline constexpr std::int64_t DEFAULT_MAX_RUNS = 2;
-inline constexpr ClockSeconds RESTORE_TTL{60.0};     ///< of the offer, from the first interface that connects
 inline constexpr ClockSeconds PROGRESS_EVERY{0.25};  ///< as it is published
 inline constexpr ClockSeconds ARRIVALS_EVERY{1.0};   ///< the least time between two announcements of one run
 
@@ -65,8 +64,8 @@ class RunManager {
   bool cancel_queued(std::string_view project_id);
 
   /// For runs that begin from now on. A wider window lets the next projects in.
-  void retune(std::int64_t max_runs, const RunSettings& settings);
-  std::int64_t max_runs() const { return max_runs_; }
+  void retune(const RunSettings& settings);
+  std::int64_t max_runs() const { return settings_.max_runs; }
 
   // One run, by its id. All of these throw UnknownRun, but `status` also knows those that have ended since the start.
 
@@ -84,33 +83,27 @@ class RunManager {
 
   /// The runs that are going, in the order in which they began.
   std::vector<RunStatus> live() const;
-  bool is_running(std::string_view project_id) const { return running_projects().contains(project_id); }
+  bool is_running(std::string_view project_id) const { return run_of(project_id) != nullptr; }
 
   /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
-  using RunsByProject = std::unordered_map<std::string, std::shared_ptr<const RunStatus>>;
-  awaitable<RunsByProject> for_projects(std::vector<std::string> project_ids);
+  awaitable<LatestRuns::ByProject> for_projects(std::vector<std::string> project_ids);
 
   /// The places of the projects that wait, from one.
   std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
 
-  /// Counts the files of the projects that have never been counted: those from before there were counts, and those that
-  /// have come back from the trash.
-  awaitable<void> count_uncounted_projects();
-
-  // The queue that the last launch of the core has left. It is offered and never started by itself: somebody who looks
-  // at yesterday's files must not find the program downloading again.
+  // What the last launch of the core has left in the queue.
 
   void open_saved_queue();
-  bool has_offer() const { return !offer_.empty(); }
+  bool has_offer() const { return offer_.stands(); }
 
   /// Queues what was offered, and answers how much of it was new.
-  std::size_t accept_restore();
-  void drop_offer();
+  std::int64_t accept_restore();
+  void decline_restore() { offer_.take(); }
 
   // For the event stream.
   std::vector<Event> live_events() const;
   std::vector<Event> queue_events() const;
-  void note_interface_joined();
+  void note_interface_joined() { offer_.note_interface_joined(); }
 
   /// Stops every run and waits for its end. From now on nothing begins.
   awaitable<void> shutdown();
@@ -134,38 +127,33 @@ class RunManager {
   std::shared_ptr<const qv_sdk::Manifest> manifest_for(const Project& project) const;
   RunError refuse(const std::string& project_id, const std::exception_ptr& refusal);
 
-  awaitable<void> supervise(std::shared_ptr<Run> run);
-  awaitable<std::optional<Holdings>> count_files(std::string project_id);
-  void conclude(Run& run, const std::exception_ptr& failure, const std::optional<Holdings>& held);
+  awaitable<void> supervise(const std::shared_ptr<Run>& run);
+  void conclude(Run& run, const std::optional<Holdings>& held);
 
   awaitable<void> tick();
   void tell_progress();
   void announce_arrivals(Run& run);
-  awaitable<void> expire_offer();
 
   /// The end of every step that may have changed the queue.
   void save_and_publish_queue();
   qv_sdk::text::JsonObject queue_payload() const;
-  qv_sdk::text::JsonObject offer_payload() const;
 
   Surroundings core_;
   History history_;
   RunServices services_;
-  std::int64_t max_runs_ = DEFAULT_MAX_RUNS;
-  RunSettings settings_{};
+  RunSettings settings_;
 
   RunQueue queue_;
-  std::vector<Live> live_;  ///< in the order in which they began
-  RunsByProject latest_;    ///< of those projects that were asked about; null for one that has never run
+  std::vector<Live> live_;                                                   ///< in the order in which they began
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
+  LatestRuns latest_;
   qv_sdk::text::JsonObject published_queue_;
-  std::vector<QueueEntry> offer_;
 
   bool is_closing_ = false;
   bool is_ticking_ = false;
-  bool is_offer_timed_ = false;
   loop::TaskGroup runs_;
   loop::TaskGroup rhythms_;
+  RestoreOffer offer_;
 };
 
 }  // namespace qv_core::run

@@ -26,11 +26,16 @@ class OpenRecords {
   auto with(Work work) {
     return pool_.run([held = held_, work = std::move(work)] {
       const std::lock_guard lock(held->mutex);  // a task that was cancelled leaves its work behind
-      return work(held->registry());
+      try {
+        return work(held->registry());
+      } catch (const std::exception&) {
+        held->open.reset();  // whatever is wrong with this connection, the next work needn't suffer from it
+        throw;
+      }
     });
   }
 
-  /// As the registry does. The disk with the files may sleep, and keeps nobody from the records meanwhile.
+  /// Does `ProjectRegistry::apply`. The disk with the files may sleep, and keeps nobody from the records meanwhile.
   awaitable<Written> apply(std::vector<qv_sdk::text::JsonArray> frames);
 
   awaitable<void> close() {

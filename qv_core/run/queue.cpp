@@ -44,9 +44,8 @@ std::optional<std::int64_t> RunQueue::position_of(std::string_view project_id, c
   return place == line.end() ? std::nullopt : std::optional(place - line.begin() + 1);
 }
 
-bool RunQueue::add(QueueEntry entry) {
-  const std::string project_id = entry.project_id;
-  const bool is_new = entries_.try_emplace(project_id, std::move(entry)).second;
+bool RunQueue::add(const QueueEntry& entry) {
+  const bool is_new = entries_.try_emplace(entry.project_id, entry).second;
   is_saved_ = is_saved_ && !is_new;
   return is_new;
 }
@@ -74,7 +73,7 @@ void RunQueue::clear() {
 }
 
 void RunQueue::save() {
-  if (std::exchange(is_saved_, true)) {
+  if (is_saved_) {
     return;
   }
   const auto saved = [](const QueueEntry& entry) {
@@ -84,6 +83,7 @@ void RunQueue::save() {
     fs::create_directories(file_.parent_path());
     qv_sdk::replace_file(
         file_, write_json(JsonObject{{"version", FORMAT_VERSION}, {"entries", array_of(entries(), saved)}}, SPACED));
+    is_saved_ = true;
   } catch (const fs::filesystem_error& error) {
     LOG.warning("the queue could not be saved to {}: {}", file_.string(), error.what());
   }

@@ -46,7 +46,7 @@ class RunQueue {
   bool empty() const { return entries_.empty(); }
 
   // These two answer whether that has changed anything.
-  bool add(QueueEntry entry);
+  bool add(const QueueEntry& entry);
   bool remove(std::string_view project_id);
   void mark_active(std::string_view project_id);
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qv_core/isotime.hpp"
 #include "qv_core/run/groups.hpp"
 #include "qv_core/run/item_meta.hpp"
 #include "qv_core/storage/stored_json.hpp"
@@ -141,7 +142,6 @@ struct ProjectRegistry::Known {
   bool is_outside = false;
   std::string category{};
 
-  bool is_in(ItemState wanted) const { return state == wanted; }
   bool is_settled() const {
     return state && std::ranges::find(storage::TERMINAL_STATES, *state) != std::end(storage::TERMINAL_STATES);
   }
@@ -185,7 +185,7 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FileSize
   if (written.failure && frames.size() > 1) {
     do {
       commit(frames.subspan(written.frames.size(), 1));
-    } while (!written.failure);
+    } while (!written.failure && written.frames.size() < frames.size());  // what was in the way may have gone
   }
   return written;
 }
@@ -194,6 +194,9 @@ Applied ProjectRegistry::take(const JsonArray& records, const FileSizes& sizes) 
   Applied applied;
   for (const Json& record : records) {
     take(record, sizes, applied);
+  }
+  if (applied.outcome) {
+    write_why(*applied.outcome);
   }
   applied.tally = tally();
   return applied;
@@ -232,6 +235,13 @@ void ProjectRegistry::take(const Json& record, const FileSizes& sizes, Applied& 
   }
 }
 
+void ProjectRegistry::write_why(const JsonObject& outcome) {
+  const std::string key = optional_text(outcome["error_key"]).value_or("");
+  if (outcome["result"] == Json(text_of(qv_sdk::Result::FAILED)) && !key.empty()) {
+    journal_.write(key, or_empty<JsonObject>(outcome["params"]), "run");
+  }
+}
+
 std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const FileSizes& sizes) {
   const std::string key = trimmed(record, "key");
   if (key.empty()) {
@@ -266,33 +276,34 @@ std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const
 }
 
 void ProjectRegistry::announce(std::string_view key, const JsonObject& record) {
-  static const std::string SQL = fmt::format(
+  static const std::string sql = fmt::format(
       "INSERT INTO item (key, plugin_id, state, category, part_path, created_at, updated_at, {}, seq) "
       "VALUES ({}, (SELECT COALESCE(MAX(seq), 0) + 1 FROM item))",
       fmt::join(DESCRIPTION, ", "), storage::placeholders(7 + std::size(DESCRIPTION)));
-  const std::string now = stamp();
+  const std::string now = iso_now_to_the_millisecond();
   describe(record, [&](const auto&... description) {
-    db_.execute(SQL, key, plugin_id_, ItemState::ACTIVE, category_in(record, key), planned_part(record), now, now,
+    db_.execute(sql, key, plugin_id_, ItemState::ACTIVE, category_in(record, key), planned_part(record), now, now,
                 description...);
   });
   count({.state = ItemState::ACTIVE}, 1);
 }
 
 void ProjectRegistry::announce_again(std::string_view key, const Known& before, const JsonObject& record) {
-  static const std::string SQL = fmt::format(
+  static const std::string sql = fmt::format(
       "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), updated_at = ?, {} = ? WHERE key = ?",
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string_view said = category_in(record, key);
   const bool says_nothing = said == text_of(qv_sdk::FileCategory::OTHER) && !before.category.empty();
   describe(record, [&](const auto&... description) {
-    db_.execute(SQL, says_nothing ? before.category : said, planned_part(record), stamp(), description..., key);
+    db_.execute(sql, says_nothing ? before.category : said, planned_part(record), iso_now_to_the_millisecond(),
+                description..., key);
   });
 }
 
 /// A file that is missing has landed all the same, if its plug-in says so: refusing would lose the row.
 std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
                                             const FileSizes& sizes) {
-  static const std::string SQL = fmt::format(
+  static const std::string sql = fmt::format(
       "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
       "landed_seq = COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) "
       "WHERE key = ? RETURNING landed_seq",
@@ -302,8 +313,8 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   const std::int64_t size = found == sizes.end() ? 0 : found->second;
   std::int64_t number = 0;
   describe(record, [&](const auto&... description) {
-    number = db_.value<std::int64_t>(SQL, ItemState::DONE, path, size, qv_sdk::category_of_name(path), stamp(),
-                                     description..., key);
+    number = db_.value<std::int64_t>(sql, ItemState::DONE, path, size, qv_sdk::category_of_name(path),
+                                     iso_now_to_the_millisecond(), description..., key);
   });
   count(before, -1);
   count({.is_ours = before.is_ours, .state = ItemState::DONE}, 1);
@@ -378,7 +389,7 @@ void ProjectRegistry::set_state(std::string_view key, const std::optional<Known>
   if (!before) {
     return;
   }
-  db_.execute("UPDATE item SET state = ?, updated_at = ? WHERE key = ?", state, stamp(), key);
+  db_.execute("UPDATE item SET state = ?, updated_at = ? WHERE key = ?", state, iso_now_to_the_millisecond(), key);
   count(*before, -1);
   count({.is_ours = before->is_ours, .state = state, .is_outside = before->is_outside}, 1);
 }
@@ -483,7 +494,8 @@ std::int64_t ProjectRegistry::release_in_flight() {
 std::int64_t ProjectRegistry::give_up_on_unresolved() {
   tally_.reset();
   return db_.execute("UPDATE item SET state = ?, updated_at = ? WHERE plugin_id = ? AND state IN (?, ?)",
-                     ItemState::FAILED, stamp(), plugin_id_, ItemState::PENDING, ItemState::ACTIVE);
+                     ItemState::FAILED, iso_now_to_the_millisecond(), plugin_id_, ItemState::PENDING,
+                     ItemState::ACTIVE);
 }
 
 std::int64_t ProjectRegistry::forget_lost_parts() {
@@ -514,9 +526,10 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
   return forgotten;
 }
 
-bool has_records(const fs::path& project_dir) {
-  std::error_code unknown;
-  return fs::is_regular_file(project_dir / storage::PROJECT_DB_NAME, unknown);
+bool has_records(const fs::path& project_dir) { return fs::exists(project_dir / storage::PROJECT_DB_NAME); }
+
+void warn_of_unreadable(const fs::path& project_dir) {
+  LOG.because(std::current_exception()).warning("the records in {} can't be read", project_dir.string());
 }
 
 }  // namespace qv_core::run

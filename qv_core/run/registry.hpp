@@ -30,7 +30,7 @@ struct Landed {
   std::int64_t size;
 };
 
-/// What doing the same for every file again would cost too much to find out, in a project of a million.
+/// Kept up to date with each record that is written: to count a million rows takes too long.
 struct Tally {
   Counts counts{};
   std::int64_t latest_landed = 0;
@@ -137,6 +137,7 @@ class ProjectRegistry {
   std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
                              const FileSizes& sizes);
   void take_resolution(const qv_sdk::text::JsonObject& record);
+  void write_why(const qv_sdk::text::JsonObject& outcome);
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;
@@ -150,13 +151,31 @@ class ProjectRegistry {
   Journal journal_;
 };
 
+/// Throws when that can't be told.
 bool has_records(const std::filesystem::path& project_dir);
+void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< with the exception that is being handled
 
 /// Does `work` with a project's records, through a connection of its own. The database is made if it is missing.
 auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
   storage::Database db = storage::open_project_db(project_dir);
   ProjectRegistry registry(db, plugin_id);
   return work(registry);
+}
+
+/// The same for whoever only looks. A project without records gives what nothing would. Records that can't be read are
+/// a warning and give no value, so they cost nobody more than their own project.
+auto look_into_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
+  using Found = decltype(with_records(project_dir, plugin_id, work));
+  try {
+    return std::optional<Found>(has_records(project_dir) ? with_records(project_dir, plugin_id, work) : Found());
+  } catch (const std::exception&) {
+    warn_of_unreadable(project_dir);
+    return std::optional<Found>();
+  }
+}
+
+inline std::optional<Counts> counts_in(const std::filesystem::path& project_dir, const std::string& plugin_id) {
+  return look_into_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts(); });
 }
 
 }  // namespace qv_core::run

@@ -84,35 +84,56 @@ JsonObject Arrivals::take(ClockSeconds now) {
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Order order, const RunServices& core, History& history)
+Run::Run(Order order, const RunServices& services, History& history)
     : order_(std::move(order)),
-      core_(core),
+      services_(services),
       history_(history),
       started_at_(iso_now()),
-      records_(core.pool, core.paths.project_dir(order_.project.id), order_.manifest->id, order_.project.destination),
+      records_(services.pool, services.paths.project_dir(order_.project.id), order_.manifest->id,
+               order_.project.destination),
       batches_(records_, std::bind_front(&Run::take, this)),
-      progress_(core.clock),
+      progress_(services.clock),
       audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
 
 awaitable<void> Run::execute() {
   // Whatever hangs, a disk or a worker before its handshake, a person who stops the run needn't wait for that.
-  if (!co_await loop::with_limit(prepare(), overdue())) {
-    result_ = RunResult::STOPPED;
+  if (!co_await loop::with_limit(attempt(prepare()), overdue())) {
+    ending_ = {RunResult::STOPPED};
+  }
+  if (ending_) {
+    const auto count = [project_dir = services_.paths.project_dir(order_.project.id), plugin_id = order_.manifest->id] {
+      return counts_in(project_dir, plugin_id);
+    };
+    counts_ = (co_await services_.pool.run(count)).value_or(Counts());  // what earlier runs have left
     co_return;
   }
-  co_await loop::finally(converse(), [this] { return settle(); });
+  co_await loop::finally(attempt(converse()), [this] { return attempt(settle()); });
+}
+
+awaitable<void> Run::attempt(awaitable<void> step) {
+  try {
+    co_await std::move(step);
+  } catch (const std::exception&) {
+    const std::exception_ptr failure = std::current_exception();
+    if (loop::is_cancellation(failure)) {
+      throw;
+    }
+    LOG.of_run(id()).because(failure).error("run {} of project {} blew up", id(), project().id);
+    const RunError error = to_run_error(failure);
+    ending_ = {RunResult::FAILED, error.key(), error.params()};
+  }
 }
 
 awaitable<void> Run::prepare() {
   const std::filesystem::path destination = order_.project.destination;
-  const auto make_folders = [destination, paths = core_.paths, plugin_id = order_.manifest->id] {
+  const auto make_folders = [destination, paths = services_.paths, plugin_id = order_.manifest->id] {
     const bool is_new = make_destination(destination, paths);
     return std::pair(is_new, paths.home_dir(plugin_id));
   };
-  const auto [is_new, home_dir] = co_await core_.pool.run(make_folders);
+  const auto [is_new, home_dir] = co_await services_.pool.run(make_folders);
   home_dir_ = home_dir;
   if (is_new) {
-    core_.projects.note_destination_created(order_.project.id);
+    services_.projects.note_destination_created(order_.project.id);
   }
   counts_ = co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);
@@ -125,7 +146,7 @@ awaitable<void> Run::prepare() {
 }
 
 awaitable<void> Run::converse() {
-  const engines::Lease lease = core_.engines.lease(*order_.manifest);
+  const engines::Lease lease = services_.engines.lease(*order_.manifest);
   session_ = co_await loop::with_limit(
       ipc::open_session(
           ipc::python_worker_command(order_.manifest->entry_path()), messages::run_address(id()),
@@ -142,7 +163,7 @@ awaitable<void> Run::converse() {
 
 commands::Start Run::start_order() const {
   const Project& project = order_.project;
-  const auto project_dir = core_.paths.project_dir(project.id);
+  const auto project_dir = services_.paths.project_dir(project.id);
   return {.run_id = id(),
           .project_dir = project_dir,
           .state_dir = commands::state_dir_of(project_dir, order_.manifest->id),
@@ -155,12 +176,12 @@ commands::Start Run::start_order() const {
           .hosts = array_of(order_.manifest->hosts, rule_for_worker),
           .resume = order_.resumed,
           .home_dir = home_dir_,
-          .catalog_dir = core_.paths.catalog_dir(order_.manifest->id)};
+          .catalog_dir = services_.paths.catalog_dir(order_.manifest->id)};
 }
 
 awaitable<void> Run::overdue() {
   co_await stopping_.wait([this] { return state_ == RunState::STOPPING; });
-  co_await loop::sleep(core_.stop_timeout);
+  co_await loop::sleep(ipc::STOP_TIMEOUT);
 }
 
 /// What the worker has said before it was ended is still read and written, unless that hangs too.
@@ -169,10 +190,10 @@ awaitable<void> Run::enforce_stop() {
   ipc::ChildProcess& process = session_->worker().process;
   if (!process.poll()) {
     LOG.of_run(id()).warning("run {}: the worker was still there {}s after a stop; ending it", id(),
-                             write_real(core_.stop_timeout.count()));
+                             write_real(ipc::STOP_TIMEOUT.count()));
     co_await force_kill_process(process);
   }
-  co_await loop::sleep(core_.stop_timeout);
+  co_await loop::sleep(ipc::STOP_TIMEOUT);
 }
 
 awaitable<void> Run::read_frames() {
@@ -192,11 +213,9 @@ awaitable<void> Run::read_frames() {
     }
     co_return;
   } catch (const ipc::WorkerSilent&) {
-    result_ = RunResult::FAILED;
-    error_key_ = "run.worker_silent";
-    error_params_ = {{"seconds", in_seconds(patience)}};
+    ending_ = {RunResult::FAILED, "run.worker_silent", JsonObject{{"seconds", in_seconds(patience)}}};
   }
-  co_await write_line(*error_key_, *error_params_, "core");
+  co_await write_line(*ending_->error_key, *ending_->error_params, "core");
 }
 
 awaitable<void> Run::handle(qv_sdk::Message frame) {
@@ -232,7 +251,7 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
   }
 }
 
-awaitable<void> Run::take(Applied applied) {
+void Run::take(const Applied& applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
   }
@@ -248,29 +267,25 @@ awaitable<void> Run::take(Applied applied) {
     history_.note_resumable(id(), *resumable_);
   }
   if (applied.outcome) {
-    co_await take_outcome(*applied.outcome);
+    take_outcome(*applied.outcome);
   }
 }
 
-awaitable<void> Run::take_outcome(JsonObject outcome) {
+void Run::take_outcome(const JsonObject& outcome) {
   has_spoken_ = true;
   const auto word = member_of<qv_sdk::Result>(to_text(outcome["result"]));
-  if (!word) {
-    co_return;
-  }
-  result_ = member_of<RunResult>(text_of(*word));
-  if (word == qv_sdk::Result::FAILED) {
-    error_key_ = optional_text(outcome["error_key"]);
+  if (word && word != qv_sdk::Result::FAILED) {
+    ending_ = {*member_of<RunResult>(text_of(*word))};
+  } else if (word) {
     const auto* const params = outcome["params"].get_if<JsonObject>();
-    error_params_ = params == nullptr ? std::nullopt : std::optional(*params);
-    if (error_key_ && !error_key_->empty()) {
-      co_await write_line(*error_key_, error_params_.value_or(JsonObject()), "run");
-    }
+    ending_ = {RunResult::FAILED, optional_text(outcome["error_key"]),
+               params == nullptr ? std::nullopt : std::optional(*params)};
   }
 }
 
 awaitable<void> Run::write_line(std::string key, JsonObject params, std::optional<std::string> category) {
-  return records_.with([=](ProjectRegistry& records) { records.journal().write(key, params, category); });
+  return records_.with([key = std::move(key), params = std::move(params), category = std::move(category)](
+                           ProjectRegistry& records) { records.journal().write(key, params, category); });
 }
 
 awaitable<Json> Run::answer(std::string method, JsonObject params) {
@@ -285,7 +300,7 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
   }
   if (method == requests::PROJECT_DESCRIBE) {
     const Json& draft = params["description"];
-    co_return core_.projects.describe_if_unset(order_.project.id, is_true(draft) ? to_text(draft) : "");
+    co_return services_.projects.describe_if_unset(order_.project.id, is_true(draft) ? to_text(draft) : "");
   }
   if (method == requests::ITEMS_CANCEL) {
     co_return co_await cancel_items(texts_in(params["keys"]));
@@ -294,8 +309,8 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
     throw RunError("items.delete is not available in this version");
   }
   if (messaging::CommonMethods::handles(method)) {
-    co_return co_await core_.common_methods.dispatch(std::move(method), std::move(params), session_->address(),
-                                                     messages::plugin_address(order_.manifest->id));
+    co_return co_await services_.common_methods.dispatch(std::move(method), std::move(params), session_->address(),
+                                                         messages::plugin_address(order_.manifest->id));
   }
   throw RunError("unknown rpc method " + quote(method));
 }
@@ -318,7 +333,7 @@ awaitable<void> Run::settle() {
     }
   }
   settle_result();
-  const auto tidy_up = [is_complete = result_ == RunResult::COMPLETED](ProjectRegistry& records) {
+  const auto tidy_up = [is_complete = ending_->result == RunResult::COMPLETED](ProjectRegistry& records) {
     if (!is_complete) {
       records.release_in_flight();
     } else if (const std::int64_t left = records.give_up_on_unresolved(); left > 0) {
@@ -330,13 +345,12 @@ awaitable<void> Run::settle() {
 }
 
 void Run::settle_result() {
-  if (state_ == RunState::STOPPING && (!result_ || result_ == RunResult::COMPLETED)) {
-    result_ = RunResult::STOPPED;
-  } else if (!result_ && has_spoken_) {
-    result_ = RunResult::COMPLETED;
-  } else if (!result_) {
-    result_ = RunResult::CRASHED;
-    error_key_ = "run.worker_crashed";
+  if (state_ == RunState::STOPPING && (!ending_ || ending_->result == RunResult::COMPLETED)) {
+    ending_ = {RunResult::STOPPED};
+  } else if (!ending_ && has_spoken_) {
+    ending_ = {RunResult::COMPLETED};
+  } else if (!ending_) {
+    ending_ = {RunResult::CRASHED, "run.worker_crashed"};
   }
 }
 
@@ -360,13 +374,7 @@ void Run::send_if_possible(const auto& command) {
   }
 }
 
-void Run::end(const std::exception_ptr& failure) {
-  if (failure) {
-    const RunError error = to_run_error(failure);
-    result_ = RunResult::FAILED;
-    error_key_ = error.key();
-    error_params_ = error.params();
-  }
+void Run::end() {
   state_ = RunState::FINISHED;
   audience_->end();
 }
@@ -380,11 +388,13 @@ RunStatus Run::status() const {
                    .resumed = order_.resumed,
                    .started_at = started_at_,
                    .asked_by = order_.asked_by,
-                   .result = result_,
-                   .error_key = error_key_,
-                   .error_params = error_params_,
                    .resumable = resumable_.value_or(false),
                    .counts = counts_};
+  if (ending_) {
+    status.result = ending_->result;
+    status.error_key = ending_->error_key;
+    status.error_params = ending_->error_params;
+  }
   progress_.describe(status);
   return status;
 }
@@ -397,8 +407,12 @@ bool Run::tell(const commands::SettingsChanged& change) {
 }
 
 void Run::relay(JsonObject payload) {
-  if (session_) {
-    session_->send_unless_gone(commands::Relay{std::move(payload)});
+  try {
+    if (session_) {
+      session_->send_unless_gone(commands::Relay{std::move(payload)});
+    }
+  } catch (const std::system_error&) {
+    throw RunError(fmt::format("the worker of run {} takes nothing more", id()));
   }
 }
 

@@ -13,22 +13,10 @@
 #include "qv_core/run/batches.hpp"
 #include "qv_core/run/history.hpp"
 #include "qv_core/run/progress.hpp"
+#include "qv_core/run/settings.hpp"
 #include "qv_sdk/manifest.hpp"
-#include "qv_sdk/transfer/settings.hpp"
 
 namespace qv_core::run {
-
-inline constexpr RealSeconds DEFAULT_SILENCE_TIMEOUT{300.0};
-inline constexpr std::int64_t DEFAULT_OVERALL_CONNECTIONS = 10;
-inline constexpr std::int64_t JOURNAL_LIMIT = 20'000;
-
-/// What a person may change, and a run keeps as it was at its start.
-struct RunSettings {
-  RealSeconds silence_timeout = DEFAULT_SILENCE_TIMEOUT;  ///< for the worker to say something
-  std::int64_t journal_limit = JOURNAL_LIMIT;             ///< lines of the project's journal that outlast the start
-  qv_sdk::transfer::DownloadSettings transfer{};
-  std::int64_t overall = DEFAULT_OVERALL_CONNECTIONS;  ///< downloads at once, whatever their hosts
-};
 
 /// What every run uses of the core.
 struct RunServices {
@@ -38,7 +26,6 @@ struct RunServices {
   ProjectRepository& projects;
   messaging::CommonMethods& common_methods;
   engines::Leases& engines;
-  RealSeconds stop_timeout = ipc::STOP_TIMEOUT;  ///< for a worker to leave once it is asked to
 };
 
 /// What landed in a run, as far as the interface hasn't been told.
@@ -71,7 +58,7 @@ class Run {
     std::string asked_by{};
   };
 
-  Run(Order order, const RunServices& core, History& history);
+  Run(Order order, const RunServices& services, History& history);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
@@ -79,14 +66,14 @@ class Run {
   const std::string& id() const { return order_.id; }
   const Project& project() const { return order_.project; }
 
-  /// The whole of it. However it ends, the worker is gone by then.
+  /// The whole of it. Whatever fails is the run's result. However it ends, the worker is gone by then.
   awaitable<void> execute();
 
   /// Tells the worker once. One that is still there after a while is ended.
   void request_stop();
 
-  /// The run has ended, with the failure that has left `execute`, if there was one.
-  void end(const std::exception_ptr& failure);
+  /// From now on it is finished, for those who watch it too.
+  void end();
 
   RunStatus status() const;
   std::optional<bool> resumable() const { return resumable_; }
@@ -102,13 +89,14 @@ class Run {
   std::unique_ptr<Viewer> watch() { return std::make_unique<Viewer>(audience_); }
 
  private:
+  awaitable<void> attempt(awaitable<void> step);
   awaitable<void> prepare();
   awaitable<void> settle();
   awaitable<void> converse();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
-  awaitable<void> take(Applied applied);
-  awaitable<void> take_outcome(qv_sdk::text::JsonObject outcome);
+  void take(const Applied& applied);
+  void take_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
   qv_sdk::commands::Start start_order() const;
@@ -124,13 +112,11 @@ class Run {
   awaitable<void> enforce_stop();
 
   Order order_;
-  const RunServices& core_;
+  const RunServices& services_;
   History& history_;
   std::string started_at_;
   RunState state_ = RunState::STARTING;
-  std::optional<RunResult> result_;
-  std::optional<std::string> error_key_;
-  std::optional<qv_sdk::text::JsonObject> error_params_;
+  std::optional<Ending> ending_;
   std::optional<bool> resumable_;  ///< nothing until the worker has said
   bool has_spoken_ = false;        ///< the worker has given an outcome
   loop::Condition stopping_;

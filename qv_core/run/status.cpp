@@ -6,7 +6,6 @@
 #include "qv_core/projects.hpp"
 #include "qv_core/storage/migrations.hpp"
 #include "qv_sdk/messages.hpp"
-#include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
@@ -74,21 +73,17 @@ JsonObject RunStatus::to_dict() const {
   };
 }
 
-UnknownRun::UnknownRun(std::string_view what, std::string_view id)
-    : std::out_of_range(fmt::format("{} {}", what, qv_sdk::text::quote(id))), plain_(fmt::format("{} {}", what, id)) {}
-
 RunError to_run_error(const std::exception_ptr& failure) {
+  const auto [type, message] = described(failure);
+  RunError error(message, std::string(CORE_ERROR),
+                 {{"error", type}, {"detail", qv_sdk::text::replace_invalid(message)}});  // it may name a file
   try {
     std::rethrow_exception(failure);
-  } catch (const RunError& error) {
-    if (!error.key().empty()) {
-      return error;
-    }
-  } catch (...) {  // as below
+  } catch (const RunError& known) {
+    return known.key().empty() ? error : known;
+  } catch (const std::exception&) {
+    return error;
   }
-  const auto [type, message] = described(failure);
-  const std::string detail = qv_sdk::text::replace_invalid(message);  // it may name a file
-  return RunError(message, std::string(CORE_ERROR), {{"error", type}, {"detail", detail}});
 }
 
 std::string in_short(const std::exception_ptr& failure) {

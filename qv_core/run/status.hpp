@@ -25,6 +25,13 @@ constexpr auto texts_of(RunResult) {
   return std::to_array<std::string_view>({"completed", "failed", "stopped", "crashed"});
 }
 
+/// How a run has ended, as far as that is decided.
+struct Ending {
+  RunResult result = RunResult::CRASHED;
+  std::optional<std::string> error_key{};  ///< why it went wrong
+  std::optional<qv_sdk::text::JsonObject> error_params{};
+};
+
 /// One run at one moment.
 struct RunStatus {
   std::string id;
@@ -36,7 +43,7 @@ struct RunStatus {
   std::string started_at;
   std::string asked_by{};  ///< as whoever started it has named itself
   std::optional<RunResult> result{};
-  std::optional<std::string> error_key{};  ///< why it went wrong
+  std::optional<std::string> error_key{};
   std::optional<qv_sdk::text::JsonObject> error_params{};
   bool resumable = false;
   Counts counts{};
@@ -71,13 +78,7 @@ class RunError : public std::runtime_error {
 /// There is no run with that id, or it isn't going.
 class UnknownRun : public std::out_of_range {
  public:
-  UnknownRun(std::string_view what, std::string_view id);
-
-  /// The sentence with the id as it came.
-  const std::string& plain() const { return plain_; }
-
- private:
-  std::string plain_;
+  using std::out_of_range::out_of_range;
 };
 
 /// What a person is told of a failure of ours. People see the type's name and databases keep it, so it is a text of

@@ -71,7 +71,7 @@ const std::vector<SettingSection>& core_sections() {
               }),
       section("downloads",
               {
-                  field("max_downloads", INTEGER, 10, BASIC, LIVE, {1, 100}),
+                  field(MAX_DOWNLOADS, INTEGER, USUAL_MAX_DOWNLOADS, BASIC, LIVE, {1, 100}),
                   field("retry_attempts", INTEGER, 5, BASIC, LIVE, {1, 20}),
                   field("retry_max_delay", NUMBER, 60.0, BASIC, LIVE, {1.0}),
                   without_help(field("retry_base_delay", NUMBER, 1.0, ADVANCED, LIVE, {0})),
@@ -82,9 +82,9 @@ const std::vector<SettingSection>& core_sections() {
       section("runs",
               {
                   field(MAX_RUNS, INTEGER, USUAL_MAX_RUNS, BASIC, NEXT_RUN, {1, 10}),
-                  field("worker_silence_timeout", NUMBER, 300.0, ADVANCED, NEXT_RUN, {10.0}),
+                  field(SILENCE_TIMEOUT, NUMBER, USUAL_SILENCE_TIMEOUT, ADVANCED, NEXT_RUN, {10.0}),
               }),
-      section("journal", {field("journal_limit", INTEGER, 20000, BASIC, NEXT_RUN, {100})}),
+      section("journal", {field(JOURNAL_LIMIT, INTEGER, USUAL_JOURNAL_LIMIT, BASIC, NEXT_RUN, {100})}),
   };
   return sections;
 }

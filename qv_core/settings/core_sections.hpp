@@ -18,10 +18,16 @@ inline constexpr const char* PORT = "port";
 inline constexpr const char* TRASH_LIMIT = "trash_limit";
 inline constexpr const char* FFMPEG_PATH = "ffmpeg_path";
 inline constexpr const char* MAX_RUNS = "max_runs";
+inline constexpr const char* MAX_DOWNLOADS = "max_downloads";
+inline constexpr const char* SILENCE_TIMEOUT = "worker_silence_timeout";
+inline constexpr const char* JOURNAL_LIMIT = "journal_limit";
 
 // The defaults, for when a person's choice can't be read.
 inline constexpr std::int64_t USUAL_TRASH_LIMIT = 50;
 inline constexpr std::int64_t USUAL_MAX_RUNS = 2;
+inline constexpr std::int64_t USUAL_MAX_DOWNLOADS = 10;
+inline constexpr double USUAL_SILENCE_TIMEOUT = 300.0;  ///< seconds for which a run's worker may say nothing
+inline constexpr std::int64_t USUAL_JOURNAL_LIMIT = 20'000;
 
 /// In the vocabulary of a plug-in's manifest, so that one component draws every form. DOWNLOADS_DIR has no default
 /// here: that depends on the installation.

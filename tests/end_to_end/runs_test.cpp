@@ -22,9 +22,10 @@ using testing::HasSubstr;
 
 /// What a run does is the last step of its project's address.
 constexpr const char* SCRIPT = R"(
-import os, signal, subprocess, time
+import json, os, signal, subprocess, time
 from pathlib import Path
 from qv_sdk import *
+from qv_sdk.messages import state
 
 class Site(Plugin):
  def discover(self, ctx):
@@ -37,6 +38,7 @@ class Site(Plugin):
  def wait(self, ctx, name="go"):
   while not Path(ctx.destination_root, name).exists():
    ctx.raise_if_stopping()
+   ctx.tick()
    time.sleep(0.01)
 
  def files(self, ctx):
@@ -55,14 +57,12 @@ class Site(Plugin):
   ctx.emit(Item(key="bad", url="u", parent="nobody"))
 
  def garbage(self, ctx):
-  for n in range(100):
-   ctx.emit(Item(key=str(n), url="u"))
-  while ctx.query_items()["items"] == []:
-   time.sleep(0.01)
-  for n in range(100, 300):
-   ctx.emit(Item(key=str(n), url="u"))
-  time.sleep(0.1)
-  os.write(int(os.environ["QV_IPC_WRITE_FD"]), b"\4\0\0\0what")
+  said = b""
+  items = [{"kind": "item", "key": str(n), "url": "u"} for n in range(300)]
+  for record in items + [{"kind": "outcome", "result": "completed"}]:
+   frame = json.dumps(state([record])).encode()
+   said += len(frame).to_bytes(4, "little") + frame
+  os.write(int(os.environ["QV_IPC_WRITE_FD"]), said + b"\4\0\0\0what")
   self.wait(ctx)
 
  def frozen(self, ctx):
@@ -217,18 +217,24 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_EQ(repr(failed["counts"]["total"]), "0");
   ask("POST /api/runs/" + to_text(ask("GET /api/projects/" + two)["run"]["id"]) + "/stop");
   EXPECT_EQ(end_of(two), "stopped None");
+
+  // A run that can't begin doesn't change what there is.
+  fs::remove_all(home.path() / "Downloads");
+  home.write("Downloads", "a file where the folder should be");
+  start(one);
+  EXPECT_EQ(end_of(one), "failed run.core_error");
+  EXPECT_EQ(repr(ask("GET /api/projects/" + one)["run"]["counts"]["done"]), "2");
   EXPECT_EQ(core->stop().code, 0);
 }
 
 TEST_F(Runs, EndWellHoweverTheyEnd) {
   qv_core::storage::open_core_db(home.path() / "install")
-      .execute("INSERT INTO setting VALUES ('core', 'max_runs', '9'), ('core', 'worker_silence_timeout', '1')");
+      .execute("INSERT INTO setting VALUES ('core', 'max_runs', '9'), ('core', 'worker_silence_timeout', '2')");
   core.emplace(home.path());
   const std::string obedient = project("obedient", "obedient");
   const std::string killed = project("killed", "killed");
   const std::string silent = project("silent", "silent");
   const std::string deaf = project("deaf", "deaf");
-  const std::string never = project("never", "wait");
   const auto stop = [&](const std::string& id, const std::string& name) {
     wait_until([&] { return exists(file(name, "ready")); });
     ask("POST /api/runs/" + to_text(ask("GET /api/projects/" + id)["run"]["id"]) + "/stop");
@@ -241,7 +247,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   stop(obedient, "obedient");
   EXPECT_EQ(end_of(killed), "crashed run.worker_crashed");
   EXPECT_EQ(end_of(silent), "failed run.worker_silent");
-  EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 1}\n");
+  EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 2}\n");
   EXPECT_EQ(end_of(obedient), "stopped None");
   EXPECT_TRUE(exists(file("obedient", "in order")));
   const std::string helper = "/proc/" + qv_sdk::read_file(file("obedient", "helper")) + "/stat";
@@ -303,6 +309,7 @@ TEST_F(Runs, AWorkerThatSpeaksGarbageOrDoesntListenCostsOnlyItsOwnRun) {
     do {
       ask("POST " + relay, payload);
     } while (status == 204);
+    EXPECT_EQ(status, 409);
     core->client().ask("GET " + relay);
   }
   kill(std::stoi(qv_sdk::read_file(file("frozen", "ready"))), SIGKILL);

@@ -38,7 +38,7 @@ class Telling {
 
  private:
   std::string frame_of(const Event& event) const {
-    const bool is_a_run = event.name.starts_with("run.");
+    const bool is_a_run = event.name == RUN_BEGAN || event.name == RUN_PROGRESS || event.name == RUN_ENDED;
     return fmt::format("event: {}\ndata: {}\n\n", event.name,
                        http::json_text(is_a_run ? shown_run(core_, event.payload, listener_.locale()) : event.payload,
                                        qv_sdk::text::SPACED));

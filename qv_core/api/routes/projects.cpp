@@ -68,7 +68,7 @@ void update_settings(CoreServices& core, const std::string& id, const JsonObject
   }
 }
 
-const run::RunStatus* run_in(const run::RunManager::RunsByProject& runs, const Project& project) {
+const run::RunStatus* run_in(const run::LatestRuns::ByProject& runs, const Project& project) {
   const auto found = runs.find(project.id);
   return found == runs.end() ? nullptr : found->second.get();
 }
@@ -183,7 +183,7 @@ awaitable<JsonObject> delete_project(const Call& call, std::string project_id, b
 }
 
 awaitable<JsonObject> project_journal(const Call& call, const std::string& project_id, std::int64_t limit,
-                                      std::optional<std::string> category, std::string locale) {
+                                      const std::optional<std::string>& category, std::string locale) {
   CoreServices& core = call.services;
   const Project project = core.projects.get(project_id);
   const auto plugin = project.plugin_id ? core.plugins.find(*project.plugin_id) : std::nullopt;

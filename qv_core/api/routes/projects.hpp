@@ -19,6 +19,6 @@ awaitable<qv_sdk::text::JsonObject> delete_project(const Call& call, std::string
 
 /// The newest lines first. A negative `limit` is none.
 awaitable<qv_sdk::text::JsonObject> project_journal(const Call& call, const std::string& project_id, std::int64_t limit,
-                                                    std::optional<std::string> category, std::string locale);
+                                                    const std::optional<std::string>& category, std::string locale);
 
 }  // namespace qv_core::api

@@ -42,7 +42,7 @@ http::Response start_run(const Call& call, const std::string& project_id, const 
       core.runs.start(core.projects.get(project_id), {.resume = is_true(wish["resume"]), .asked_by = asked_by(wish)});
   return placed.started()
              ? http::json_response(shown_run(core, placed.run->to_dict(), locale))
-             : http::json_response(JsonObject{{"project_id", project_id}, {"position", placed.position}}, 202);
+             : http::json_response(JsonObject{{"project_id", placed.project_id}, {"position", placed.position}}, 202);
 }
 
 http::Response leave_queue(const Call& call, const std::string& project_id) {
@@ -64,7 +64,7 @@ http::Response decline_restore(const Call& call) {
   if (!call.services.runs.has_offer()) {
     throw http::HttpError(404, NO_OFFER);
   }
-  call.services.runs.drop_offer();
+  call.services.runs.decline_restore();
   return {204};
 }
 

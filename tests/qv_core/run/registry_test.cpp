@@ -19,7 +19,7 @@ using testing::HasSubstr;
 
 class ProjectRecords : public testing::Test {
  protected:
-  ~ProjectRecords() override { check_tallies(); }
+  void TearDown() override { check_tallies(); }
 
   /// However the records were changed, what was counted on the way is what they hold.
   void check_tallies() {
@@ -32,10 +32,9 @@ class ProjectRecords : public testing::Test {
 
   /// Each text is the list of one frame.
   Written send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) const {
-    std::vector<JsonArray> read;
-    for (const std::string& frame : frames) {
-      read.push_back(read_json('[' + frame + ']').as<JsonArray>());
-    }
+    std::vector<JsonArray> read(frames.size());
+    std::ranges::transform(frames, read.begin(),
+                           [](const std::string& frame) { return read_json('[' + frame + ']').as<JsonArray>(); });
     return to->apply(read, sizes_of_files_in(read, home.path()));
   }
 
@@ -96,7 +95,7 @@ TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
 
 TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
   constexpr std::string_view STATES[] = {"pending", "active", "done", "failed", "filtered", "cancelled", "discarded"};
-  constexpr auto record = [](std::string_view key, std::string_view more) {
+  const auto record = [](std::string_view key, std::string_view more) {
     return fmt::format(R"({{"kind": "item", "key": "{}", "url": "u"{}}})", key, more);
   };
   const auto all_after = [&](const std::function<void(std::string_view)>& step) {
@@ -152,6 +151,18 @@ TEST_F(ProjectRecords, AFrameIsTakenWholeOrNotAtAll) {
             "FOREIGN KEY constraint failed");
 }
 
+/// As when another program has kept the database for a moment.
+TEST_F(ProjectRecords, FramesThatFailedTogetherAreTakenOneByOne) {
+  db.execute(fmt::format(R"(CREATE TRIGGER once BEFORE INSERT ON item WHEN NEW.key = 'b' AND total_changes() = {} + 1
+                            BEGIN SELECT RAISE(ABORT, 'away'); END)",
+                         db.value<std::int64_t>("SELECT total_changes()")));
+  const Written written =
+      send(site, {R"({"kind": "item", "key": "a", "url": "u"})", R"({"kind": "item", "key": "b", "url": "u"})"});
+  EXPECT_FALSE(written.failure);
+  EXPECT_EQ(written.frames.size(), 2);
+  EXPECT_EQ(column("key, seq"), "'a' 1\n'b' 2\n");
+}
+
 TEST_F(ProjectRecords, PassesOverWhatMakesNoSense) {
   say(R"({"kind": "Item"}, {}, {"kind": "item", "key": " "}, {"kind": "group", "id": ""}, {"kind": "resolution"},
          {"kind": "resolution", "key": "k", "result": "lost"},
@@ -181,8 +192,11 @@ TEST_F(ProjectRecords, AFailureSaysWhichFileInWords) {
             "filter too.small {'key': 'k', 'name': 'index', 'url': 'https://a/b/index?x'}\n"
             "error download.failed {'key': 'no/row?x', 'name': 'no/row?x', 'url': ''}\n"
             "error download.gone {'key': 'k', 'name': 'index', 'url': 'real'}\n");
+  send(site, {R"({"kind": "outcome", "result": "failed", "error_key": "first", "params": {"a": 1}})",
+              R"({"kind": "resolution", "key": "k", "result": "filtered", "reason_key": "second"})"});
+  EXPECT_THAT(lines(), testing::MatchesRegex("filter second [^\n]+\nrun first .'a': 1.\n(.|\n)+"));
   EXPECT_EQ(site->journal().entries(10, "error").size(), 2);
-  EXPECT_EQ(site->journal().trim(2), 1);
+  EXPECT_EQ(site->journal().trim(2), 3);
   EXPECT_EQ(site->journal().trim(2), 0);
   EXPECT_THAT(site->journal().entries(1).at(0)["at"].as<std::string>(),
               testing::MatchesRegex(R"([0-9-]{10}T[0-9:]{8}\.[0-9]{3}\+00:00)"));

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "tests/end_to_end/running_core.hpp"
+
+/// Somebody who asks a core for very little, again and again, while it has other work.
+class OtherClient {
+ public:
+  explicit OtherClient(Client client)
+      : thread_([this, client = std::move(client)](const std::stop_token& stop) mutable {
+          using Clock = std::chrono::steady_clock;
+          while (!stop.stop_requested()) {
+            const Clock::time_point asked = Clock::now();
+            client.ask("GET /api/health");
+            longest_ms_ =
+                std::max(longest_ms_, std::chrono::duration<double, std::milli>(Clock::now() - asked).count());
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // to ask more often would itself be a load
+          }
+        }) {}
+
+  /// Ends the asking, and gives the longest that an answer took.
+  double longest_wait_ms() {
+    thread_.request_stop();
+    thread_.join();
+    return longest_ms_;
+  }
+
+ private:
+  double longest_ms_ = 0;
+  std::jthread thread_;
+};

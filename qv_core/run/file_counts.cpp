@@ -1,0 +1,31 @@
+#include "qv_core/run/file_counts.hpp"
+
+namespace qv_core::run {
+
+awaitable<std::optional<Holdings>> count_files(loop::Pool& pool, std::filesystem::path project_dir) {
+  return pool.run([project_dir = std::move(project_dir)] {
+    return look_into_records(project_dir, "", [](const ProjectRegistry& records) { return records.holdings(); });
+  });
+}
+
+awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths) {
+  for (const Project& project : projects.list()) {
+    if (project.files_count || !project.plugin_id) {
+      continue;
+    }
+    const auto count = [project_dir = paths.project_dir(project.id)] {
+      return look_into_records(project_dir, "",
+                               [](const ProjectRegistry& records) { return std::optional(records.holdings()); });
+    };
+    const auto held = (co_await pool.run(count)).value_or(std::nullopt);
+    try {
+      if (held && !projects.get(project.id).files_count) {  // a run may have ended meanwhile
+        projects.note_files(project.id, held->files, held->bytes);
+      }
+    } catch (const UnknownProject&) {
+      continue;  // deleted meanwhile
+    }
+  }
+}
+
+}  // namespace qv_core::run

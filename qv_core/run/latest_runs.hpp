@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "qv_core/paths.hpp"
+#include "qv_core/run/history.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/pool.hpp"
+
+namespace qv_core::run {
+
+/// How each project's last run has ended, for whoever lists them. A run from before the core's start is read from the
+/// databases once.
+class LatestRuns {
+ public:
+  using ByProject = std::unordered_map<std::string, std::shared_ptr<const RunStatus>>;
+
+  LatestRuns(const History& history, loop::Pool& pool, CorePaths paths)
+      : history_(history), pool_(pool), paths_(std::move(paths)) {}
+
+  void note(std::shared_ptr<const RunStatus> ended) { known_.insert_or_assign(ended->project_id, ended); }
+
+  /// For those of the projects that have ever run.
+  awaitable<ByProject> of(std::vector<std::string> project_ids);
+
+ private:
+  const History& history_;
+  loop::Pool& pool_;
+  CorePaths paths_;
+  ByProject known_;  ///< null for a project that has never run
+};
+
+}  // namespace qv_core::run

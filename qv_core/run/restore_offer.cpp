@@ -1,0 +1,41 @@
+#include "qv_core/run/restore_offer.hpp"
+
+#include <algorithm>
+
+namespace qv_core::run {
+
+using qv_sdk::text::array_of;
+using qv_sdk::text::JsonObject;
+
+void RestoreOffer::make(std::vector<QueueEntry> entries) {
+  entries_ = std::move(entries);
+  std::ranges::sort(entries_, stands_before);
+  if (stands()) {
+    events_.publish(QUEUE_OFFERED, payload());
+  }
+}
+
+std::vector<QueueEntry> RestoreOffer::take() {
+  std::vector<QueueEntry> offered = std::exchange(entries_, {});
+  if (!offered.empty()) {
+    events_.publish(QUEUE_OFFERED, payload());
+  }
+  return offered;
+}
+
+void RestoreOffer::note_interface_joined() {
+  if (stands() && !std::exchange(is_timed_, true)) {
+    tasks_.start(expire());
+  }
+}
+
+awaitable<void> RestoreOffer::expire() {
+  co_await clock_.sleep(RESTORE_TTL);
+  take();
+}
+
+JsonObject RestoreOffer::payload() const {
+  return {{"project_ids", array_of(entries_, &QueueEntry::project_id)}, {"count", entries_.size()}};
+}
+
+}  // namespace qv_core::run

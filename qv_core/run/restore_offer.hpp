@@ -1,0 +1,43 @@
+#pragma once
+
+#include <vector>
+
+#include "qv_core/events.hpp"
+#include "qv_core/run/queue.hpp"
+#include "qv_sdk/clock.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+
+namespace qv_core::run {
+
+inline constexpr ClockSeconds RESTORE_TTL{60.0};  ///< from the first interface that connects
+
+/// The queue that the last launch of the core has left. It is offered and never started by itself: somebody who looks
+/// at yesterday's files must not find the program downloading again.
+class RestoreOffer {
+ public:
+  /// `tasks` carries the offer's time.
+  RestoreOffer(Broadcaster& events, qv_sdk::Clock& clock, loop::TaskGroup& tasks)
+      : events_(events), clock_(clock), tasks_(tasks) {}
+
+  void make(std::vector<QueueEntry> entries);
+  bool stands() const { return !entries_.empty(); }
+
+  /// Withdraws it, and answers with what was offered.
+  std::vector<QueueEntry> take();
+
+  /// It may stand for hours before anybody sees it, so its time begins with the first who does.
+  void note_interface_joined();
+
+  qv_sdk::text::JsonObject payload() const;
+
+ private:
+  awaitable<void> expire();
+
+  Broadcaster& events_;
+  qv_sdk::Clock& clock_;
+  loop::TaskGroup& tasks_;
+  std::vector<QueueEntry> entries_;
+  bool is_timed_ = false;
+};
+
+}  // namespace qv_core::run

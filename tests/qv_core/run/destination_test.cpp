@@ -1,0 +1,27 @@
+#include "qv_core/run/destination.hpp"
+
+#include <gtest/gtest.h>
+
+#include "qv_core/run/status.hpp"
+#include "tests/end_to_end/program.hpp"
+
+namespace {
+
+using namespace qv_core::run;
+
+TEST(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
+  const TemporaryFolder home;
+  const std::filesystem::path& root = home.path();
+  const auto paths =
+      qv_core::CorePaths::resolve(root / "install", {.downloads_dir = root / "downloads"}, [](auto) { return ""; });
+  home.write("there/file", "");
+  EXPECT_FALSE(make_destination(root / "there", paths));
+  EXPECT_TRUE(make_destination(root / "there/new", paths));
+  EXPECT_TRUE(make_destination(root / "downloads/one", paths));
+  EXPECT_TRUE(make_destination(root / "install/a/b", paths));
+  EXPECT_TRUE(destination_is_stranded(root / "drive/files", paths));
+  EXPECT_THROW(make_destination(root / "drive/files", paths), RunError);
+  EXPECT_FALSE(exists(root / "drive"));
+}
+
+}  // namespace
