@@ -28,12 +28,6 @@ fs::path required_folder(const Message& command, const char* key) {
   return text::to_path(to_text(required(command, key)));
 }
 
-JsonArray objects_in(const Json& list) {
-  auto elements = or_empty<JsonArray>(list);
-  std::erase_if(elements, [](const Json& element) { return !element.is<JsonObject>(); });
-  return elements;
-}
-
 }  // namespace
 
 JsonObject sections_in(const Json& value) {
@@ -75,7 +69,7 @@ Start Start::read(const Message& command) {
           .settings = or_empty<JsonObject>(command["settings"]),
           .section_settings = sections_in(command["section_settings"]),
           .transfer = or_empty<JsonObject>(command["transfer"]),
-          .hosts = objects_in(command["hosts"]),
+          .hosts = text::array_of(objects_in(command["hosts"])),
           .resume = is_true(command["resume"]),
           .locale = optional_text(command["locale"]).value_or("en"),
           .home_dir = folder_in(command["home_dir"]),

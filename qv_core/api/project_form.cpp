@@ -107,8 +107,9 @@ std::vector<std::string_view> ProjectForm::warnings(const Project& project) cons
   // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are those
   // that the project itself has brought.
   const auto has_items = [&] {
-    const auto counts = run::counts_in(paths_.project_dir(project.id), project.plugin_id.value_or(""));
-    return counts && counts->total > 0;
+    return run::look_into_records(paths_.project_dir(project.id), project.plugin_id.value_or(""),
+                                  [](const run::ProjectRegistry& records) { return records.has_items(); })
+        .value_or(false);
   };
   if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {
     codes.emplace_back("destination_not_empty");

@@ -8,18 +8,14 @@ using namespace qv_sdk::text;
 
 void Progress::take(qv_sdk::Message frame) {
   rows_.clear();
-  for (const Json& row : or_empty<JsonArray>(frame.take("rows"))) {
-    if (const auto* const members = row.get_if<JsonObject>()) {
-      JsonObject own = *members;
-      own.set("source", "plugin");  // whatever it says: no plug-in's row passes for one of the core's
-      rows_.emplace_back(std::move(own));
-    }
+  for (JsonObject& row : objects_in(frame.take("rows"))) {
+    row.set("source", "plugin");  // whatever it says: no plug-in's row passes for one of the core's
+    rows_.emplace_back(std::move(row));
   }
-  waiting_ = or_empty<JsonArray>(frame.take("waiting"));
-  std::erase_if(waiting_, [](const Json& reason) { return !reason.is<JsonObject>(); });
+  waiting_ = array_of(objects_in(frame.take("waiting")));
 
   in_flight_.clear();
-  for (const Json& transfer : or_empty<JsonArray>(frame.take("transfers"))) {
+  for (const JsonObject& transfer : objects_in(frame.take("transfers"))) {
     if (is_true(transfer["key"])) {
       in_flight_.set(
           to_text(transfer["key"]),

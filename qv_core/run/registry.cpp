@@ -476,8 +476,15 @@ Holdings ProjectRegistry::holdings() const {
   return {};
 }
 
+bool ProjectRegistry::has_items() const {
+  return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE plugin_id = ?)", plugin_id_);
+}
+
+/// Each half has the index by the path. With OR between them, there would be none.
 std::int64_t ProjectRegistry::downloaded_count() const {
-  return db_.value<std::int64_t>("SELECT COUNT(*) FROM item WHERE path IS NOT NULL OR part_path IS NOT NULL");
+  return db_.value<std::int64_t>(
+      "SELECT (SELECT COUNT(*) FROM item WHERE path IS NOT NULL) + "
+      "(SELECT COUNT(*) FROM item WHERE path IS NULL AND part_path IS NOT NULL)");
 }
 
 Reconciled ProjectRegistry::reconcile() {

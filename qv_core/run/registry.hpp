@@ -107,9 +107,11 @@ class ProjectRegistry {
   const Counts& counts() { return tally().counts; }
   std::int64_t latest_landed() { return tally().latest_landed; }
 
-  /// Of the whole project, what lies on the disk, and how many files were ever begun. These read every row.
-  Holdings holdings() const;
+  bool has_items() const;
+
+  /// Of the whole project: how many files were ever begun, and what lies on the disk, which reads every row.
   std::int64_t downloaded_count() const;
+  Holdings holdings() const;
 
   // Before and after a run.
 

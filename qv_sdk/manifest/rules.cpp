@@ -46,18 +46,6 @@ std::vector<RulePart> parts(const Json& raw, const std::string& subject, const P
   return read;
 }
 
-std::vector<JsonObject> objects_in(const Json& value) {
-  std::vector<JsonObject> objects;
-  if (const auto* const list = value.get_if<JsonArray>()) {
-    for (const Json& entry : *list) {
-      if (entry.is<JsonObject>()) {
-        objects.push_back(entry.as<JsonObject>());
-      }
-    }
-  }
-  return objects;
-}
-
 RuleSubject subject(const Json& entry, const Place& field, std::set<std::string>& seen) {
   if (!entry.is<JsonObject>()) {
     field.refuse(": each subject must be an object");

@@ -204,6 +204,16 @@ std::vector<std::string> texts_in(const Json& list) {
   return texts;
 }
 
+std::vector<JsonObject> objects_in(Json list) {
+  std::vector<JsonObject> objects;
+  for (Json& element : or_empty<JsonArray>(std::move(list))) {
+    if (auto* const object = element.get_if<JsonObject>()) {
+      objects.push_back(std::move(*object));
+    }
+  }
+  return objects;
+}
+
 bool equal_by_value(const Json& one, const Json& other) {
   if (one.is<JsonArray>() && other.is<JsonArray>()) {
     return std::ranges::equal(one.as<JsonArray>(), other.as<JsonArray>(), equal_by_value);

@@ -205,6 +205,9 @@ Container or_empty(Json value) {
 /// The elements of an array as texts; none where the value is of another kind.
 std::vector<std::string> texts_in(const Json& list);
 
+/// Those elements of an array that are objects; none where the value is of another kind.
+std::vector<JsonObject> objects_in(Json list);
+
 /// As `==`, but a number equals one of the same value however it is written, at any depth: 2 is 2.0.
 bool equal_by_value(const Json& one, const Json& other);
 

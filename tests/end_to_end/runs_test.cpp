@@ -11,6 +11,7 @@
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/running_core.hpp"
+#include "tests/end_to_end/scripted_workers.hpp"
 #include "tests/plugin_files.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 
@@ -105,7 +106,9 @@ class Runs : public testing::Test {
  protected:
   Runs() {
     write_plugin(home, "install/plugins/site",
-                 R"("i18n": {"en": {"row": "Files: {n}"}, "de": {"row": "Dateien: {n}"}})");
+                 R"("i18n": {"en": {"row": "Files: {n}"}, "de": {"row": "Dateien: {n}"}},
+                    "global_settings": [{"id": "s", "label": "l", "fields": [
+                      {"id": "quality", "type": "integer", "label": "l", "level": "basic", "apply": "live"}]}])");
     home.write("install/plugins/site/worker.py", SCRIPT);
   }
 
@@ -272,6 +275,33 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_EQ(repr(ask("POST /api/queue/restore")), "{'queued': 1}");
   EXPECT_EQ(to_text(ask("DELETE /api/queue/restore")["detail"]), "there is no queue to restore");
   EXPECT_TRUE(is_true(ask("GET /api/runs")["runs"].as<JsonArray>().at(0)["resumed"]));
+}
+
+TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {
+  home.write("install/plugins/site/worker.py", ScriptedWorkers::PRELUDE + R"(
+greet()
+folder = connection.receive()["destination_root"]
+connection.send(rpc("1", "settings.get", {"owner": "plugin:site", "keys": ["quality"]}))
+while (command := connection.receive())["action"] != "stop":
+  open(folder + "/" + command["action"] + str(command.get("values", "")), "w").close()
+)");
+  core.emplace(home.path());
+  std::vector<std::string> ids;
+  for (const char* name : {"one", "two", "three", "four"}) {
+    ids.push_back(project(name, ""));
+    start(ids.back());
+  }
+  EXPECT_EQ(status, 202);
+  wait_until([&] { return exists(file("one", "rpc_result")); });
+  ask("PATCH /api/settings/plugin:site", R"({"values": {"quality": 5}})");
+  wait_until([&] { return exists(file("one", "settings_changed{'quality': 5}")); });
+
+  ask("DELETE /api/projects/" + ids[2] + "/queue");
+  EXPECT_EQ(status, 204);
+  ask("PATCH /api/settings/core", R"({"values": {"max_runs": 3}})");
+  const JsonArray runs = ask("GET /api/runs")["runs"].as<JsonArray>();
+  ASSERT_EQ(runs.size(), 3);
+  EXPECT_EQ(to_text(runs[2]["project_id"]), ids[3]);
 }
 
 /// As Ctrl-C in a terminal does.

@@ -191,8 +191,9 @@ awaitable<JsonObject> project_journal(const Call& call, const std::string& proje
       [=, project_dir = core.paths.project_dir(project_id), manifest = plugin ? plugin->manifest : nullptr] {
         JsonArray entries;
         if (project.plugin_id && run::has_records(project_dir)) {
-          storage::Database db = storage::open_project_db(project_dir);
-          entries = run::Journal(db).entries(limit, category);
+          entries = run::with_records(project_dir, *project.plugin_id, [&](run::ProjectRegistry& records) {
+            return records.journal().entries(limit, category);
+          });
         }
         return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
                              JsonObject worded = entry.as<JsonObject>();
