@@ -20,16 +20,19 @@ std::optional<text::Instant> parse_iso(const text::Json& value) {
   return date ? date->in_utc() : std::nullopt;
 }
 
+std::string iso_to_the_millisecond(std::chrono::sys_time<std::chrono::milliseconds> moment) {
+  const auto second = std::chrono::floor<std::chrono::seconds>(moment);
+  std::string stamp = text::write_iso_date(second);
+  return stamp.insert(stamp.rfind('+'), fmt::format(".{:03}", (moment - second).count()));
+}
+
 std::string iso_now_to_the_millisecond() {
-  using std::chrono::floor;
   using std::chrono::milliseconds;
   thread_local std::chrono::sys_time<milliseconds> moment;
   thread_local std::string stamp;  // a hundred records are written in one millisecond
-  const auto now = floor<milliseconds>(std::chrono::system_clock::now());
+  const auto now = std::chrono::floor<milliseconds>(std::chrono::system_clock::now());
   if (std::exchange(moment, now) != now || stamp.empty()) {
-    const auto second = floor<std::chrono::seconds>(now);
-    stamp = text::write_iso_date(second);
-    stamp.insert(stamp.rfind('+'), fmt::format(".{:03}", (now - second).count()));
+    stamp = iso_to_the_millisecond(now);
   }
   return stamp;
 }

@@ -19,8 +19,9 @@ std::string iso_now() {
   return qv_sdk::text::write_iso_date(std::chrono::floor<Unit>(std::chrono::system_clock::now()));
 }
 
-/// The present as a project's database stores it: always with three more digits, so that stamps sort as texts, and two
+/// A moment as a project's database stores it: always with three more digits, so that stamps sort as texts, and two
 /// versions of a file from one second differ.
+std::string iso_to_the_millisecond(std::chrono::sys_time<std::chrono::milliseconds> moment);
 std::string iso_now_to_the_millisecond();
 
 }  // namespace qv_core

@@ -323,6 +323,7 @@ awaitable<void> ProjectRepository::remove(std::string id) {
   if (surroundings_.before_drop) {
     surroundings_.before_drop(folder);
   }
+  co_await surroundings_.until_durable();  // or a power cut could bring the project back, without its records
   co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
 }
 

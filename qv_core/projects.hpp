@@ -88,6 +88,9 @@ class ProjectRepository {
     /// The change is "created", "updated" or "deleted".
     std::function<void(std::string_view project_id, std::string_view what)> on_changed;
 
+    /// Waits until what was committed is on the disk.
+    std::function<awaitable<void>()> until_durable;
+
     /// Called before a project's folder is removed, for whoever holds a file open in it.
     std::function<void(const std::filesystem::path& folder)> before_drop{};
   };

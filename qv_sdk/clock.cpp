@@ -2,7 +2,6 @@
 
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/this_coro.hpp>
-#include <boost/asio/use_awaitable.hpp>
 
 #include "qv_sdk/text/real.hpp"
 
@@ -14,10 +13,10 @@ ScaledClock::ScaledClock(double scale) : scale_(scale) { check_scale(scale, text
 
 ClockSeconds ScaledClock::monotonic() const { return ClockSeconds(real_monotonic().count() / scale_); }
 
-asio::awaitable<void> ScaledClock::sleep(ClockSeconds time) {
+awaitable<void> ScaledClock::sleep(ClockSeconds time) {
   asio::steady_timer timer(co_await asio::this_coro::executor);
   timer.expires_after(to_duration(in_real_time(time, scale_)));
-  co_await timer.async_wait(asio::use_awaitable);
+  co_await timer.async_wait(USE_AWAITABLE);
 }
 
 Clock& system_clock() {

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <boost/asio/awaitable.hpp>
-
 #include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/support/awaitable.hpp"
 
 namespace qv_sdk {
 
@@ -16,7 +15,7 @@ class Clock {
 
   /// Ends when so much time has passed on this clock, and after one turn of the loop for zero or less. A task that
   /// is cancelled leaves it at once, with `operation_aborted`.
-  virtual boost::asio::awaitable<void> sleep(ClockSeconds time) = 0;
+  virtual awaitable<void> sleep(ClockSeconds time) = 0;
 };
 
 /// Real time at a constant factor.
@@ -28,7 +27,7 @@ class ScaledClock : public Clock {
   double scale() const { return scale_; }
 
   ClockSeconds monotonic() const override;
-  boost::asio::awaitable<void> sleep(ClockSeconds time) override;
+  awaitable<void> sleep(ClockSeconds time) override;
 
  private:
   double scale_;

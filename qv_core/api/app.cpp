@@ -2,8 +2,14 @@
 
 #include "qv_core/api/routes.hpp"
 #include "qv_core/api/security.hpp"
+#include "qv_sdk/loop/ending.hpp"
 
 namespace qv_core::api {
+namespace {
+
+bool only_reads(const http::Request& request) { return request.method == "GET" || request.method == "HEAD"; }
+
+}  // namespace
 
 App::App(CoreContext context) : context_(std::move(context)), router_(build_router()), spa_(context_.spa_dir) {}
 
@@ -19,7 +25,11 @@ awaitable<http::Response> App::answer(const http::Request& request) {
   }
   const Call call{request, context_, *services_};
   if (auto routed = router_.take(call)) {
-    co_return co_await *std::move(routed);
+    if (only_reads(request)) {
+      co_return co_await *std::move(routed);
+    }
+    // What a client is told of its change holds from then on, also when the power goes.
+    co_return co_await loop::finally(*std::move(routed), [this] { return services_->until_durable(); });
   }
   if (spa_) {
     co_return co_await spa_->answer(request, services_->pool);

@@ -13,6 +13,7 @@
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/addresses.hpp"
 #include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/platform/memory.hpp"
 #include "qv_sdk/sealing.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -57,7 +58,7 @@ void serve(const ServeOptions& options) {
   App app = build_default_app(options);
   std::optional<ParentPipe> parent = options.exit_with_parent ? std::optional(pipe_from_stdin()) : std::nullopt;
   platform::raise_descriptor_limit();
-  platform::keep_freed_memory();
+  qv_sdk::platform::keep_freed_memory();
   AnnouncingServer server(std::move(app), address);
 
   const std::jthread parent_watch =

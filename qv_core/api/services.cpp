@@ -72,6 +72,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       spa_dir(context.spa_dir),
       pool(loop.pool()),
       core_db(storage::open_core_db(paths.install_dir)),
+      core_db_flusher(core_db, loop.executor(), pool, qv_sdk::system_clock()),
       sealer(context.key_file),
       plugins(open_plugins(paths, pool, core_db, sealer)),
       settings({core_db, sealer, all_settings(paths, plugins)}),
@@ -87,19 +88,25 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                pool,
                {.downloads = [this] { return downloads().in_force; },
                 .subfolders = [this] { return project_subfolders(); },
-                .on_changed = std::bind_front(&CoreServices::announce, this)}),
+                .on_changed = std::bind_front(&CoreServices::announce, this),
+                .until_durable = std::bind_front(&CoreServices::until_durable, this)}),
       trash(core_db, projects, [this] { return trash_limit(); }),
       lifetime(core_db),
       runs(core_db, {loop.executor(), plugins, lifetime, events},
            {paths, pool, qv_sdk::system_clock(), projects, common_methods, engines::NO_ENGINES}),
       background(loop.executor(), "background-work") {
-  common_methods.writes_through(std::bind_front(&settings::Saving::apply_settings, &saving));
+  common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
+    settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
+    co_await until_durable();  // a plug-in may have put there the one login that still works
+    co_return changed;
+  });
   events.provide([this] { return runs.live_events(); });
   events.provide([this] { return runs.queue_events(); });
   events.on_join([this] { runs.note_interface_joined(); });
 }
 
 void CoreServices::start() {
+  core_db_flusher.start();
   runs.retune(run_settings());
   runs.open_saved_queue();
   background.start(run::count_uncounted_projects(projects, pool, paths));
@@ -109,8 +116,14 @@ awaitable<void> CoreServices::close() {
   return loop::close_in_order({
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the runs", [this] { return runs.shutdown(); }},
+      {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
       {"the core database", [this] { return close_database(core_db); }},
   });
+}
+
+awaitable<void> CoreServices::until_durable() {
+  co_await core_db_flusher.until_flushed();
+  co_await runs.until_queue_saved();
 }
 
 DownloadsRoot CoreServices::downloads() const { return downloads_root(paths, core_setting(settings::DOWNLOADS_DIR)); }

@@ -17,6 +17,7 @@
 #include "qv_core/run/manager.hpp"
 #include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
+#include "qv_core/storage/flusher.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_core/trash.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
@@ -39,6 +40,9 @@ class CoreServices {
   /// Ends all that runs, in order, and the database last.
   awaitable<void> close();
 
+  /// Waits until all that was changed by now would outlive a power cut, and fails if it wouldn't. It may take a second.
+  awaitable<void> until_durable();
+
   // Settings are read at every call, so a saved change needs nothing to be rebuilt.
   DownloadsRoot downloads() const;
   bool project_subfolders() const;
@@ -60,6 +64,7 @@ class CoreServices {
   loop::Pool& pool;
 
   storage::Database core_db;
+  storage::Flusher core_db_flusher;
   qv_sdk::Sealer sealer;
   plugins::PluginRegistry plugins;
   Broadcaster events;

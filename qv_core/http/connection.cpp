@@ -4,7 +4,6 @@
 
 #include <array>
 #include <boost/asio/as_tuple.hpp>
-#include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http/parser.hpp>
@@ -26,7 +25,7 @@ using asio::ip::tcp;
 constexpr qv_sdk::Logger LOG("qv_core.http.connection");
 
 /// A client that goes away is no exception.
-constexpr auto WITH_ERROR = asio::as_tuple(asio::use_awaitable);
+constexpr auto WITH_ERROR = asio::as_tuple(USE_AWAITABLE);
 
 /// A body that nobody wanted is read and dropped up to this length, which saves the connection.
 constexpr std::uint64_t MOST_DROPPED = 64UL * 1024;
@@ -286,7 +285,7 @@ awaitable<void> Connection::write(std::string_view first, std::string_view secon
   const std::array pieces{asio::buffer(first), asio::buffer(second), asio::buffer(third)};
   is_broken_ = true;
   wait_for_client();
-  co_await asio::async_write(socket_, pieces, asio::use_awaitable);
+  co_await asio::async_write(socket_, pieces, USE_AWAITABLE);
   wait_for_ourselves();
   is_broken_ = false;
 }

@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <boost/asio/as_tuple.hpp>
-#include <boost/asio/use_awaitable.hpp>
 #include <system_error>
 
 #include "qv_sdk/loop/background.hpp"
@@ -59,7 +58,7 @@ awaitable<void> Server::stop() {
 awaitable<void> Server::accept_all() {
   bool was_failing = false;
   while (!service_.stopping) {
-    auto [error, socket] = co_await acceptor_.async_accept(asio::as_tuple(asio::use_awaitable));
+    auto [error, socket] = co_await acceptor_.async_accept(asio::as_tuple(USE_AWAITABLE));
     if (!error) {
       was_failing = false;
       co_await make_room();

@@ -41,8 +41,8 @@ struct WorkerSession::Held {
   }
 
   std::function<void()> on_close;
-  loop::Executor executor;
-  std::unique_ptr<WorkerProcess> worker;  ///< these two are empty until the worker is started
+  std::optional<loop::Executor> executor;  ///< this and the next two are empty until the worker is started
+  std::unique_ptr<WorkerProcess> worker;
   std::optional<OutputDrain> drain;
 };
 
@@ -95,8 +95,8 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
     co_await slot.take();
-    held->worker = spawn_worker(held->executor, std::move(command), options.env_extra);
-    held->drain.emplace(held->executor, std::move(held->worker->output), std::move(options.log_sink));
+    held->worker = spawn_worker(*held->executor, std::move(command), options.env_extra);
+    held->drain.emplace(*held->executor, std::move(held->worker->output), std::move(options.log_sink));
     handshake = co_await read_handshake(*held->worker, options.handshake_timeout);
   };
   co_await loop::finally(start(), [&]() -> awaitable<void> {
@@ -144,7 +144,7 @@ awaitable<int> WorkerSession::close(RealSeconds timeout) {
     LOG.debug("worker pid={} was not told to stop: {}", pid(), error.what());
   }
   worker().writer.finish();
-  return exit_code_after(loop::shield(held_->executor, close_in_full(held_, timeout)), held_);
+  return exit_code_after(loop::shield(*held_->executor, close_in_full(held_, timeout)), held_);
 }
 
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options) {

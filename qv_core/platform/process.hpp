@@ -17,10 +17,6 @@ void secure_standard_output();
 /// Writes to standard error, and drops what a pipe that nobody reads has no room for. A terminal may still be paused.
 void write_to_console(std::string_view text);
 
-/// Has this process keep a little of the memory that it frees. The system's own habit is to give back whatever lies at
-/// the end, so one frame after the other would take the same pages and return them, at more than the cost of its work.
-void keep_freed_memory();
-
 /// How many descriptors this process may have open.
 std::size_t descriptor_limit();
 

@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <malloc.h>
 #include <poll.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -58,11 +57,6 @@ void write_to_console(std::string_view text) {
     }
     text.remove_prefix(static_cast<std::size_t>(written));
   }
-}
-
-void keep_freed_memory() {
-  mallopt(M_TRIM_THRESHOLD, 16 << 20);
-  mallopt(M_MMAP_THRESHOLD, 4 << 20);  // which the first call would otherwise leave at a few pages
 }
 
 std::size_t descriptor_limit() { return descriptor_limits().rlim_cur; }

@@ -29,7 +29,7 @@ RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, Ru
     : core_(std::move(surroundings)),
       history_(core_db),
       services_(std::move(services)),
-      queue_(services_.paths.install_dir / QUEUE_FILE),
+      queue_(services_.paths.install_dir / QUEUE_FILE, core_.executor, services_.pool),
       latest_(history_, services_.pool, services_.paths),
       published_queue_(queue_payload()),
       runs_(core_.executor, "runs"),
@@ -66,7 +66,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
 bool RunManager::cancel_queued(std::string_view project_id) {
   const bool was_waiting = !is_running(project_id) && queue_.remove(project_id);
   if (was_waiting) {
-    save_and_publish_queue();
+    publish_queue();
   }
   return was_waiting;
 }
@@ -93,7 +93,7 @@ std::vector<RunManager::Refusal> RunManager::shift_window() {
       refusals.push_back({project_id, refuse(project_id, std::current_exception())});
     }
   }
-  save_and_publish_queue();
+  publish_queue();
   return refusals;
 }
 
@@ -195,7 +195,7 @@ void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
   std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
   if (!is_closing_) {
     queue_.remove(status.project_id);
-    save_and_publish_queue();
+    publish_queue();
   }
   if (run.arrivals().are_owed()) {
     announce_arrivals(run);
@@ -215,6 +215,7 @@ awaitable<void> RunManager::shutdown() {
   co_await loop::close_in_order({
       {"the runs", [this] { return loop::stop_background(runs_); }},
       {"the rhythms of the runs", [this] { return loop::stop_background(rhythms_); }},
+      {"the queue", [this] { return queue_.close(); }},
   });
 }
 
@@ -350,8 +351,7 @@ JsonObject RunManager::queue_payload() const {
            })}};
 }
 
-void RunManager::save_and_publish_queue() {
-  queue_.save();
+void RunManager::publish_queue() {
   if (JsonObject queue = queue_payload(); queue != published_queue_) {
     published_queue_ = queue;
     core_.events.publish(QUEUE_CHANGED, std::move(queue));
@@ -386,7 +386,6 @@ void RunManager::open_saved_queue() {
     }
   }
   queue_.clear();  // what is offered isn't offered twice
-  queue_.save();
   offer_.make(std::move(entries));
 }
 

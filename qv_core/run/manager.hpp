@@ -63,6 +63,9 @@ class RunManager {
   /// Takes a project out that waits, and answers whether it did.
   bool cancel_queued(std::string_view project_id);
 
+  /// Waits until the queue, as it is now, would outlive the core.
+  awaitable<void> until_queue_saved() { return queue_.until_saved(); }
+
   /// For runs that begin from now on. A wider window lets the next projects in.
   void retune(const RunSettings& settings);
   std::int64_t max_runs() const { return settings_.max_runs; }
@@ -135,7 +138,7 @@ class RunManager {
   void announce_arrivals(Run& run);
 
   /// The end of every step that may have changed the queue.
-  void save_and_publish_queue();
+  void publish_queue();
   qv_sdk::text::JsonObject queue_payload() const;
 
   Surroundings core_;

@@ -4,9 +4,9 @@ namespace qv_core::run {
 
 awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frames) {
   const auto shared = std::make_shared<const std::vector<qv_sdk::text::JsonArray>>(std::move(frames));
-  const FileSizes sizes = co_await pool_.run(
-      [shared, destination = held_->destination] { return sizes_of_files_in(*shared, destination); });
-  co_return co_await with([shared, sizes](ProjectRegistry& project) { return project.apply(*shared, sizes); });
+  const FoundFiles found =
+      co_await pool_.run([shared, destination = held_->destination] { return find_files_of(*shared, destination); });
+  co_return co_await with([shared, found](ProjectRegistry& project) { return project.apply(*shared, found); });
 }
 
 ProjectRegistry& OpenRecords::Held::registry() {

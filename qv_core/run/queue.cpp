@@ -16,6 +16,15 @@ using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.queue");
 
+void write_queue(const fs::path& file, const std::string& text) {
+  try {
+    fs::create_directories(file.parent_path());
+    qv_sdk::replace_file(file, text);
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("the queue could not be saved to {}: {}", file.string(), error.what());
+  }
+}
+
 }  // namespace
 
 bool stands_before(const QueueEntry& one, const QueueEntry& other) {
@@ -24,6 +33,11 @@ bool stands_before(const QueueEntry& one, const QueueEntry& other) {
   };
   return order(one) < order(other);
 }
+
+RunQueue::RunQueue(fs::path file, loop::Executor executor, loop::Pool& pool)
+    : saving_(std::move(executor), "the saving of the queue", [this, file = std::move(file), &pool] {
+        return pool.run([file, text = to_text()] { write_queue(file, text); });
+      }) {}
 
 std::vector<QueueEntry> RunQueue::entries() const { return waiting({}); }
 
@@ -46,7 +60,9 @@ std::optional<std::int64_t> RunQueue::position_of(std::string_view project_id, c
 
 bool RunQueue::add(const QueueEntry& entry) {
   const bool is_new = entries_.try_emplace(entry.project_id, entry).second;
-  is_saved_ = is_saved_ && !is_new;
+  if (is_new) {
+    saving_.note_change();
+  }
   return is_new;
 }
 
@@ -56,37 +72,27 @@ bool RunQueue::remove(std::string_view project_id) {
     return false;
   }
   entries_.erase(entry);
-  is_saved_ = false;
+  saving_.note_change();
   return true;
 }
 
 void RunQueue::mark_active(std::string_view project_id) {
   const auto entry = entries_.find(project_id);
   if (entry != entries_.end() && !std::exchange(entry->second.was_active, true)) {
-    is_saved_ = false;
+    saving_.note_change();
   }
 }
 
 void RunQueue::clear() {
   entries_.clear();
-  is_saved_ = false;
+  saving_.note_change();
 }
 
-void RunQueue::save() {
-  if (is_saved_) {
-    return;
-  }
+std::string RunQueue::to_text() const {
   const auto saved = [](const QueueEntry& entry) {
     return JsonObject{{"project_id", entry.project_id}, {"resume", entry.resume}, {"active", entry.was_active}};
   };
-  try {
-    fs::create_directories(file_.parent_path());
-    qv_sdk::replace_file(
-        file_, write_json(JsonObject{{"version", FORMAT_VERSION}, {"entries", array_of(entries(), saved)}}, SPACED));
-    is_saved_ = true;
-  } catch (const fs::filesystem_error& error) {
-    LOG.warning("the queue could not be saved to {}: {}", file_.string(), error.what());
-  }
+  return write_json(JsonObject{{"version", FORMAT_VERSION}, {"entries", array_of(entries(), saved)}}, SPACED);
 }
 
 std::vector<SavedEntry> read_saved(const fs::path& file) {

@@ -9,6 +9,9 @@
 #include <string_view>
 #include <vector>
 
+#include "qv_core/support/write_behind.hpp"
+#include "qv_sdk/loop/pool.hpp"
+
 /// Every project that somebody has asked to run, those that run included. It outlives the core in a file.
 namespace qv_core::run {
 
@@ -30,11 +33,11 @@ struct QueueEntry {
 /// projects, whichever was asked for first.
 bool stands_before(const QueueEntry& one, const QueueEntry& other);
 
-/// A project stands in it once. Whoever has changed it saves it before the loop goes on.
+/// A project stands in it once. Whatever changes it also has the file written, and doesn't wait for that.
 class RunQueue {
  public:
   /// Reads and writes nothing yet.
-  explicit RunQueue(std::filesystem::path file) : file_(std::move(file)) {}
+  RunQueue(std::filesystem::path file, loop::Executor executor, loop::Pool& pool);
 
   /// In their order.
   std::vector<QueueEntry> entries() const;
@@ -52,14 +55,17 @@ class RunQueue {
 
   void clear();
 
-  /// Writes the file if anything has changed. It never fails: a queue that can't be written is lost with the core,
-  /// which is the lesser harm.
-  void save();
+  /// Waits until the file holds all that was changed by now. That never fails: a queue that can't be written is lost
+  /// with the core, which is the lesser harm.
+  awaitable<void> until_saved() { return saving_.until_written(); }
+
+  awaitable<void> close() { return saving_.close(); }
 
  private:
-  std::filesystem::path file_;
+  std::string to_text() const;
+
   std::map<std::string, QueueEntry, std::less<>> entries_;
-  bool is_saved_ = true;
+  WriteBehind saving_;
 };
 
 /// A line of the file that an earlier launch has left.

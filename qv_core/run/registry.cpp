@@ -129,6 +129,17 @@ bool is_there(const fs::path& path) {
   return type != fs::file_type::none && type != fs::file_type::not_found;
 }
 
+std::optional<FoundFile> look_at(const fs::path& path) {
+  std::error_code missing;
+  FoundFile file{.size = static_cast<std::int64_t>(fs::file_size(path, missing))};
+  std::error_code undated;
+  if (const auto modified = fs::last_write_time(path, undated); !undated) {
+    // To the millisecond, as a row's time is: the rest would make a file look younger than its landing.
+    file.modified = std::chrono::floor<std::chrono::milliseconds>(std::chrono::file_clock::to_sys(modified));
+  }
+  return missing ? std::nullopt : std::optional(file);
+}
+
 Json cursor_after(const JsonArray& page, std::int64_t limit) {
   const bool is_full = std::cmp_greater_equal(page.size(), clamped(limit));
   return is_full ? page.back()["key"] : Json();
@@ -147,22 +158,20 @@ struct ProjectRegistry::Known {
   }
 };
 
-FileSizes sizes_of_files_in(std::span<const JsonArray> frames, const fs::path& destination) {
-  FileSizes sizes;
+FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& destination) {
+  FoundFiles found;
   for (const JsonArray& records : frames) {
     for (const Json& record : records) {
       const std::string path = optional_text(record["path"]).value_or("");
-      std::error_code missing;
-      const auto size = path.empty() ? 0 : fs::file_size(destination / to_path(path), missing);
-      if (!path.empty() && !missing) {
-        sizes.emplace(path, size);
+      if (const auto file = path.empty() ? std::nullopt : look_at(destination / to_path(path))) {
+        found.emplace(path, *file);
       }
     }
   }
-  return sizes;
+  return found;
 }
 
-Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FileSizes& sizes) {
+Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFiles& found) {
   Written written;
   const auto commit = [&](std::span<const JsonArray> some) {
     const std::optional<Tally> before = tally_;
@@ -171,7 +180,7 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FileSize
     try {
       db_.transaction([&] {
         for (const JsonArray& records : some) {
-          written.frames.push_back(take(records, sizes));
+          written.frames.push_back(take(records, found));
         }
       });
     } catch (const std::exception&) {
@@ -190,10 +199,10 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FileSize
   return written;
 }
 
-Applied ProjectRegistry::take(const JsonArray& records, const FileSizes& sizes) {
+Applied ProjectRegistry::take(const JsonArray& records, const FoundFiles& found) {
   Applied applied;
   for (const Json& record : records) {
-    take(record, sizes, applied);
+    take(record, found, applied);
   }
   if (applied.outcome) {
     write_why(*applied.outcome);
@@ -202,7 +211,7 @@ Applied ProjectRegistry::take(const JsonArray& records, const FileSizes& sizes) 
   return applied;
 }
 
-void ProjectRegistry::take(const Json& record, const FileSizes& sizes, Applied& applied) {
+void ProjectRegistry::take(const Json& record, const FoundFiles& found, Applied& applied) {
   const auto* const members = record.get_if<JsonObject>();
   if (members == nullptr) {
     throw qv_sdk::ProtocolError(fmt::format("record must be a JSON object, got {}", type_name(record)));
@@ -215,7 +224,7 @@ void ProjectRegistry::take(const Json& record, const FileSizes& sizes, Applied& 
   }
   switch (*kind) {
     case RecordKind::ITEM:
-      if (auto landed = take_item(*members, sizes)) {
+      if (auto landed = take_item(*members, found)) {
         applied.landed.push_back(*std::move(landed));
       }
       break;
@@ -242,7 +251,7 @@ void ProjectRegistry::write_why(const JsonObject& outcome) {
   }
 }
 
-std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const FileSizes& sizes) {
+std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const FoundFiles& found) {
   const std::string key = trimmed(record, "key");
   if (key.empty()) {
     LOG.warning("ignoring an item with no key");
@@ -254,7 +263,10 @@ std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const
   }
   const std::string path = text_in(record, "path");
   const std::optional<Known> before = find(key);
-  if (before && before->is_settled() && (path.empty() || before->state != ItemState::FAILED)) {
+  const auto has_come_anew = [&] {
+    return before->state == ItemState::FAILED ? !path.empty() : is_refreshed(key, path, found);
+  };
+  if (before && before->is_settled() && !has_come_anew()) {
     // These tell of the source, and not of the transfer that has ended.
     if (const auto published = optional_text(record["published_at"])) {
       db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
@@ -267,7 +279,7 @@ std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const
     announce(key, record);
   }
   if (!path.empty()) {
-    landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, sizes);
+    landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, found);
   } else if (before) {
     announce_again(key, *before, record);
   }
@@ -302,26 +314,40 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
 
 /// A file that is missing has landed all the same, if its plug-in says so: refusing would lose the row.
 std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
-                                            const FileSizes& sizes) {
+                                            const FoundFiles& found) {
   static const std::string sql = fmt::format(
       "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
       "landed_seq = COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) "
       "WHERE key = ? RETURNING landed_seq",
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string path = text_in(record, "path");
-  const auto found = sizes.find(path);
-  const std::int64_t size = found == sizes.end() ? 0 : found->second;
+  const auto file = found.find(path);
+  const std::int64_t size = file == found.end() ? 0 : file->second.size;
+  // Another machine's disk may be ahead of our clock, and `is_refreshed` goes by what is stored here.
+  const std::string written = file == found.end() ? "" : iso_to_the_millisecond(file->second.modified);
+  const std::string now = std::max(iso_now_to_the_millisecond(), written);
   std::int64_t number = 0;
   describe(record, [&](const auto&... description) {
-    number = db_.value<std::int64_t>(sql, ItemState::DONE, path, size, qv_sdk::category_of_name(path),
-                                     iso_now_to_the_millisecond(), description..., key);
+    number = db_.value<std::int64_t>(sql, ItemState::DONE, path, size, qv_sdk::category_of_name(path), now,
+                                     description..., key);
   });
   count(before, -1);
   count({.is_ours = before.is_ours, .state = ItemState::DONE}, 1);
   if (tally_ && before.is_ours) {
     tally_->latest_landed = std::max(tally_->latest_landed, number);
   }
-  return found == sizes.end() ? std::nullopt : std::optional(Landed{std::string(key), path, size});
+  return file == found.end() ? std::nullopt : std::optional(Landed{std::string(key), path, size});
+}
+
+/// Whether a file that has landed was written again at its place. No file is younger than the row
+/// that tells of its landing.
+bool ProjectRegistry::is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const {
+  const auto file = found.find(path);
+  return file != found.end() &&
+         db_.value<bool>(
+             "SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ? AND path = ? "
+             "AND (size IS NOT ? OR updated_at < ?))",
+             key, ItemState::DONE, path, file->second.size, iso_to_the_millisecond(file->second.modified));
 }
 
 void ProjectRegistry::take_resolution(const JsonObject& record) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <exception>
 #include <filesystem>
@@ -17,12 +18,17 @@
 
 namespace qv_core::run {
 
-/// The sizes of those files that are there, by their paths in the destination.
-using FileSizes = std::unordered_map<std::string, std::int64_t>;
+struct FoundFile {
+  std::int64_t size = 0;
+  std::chrono::sys_time<std::chrono::milliseconds> modified{};
+};
 
-/// The sizes of the files that a worker's records say are on the disk. They are read before the records are written, or
-/// a disk that has to wake up would keep everybody else from the project's database.
-FileSizes sizes_of_files_in(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination);
+/// Those files that are there, by their paths in the destination.
+using FoundFiles = std::unordered_map<std::string, FoundFile>;
+
+/// Looks for the files that a worker's records say are on the disk. That happens before the records are written, or a
+/// disk that has to wake up would keep everybody else from the project's database.
+FoundFiles find_files_of(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination);
 
 struct Landed {
   std::string key;
@@ -85,10 +91,10 @@ class ProjectRegistry {
 
   // What a worker says.
 
-  /// Takes the records of each frame, whole or not at all, and commits them together. Each record may come twice. One
-  /// that makes no sense by itself is passed over with a warning; one that names a group which isn't there, and any
-  /// other DatabaseError, is a failure.
-  Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FileSizes& sizes);
+  /// Takes the records of each frame, whole or not at all, and commits them together. Each record may come twice, but a
+  /// file that was written anew since it landed lands again, and keeps its number. One that makes no sense by itself is
+  /// passed over with a warning; one that names a group which isn't there, and any other DatabaseError, is a failure.
+  Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
 
   /// Withdraws what hasn't ended: an object with "cancelled", "already_finished" or "unknown" for each key.
   qv_sdk::text::JsonObject cancel(std::span<const std::string> keys);
@@ -131,13 +137,14 @@ class ProjectRegistry {
   struct Known;  ///< an item's row, as far as its next state depends on it
 
   std::optional<Known> find(std::string_view key) const;
-  Applied take(const qv_sdk::text::JsonArray& records, const FileSizes& sizes);
-  void take(const qv_sdk::text::Json& record, const FileSizes& sizes, Applied& applied);
-  std::optional<Landed> take_item(const qv_sdk::text::JsonObject& record, const FileSizes& sizes);
+  Applied take(const qv_sdk::text::JsonArray& records, const FoundFiles& found);
+  void take(const qv_sdk::text::Json& record, const FoundFiles& found, Applied& applied);
+  std::optional<Landed> take_item(const qv_sdk::text::JsonObject& record, const FoundFiles& found);
   void announce(std::string_view key, const qv_sdk::text::JsonObject& record);
   void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
-                             const FileSizes& sizes);
+                             const FoundFiles& found);
+  bool is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const;
   void take_resolution(const qv_sdk::text::JsonObject& record);
   void write_why(const qv_sdk::text::JsonObject& outcome);
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);

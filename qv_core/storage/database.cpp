@@ -57,6 +57,7 @@ struct Database::Connection {
   /// A text stands here twice when it was run again while its rows were being read.
   std::unordered_multimap<std::string, Kept, HashOfText, std::equal_to<>> kept;
   std::uint64_t uses = 0;
+  OnCommit on_commit;
 
   Kept& find_or_prepare(std::string_view sql) {
     for (auto [same, end] = kept.equal_range(sql); same != end; ++same) {
@@ -110,6 +111,18 @@ void Database::define_function(const char* name, TextFunction function) {
                               call_text_function, nullptr, nullptr) != SQLITE_OK) {
     throw DatabaseError(sqlite3_errmsg(handle()));
   }
+}
+
+std::filesystem::path Database::file() const { return sqlite3_db_filename(handle(), "main"); }
+
+void Database::leave_log_to(OnCommit on_commit) {
+  execute("PRAGMA synchronous = NORMAL");
+  connection_->on_commit = std::move(on_commit);
+  const auto tell = [](void* listener, sqlite3* /*handle*/, const char* /*name*/, int log_pages) noexcept {
+    (*static_cast<OnCommit*>(listener))(log_pages);
+    return SQLITE_OK;
+  };
+  sqlite3_wal_hook(handle(), tell, &connection_->on_commit);  // in the place of SQLite's own, which moves the log
 }
 
 void Database::leave_as_found() {

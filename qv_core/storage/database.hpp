@@ -3,6 +3,7 @@
 #include <concepts>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <optional>
@@ -131,6 +132,15 @@ class Database {
   /// Gives SQL a function of one text that always answers the same for the same text, and NULL for NULL.
   using TextFunction = std::string (*)(std::string_view);
   void define_function(const char* name, TextFunction function);
+
+  /// Where it lies, as a whole path.
+  std::filesystem::path file() const;
+
+  /// From now on, no commit waits for the disk, and none moves the write-ahead log into the file. Both is left to
+  /// whoever hears of the commits, with the log's length in pages. One that was made through `value`, with RETURNING,
+  /// is heard of only when a later statement ends.
+  using OnCommit = std::function<void(std::int64_t log_pages)>;
+  void leave_log_to(OnCommit on_commit);
 
   /// It is for the thread that opened it, until another one takes it over. Nobody else may be using it then.
   void take_over();

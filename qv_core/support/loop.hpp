@@ -12,5 +12,6 @@ namespace loop = qv_sdk::loop;  // NOLINT(misc-unused-alias-decls)
 using qv_sdk::awaitable;
 using qv_sdk::ClockSeconds;
 using qv_sdk::RealSeconds;
+using qv_sdk::USE_AWAITABLE;
 
 }  // namespace qv_core

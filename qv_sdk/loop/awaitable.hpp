@@ -1,6 +1,5 @@
 #pragma once
 
-#include <boost/asio/awaitable.hpp>
 #include <boost/asio/cancellation_state.hpp>
 #include <boost/asio/error.hpp>
 #include <boost/asio/this_coro.hpp>
@@ -8,13 +7,11 @@
 #include <exception>
 #include <optional>
 
-namespace qv_sdk {
+#include "qv_sdk/support/awaitable.hpp"
 
-using boost::asio::awaitable;
+namespace qv_sdk::loop {
 
-namespace loop {
-
-using Executor = boost::asio::any_io_executor;
+using Executor = boost::asio::io_context::executor_type;
 
 /// Takes `co_await asio::this_coro::cancellation_state`. It can't be a coroutine: a cancelled task fails to await one.
 inline bool is_cancelled(const boost::asio::cancellation_state& task) {
@@ -37,5 +34,4 @@ awaitable<void> keep_in(std::optional<T>& place, awaitable<T> work) {
   place.emplace(co_await std::move(work));
 }
 
-}  // namespace loop
-}  // namespace qv_sdk
+}  // namespace qv_sdk::loop

@@ -13,7 +13,7 @@ awaitable<void> cancel_until_gone(auto& work, RealSeconds ceiling) {
   const Deadline deadline = after(ceiling);
   while (!work.done()) {
     if (now() >= deadline) {
-      LOG.warning("{} did not stop {:.0f} s after it was cancelled; left behind", work.name(), ceiling.count());
+      LOG.warning("{} did not stop {} s after it was cancelled; left behind", work.name(), ceiling.count());
       co_return;
     }
     work.cancel();

@@ -3,7 +3,6 @@
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
-#include <boost/asio/use_awaitable.hpp>
 
 #include "qv_sdk/loop/race.hpp"
 
@@ -13,10 +12,10 @@ namespace asio = boost::asio;
 
 awaitable<void> sleep(RealSeconds time) {
   asio::steady_timer timer(co_await asio::this_coro::executor, to_duration(time));
-  co_await timer.async_wait(asio::use_awaitable);
+  co_await timer.async_wait(USE_AWAITABLE);
 }
 
-awaitable<void> next_turn() { co_await asio::post(co_await asio::this_coro::executor, asio::use_awaitable); }
+awaitable<void> next_turn() { co_await asio::post(co_await asio::this_coro::executor, USE_AWAITABLE); }
 
 struct Condition::Waiter : Link {
   asio::steady_timer timer;
@@ -25,6 +24,12 @@ struct Condition::Waiter : Link {
 void Condition::notify() {
   for (Link& waiter : waiters_) {
     static_cast<Waiter&>(waiter).timer.cancel();
+  }
+}
+
+void Condition::notify_one() {
+  if (!waiters_.empty()) {
+    static_cast<Waiter&>(waiters_.front()).timer.cancel();
   }
 }
 
@@ -43,7 +48,7 @@ awaitable<void> Condition::next_notice(Deadline deadline) {
   Waiter waiter{{}, asio::steady_timer(co_await asio::this_coro::executor, deadline)};
   waiters_.push_back(waiter);
   // A notice and the task's cancelling end the timer alike; only the task knows which it was.
-  co_await waiter.timer.async_wait(asio::as_tuple(asio::use_awaitable));
+  co_await waiter.timer.async_wait(asio::as_tuple(USE_AWAITABLE));
   leave_if_cancelled(co_await asio::this_coro::cancellation_state);
 }
 

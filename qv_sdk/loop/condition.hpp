@@ -32,6 +32,10 @@ class Condition {
   /// Lets every waiter look again, on a later turn of the loop.
   void notify();
 
+  /// The same for the one that has waited longest, where there is room for one more. If that doesn't take it, because
+  /// it was cancelled or waits for something else too, it must pass this on.
+  void notify_one();
+
   /// Answers whether `is_met` before the deadline. If so, it still is: no other task has run since the last look. A
   /// task that is cancelled leaves with `operation_aborted`.
   awaitable<bool> wait(std::predicate auto is_met, Deadline deadline = NEVER) {

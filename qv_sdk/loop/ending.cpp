@@ -4,7 +4,6 @@
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/steady_timer.hpp>
-#include <boost/asio/use_awaitable.hpp>
 
 #include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -36,8 +35,7 @@ class Shielded {
   static awaitable<void> wait(std::shared_ptr<Shielded> shielded) {
     if (!shielded->is_finished_) {
       const asio::cancellation_slot deaf;
-      co_await shielded->unfinished_.async_wait(
-          asio::bind_cancellation_slot(deaf, asio::as_tuple(asio::use_awaitable)));
+      co_await shielded->unfinished_.async_wait(asio::bind_cancellation_slot(deaf, asio::as_tuple(USE_AWAITABLE)));
     }
     if (shielded->failure_) {
       std::rethrow_exception(std::exchange(shielded->failure_, nullptr));

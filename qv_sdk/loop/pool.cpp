@@ -32,15 +32,17 @@ class Pool::Crew : public std::enable_shared_from_this<Crew> {
 
   /// The job is dropped when its owner lets go of it before its turn.
   void add(std::weak_ptr<Job> job) {
-    const std::lock_guard lock(mutex_);
-    if (loop_ == nullptr) {
-      throw std::logic_error("the pool is closed");
+    {
+      const std::lock_guard lock(mutex_);
+      if (loop_ == nullptr) {
+        throw std::logic_error("the pool is closed");
+      }
+      if (busy_ + waiting_.size() >= threads_.size() && threads_.size() < MOST_THREADS) {
+        threads_.emplace_back(&Crew::work, shared_from_this());
+      }
+      waiting_.push_back(std::move(job));
     }
-    if (busy_ + waiting_.size() >= threads_.size() && threads_.size() < MOST_THREADS) {
-      threads_.emplace_back(&Crew::work, shared_from_this());
-    }
-    waiting_.push_back(std::move(job));
-    has_work_.notify_one();
+    has_work_.notify_one();  // a thread that is woken with the lock held waits for it at once
   }
 
   void close() {

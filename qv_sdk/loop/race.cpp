@@ -3,7 +3,6 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/deferred.hpp>
 #include <boost/asio/experimental/parallel_group.hpp>
-#include <boost/asio/use_awaitable.hpp>
 
 namespace qv_sdk::loop {
 
@@ -14,7 +13,7 @@ awaitable<void> race(awaitable<void> one, awaitable<void> other) {
   const auto [order, of_one, of_other] =
       co_await asio::experimental::make_parallel_group(asio::co_spawn(executor, std::move(one), asio::deferred),
                                                        asio::co_spawn(executor, std::move(other), asio::deferred))
-          .async_wait(asio::experimental::wait_for_one(), asio::use_awaitable);
+          .async_wait(asio::experimental::wait_for_one(), USE_AWAITABLE);
   const auto& [first, second] = order[0] == 0 ? std::tie(of_one, of_other) : std::tie(of_other, of_one);
   if (first) {
     std::rethrow_exception(first);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,12 +18,13 @@ class File {
   enum class Use {
     READ,    ///< doesn't wait for the other end when the name is a pipe's
     APPEND,  ///< makes the file when it is missing
+    CREATE,  ///< fails when anything has the name already
   };
 
   struct Status {
     bool is_regular = false;
     std::uint64_t size = 0;
-    std::chrono::sys_time<std::chrono::nanoseconds> modified;
+    std::chrono::sys_time<std::chrono::nanoseconds> modified{};
   };
 
   File(std::filesystem::path path, Use use);
@@ -43,6 +45,9 @@ class File {
   std::filesystem::path path_;
   Descriptor descriptor_;
 };
+
+/// What has the name, or nothing when that is free. A link is itself here, and no regular file.
+std::optional<File::Status> status_of(const std::filesystem::path& path);
 
 /// All of a small file.
 std::string read_file(const std::filesystem::path& path);

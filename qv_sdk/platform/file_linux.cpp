@@ -11,8 +11,25 @@ namespace qv_sdk::platform {
 
 namespace fs = std::filesystem;
 
+namespace {
+
+File::Status read_status(const struct stat& found) {
+  const auto since_epoch = std::chrono::seconds(found.st_mtim.tv_sec) + std::chrono::nanoseconds(found.st_mtim.tv_nsec);
+  return {S_ISREG(found.st_mode), static_cast<std::uint64_t>(found.st_size),
+          decltype(File::Status::modified)(since_epoch)};
+}
+
+[[noreturn]] void fail_with(const char* what, const fs::path& path) {
+  const std::error_code error(errno, std::generic_category());
+  throw fs::filesystem_error(what, path, error);
+}
+
+}  // namespace
+
 File::File(fs::path path, Use use) : path_(std::move(path)) {
-  const int flags = use == Use::READ ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_APPEND;
+  const int flags = use == Use::READ     ? O_RDONLY | O_NONBLOCK
+                    : use == Use::APPEND ? O_WRONLY | O_CREAT | O_APPEND
+                                         : O_WRONLY | O_CREAT | O_EXCL;
   descriptor_ = Descriptor(open(path_.c_str(), flags | O_CLOEXEC | O_NOCTTY, DEFFILEMODE));
   // In a process that was started without a standard stream, the file would otherwise pass for that stream.
   if (descriptor_ && descriptor_.number() <= STDERR_FILENO) {
@@ -28,8 +45,7 @@ File::Status File::status() const {
   if (fstat(descriptor_.number(), &found) != 0) {
     fail("cannot examine");
   }
-  const auto since_epoch = std::chrono::seconds(found.st_mtim.tv_sec) + std::chrono::nanoseconds(found.st_mtim.tv_nsec);
-  return {S_ISREG(found.st_mode), static_cast<std::uint64_t>(found.st_size), decltype(Status::modified)(since_epoch)};
+  return read_status(found);
 }
 
 std::string File::read(std::uint64_t offset, std::size_t most) const {
@@ -62,14 +78,24 @@ void File::write(std::string_view bytes) {
 }
 
 void File::flush() {
-  if (fdatasync(descriptor_.number()) != 0) {
-    fail("cannot flush");
+  while (fdatasync(descriptor_.number()) != 0) {
+    if (errno != EINTR) {
+      fail("cannot flush");
+    }
   }
 }
 
-void File::fail(const char* what) const {
-  const std::error_code error(errno, std::generic_category());
-  throw fs::filesystem_error(what, path_, error);
+void File::fail(const char* what) const { fail_with(what, path_); }
+
+std::optional<File::Status> status_of(const fs::path& path) {
+  struct stat found{};
+  if (lstat(path.c_str(), &found) == 0) {
+    return read_status(found);
+  }
+  if (errno != ENOENT && errno != ENOTDIR) {
+    fail_with("cannot examine", path);
+  }
+  return std::nullopt;
 }
 
 std::string read_file(const fs::path& path) {
@@ -78,13 +104,14 @@ std::string read_file(const fs::path& path) {
 }
 
 void rename_unless_taken(const fs::path& from, const fs::path& to) {
-  // Each way has file systems that lack it: a memory stick knows no links, and NFS no such rename.
-  if (link(from.c_str(), to.c_str()) == 0) {
-    fs::remove(from);
-  } else if (errno == EEXIST || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
-    const std::error_code error(errno, std::generic_category());
-    throw fs::filesystem_error("cannot create", to, error);
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) {
+    return;
   }
+  // Each way has file systems that lack it: NFS knows no such rename, and a memory stick no links.
+  if (errno == EEXIST || link(from.c_str(), to.c_str()) != 0) {
+    fail_with("cannot create", to);
+  }
+  fs::remove(from);
 }
 
 }  // namespace qv_sdk::platform

@@ -42,6 +42,12 @@ class OrderedMap {
     entries_.clear();
   }
 
+  /// The entries themselves, for whoever has no more use for the map.
+  auto release() && {
+    places_.clear();
+    return std::move(entries_);
+  }
+
   std::size_t size() const { return entries_.size(); }
   auto begin() const { return entries_.begin(); }
   auto end() const { return entries_.end(); }

@@ -91,8 +91,8 @@ Ended run(const std::vector<std::string>& command, const std::vector<std::string
   return Process(command, environment, folder).wait();
 }
 
-TemporaryFolder::TemporaryFolder() {
-  std::string name = std::filesystem::temp_directory_path() / "quivane-test-XXXXXX";
+TemporaryFolder::TemporaryFolder(const std::filesystem::path& place) {
+  std::string name = place / "quivane-test-XXXXXX";
   path_ = mkdtemp(name.data());
 }
 

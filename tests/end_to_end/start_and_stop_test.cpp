@@ -146,6 +146,7 @@ TEST_F(Core, ServesAndStopsAmongMoreIdleConnectionsThanItMayHaveDescriptors) {
 TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {
   RunningCore first(home.path());
   Database(install_dir / "core.db").execute("PRAGMA user_version = 18");  // a start would migrate it
+  first.client().ask("POST /api/plugins/refresh");  // it is answered once all that was to be written is there
   const auto before = files();
 
   const Ended second = start({"--port", std::to_string(first.port)});

@@ -83,6 +83,7 @@ class Projects : public testing::Test {
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
   std::map<std::string, std::vector<qv_sdk::SettingField>, std::less<>> declared;
   std::vector<std::string> changes;
+  std::function<void()> at_flush = [] {};
   RememberedAnswers remembered{core_db, sealer};
   const ProjectSettings settings{core_db, sealer, remembered, schemas};
   ProjectRepository projects{core_db,
@@ -91,7 +92,11 @@ class Projects : public testing::Test {
                              loop.pool(),
                              {.downloads = [this] { return home.path() / "stick/downloads"; },
                               .subfolders = [] { return true; },
-                              .on_changed = [this](auto, auto what) { changes.emplace_back(what); }}};
+                              .on_changed = [this](auto, auto what) { changes.emplace_back(what); },
+                              .until_durable = [this]() -> awaitable<void> {
+                                at_flush();
+                                co_return;
+                              }}};
   std::optional<std::int64_t> limit = 2;
   TrashRepository trash{core_db, projects, [this] { return limit; }};
 };
@@ -238,12 +243,15 @@ TEST_F(Projects, TakeTheirFolderAlongAndNothingElse) {
   home.write("install/projects/" + id + "/plugins/a/state", "");
   fs::create_directory_symlink(outside, install / "projects" / id / "link");
   fs::create_directory_symlink(outside, install / "projects/elsewhere");
+  bool is_kept_until_flush = false;
+  at_flush = [&] { is_kept_until_flush |= fs::exists(install / "projects" / id); };
   const auto work = [&]() -> awaitable<void> {
     for (const std::string& each : {id, std::string("elsewhere"), std::string(), std::string("../..")}) {
       co_await projects.remove(each);
     }
   };
   loop.run(work());
+  EXPECT_TRUE(is_kept_until_flush);
   EXPECT_FALSE(fs::exists(install / "projects" / id));
   EXPECT_TRUE(fs::exists(outside / "file"));
   EXPECT_TRUE(fs::exists(install / "core.db"));

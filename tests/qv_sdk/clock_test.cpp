@@ -50,7 +50,7 @@ TEST(Clock, ASleepTooLongForATimerLastsUntilItIsCancelled) {
   test_clock.advance(1e301);  // past a sleeper that has gone
 }
 
-asio::awaitable<void> beat(Clock& clock, double interval, int times, std::vector<double>& beats) {
+awaitable<void> beat(Clock& clock, double interval, int times, std::vector<double>& beats) {
   for (; times > 0; --times) {
     co_await clock.sleep(ClockSeconds(interval));
     beats.push_back(clock.monotonic().count());

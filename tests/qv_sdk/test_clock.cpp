@@ -2,7 +2,6 @@
 
 #include <boost/asio/post.hpp>
 #include <boost/asio/redirect_error.hpp>
-#include <boost/asio/use_awaitable.hpp>
 
 namespace asio = boost::asio;
 
@@ -14,15 +13,15 @@ constexpr auto DUE = asio::steady_timer::time_point::min();
 
 }  // namespace
 
-asio::awaitable<void> TestClock::sleep(qv_sdk::ClockSeconds time) {
+qv_sdk::awaitable<void> TestClock::sleep(qv_sdk::ClockSeconds time) {
   if (qv_sdk::to_duration(in_real_time(time, 1.0)).count() == 0) {
-    co_await asio::post(loop_, asio::use_awaitable);
+    co_await asio::post(loop_, qv_sdk::USE_AWAITABLE);
     co_return;
   }
   const auto timer = std::make_shared<asio::steady_timer>(loop_, NEVER);
   sleepers_.emplace(now_ + time.count(), timer);
   boost::system::error_code aborted;
-  co_await timer->async_wait(asio::redirect_error(asio::use_awaitable, aborted));
+  co_await timer->async_wait(asio::redirect_error(qv_sdk::USE_AWAITABLE, aborted));
   if (timer->expiry() != DUE) {
     throw boost::system::system_error(aborted);
   }

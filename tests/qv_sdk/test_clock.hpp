@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "qv_sdk/clock.hpp"
+#include "qv_sdk/support/awaitable.hpp"
 
 /// A clock that stands still until the test moves it, so that an hour's rhythm takes no time and is exact.
 ///
@@ -18,7 +19,7 @@ class TestClock final : public qv_sdk::Clock {
   explicit TestClock(boost::asio::io_context& loop) : loop_(loop) {}
 
   qv_sdk::ClockSeconds monotonic() const override { return qv_sdk::ClockSeconds(now_); }
-  boost::asio::awaitable<void> sleep(qv_sdk::ClockSeconds time) override;
+  qv_sdk::awaitable<void> sleep(qv_sdk::ClockSeconds time) override;
 
   /// Runs the loop while so many seconds pass. Each sleeper wakes at its very time, and all that can run then does so
   /// before the clock moves on. Called from outside the loop.

@@ -3,14 +3,19 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <csignal>
 #include <future>
+#include <thread>
 
 #include "qv_core/mcp/listen.hpp"
+#include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
+#include "tests/qv_core/storage/flushes.hpp"
 #include "tests/qv_sdk/logged.hpp"
 #include "tests/qv_sdk/loop/on_loop.hpp"
+#include "tests/refusal.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -118,6 +123,35 @@ TEST_F(RunningServer, AnswersWhileAFrozenWorkerIsWrittenToAndStopped) {
   std::ranges::sort(answers);
   EXPECT_LT(answers.at(answers.size() / 2), 10ms);
   EXPECT_LT(answers.back(), 1s);  // the machine may be busy with other tests
+}
+
+TEST_F(RunningServer, NeverWaitsForTheDiskAndConfirmsNothingThatItHasNotTaken) {
+  const auto loop_thread = with_services([](auto&) { return std::this_thread::get_id(); });
+  std::atomic<int> waits_of_loop = 0;
+  std::atomic<bool> is_broken = false;
+  const Flushes disk([&](int) {
+    waits_of_loop += std::this_thread::get_id() == loop_thread ? 1 : 0;
+    return !is_broken;
+  });
+  Client asking = client();
+  const auto create = [&] {
+    return asking.ask("POST /api/projects", "", R"({"name": "a", "sources": ["b.example"]})");
+  };
+  const Answer created = create();
+  const std::string project = "/api/projects/" + qv_sdk::text::read_json(created.body)["id"].as<std::string>();
+  EXPECT_EQ(created.status, 201);
+  EXPECT_EQ(asking.ask("PATCH " + project, "", R"({"name": "c", "tags": ["d"]})").status, 200);
+  EXPECT_EQ(asking.ask("POST " + project + "/run").status, 409);  // it was in the queue, and had no plug-in
+  EXPECT_EQ(asking.ask("PATCH /api/settings/core", "", R"({"values": {"max_runs": 3}})").status, 200);
+  EXPECT_EQ(asking.ask("DELETE " + project).status, 200);
+  EXPECT_EQ(waits_of_loop, 0);
+
+  is_broken = true;
+  EXPECT_EQ(create().status, 500);
+  is_broken = false;
+  EXPECT_EQ(create().status, 500);  // it would come after the one that is lost
+  EXPECT_EQ(asking.ask("GET /api/projects").status, 200);
+  EXPECT_THAT(refusal<std::filesystem::filesystem_error>([&] { stop(); }), HasSubstr("Input/output error"));
 }
 
 TEST_F(RunningServer, EndsAlthoughATaskIgnoresItsCancelling) {

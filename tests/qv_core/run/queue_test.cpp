@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
@@ -23,7 +24,8 @@ class Queue : public testing::Test {
 
   const TemporaryFolder home;
   const std::filesystem::path file = home.path() / "new/queue.json";
-  RunQueue queue{file};
+  qv_sdk::loop::EventLoop loop;
+  RunQueue queue{file, loop.executor(), loop.pool()};
   Logged logged;
 };
 
@@ -41,7 +43,7 @@ TEST_F(Queue, StandsInTheOrderOfTheProjectsBehindThoseThatRun) {
   EXPECT_EQ(queue.position_of("x", {}), std::nullopt);
   EXPECT_TRUE(queue.remove("b"));
   EXPECT_FALSE(queue.remove("b"));
-  queue.save();
+  loop.run(queue.close());
   EXPECT_EQ(read_file(file), R"({"version": 1, "entries": [{"project_id": "a", "resume": false, "active": true}, )"
                              R"({"project_id": "d", "resume": true, "active": false}, )"
                              R"({"project_id": "c", "resume": false, "active": false}]})");
@@ -67,7 +69,7 @@ TEST_F(Queue, AFileThatCantBeReadOrWrittenCostsNothingButTheRestart) {
   }
   home.write("new", "a file where the folder should be");
   EXPECT_TRUE(queue.add({.project_id = "a", .created_at = "1"}));
-  queue.save();
+  loop.run(queue.close());
   EXPECT_EQ(order(), "a");
   EXPECT_THAT(logged.take(), testing::StartsWith("the queue could not be saved to " + file.string()));
 }

@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include <tuple>
+
 #include "qv_core/run/item_meta.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -35,7 +37,7 @@ class ProjectRecords : public testing::Test {
     std::vector<JsonArray> read(frames.size());
     std::ranges::transform(frames, read.begin(),
                            [](const std::string& frame) { return read_json('[' + frame + ']').as<JsonArray>(); });
-    return to->apply(read, sizes_of_files_in(read, home.path()));
+    return to->apply(read, find_files_of(read, home.path()));
   }
 
   /// What one frame leaves for the run.
@@ -91,6 +93,33 @@ TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
   EXPECT_EQ(table(db, "SELECT url, published_at FROM item"), "'u' '2020'\n");
   EXPECT_EQ(repr(*meta_of(db, "site", "k")), "{'fields': {'b': 2}, 'dropped': 0}");
   EXPECT_EQ(meta_of(db, "other", "k"), std::nullopt);
+}
+
+TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
+  using namespace std::chrono;
+  constexpr auto RECORD = R"({"kind": "item", "key": "k", "url": "u", "path": "photo.jpg"})";
+  home.write("photo.jpg", "12345");
+  home.write("elsewhere", "123456789");
+  say(std::string(RECORD) + R"(, {"kind": "item", "key": "next", "url": "u", "path": "elsewhere"})");
+
+  const sys_time<nanoseconds> landed = sys_days(2026y / 3 / 1) + 10h + 123ms;
+  const std::tuple<const char*, sys_time<nanoseconds>, bool> cases[] = {
+      {"12345", landed - 1h, false},
+      {"12345", landed + 999us, false},  // within the stamp's millisecond
+      {"12345", landed + 1ms, true},
+      {"123456", landed - 1h, true},
+      {"12345", sys_days(2075y / 1 / 1), true},  // by the clock of another machine
+  };
+  for (const auto& [content, modified, lands] : cases) {
+    db.execute("UPDATE item SET size = 5, category = '', updated_at = '2026-03-01T10:00:00.123+00:00'");
+    home.write("photo.jpg", content);
+    std::filesystem::last_write_time(home.path() / "photo.jpg", file_clock::from_sys(modified));
+    EXPECT_EQ(say(RECORD).landed.size(), lands);
+    EXPECT_TRUE(say(RECORD).landed.empty());
+    EXPECT_EQ(table(db, "SELECT size, category, landed_seq, updated_at > '2026-03-02' FROM item WHERE key = 'k'"),
+              lands ? fmt::format("{} 'picture' 1 1\n", std::string_view(content).size()) : "5 '' 1 0\n");
+  }
+  EXPECT_TRUE(say(R"({"kind": "item", "key": "k", "url": "u", "path": "elsewhere"})").landed.empty());
 }
 
 TEST_F(ProjectRecords, WhatAnItemsStateAllows) {

@@ -1,0 +1,76 @@
+#include "qv_core/storage/flusher.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/storage/connection.hpp"
+#include "qv_core/storage/migrations.hpp"
+#include "qv_sdk/loop/closing.hpp"
+
+namespace qv_core::storage {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr ClockSeconds LOOK_EVERY{60.0};
+constexpr ClockSeconds LULL{10.0};
+
+/// Commits, and changes nothing. Whatever the settings, SQLite has the first commit of a log wait for the disk: what is
+/// left there of the log before could else pass for a part of the new one.
+void begin_log(Database& db) { db.execute(fmt::format("PRAGMA user_version = {}", current_version(db))); }
+
+/// Through a connection of its own, so that the loop's stays free.
+void start_log_over(const fs::path& file) {
+  Database db(file);
+  db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));
+  db.execute("PRAGMA synchronous = NORMAL");
+  bool is_all_moved = false;
+  for (const Row& row : db.query("PRAGMA wal_checkpoint(PASSIVE)")) {
+    is_all_moved = row.get<std::int64_t>("log") == row.get<std::int64_t>("checkpointed");
+  }
+  if (is_all_moved) {
+    begin_log(db);
+  }
+}
+
+}  // namespace
+
+Flusher::Flusher(Database& db, loop::Executor executor, loop::Pool& pool, qv_sdk::Clock& clock, std::int64_t long_log)
+    : db_(db),
+      executor_(std::move(executor)),
+      pool_(pool),
+      clock_(clock),
+      long_log_(long_log),
+      flushing_(executor_, "the flushing of the core's database",
+                [this] { return pool_.run([log = log_] { log->flush(); }); }),
+      shortening_("the log of the core's database", clock_, [this] { return keep_log_short(); }) {}
+
+void Flusher::start() {
+  db_.execute("PRAGMA wal_autocheckpoint = 0");  // or a long log that a kill has left would be started over at once
+  begin_log(db_);
+  log_ = std::make_shared<qv_sdk::platform::File>(fs::path(db_.file()) += "-wal", qv_sdk::platform::File::Use::READ);
+  db_.leave_log_to([this](std::int64_t pages) {
+    log_pages_ = pages;
+    last_commit_ = clock_.monotonic();
+    flushing_.note_change();
+  });
+  shortening_.start(executor_);
+}
+
+/// Nobody else can commit while the new log's first commit waits for the disk.
+awaitable<ClockSeconds> Flusher::keep_log_short() {
+  if (log_pages_ >= long_log_ && clock_.monotonic() - last_commit_ >= LULL) {
+    co_await until_flushed();  // what is moved from a log that has a gap on the disk could be left half moved
+    log_pages_ = 0;            // until the next commit tells
+    co_await pool_.run([file = db_.file()] { start_log_over(file); });
+  }
+  co_return LOOK_EVERY;
+}
+
+awaitable<void> Flusher::close() {
+  return loop::close_in_order({
+      {"the log of the core's database", [this] { return shortening_.stop(); }},
+      {"the flushing of the core's database", [this] { return flushing_.close(); }},
+  });
+}
+
+}  // namespace qv_core::storage
