@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -25,6 +26,8 @@ inline constexpr std::string_view IMPERSONATE = "chrome146";
 
 inline constexpr int RATE_LIMITED = 429;
 inline constexpr std::array WORTH_RETRYING = {408, 500, 502, 503, 504};  ///< for a page; a transfer's rule is wider
+
+inline constexpr std::int64_t DEFAULT_HOST_CONNECTIONS = 6;  ///< at once, to a host of which nobody says more
 
 inline constexpr double DEFAULT_RATE_LIMIT_PAUSE = 60.0;  ///< after a 429 that names no wait
 inline constexpr double MAX_RATE_LIMIT_PAUSE = 900.0;     ///< for a page; a file is worth any wait

@@ -16,17 +16,17 @@ namespace {
 
 constexpr std::string_view TOKEN_SIGNS = "!#$%&'*+-.^_`|~";  // RFC 9110
 
-bool is_token(std::string_view name) {
+}  // namespace
+
+bool is_header_name(std::string_view name) {
   return !name.empty() && std::ranges::all_of(name, [](char c) {
     return text::is_letter(c) || text::is_digit(c) || TOKEN_SIGNS.find(c) != std::string_view::npos;
   });
 }
 
-bool stays_on_its_line(std::string_view value) {
+bool is_header_value(std::string_view value) {
   return value.find_first_of("\r\n") == std::string_view::npos && !text::has_nul(value);
 }
-
-}  // namespace
 
 std::string checked_header_name(std::string_view name) {
   std::string sent = text::lower(text::trim(name));
@@ -37,7 +37,7 @@ std::string checked_header_name(std::string_view name) {
     throw RecordError(fmt::format("header {} is set by the handler and cannot be supplied by a plugin (reserved: {})",
                                   text::quote(name), fmt::join(RESERVED_HEADERS, ", ")));
   }
-  if (!is_token(sent)) {
+  if (!is_header_name(sent)) {
     throw RecordError(
         fmt::format("header {}: name must be made of letters, digits and {}", text::quote(name), TOKEN_SIGNS));
   }
@@ -45,7 +45,7 @@ std::string checked_header_name(std::string_view name) {
 }
 
 void check_header_value(std::string_view shown, std::string_view value) {
-  if (!stays_on_its_line(value)) {
+  if (!is_header_value(value)) {
     throw RecordError(fmt::format("header {}: value must not hold a line break or a NUL", shown));
   }
 }
@@ -54,7 +54,7 @@ text::JsonObject headers_of(const text::Json& transport) {
   std::vector<text::JsonMember> headers;
   for (const auto& [name, value] : text::or_empty<text::JsonObject>(transport["headers"])) {
     const bool has_a_text = value.is<std::string>() || value.is<bool>() || value.number();
-    if (has_a_text && is_token(name) && stays_on_its_line(to_text(value))) {
+    if (has_a_text && is_header_name(name) && is_header_value(to_text(value))) {
       headers.push_back({name, to_text(value)});
     }
   }

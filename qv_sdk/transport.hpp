@@ -16,6 +16,10 @@ inline constexpr auto RESERVED_HEADERS =
     std::to_array<std::string_view>({"accept-encoding", "connection", "content-length", "host", "if-range",
                                      "keep-alive", "range", "te", "transfer-encoding", "upgrade"});
 
+/// Whether a request can carry it: a name is an HTTP token, and a value stays on its line.
+bool is_header_name(std::string_view name);
+bool is_header_value(std::string_view value);
+
 /// The name to send: trimmed, in small letters. Throws RecordError for one that is blank, reserved or no HTTP token.
 std::string checked_header_name(std::string_view name);
 

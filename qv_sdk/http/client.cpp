@@ -1,0 +1,124 @@
+#include "qv_sdk/http/client.hpp"
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+
+#include "qv_sdk/http/exchange.hpp"
+#include "qv_sdk/http/multi.hpp"
+#include "qv_sdk/loop/race.hpp"
+
+namespace qv_sdk::http {
+namespace {
+
+/// For all that is left of an answer that nobody reads any more.
+constexpr std::chrono::seconds PATIENCE(5);
+
+/// Those that wait for another request. Each takes some 10 KB.
+constexpr std::size_t MOST_SPARE_TRANSFERS = 64;
+
+awaitable<void> take_rest(std::shared_ptr<Exchange> exchange) {
+  const auto read_all = [&]() -> awaitable<void> {
+    while (!(co_await exchange->read()).empty()) {
+    }
+  };
+  co_await loop::with_limit(read_all(), PATIENCE);
+}
+
+}  // namespace
+
+/// Outlives the client for as long as somebody reads an answer.
+class Client::Transfers : public std::enable_shared_from_this<Transfers> {
+ public:
+  explicit Transfers(const loop::Executor& executor);
+
+  /// Throws Failure for a request that can't be made. Its transfer ends when nobody holds it any more.
+  std::shared_ptr<Exchange> start(const Request& request);
+
+ private:
+  std::shared_ptr<Exchange> lend(std::unique_ptr<Exchange> exchange);
+  void take_back(std::unique_ptr<Exchange> exchange);
+  Easy transfer();
+
+  loop::Executor executor_;
+  std::unique_ptr<CURLSH, FreeWith<&Curl::share_cleanup>> shared_{curl().share_init()};
+  std::shared_ptr<Multi> multi_;
+  std::vector<Easy> spare_;
+};
+
+Client::Transfers::Transfers(const loop::Executor& executor)
+    : executor_(executor), multi_(std::make_shared<Multi>(executor, [](CURL* transfer, CURLcode result) {
+        Exchange::of(transfer).end(result);
+      })) {
+  curl().share_setopt(shared_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
+}
+
+std::shared_ptr<Exchange> Client::Transfers::start(const Request& request) {
+  auto exchange = std::make_unique<Exchange>(transfer(), request);
+  multi_->add(exchange->transfer());
+  return lend(std::move(exchange));
+}
+
+std::shared_ptr<Exchange> Client::Transfers::lend(std::unique_ptr<Exchange> exchange) {
+  return {exchange.release(),
+          [self = shared_from_this()](Exchange* lent) { self->take_back(std::unique_ptr<Exchange>(lent)); }};
+}
+
+void Client::Transfers::take_back(std::unique_ptr<Exchange> exchange) {
+  if (exchange->leave()) {
+    co_spawn(executor_, take_rest(lend(std::move(exchange))), boost::asio::detached);
+    return;
+  }
+  if (!exchange->is_over()) {
+    exchange->abandon();
+    multi_->remove(exchange->transfer());
+  }
+  if (spare_.size() < MOST_SPARE_TRANSFERS) {
+    spare_.push_back(exchange->take_transfer());
+  }
+}
+
+Easy Client::Transfers::transfer() {
+  if (spare_.empty()) {
+    return Exchange::new_transfer(shared_.get());
+  }
+  Easy spare = std::move(spare_.back());
+  spare_.pop_back();
+  return spare;
+}
+
+Client::~Client() = default;
+
+awaitable<Answer> Client::open(Request request) {
+  if (!transfers_) {
+    transfers_ = std::make_shared<Transfers>(executor_);
+  }
+  std::shared_ptr<Exchange> exchange = transfers_->start(request);
+  co_await exchange->begin();
+  co_return Answer(std::move(exchange));
+}
+
+Answer::Answer(std::shared_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
+
+int Answer::status() const { return exchange_->head().status(); }
+
+const Headers& Answer::headers() const { return exchange_->head().headers(); }
+
+std::optional<std::string_view> Answer::header(std::string_view name) const {
+  const auto found = headers().find(name);
+  return found == headers().end() ? std::nullopt : std::optional<std::string_view>(found->second);
+}
+
+std::optional<std::int64_t> Answer::length() const { return exchange_->length(); }
+
+awaitable<std::string> Answer::read() { return exchange_->read(); }
+
+awaitable<void> Answer::skip_rest() {
+  if (exchange_->leave()) {
+    try {
+      co_await take_rest(exchange_);
+    } catch (const Failure&) {  // then the connection is closed  NOLINT(bugprone-empty-catch)
+    }
+  }
+}
+
+}  // namespace qv_sdk::http

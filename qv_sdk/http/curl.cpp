@@ -1,0 +1,45 @@
+#include "qv_sdk/http/curl.hpp"
+
+#include <dlfcn.h>
+
+#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/platform/memory.hpp"
+
+namespace qv_sdk::http {
+namespace {
+
+/// What isn't null, or a Failure with the loader's words for why.
+void* loaded(void* address) {
+  if (address == nullptr) {
+    throw Failure(Trouble::REQUEST, dlerror());
+  }
+  return address;
+}
+
+Curl load() {
+  const Curl library("libcurl.so.4");
+  if (const CURLcode result = library.global_init(CURL_GLOBAL_DEFAULT); result != CURLE_OK) {
+    throw Failure(Trouble::REQUEST, library.easy_strerror(result));
+  }
+  platform::keep_freed_memory();  // it takes a large buffer for each transfer, and frees it
+  return library;
+}
+
+}  // namespace
+
+Library::Library(const char* file) : handle_(loaded(dlopen(file, RTLD_NOW | RTLD_LOCAL))) {}
+
+void* Library::address_of(const char* name) const { return loaded(dlsym(handle_, name)); }
+
+const Curl& curl() {
+  static const Curl library = load();
+  return library;
+}
+
+void check(CURLcode result) {
+  if (result != CURLE_OK) {
+    throw Failure(Trouble::REQUEST, curl().easy_strerror(result));
+  }
+}
+
+}  // namespace qv_sdk::http

@@ -1,0 +1,251 @@
+#include "qv_sdk/http/exchange.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_sdk/http/address.hpp"
+#include "qv_sdk/platform/environment.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/transport.hpp"
+
+namespace qv_sdk::http {
+namespace {
+
+/// What curl reads at once. With its usual 16 KB, most of a fast transfer's time would go into asking for more.
+constexpr std::size_t READ_SIZE = 64 << 10;
+
+/// This takes less time than a new connection.
+constexpr std::int64_t SMALL_REST = 64 << 10;
+
+/// A server that isn't told may compress as it likes, and then a range of the answer is none of the file.
+const Header AS_STORED{"Accept-Encoding", "identity"};
+
+void add(HeaderList& list, const Header& header) {
+  if (!is_header_name(header.name) || !is_header_value(header.value)) {
+    throw Failure(Trouble::REQUEST, "no request can carry the header " + text::quote(header.name));
+  }
+  // "Name:" would tell curl to leave that header out.
+  const std::string line = text::is_blank(header.value) ? header.name + ';' : header.name + ": " + header.value;
+  curl_slist* const longer = curl().slist_append(list.get(), line.c_str());
+  if (longer == nullptr) {
+    throw std::bad_alloc();
+  }
+  if (!list) {  // else that one goes on
+    list.reset(longer);
+  }
+}
+
+HeaderList listed(const std::vector<Header>& headers) {
+  HeaderList list;
+  add(list, AS_STORED);
+  for (const Header& header : headers) {
+    add(list, header);
+  }
+  return list;
+}
+
+/// At least 1: to curl, 0 means its own idea of a limit.
+long in_milliseconds(RealSeconds time) {
+  return std::max(1L, static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(to_duration(time)).count()));
+}
+
+Trouble trouble_of(CURLcode result, bool is_answered) {
+  switch (result) {
+    case CURLE_URL_MALFORMAT:
+      return Trouble::ADDRESS;
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CACERT_BADFILE:
+      return Trouble::CERTIFICATE;
+    case CURLE_OPERATION_TIMEDOUT:
+      return Trouble::TIMEOUT;
+    default:
+      return is_answered ? Trouble::CUT_SHORT : Trouble::CONNECTION;
+  }
+}
+
+/// Whether the transfer's TLS connection, if it has one, wasn't ended by the other side. To curl 7.88, a wire that was
+/// cut is an end like any other.
+bool lacks_goodbye(CURL* transfer) {
+  const curl_tlssessioninfo* session = nullptr;
+  curl().easy_getinfo(transfer, CURLINFO_TLS_SSL_PTR, &session);
+  const auto* const tls = static_cast<const SSL*>(session->internals);
+  return tls != nullptr && (curl().tls_get_shutdown(tls) & SSL_RECEIVED_SHUTDOWN) == 0;
+}
+
+}  // namespace
+
+Easy Exchange::new_transfer(CURLSH* shared) {
+  Easy easy(curl().easy_init());
+  CURL* const transfer = easy.get();
+  set(transfer, CURLOPT_SHARE, shared);
+  set(transfer, CURLOPT_PROTOCOLS_STR, "http,https");
+  set(transfer, CURLOPT_BUFFERSIZE, long{READ_SIZE});
+  set(transfer, CURLOPT_NOSIGNAL, 1L);
+  set(transfer, CURLOPT_QUICK_EXIT, 1L);  // or cancelling would wait for the system's resolver
+  set(transfer, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  if (const std::string trusted = platform::environment_value("SSL_CERT_FILE"); !trusted.empty()) {
+    set(transfer, CURLOPT_CAINFO, trusted.c_str());
+    set(transfer, CURLOPT_PROXY_CAINFO, trusted.c_str());
+  }
+  // A folder of certificates would be searched for each connection, 20 ms long, and keeps curl from sharing the file's.
+  set(transfer, CURLOPT_CAPATH, nullptr);
+  set(transfer, CURLOPT_PROXY_CAPATH, nullptr);
+
+  set(transfer, CURLOPT_HEADERFUNCTION, &Exchange::on_header);
+  set(transfer, CURLOPT_WRITEFUNCTION, &Exchange::on_body);
+  set(transfer, CURLOPT_PREREQFUNCTION, &Exchange::on_connected);
+  set(transfer, CURLOPT_XFERINFOFUNCTION, &Exchange::on_progress);
+  set(transfer, CURLOPT_NOPROGRESS, 0L);
+  return easy;
+}
+
+Exchange::Exchange(Easy transfer, const Request& request)
+    : transfer_(std::move(transfer)), sent_headers_(listed(request.headers)), read_timeout_(request.read_timeout) {
+  CURL* const easy = transfer_.get();
+  set(easy, CURLOPT_ERRORBUFFER, cause_.data());
+  for (const CURLoption to_this :
+       {CURLOPT_PRIVATE, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_PREREQDATA, CURLOPT_XFERINFODATA}) {
+    set(easy, to_this, this);
+  }
+  set(easy, CURLOPT_URL, checked_address(request.url).c_str());
+  set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
+  set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
+}
+
+Exchange& Exchange::of(CURL* transfer) {
+  Exchange* exchange = nullptr;
+  curl().easy_getinfo(transfer, CURLINFO_PRIVATE, &exchange);
+  return *exchange;
+}
+
+std::optional<std::int64_t> Exchange::length() const {
+  curl_off_t declared = -1;
+  curl().easy_getinfo(transfer(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &declared);
+  return declared < 0 ? std::nullopt : std::optional<std::int64_t>(declared);
+}
+
+awaitable<void> Exchange::begin() {
+  const auto due = [this] { return answer_due_.value_or(loop::after(read_timeout_)); };  // curl limits the connecting
+  while (!co_await changed_.wait([this] { return head_.is_whole() || is_over_; }, due())) {
+    if (due() <= loop::now()) {
+      throw Failure(Trouble::TIMEOUT, fmt::format("no answer within {} s", read_timeout_.count()));
+    }
+  }
+  if (!head_.is_whole()) {
+    throw *failure_;
+  }
+}
+
+awaitable<std::string> Exchange::read() {
+  is_left_ = true;  // unless the wait comes to its end
+  if (!co_await changed_.wait([this] { return !unread_.empty() || is_over_; }, loop::after(read_timeout_))) {
+    throw Failure(Trouble::TIMEOUT, fmt::format("nothing has come for {} s", read_timeout_.count()));
+  }
+  is_left_ = false;
+  if (unread_.empty() && failure_) {
+    throw *failure_;
+  }
+  last_piece_ = unread_.size();
+  std::string piece = std::exchange(unread_, {});
+  if (is_paused_) {
+    resume();  // so that more comes while the reader puts this piece away
+  }
+  co_return piece;
+}
+
+void Exchange::end(CURLcode result) {
+  is_over_ = true;
+  is_paused_ = false;
+  failure_ = failure_of(result);
+  changed_.notify();
+}
+
+std::optional<Failure> Exchange::failure_of(CURLcode result) const {
+  if (result != CURLE_OK) {
+    return Failure(trouble_of(result, head_.is_whole()),
+                   cause_[0] == '\0' ? curl().easy_strerror(result) : cause_.data());
+  }
+  if (!head_.is_whole()) {  // curl puts up with headers that break off
+    return Failure(Trouble::CONNECTION, "the answer broke off");
+  }
+  if (is_cut_) {
+    return Failure(Trouble::CUT_SHORT, "the connection was cut");
+  }
+  return std::nullopt;
+}
+
+bool Exchange::leave() {
+  const bool was_left = std::exchange(is_left_, true);
+  const std::optional<std::int64_t> declared = length();
+  return !was_left && head_.is_whole() && !is_over_ && declared && *declared - received_ <= SMALL_REST;
+}
+
+void Exchange::abandon() {
+  is_abandoned_ = true;
+  if (is_paused_) {
+    // Curl 7.88 never frees what it has put by for a paused transfer, if others still use its HTTP/2 connection.
+    curl().easy_pause(transfer(), CURLPAUSE_CONT);
+  }
+}
+
+void Exchange::resume() {
+  is_paused_ = false;  // before the call, in which curl may hand over enough to be paused again
+  check(curl().easy_pause(transfer_.get(), CURLPAUSE_CONT));
+}
+
+std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void* self) noexcept {
+  auto& exchange = *static_cast<Exchange*>(self);
+  exchange.head_.take({line, size});
+  if (exchange.head_.is_whole()) {
+    exchange.changed_.notify();
+  }
+  return size;
+}
+
+std::size_t Exchange::on_body(char* bytes, std::size_t, std::size_t size, void* self) noexcept {
+  return static_cast<Exchange*>(self)->take_body({bytes, size});
+}
+
+int Exchange::on_connected(void* self, char*, char*, int, int) noexcept {
+  auto& exchange = *static_cast<Exchange*>(self);
+  exchange.answer_due_ = loop::after(exchange.read_timeout_);
+  return CURL_PREREQFUNC_OK;
+}
+
+/// Curl makes this call a last time when it has seen the end and still holds the connection.
+int Exchange::on_progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) noexcept {
+  auto& exchange = *static_cast<Exchange*>(self);
+  exchange.is_cut_ = exchange.head_.leaves_end_open() && lacks_goodbye(exchange.transfer());
+  return 0;
+}
+
+std::size_t Exchange::take_body(std::string_view bytes) {
+  if (is_abandoned_) {
+    return bytes.size();
+  }
+  if (unread_.size() + bytes.size() > Answer::MOST_WAITING) {
+    is_paused_ = true;
+    return CURL_WRITEFUNC_PAUSE;
+  }
+  if (unread_.empty()) {
+    make_room();
+    changed_.notify();
+  }
+  unread_ += bytes;
+  received_ += static_cast<std::int64_t>(bytes.size());
+  return bytes.size();
+}
+
+/// Curl reads on for as long as anything comes, and hands it over in small pieces. For a fast transfer, a string that
+/// grows with them would cost more than all the rest.
+void Exchange::make_room() {
+  std::size_t likely = std::clamp(2 * last_piece_, READ_SIZE, Answer::MOST_WAITING);
+  if (const std::optional<std::int64_t> declared = length()) {
+    likely = std::min(likely, static_cast<std::size_t>(std::max<std::int64_t>(*declared - received_, 0)));
+  }
+  unread_.reserve(likely);
+}
+
+}  // namespace qv_sdk::http

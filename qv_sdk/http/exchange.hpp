@@ -1,0 +1,81 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_sdk/http/answer_head.hpp"
+#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/http/curl.hpp"
+#include "qv_sdk/loop/condition.hpp"
+
+namespace qv_sdk::http {
+
+/// One request and what has come of its answer: curl fills it, and a coroutine takes from it.
+class Exchange {
+ public:
+  /// Throws Failure for a request that can't be made.
+  Exchange(Easy transfer, const Request& request);
+  Exchange(const Exchange&) = delete;
+  Exchange& operator=(const Exchange&) = delete;
+  ~Exchange() = default;
+
+  /// What a new transfer of curl's needs before it is given to an exchange. All share what `shared` holds.
+  static Easy new_transfer(CURLSH* shared);
+
+  static Exchange& of(CURL* transfer);
+
+  CURL* transfer() const { return transfer_.get(); }
+  Easy take_transfer() { return std::move(transfer_); }
+
+  /// Waits for the final headers. This and `read` throw Failure.
+  awaitable<void> begin();
+  awaitable<std::string> read();
+
+  const AnswerHead& head() const { return head_; }
+  std::optional<std::int64_t> length() const;
+
+  /// Told by whoever runs the transfer, when curl has no more to do for it.
+  void end(CURLcode result);
+  bool is_over() const { return is_over_; }
+
+  /// Told when its reader has gone. Answers whether the rest should be taken all the same, for the connection's sake:
+  /// it is short, and the reader didn't go in the middle of a wait.
+  bool leave();
+
+  /// Must come before a transfer is ended that isn't over.
+  void abandon();
+
+ private:
+  static std::size_t on_header(char* line, std::size_t one, std::size_t size, void* self) noexcept;
+  static std::size_t on_body(char* bytes, std::size_t one, std::size_t size, void* self) noexcept;
+  static int on_connected(void* self, char*, char*, int, int) noexcept;
+  static int on_progress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) noexcept;
+
+  std::size_t take_body(std::string_view bytes);
+  void make_room();
+  void resume();
+  std::optional<Failure> failure_of(CURLcode result) const;
+
+  Easy transfer_;
+  HeaderList sent_headers_;
+  std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
+  RealSeconds read_timeout_;
+  std::optional<loop::Deadline> answer_due_;  ///< nothing until it is connected
+  loop::Condition changed_;
+
+  AnswerHead head_;
+  std::int64_t received_ = 0;
+  std::string unread_;
+  std::size_t last_piece_ = 0;  ///< the size of what was read last
+  std::optional<Failure> failure_;
+
+  bool is_cut_ = false;  ///< as far as the connection knows
+  bool is_paused_ = false;
+  bool is_left_ = false;
+  bool is_abandoned_ = false;
+  bool is_over_ = false;
+};
+
+}  // namespace qv_sdk::http

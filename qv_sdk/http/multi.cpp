@@ -1,0 +1,189 @@
+#include "qv_sdk/http/multi.hpp"
+
+#include <unistd.h>
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/post.hpp>
+
+#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_sdk::http {
+namespace {
+
+using boost::asio::posix::stream_descriptor;
+
+constexpr Logger LOG("qv_sdk.http.multi");
+
+/// Those that wait for another request. A server closes them after a minute or so.
+constexpr long MOST_CONNECTIONS_KEPT = 100;
+
+void check(CURLMcode result) {
+  if (result != CURLM_OK) {
+    throw Failure(Trouble::REQUEST, curl().multi_strerror(result));
+  }
+}
+
+/// Does what curl asks for. Its own functions can't be thrown through: they are told of a failure, and end all
+/// transfers.
+int for_curl(const auto& work) {
+  constexpr int DONE = 0;
+  constexpr int FAILED = -1;
+  try {
+    work();
+    return DONE;
+  } catch (...) {
+    LOG.because(std::current_exception()).error("transfers can't go on");
+    return FAILED;
+  }
+}
+
+}  // namespace
+
+/// One of curl's sockets, which curl opens and closes. Most are a connection's. Its resolver has some of its own.
+class Multi::Socket : public std::enable_shared_from_this<Socket> {
+ public:
+  Socket(Multi& multi, curl_socket_t number, bool is_connection)
+      : multi_(multi), on_loop_(multi.timer_.get_executor(), number), is_connection_(is_connection) {}
+  Socket(const Socket&) = delete;
+  Socket& operator=(const Socket&) = delete;
+  ~Socket() { let_go(); }
+
+  bool is_connection() const { return is_connection_; }
+
+  /// `events` are curl's: CURL_POLL_IN, CURL_POLL_OUT, both or none.
+  void want(int events) {
+    wanted_ = events;
+    watch(CURL_POLL_IN, CURL_CSELECT_IN, stream_descriptor::wait_read);
+    watch(CURL_POLL_OUT, CURL_CSELECT_OUT, stream_descriptor::wait_write);
+  }
+
+  /// Must come before the socket is closed: the next one may get the same number.
+  void let_go() {
+    wanted_ = 0;
+    on_loop_.release();
+  }
+
+ private:
+  void watch(int event, int as_result, stream_descriptor::wait_type readiness) {
+    if ((wanted_ & ~awaited_ & event) == 0) {
+      return;
+    }
+    awaited_ |= event;
+    on_loop_.async_wait(readiness, [=, this, weak = weak_from_this()](boost::system::error_code) {
+      const std::shared_ptr<Socket> socket = weak.lock();
+      if (!socket) {
+        return;
+      }
+      awaited_ &= ~event;
+      if ((wanted_ & event) != 0) {
+        multi_.act(on_loop_.native_handle(), as_result);
+        watch(event, as_result, readiness);
+      }
+    });
+  }
+
+  Multi& multi_;
+  stream_descriptor on_loop_;
+  const bool is_connection_;
+  int wanted_ = 0;
+  int awaited_ = 0;
+};
+
+Multi::Multi(const loop::Executor& executor, OnEnd on_end)
+    : on_end_(std::move(on_end)), timer_(executor), multi_(curl().multi_init()) {
+  const auto set = [this](CURLMoption option, auto value) { check(curl().multi_setopt(multi_.get(), option, value)); };
+  set(CURLMOPT_SOCKETFUNCTION, &Multi::on_socket);
+  set(CURLMOPT_SOCKETDATA, this);
+  set(CURLMOPT_TIMERFUNCTION, &Multi::on_timer);
+  set(CURLMOPT_TIMERDATA, this);
+  set(CURLMOPT_MAXCONNECTS, MOST_CONNECTIONS_KEPT);
+}
+
+Multi::~Multi() = default;
+
+void Multi::add(CURL* transfer) {
+  set(transfer, CURLOPT_SOCKOPTFUNCTION, &Multi::on_open);
+  set(transfer, CURLOPT_SOCKOPTDATA, this);
+  set(transfer, CURLOPT_CLOSESOCKETFUNCTION, &Multi::on_close);
+  set(transfer, CURLOPT_CLOSESOCKETDATA, this);
+  check(curl().multi_add_handle(multi_.get(), transfer));
+}
+
+void Multi::remove(CURL* transfer) { curl().multi_remove_handle(multi_.get(), transfer); }
+
+int Multi::on_socket(CURL*, curl_socket_t number, int wanted, void* self, void*) {
+  return for_curl([&] { static_cast<Multi*>(self)->watch(number, wanted); });
+}
+
+int Multi::on_open(void* self, curl_socket_t number, curlsocktype) {
+  return for_curl([&] {
+    auto& multi = *static_cast<Multi*>(self);
+    multi.forget(number);
+    multi.sockets_.emplace(number, std::make_shared<Socket>(multi, number, true));
+  });
+}
+
+int Multi::on_close(void* self, curl_socket_t number) {
+  static_cast<Multi*>(self)->forget(number);
+  return close(number);
+}
+
+int Multi::on_timer(CURLM*, long milliseconds, void* self) {
+  // Curl is content to be woken too often, so a timer that it no longer wants may run out.
+  return milliseconds < 0
+             ? 0
+             : for_curl([&] { static_cast<Multi*>(self)->wake_after(std::chrono::milliseconds(milliseconds)); });
+}
+
+/// Curl gives a connection up after each request, and takes it again for the next. The loop keeps it until it is
+/// closed: to put it in its list anew takes longer than many an answer. Of the other sockets, nobody says when they
+/// are closed.
+void Multi::watch(curl_socket_t number, int wanted) {
+  auto known = sockets_.find(number);
+  if (wanted != CURL_POLL_REMOVE) {
+    if (known == sockets_.end()) {
+      known = sockets_.emplace(number, std::make_shared<Socket>(*this, number, false)).first;
+    }
+    known->second->want(wanted);
+  } else if (known != sockets_.end() && known->second->is_connection()) {
+    known->second->want(0);
+  } else {
+    forget(number);
+  }
+}
+
+void Multi::forget(curl_socket_t number) {
+  if (const auto socket = sockets_.extract(number)) {
+    socket.mapped()->let_go();
+  }
+}
+
+void Multi::wake_after(std::chrono::milliseconds time) {
+  const auto wake = [weak = weak_from_this()](boost::system::error_code error = {}) {
+    if (const std::shared_ptr<Multi> multi = weak.lock(); multi && !error) {
+      multi->act(CURL_SOCKET_TIMEOUT, 0);
+    }
+  };
+  if (time == time.zero()) {
+    boost::asio::post(timer_.get_executor(), wake);  // a timer would cost three system calls
+  } else {
+    timer_.expires_after(time);
+    timer_.async_wait(wake);
+  }
+}
+
+void Multi::act(curl_socket_t number, int events) {
+  int running = 0;
+  if (const CURLMcode result = curl().multi_socket_action(multi_.get(), number, events, &running); result != CURLM_OK) {
+    LOG.error("transfers are stuck: {}", curl().multi_strerror(result));
+  }
+  for (int left = 0; const CURLMsg* const message = curl().multi_info_read(multi_.get(), &left);) {
+    CURL* const transfer = message->easy_handle;
+    const CURLcode result = message->data.result;
+    remove(transfer);
+    on_end_(transfer, result);
+  }
+}
+
+}  // namespace qv_sdk::http

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <boost/asio/steady_timer.hpp>
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+#include "qv_sdk/http/curl.hpp"
+#include "qv_sdk/loop/awaitable.hpp"
+
+namespace qv_sdk::http {
+
+/// Runs any number of curl's transfers on a loop: tells curl when a socket is ready and when time has passed. It keeps
+/// their connections for the next ones.
+class Multi : public std::enable_shared_from_this<Multi> {
+ public:
+  /// Called for each transfer that has come to its end, after it was taken out. Like all that curl calls, it may not
+  /// run the code of whoever waits: that could ask something of curl in the middle of its work.
+  using OnEnd = std::function<void(CURL*, CURLcode)>;
+
+  Multi(const loop::Executor& executor, OnEnd on_end);
+  Multi(const Multi&) = delete;
+  Multi& operator=(const Multi&) = delete;
+  ~Multi();
+
+  void add(CURL* transfer);
+
+  /// Ends one before its time, and its connection if nothing else can use that any more.
+  void remove(CURL* transfer);
+
+ private:
+  class Socket;
+
+  static int on_socket(CURL* transfer, curl_socket_t number, int wanted, void* self, void* unused);
+  static int on_open(void* self, curl_socket_t number, curlsocktype);
+  static int on_close(void* self, curl_socket_t number);
+  static int on_timer(CURLM* multi, long milliseconds, void* self);
+
+  void watch(curl_socket_t number, int wanted);
+  void forget(curl_socket_t number);
+  void wake_after(std::chrono::milliseconds time);
+  void act(curl_socket_t number, int events);
+
+  OnEnd on_end_;
+  boost::asio::steady_timer timer_;
+  std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
+  std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< calls back until it is gone, so it goes first
+};
+
+}  // namespace qv_sdk::http

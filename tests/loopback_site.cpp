@@ -1,0 +1,293 @@
+#include "tests/loopback_site.hpp"
+
+#include <arpa/inet.h>
+#include <fmt/core.h>
+#include <netinet/tcp.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <csignal>
+#include <list>
+#include <mutex>
+#include <thread>
+
+#include "qv_sdk/platform/checked.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace {
+
+namespace text = qv_sdk::text;
+using qv_sdk::platform::checked;
+using qv_sdk::platform::Descriptor;
+
+using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
+using TlsSession = std::unique_ptr<SSL, decltype(&SSL_free)>;
+
+/// Thrown out of a handler that has nobody left to talk to.
+struct VisitorHasGone {};
+
+TlsContext tls_with(const std::string& certificate) {
+  TlsContext context(nullptr, SSL_CTX_free);
+  if (!certificate.empty()) {
+    context.reset(SSL_CTX_new(TLS_server_method()));
+    if (SSL_CTX_use_certificate_chain_file(context.get(), certificate.c_str()) != 1 ||
+        SSL_CTX_use_PrivateKey_file(context.get(), certificate.c_str(), SSL_FILETYPE_PEM) != 1) {
+      throw std::runtime_error("not a certificate with its key: " + certificate);
+    }
+  }
+  return context;
+}
+
+sockaddr_in place_of(const std::string& host) {
+  sockaddr_in place{AF_INET, 0, {}, {}};
+  if (inet_pton(AF_INET, host.c_str(), &place.sin_addr) != 1 || !host.starts_with("127.")) {
+    throw std::invalid_argument("not a loopback address: " + host);
+  }
+  return place;
+}
+
+Descriptor listen_at(const std::string& host) {
+  Descriptor listening(checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket"));
+  const sockaddr_in place = place_of(host);
+  checked(bind(listening.number(), reinterpret_cast<const sockaddr*>(&place), sizeof place), "bind");
+  checked(listen(listening.number(), SOMAXCONN), "listen");
+  return listening;
+}
+
+std::uint16_t port_of(const Descriptor& listening) {
+  sockaddr_in place{};
+  socklen_t size = sizeof place;
+  checked(getsockname(listening.number(), reinterpret_cast<sockaddr*>(&place), &size), "getsockname");
+  return ntohs(place.sin_port);
+}
+
+LoopbackSite::Request parse(std::string_view head) {
+  LoopbackSite::Request request;
+  std::string_view first = text::cut_off(head, "\n");
+  request.method = text::cut_off(first, " ");
+  request.target = text::cut_off(first, " ");
+  while (!head.empty()) {
+    std::string_view value = text::cut_off(head, "\n");
+    const std::string name(text::cut_off(value, ":"));
+    request.headers.add(name, std::string(text::trim(value)));
+  }
+  return request;
+}
+
+}  // namespace
+
+struct LoopbackSite::State {
+  State(Handler on_request, std::string at, const std::string& certificate)
+      : handler(std::move(on_request)),
+        host(std::move(at)),
+        tls(tls_with(certificate)),
+        listening(listen_at(host)),
+        port(port_of(listening)) {}
+
+  void accept_all();
+  void note(Request& request);
+  void forget_visit();
+
+  const Handler handler;
+  const std::string host;
+  const TlsContext tls;
+  const Descriptor listening;
+  const std::uint16_t port;
+  std::thread acceptor;
+
+  std::mutex mutex;  ///< guards what follows, and the sockets of the connections
+  std::list<Visit::Connection> connections;
+  std::vector<Request> requests;
+  int being_answered = 0;
+};
+
+/// A visitor's connection and the thread that serves it. Once that has ended, the rest stays until the site goes.
+struct LoopbackSite::Visit::Connection {
+  Connection(State& at, Descriptor accepted, int which)
+      : site(at), socket(std::move(accepted)), number(which), thread([this] { serve(); }) {}
+
+  void serve();
+  void talk();
+  bool greet();
+  bool take_request();
+  bool fill();
+  void send(std::string_view bytes);
+  void hang_up();
+
+  State& site;
+  Descriptor socket;
+  const int number;
+  TlsSession tls{nullptr, SSL_free};
+  std::string unread;
+  Request request;
+  bool is_over = false;
+  std::thread thread;
+};
+
+void LoopbackSite::State::accept_all() {
+  while (true) {
+    Descriptor socket(accept4(listening.number(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!socket) {
+      return;  // the site is being closed
+    }
+    // Pieces must go out as the test sends them.
+    const int yes = 1;
+    setsockopt(socket.number(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    const std::lock_guard lock(mutex);
+    connections.emplace_back(*this, std::move(socket), static_cast<int>(connections.size()) + 1);
+  }
+}
+
+void LoopbackSite::State::note(Request& request) {
+  const std::lock_guard lock(mutex);
+  request.at = Clock::now();
+  request.at_once = ++being_answered;
+  requests.push_back(request);
+}
+
+void LoopbackSite::State::forget_visit() {
+  const std::lock_guard lock(mutex);
+  --being_answered;
+}
+
+void LoopbackSite::Visit::Connection::serve() {
+  // OpenSSL writes in a way that would end the process when the visitor has gone.
+  sigset_t broken_pipe;
+  sigemptyset(&broken_pipe);
+  sigaddset(&broken_pipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
+
+  talk();
+
+  const std::lock_guard lock(site.mutex);
+  socket = Descriptor();
+}
+
+void LoopbackSite::Visit::Connection::talk() {
+  if (!greet()) {
+    return;
+  }
+  while (!is_over && take_request()) {
+    site.note(request);
+    try {
+      Visit visit(*this);
+      site.handler(visit);
+    } catch (const VisitorHasGone&) {
+      is_over = true;
+    }
+    site.forget_visit();
+  }
+}
+
+/// Answers whether they can talk: a visitor may not like the site's certificate.
+bool LoopbackSite::Visit::Connection::greet() {
+  if (!site.tls) {
+    return true;
+  }
+  tls.reset(SSL_new(site.tls.get()));
+  SSL_set_fd(tls.get(), socket.number());
+  return SSL_accept(tls.get()) == 1;
+}
+
+bool LoopbackSite::Visit::Connection::take_request() {
+  constexpr std::string_view BLANK_LINE = "\r\n\r\n";
+  std::size_t end = 0;
+  while ((end = unread.find(BLANK_LINE)) == std::string::npos) {
+    if (!fill()) {
+      return false;
+    }
+  }
+  request = parse(std::string_view(unread).substr(0, end));
+  request.connection = number;
+  unread.erase(0, end + BLANK_LINE.size());
+  return true;
+}
+
+bool LoopbackSite::Visit::Connection::fill() {
+  std::array<char, 16384> bytes{};
+  const ssize_t count =
+      tls ? SSL_read(tls.get(), bytes.data(), bytes.size()) : recv(socket.number(), bytes.data(), bytes.size(), 0);
+  if (count > 0) {
+    unread.append(bytes.data(), static_cast<std::size_t>(count));
+  }
+  return count > 0;
+}
+
+void LoopbackSite::Visit::Connection::send(std::string_view bytes) {
+  while (!bytes.empty()) {
+    std::size_t count = 0;
+    if (tls) {
+      SSL_write_ex(tls.get(), bytes.data(), bytes.size(), &count);
+    } else {
+      count = static_cast<std::size_t>(std::max<ssize_t>(write(socket.number(), bytes.data(), bytes.size()), 0));
+    }
+    if (count == 0) {
+      throw VisitorHasGone();
+    }
+    bytes.remove_prefix(count);
+  }
+}
+
+void LoopbackSite::Visit::Connection::hang_up() {
+  is_over = true;
+  shutdown(socket.number(), SHUT_WR);
+}
+
+const LoopbackSite::Request& LoopbackSite::Visit::request() const { return connection_.request; }
+
+void LoopbackSite::Visit::answer(std::string_view status, std::string_view headers, std::string_view body) {
+  send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n{}", status, headers, body.size(), body));
+}
+
+void LoopbackSite::Visit::send(std::string_view bytes) { connection_.send(bytes); }
+
+void LoopbackSite::Visit::wait(std::chrono::milliseconds time) {
+  pollfd visitor{connection_.socket.number(), POLLRDHUP, 0};
+  if (poll(&visitor, 1, static_cast<int>(time.count())) != 0) {
+    throw VisitorHasGone();
+  }
+}
+
+void LoopbackSite::Visit::hang_up() {
+  if (connection_.tls) {
+    SSL_shutdown(connection_.tls.get());
+  }
+  connection_.hang_up();
+}
+
+void LoopbackSite::Visit::cut_wire() { connection_.hang_up(); }
+
+LoopbackSite::LoopbackSite(Handler handler, const std::string& host, const std::string& certificate)
+    : state_(std::make_unique<State>(std::move(handler), host, certificate)) {
+  state_->acceptor = std::thread(&State::accept_all, state_.get());
+}
+
+LoopbackSite::~LoopbackSite() {
+  shutdown(state_->listening.number(), SHUT_RDWR);
+  state_->acceptor.join();
+  {
+    const std::lock_guard lock(state_->mutex);
+    for (const Visit::Connection& connection : state_->connections) {
+      shutdown(connection.socket.number(), SHUT_RDWR);
+    }
+  }
+  for (Visit::Connection& connection : state_->connections) {
+    connection.thread.join();
+  }
+}
+
+std::string LoopbackSite::address(std::string_view target) const {
+  return fmt::format("{}://{}:{}{}", state_->tls ? "https" : "http", state_->host, state_->port, target);
+}
+
+std::uint16_t LoopbackSite::port() const { return state_->port; }
+
+std::vector<LoopbackSite::Request> LoopbackSite::requests() const {
+  const std::lock_guard lock(state_->mutex);
+  return state_->requests;
+}

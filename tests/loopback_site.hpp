@@ -1,0 +1,78 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_core/http/headers.hpp"
+
+/// A web site on a loopback address that answers exactly what a test says, byte by byte, and remembers who asked.
+///
+///   LoopbackSite site([](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", "hello"); });
+///   get(site.address("/greeting"));
+class LoopbackSite {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  struct Request {
+    std::string method;
+    std::string target;  ///< "/photo.jpg?large"
+    qv_core::http::Headers headers;
+    Clock::time_point at;
+    int at_once = 1;     ///< requests that were being answered when this one came, with itself
+    int connection = 0;  ///< the number of its connection, from 1
+
+    std::string header(std::string_view name) const { return std::string(headers.find(name).value_or("")); }
+  };
+
+  /// One request and the connection that it came on. The calls throw when the visitor has gone, which ends the visit.
+  class Visit {
+   public:
+    const Request& request() const;
+
+    /// A whole answer. `headers` has a line end after each; a Content-Length is added.
+    void answer(std::string_view status, std::string_view headers = "", std::string_view body = "");
+
+    void send(std::string_view bytes);
+    void wait(std::chrono::milliseconds time);  ///< cut short when the site is closed
+
+    /// Ends the connection, after all that was sent has gone out.
+    void hang_up();
+
+    /// Does that without the goodbye by which TLS tells an end from a cut wire.
+    void cut_wire();
+
+   private:
+    friend class LoopbackSite;
+    struct Connection;
+    explicit Visit(Connection& connection) : connection_(connection) {}
+
+    Connection& connection_;
+  };
+
+  /// Called for each request on a thread of its connection, so several may run at once.
+  using Handler = std::function<void(Visit&)>;
+
+  /// Listens on a free port of any address in 127.0.0.0/8. With `certificate`, a file as
+  /// `write_certificate` makes one, it speaks TLS.
+  explicit LoopbackSite(Handler handler, const std::string& host = "127.0.0.1", const std::string& certificate = "");
+  LoopbackSite(const LoopbackSite&) = delete;
+  LoopbackSite& operator=(const LoopbackSite&) = delete;
+  ~LoopbackSite();
+
+  /// The address of something on it: "http://127.0.0.1:40123/photo.jpg".
+  std::string address(std::string_view target = "/") const;
+  std::uint16_t port() const;
+
+  /// All that were made so far.
+  std::vector<Request> requests() const;
+
+ private:
+  struct State;
+
+  std::unique_ptr<State> state_;
+};

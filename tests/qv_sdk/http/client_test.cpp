@@ -1,0 +1,340 @@
+#include "qv_sdk/http/client.hpp"
+
+#include <dlfcn.h>
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+#include <netdb.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <ctime>
+#include <thread>
+
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "tests/certificate.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/loopback_site.hpp"
+
+/// In the place of the system's own, for the whole program and its libraries. Any name of a "test" site leads to this
+/// machine, after a while.
+extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                                                          addrinfo** found) {
+  static const auto look_up = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (name == nullptr || !std::string_view(name).ends_with(".test")) {
+    return look_up(name, service, hints, found);
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  return look_up("127.0.0.1", service, hints, found);
+}
+
+namespace qv_sdk::http {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::Pair;
+using Visit = LoopbackSite::Visit;
+
+std::string name_of(Trouble trouble) {
+  constexpr const char* NAMES[] = {"ADDRESS", "REQUEST", "CONNECTION", "CERTIFICATE", "TIMEOUT", "CUT_SHORT"};
+  return NAMES[static_cast<int>(trouble)];
+}
+
+awaitable<void> read_into(std::string& body, Answer& answer) {
+  for (std::string some; !(some = co_await answer.read()).empty();) {
+    body += some;
+  }
+}
+
+awaitable<std::string> body_of(Client& client, std::string url) {
+  Answer answer = co_await client.open({.url = std::move(url)});
+  std::string body;
+  co_await read_into(body, answer);
+  co_return body;
+}
+
+RealSeconds used_by_this_thread() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+void run(const std::function<awaitable<void>(Client&)>& steps) {
+  loop::EventLoop loop;
+  Client client(loop.executor());
+  loop.run(steps(client));
+}
+
+/// "200 hello", with the trouble if there is any: "200 hel CUT_SHORT".
+std::string outcome(Request request) {
+  std::string story;
+  run([&](Client& client) -> awaitable<void> {
+    try {
+      Answer answer = co_await client.open(std::move(request));
+      story = std::to_string(answer.status()) + ' ';
+      co_await read_into(story, answer);
+    } catch (const Failure& failure) {
+      story += ' ' + name_of(failure.trouble());
+    }
+  });
+  return story;
+}
+
+class HttpClient : public testing::Test {
+ protected:
+  void SetUp() override { setenv("SSL_CERT_FILE", trusted.c_str(), 1); }
+  void TearDown() override { unsetenv("SSL_CERT_FILE"); }
+
+  TemporaryFolder folder;
+  const std::string trusted = write_certificate(folder.path() / "trusted.pem");
+};
+
+TEST_F(HttpClient, GivesTheBodyAsSentOrSaysWhatWentWrong) {
+  enum Then { WAIT, HANG_UP, CUT_WIRE };
+  const std::string ok = "HTTP/1.1 200 OK\r\n";
+  const struct {
+    std::string sent;
+    Then then;
+    std::string outcome;
+  } cases[] = {
+      {"HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\ngone", WAIT, "404 gone"},
+      {"HTTP/1.1 302 Found\r\nLocation: /other\r\nContent-Length: 0\r\n\r\n", WAIT, "302 "},
+      {"HTTP/1.1 204 No Content\r\n\r\n", WAIT, "204 "},
+      {"HTTP/1.1 100 Continue\r\n\r\n" + ok + "Content-Length: 2\r\n\r\nok", WAIT, "200 ok"},
+      {ok + "Transfer-Encoding: chunked\r\n\r\n2\r\nab\r\n1\r\nc\r\n0\r\nX-Sum: 1\r\n\r\n", WAIT, "200 abc"},
+      {ok + "Content-Encoding: gzip\r\nContent-Length: 2\r\n\r\n\x1f\x8b", WAIT, "200 \x1f\x8b"},
+      {ok + "\r\nto the end", HANG_UP, "200 to the end"},
+      {ok + "Content-Length: 9\r\n\r\nhalf", HANG_UP, "200 half CUT_SHORT"},
+      {ok + "Transfer-Encoding: chunked\r\n\r\n9\r\nhalf", HANG_UP, "200 half CUT_SHORT"},
+      {ok + "Transfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\nwhat", WAIT, "200 half CUT_SHORT"},
+      {ok + "Content-Length: 9\r\n\r\nhalf", WAIT, "200 half TIMEOUT"},
+      {ok + "Content-Le", WAIT, " TIMEOUT"},
+      {ok + "Content-Le", HANG_UP, " CONNECTION"},
+      {"", HANG_UP, " CONNECTION"},
+      {"Good day\r\n\r\n", HANG_UP, " CONNECTION"},
+  };
+  for (const std::string& certificate : {std::string(), trusted}) {
+    for (const auto& expected : cases) {
+      const auto answer = [&](Visit& visit) {
+        visit.send(expected.sent);
+        expected.then == HANG_UP ? visit.hang_up() : visit.wait(1h);
+      };
+      const LoopbackSite site(answer, "127.0.0.1", certificate);
+      EXPECT_EQ(outcome({.url = site.address(), .read_timeout = 300ms}), expected.outcome) << expected.sent;
+    }
+  }
+}
+
+TEST_F(HttpClient, TellsACutTlsConnectionFromTheEndOfTheBody) {
+  const auto cut = [](Visit& visit) {
+    visit.send("HTTP/1.1 200 OK\r\n\r\nhalf");
+    visit.cut_wire();
+  };
+  const LoopbackSite site(cut, "127.0.0.1", trusted);
+  EXPECT_EQ(outcome({.url = site.address()}), "200 half CUT_SHORT");
+}
+
+TEST_F(HttpClient, AsksOnlyWhatMayBeAsked) {
+  const auto greet = [](Visit& visit) { visit.answer("200 OK", "", "hello"); };
+  const LoopbackSite site(greet);
+  const LoopbackSite safe_site(greet, "127.0.0.1", trusted);
+  const LoopbackSite other_name(greet, "127.0.0.2", trusted);
+  const LoopbackSite untrusted(greet, "127.0.0.1", write_certificate(folder.path() / "untrusted.pem"));
+  const struct {
+    std::string url;
+    std::string outcome;
+    Header header{"X-Kind", "any"};
+  } cases[] = {
+      {safe_site.address(), "200 hello"},
+      {untrusted.address(), " CERTIFICATE"},
+      {other_name.address(), " CERTIFICATE"},
+      {"http://127.0.0.1:1/", " CONNECTION"},
+      {"file:///etc/hostname", " ADDRESS"},
+      {"photo.jpg", " ADDRESS"},
+      {"", " ADDRESS"},
+      {site.address() + std::string("\0", 1), " ADDRESS"},
+      {site.address(), " REQUEST", {"X-Kind", "any\r\nX-Other: 1"}},
+      {site.address(), " REQUEST", {"X-Kind", std::string("\0", 1)}},
+      {site.address(), " REQUEST", {"X-Kind: any\r\nX-Other", "1"}},
+  };
+  for (const auto& expected : cases) {
+    EXPECT_EQ(outcome({.url = expected.url, .headers = {expected.header}}), expected.outcome) << expected.url;
+  }
+  EXPECT_TRUE(site.requests().empty());
+}
+
+TEST_F(HttpClient, CarriesHeadersBothWays) {
+  const LoopbackSite site([](Visit& visit) {
+    visit.answer("200 OK", "Set-Cookie: a=1\r\nETag:  \"x\" \r\nset-cookie: b=2\r\nX-None:\r\n", "hello");
+  });
+  run([&](Client& client) -> awaitable<void> {
+    const Answer answer = co_await client.open({.url = site.address("/a b?\xc3\xbc#c d"), .headers = {{"X-None", ""}}});
+    EXPECT_THAT(answer.headers(), ElementsAre(Pair("content-length", "5"), Pair("etag", "\"x\""),
+                                              Pair("set-cookie", "a=1, b=2"), Pair("x-none", "")));
+    EXPECT_EQ(answer.length(), 5);
+  });
+  const LoopbackSite::Request request = site.requests().at(0);
+  EXPECT_EQ(request.target, "/a%20b?%c3%bc");
+  std::vector<std::string> names;
+  for (const auto& [name, value] : request.headers) {
+    names.push_back(fmt::format("{}={}", name, value));
+  }
+  EXPECT_THAT(names, testing::UnorderedElementsAre(testing::StartsWith("Host="), "Accept=*/*",
+                                                   "X-None=", "Accept-Encoding=identity"));
+}
+
+TEST_F(HttpClient, ConnectsAsSoonAsANameHasBeenLookedUp) {
+  const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
+  run([&](Client& client) -> awaitable<void> {
+    for (int i = 0; i < 20; ++i) {
+      const std::string url = fmt::format("http://{}.test:{}/", i, site.port());
+      EXPECT_TRUE(co_await loop::with_limit(body_of(client, url), 900ms)) << i;
+    }
+  });
+}
+
+TEST_F(HttpClient, GoesThroughTheProxyOfTheEnvironment) {
+  const LoopbackSite proxy([](Visit& visit) {
+    visit.request().method == "CONNECT" ? visit.answer("403 Forbidden") : visit.answer("200 OK", "", "passed on");
+  });
+  setenv("http_proxy", proxy.address().c_str(), 1);
+  setenv("https_proxy", proxy.address().c_str(), 1);
+  EXPECT_EQ(outcome({.url = "http://site.example/"}), "200 passed on");
+  EXPECT_EQ(outcome({.url = "https://site.example/"}), " CONNECTION");
+  unsetenv("http_proxy");
+  unsetenv("https_proxy");
+}
+
+TEST_F(HttpClient, TakesNoMoreThanItsReaderDoes) {
+  constexpr std::size_t SIZE = 32 << 20;
+  std::string file(SIZE, '\0');
+  for (std::size_t i = 0; i < SIZE; ++i) {
+    file[i] = static_cast<char>(i / 1000 + i);
+  }
+  for (const std::string& certificate : {std::string(), trusted}) {
+    std::atomic<std::size_t> sent = 0;
+    const auto send_all = [&](Visit& visit) {
+      visit.send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(SIZE) + "\r\n\r\n");
+      for (constexpr std::size_t PIECE = 1 << 20; sent < SIZE; sent += PIECE) {
+        visit.send(std::string_view(file).substr(sent, PIECE));
+      }
+    };
+    const LoopbackSite site(send_all, "127.0.0.1", certificate);
+    run([&](Client& client) -> awaitable<void> {
+      Answer answer = co_await client.open({.url = site.address(), .read_timeout = 100ms});
+      co_await loop::sleep(100ms);
+      const RealSeconds busy = used_by_this_thread();
+      co_await loop::sleep(200ms);
+      EXPECT_LT(used_by_this_thread() - busy, 50ms);
+      EXPECT_LT(sent, SIZE / 2);  // what the system's own buffers take is far less
+      std::string body;
+      co_await read_into(body, answer);
+      EXPECT_TRUE(body == file);
+    });
+  }
+}
+
+TEST_F(HttpClient, KeepsAConnectionForTheNextRequestIfItCan) {
+  const std::string short_body(20'000, 's');
+  const std::string long_body(8'000'000, 'l');
+  int visits = 0;
+  const LoopbackSite site([&](Visit& visit) {
+    const std::string& target = visit.request().target;
+    if (target == "/dead" && ++visits == 1) {  // as a server that has just stopped waiting for another request
+      return visit.hang_up();
+    }
+    visit.answer("200 OK", "", target == "/long" ? long_body : short_body);
+  });
+  run([&](Client& client) -> awaitable<void> {
+    EXPECT_EQ(co_await body_of(client, site.address("/read")), short_body);
+    for (const char* target : {"/short", "/long", "/read"}) {
+      co_await client.open({.url = site.address(target)});  // and the answer is dropped
+      co_await loop::sleep(50ms);
+    }
+    EXPECT_EQ(co_await body_of(client, site.address("/dead")), short_body);
+  });
+  std::vector<std::pair<std::string, int>> asked;
+  for (const LoopbackSite::Request& request : site.requests()) {
+    asked.emplace_back(request.target, request.connection);
+  }
+  EXPECT_THAT(asked, ElementsAre(Pair("/read", 1), Pair("/short", 1), Pair("/long", 1), Pair("/read", 2),
+                                 Pair("/dead", 2), Pair("/dead", 3)));
+}
+
+TEST_F(HttpClient, LeavesAtOnceWhenCancelledAndClosesTheConnection) {
+  std::atomic<int> closed = 0;
+  const LoopbackSite site([&](Visit& visit) {
+    if (visit.request().target == "/read") {
+      visit.send("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf");
+    }
+    try {
+      visit.wait(1h);
+    } catch (...) {
+      ++closed;
+      throw;
+    }
+  });
+  for (const char* target : {"/open", "/read"}) {
+    run([&](Client& client) -> awaitable<void> {
+      const loop::Deadline start = loop::now();
+      EXPECT_FALSE(co_await loop::with_limit(body_of(client, site.address(target)), 50ms));
+      EXPECT_LT(loop::now() - start, 1s);
+      while (closed == 0 && loop::now() - start < 5s) {
+        co_await loop::sleep(1ms);
+      }
+      EXPECT_EQ(closed.exchange(0), 1) << target;
+    });
+  }
+}
+
+TEST_F(HttpClient, MayGoAwayInAnyOrder) {
+  const LoopbackSite site([&](Visit& visit) {
+    if (visit.request().target == "/open") {
+      visit.wait(1h);
+    }
+    visit.send("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf");
+    visit.wait(50ms);
+    visit.send("-done");
+    visit.wait(1h);
+  });
+  std::optional<Client> client;
+  loop::EventLoop loop;
+  client.emplace(loop.executor());
+  // Both wait still when the loop ends.
+  const loop::Task opening(loop.executor(), "opening", [](Client& open, std::string url) -> awaitable<void> {
+    co_await body_of(open, std::move(url));
+  }(*client, site.address("/open")));
+  loop.run([&]() -> awaitable<void> {
+    Answer answer = co_await client->open({.url = site.address("/read")});
+    const Answer dropped = co_await client->open({.url = site.address("/read")});
+    client.reset();
+    std::string body;
+    co_await read_into(body, answer);
+    EXPECT_EQ(body, "half-done");
+  }());
+}
+
+TEST(Resolve, FollowsALinkAsABrowserDoes) {
+  const std::string base = "https://example.org/a/b?c#d";
+  EXPECT_EQ(resolve(base, "e f?g=%20"), "https://example.org/a/e%20f?g=%20");
+  EXPECT_EQ(resolve(base, "/e"), "https://example.org/e");
+  EXPECT_EQ(resolve(base, "//example.net"), "https://example.net/");
+  EXPECT_EQ(resolve(base, "http://example.net/\xc3\xbc"), "http://example.net/%c3%bc");
+  EXPECT_THROW(resolve(base, "nonsense://"), Failure);
+}
+
+TEST(Logins, GoOnlyWhereTheySafelyMay) {
+  const std::vector<std::tuple<std::string, std::string, bool>> hops = {
+      {"http://a/x", "http://A:80/y", true},  {"https://a:9/", "https://a:9/", true},
+      {"http://a/", "https://a/", true},      {"https://a/", "http://a/", false},
+      {"https://a:9/", "http://a:9/", false}, {"http://a/", "https://a:9/", false},
+      {"http://a/", "http://www.a/", false},  {"http://a@b/", "http://a/", false},
+  };
+  for (const auto& [from, to, may] : hops) {
+    EXPECT_EQ(may_take_logins(from, to), may) << from << " to " << to;
+  }
+}
+
+}  // namespace
+}  // namespace qv_sdk::http
