@@ -9,10 +9,8 @@
 #include <fstream>
 
 #include "bench/other_client.hpp"
+#include "bench/site.hpp"
 #include "qv_core/storage/project_db.hpp"
-#include "qv_sdk/text/json_reader.hpp"
-#include "tests/end_to_end/running_core.hpp"
-#include "tests/plugin_files.hpp"
 
 namespace {
 
@@ -21,8 +19,6 @@ using qv_core::storage::open_project_db;
 
 constexpr std::int64_t ITEMS = 100'000;
 constexpr std::int64_t RECORDS_IN_A_FRAME = 100;
-
-double seconds_since(Clock::time_point moment) { return std::chrono::duration<double>(Clock::now() - moment).count(); }
 
 std::string key_of(std::int64_t number) { return fmt::format("https://www.site.example/albums/{:08}.jpg", number); }
 std::string name_of(std::int64_t number) { return fmt::format("{}/{:08}.jpg", number / 1000, number); }
@@ -39,57 +35,6 @@ void write_items(const std::filesystem::path& project_dir, std::int64_t count) {
       FROM number WHERE ?1 > 0)",
                count);
 }
-
-/// A core with one project, whose plug-in runs these lines.
-class Site {
- public:
-  explicit Site(const std::string& lines) {
-    write_plugin(home_, "install/plugins/site");
-    home_.write("install/plugins/site/worker.py",
-                "from qv_sdk import *\nclass Site(Plugin):\n def discover(self, ctx):\n" + lines + "\nserve(Site())\n");
-    core_.emplace(home_.path());
-    const auto project =
-        ask("POST /api/projects", R"({"name": "P", "sources": ["site.example"], "plugin_id": "site"})");
-    id_ = project["id"].as<std::string>();
-    destination_ = project["destination"].as<std::string>();
-  }
-
-  std::filesystem::path project_dir() const { return home_.path() / "install/projects" / id_; }
-  const std::filesystem::path& destination() const { return destination_; }
-  Client client() const { return core_->client(); }
-
-  /// From the request to the end.
-  double run() {
-    Client events = core_->client();
-    events.ask("GET /api/events");
-    const Clock::time_point asked = Clock::now();
-    ask("POST /api/projects/" + id_ + "/run");
-    while (events.chunk().value().find("event: run.finished") == std::string::npos) {
-    }
-    return seconds_since(asked);
-  }
-
-  /// In MB, at its highest.
-  double memory() const {
-    std::ifstream status(fmt::format("/proc/{}/status", core_->process.id()));
-    std::string word;
-    double kilobytes = 0;
-    while (status >> word && word != "VmHWM:") {
-    }
-    status >> kilobytes;
-    return kilobytes / 1024;
-  }
-
- private:
-  qv_sdk::text::Json ask(const std::string& request, const std::string& body = "") {
-    return qv_sdk::text::read_json(core_->client().ask(request, "", body).body);
-  }
-
-  const TemporaryFolder home_;
-  std::optional<RunningCore> core_;
-  std::string id_;
-  std::filesystem::path destination_;
-};
 
 void a_run_that_does_nothing(benchmark::State& state) {
   Site site("  pass");

@@ -28,7 +28,39 @@ void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<
 void OutboundBuffer::add_state(text::JsonObject record) {
   const std::string element = batch_.encode_element(std::move(record));
   std::unique_lock lock(mutex_);
-  if (!wait_for_room(lock)) {
+  has_room_.wait(lock, [this] { return has_room(); });
+  add_element(element);
+}
+
+void OutboundBuffer::add_durable(Message message) {
+  std::string frame = encode_handed(std::move(message));
+  std::unique_lock lock(mutex_);
+  has_room_.wait(lock, [this] { return has_room(); });
+  add_frame(std::move(frame));
+}
+
+bool OutboundBuffer::try_add_state(text::JsonObject record) {
+  const std::string element = batch_.encode_element(std::move(record));
+  const std::lock_guard lock(mutex_);
+  const bool has_place = has_room();
+  if (has_place) {
+    add_element(element);
+  }
+  return has_place;
+}
+
+bool OutboundBuffer::try_add_durable(Message message) {
+  std::string frame = encode_handed(std::move(message));
+  const std::lock_guard lock(mutex_);
+  const bool has_place = has_room();
+  if (has_place) {
+    add_frame(std::move(frame));
+  }
+  return has_place;
+}
+
+void OutboundBuffer::add_element(const std::string& element) {
+  if (is_abandoned_) {
     return;
   }
   if (!batch_.has_room_for(element)) {
@@ -45,10 +77,8 @@ void OutboundBuffer::add_state(text::JsonObject record) {
   }
 }
 
-void OutboundBuffer::add_durable(Message message) {
-  std::string frame = encode_handed(std::move(message));
-  std::unique_lock lock(mutex_);
-  if (wait_for_room(lock)) {
+void OutboundBuffer::add_frame(std::string frame) {
+  if (!is_abandoned_) {
     durable_.push_back(std::move(frame));
     has_work_.notify_all();
   }
@@ -132,12 +162,6 @@ void OutboundBuffer::wait_for_work() {
 bool OutboundBuffer::closed() const {
   const std::lock_guard lock(mutex_);
   return is_closed_ && durable_.empty() && batch_.count() == 0 && relay_.empty() && !progress_;
-}
-
-/// Answers whether anybody will still take what is added.
-bool OutboundBuffer::wait_for_room(std::unique_lock<std::mutex>& lock) {
-  has_room_.wait(lock, [this] { return durable_.size() < policy_.queue_limit || is_closed_; });
-  return !is_abandoned_;
 }
 
 void OutboundBuffer::seal_batch() {

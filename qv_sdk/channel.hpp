@@ -47,6 +47,10 @@ class OutboundBuffer {
   void add_state(text::JsonObject record);
   void add_durable(Message message);
 
+  /// The same for who must not wait. They answer whether there was room.
+  bool try_add_state(text::JsonObject record);
+  bool try_add_durable(Message message);
+
   void add_relay(Message message);
   void set_progress(Message message);
 
@@ -76,7 +80,9 @@ class OutboundBuffer {
 
  private:
   // With the lock held.
-  bool wait_for_room(std::unique_lock<std::mutex>& lock);
+  bool has_room() const { return durable_.size() < policy_.queue_limit || is_closed_; }
+  void add_element(const std::string& element);
+  void add_frame(std::string frame);
   void seal_batch();
   std::optional<RealSeconds> time_to_batch(RealSeconds now) const;
   std::optional<RealSeconds> time_to_progress(RealSeconds now) const;

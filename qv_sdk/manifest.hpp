@@ -11,6 +11,7 @@
 #include "qv_sdk/i18n.hpp"
 #include "qv_sdk/manifest/error.hpp"
 #include "qv_sdk/manifest/schema.hpp"
+#include "qv_sdk/manners.hpp"
 #include "qv_sdk/protocol.hpp"
 
 /// All that the core knows of a plug-in without running a line of it. A manifest loads whole or not at all; only a key
@@ -20,7 +21,6 @@ namespace qv_sdk {
 inline constexpr std::string_view MANIFEST_NAME = "plugin.json";
 inline constexpr std::string_view PLUGIN_ID_PATTERN = "^[a-z0-9]+(-[a-z0-9]+)*$";
 inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";  ///< in any case
-inline constexpr std::int64_t DEFAULT_HOST_CONNECTIONS = 6;
 
 /// How politely some hosts are to be asked. It can make a run more polite than the person allows, and never less.
 struct HostDeclaration {

@@ -3,9 +3,14 @@
 #include <fmt/core.h>
 
 #include <stdexcept>
+#include <type_traits>
+
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
+
+constexpr Logger LOG("qv_sdk.transfer.settings");
 
 SettingField time_out(const std::string& id, double preset) {
   return {
@@ -30,6 +35,32 @@ void DownloadSettings::check() const {
   if (max_redirects < 0) {
     throw std::invalid_argument(fmt::format("redirect budget must not be negative, got {}", max_redirects));
   }
+}
+
+DownloadSettings DownloadSettings::from_json(const text::JsonObject& numbers) {
+  DownloadSettings settings;
+  const auto read = [&](const char* name, auto& number) {
+    const text::Json& written = numbers[name];
+    if (written.number()) {
+      number = static_cast<std::remove_reference_t<decltype(number)>>(*written.number());
+    }
+  };
+  read("connect_timeout", settings.connect_timeout);
+  read("read_timeout", settings.read_timeout);
+  read("chunk_size", settings.chunk_size);
+  read("max_redirects", settings.max_redirects);
+  read("attempts", settings.retry.attempts);
+  read("base_delay", settings.retry.base_delay);
+  read("factor", settings.retry.factor);
+  read("max_delay", settings.retry.max_delay);
+  read("jitter", settings.retry.jitter);
+  try {
+    settings.check();
+  } catch (const std::invalid_argument& error) {
+    LOG.warning("the numbers for downloads are not used: {}", error.what());
+    return {};
+  }
+  return settings;
 }
 
 const std::vector<SettingSection>& http_settings() {

@@ -17,12 +17,16 @@ inline constexpr std::int64_t DEFAULT_MAX_REDIRECTS = 5;
 struct DownloadSettings {
   double connect_timeout = DEFAULT_CONNECT_TIMEOUT;    ///< the longest wait for a connection
   double read_timeout = DEFAULT_READ_TIMEOUT;          ///< the longest wait for the next piece of an answer
-  std::int64_t chunk_size = DEFAULT_CHUNK_SIZE;        ///< the bytes that one read of a body takes
+  std::int64_t chunk_size = DEFAULT_CHUNK_SIZE;        ///< a fair size for one read of a body
   std::int64_t max_redirects = DEFAULT_MAX_REDIRECTS;  ///< that one file may follow
   RetryPolicy retry{};
 
   /// Throws std::invalid_argument, for the schedule too. The time-outs are checked where a person sets them.
   void check() const;
+
+  /// Reads them by their names, those of the schedule among them. One that is missing, or no number, has its usual
+  /// value, and so have all of them if together they can't be kept.
+  static DownloadSettings from_json(const text::JsonObject& numbers);
 };
 
 /// The form in which a person sets the two time-outs, for the whole installation.

@@ -10,7 +10,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "tests/end_to_end/running_core.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
 #include "tests/plugin_files.hpp"
 #include "tests/qv_core/storage/storage.hpp"
@@ -102,7 +102,7 @@ class Site(Plugin):
 serve(Site())
 )";
 
-class Runs : public testing::Test {
+class Runs : public RunsInACore {
  protected:
   Runs() {
     write_plugin(home, "install/plugins/site",
@@ -111,70 +111,6 @@ class Runs : public testing::Test {
                       {"id": "quality", "type": "integer", "label": "l", "level": "basic", "apply": "live"}]}])");
     home.write("install/plugins/site/worker.py", SCRIPT);
   }
-
-  Json ask(const std::string& request, const std::string& body = "") {
-    const Answer answer = core->client().ask(request, "", body);
-    status = answer.status;
-    return answer.body.empty() ? Json() : read_json(answer.body);
-  }
-
-  /// The id of a new project.
-  std::string project(const std::string& name, const std::string& does) {
-    return to_text(ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["site.example/{}"],
-                                                              "plugin_id": "site"}})",
-                                                         name, does))["id"]);
-  }
-  Json start(const std::string& id, const std::string& body = "") {
-    return ask("POST /api/projects/" + id + "/run", body);
-  }
-  fs::path file(const std::string& name, const std::string& of) const {
-    return home.path() / "Downloads/Quivane" / name / of;
-  }
-
-  /// How the project's latest run has ended.
-  std::string end_of(const std::string& id) {
-    Json run;
-    wait_until([&] { return (run = ask("GET /api/projects/" + id)["run"])["state"] == Json("finished"); });
-    return to_text(run["result"]) + ' ' + to_text(run["error_key"]);
-  }
-  std::string journal(const std::string& id) {
-    const Json answer = ask("GET /api/projects/" + id + "/journal");
-    std::string lines;
-    for (const Json& line : answer["entries"].as<JsonArray>()) {
-      lines += fmt::format("{} {}\n", to_text(line["key"]), repr(line["params"]));
-    }
-    return lines;
-  }
-
-  const TemporaryFolder home;
-  std::optional<RunningCore> core;
-  int status = 0;
-};
-
-/// A client's stream of events.
-class Events {
- public:
-  Events(const RunningCore& core, const std::string& locale) : client_(core.client()) {
-    client_.ask("GET /api/events?locale=" + locale);
-  }
-
-  /// All that has come up to this text, which must come.
-  std::string until(std::string_view text) {
-    while (heard_.find(text) == std::string::npos) {
-      if (heard_.ends_with(": ping\n\n")) {
-        throw std::runtime_error(std::string(text) + " doesn't come after " + heard_);
-      }
-      heard_ += client_.chunk().value();
-    }
-    const std::size_t end = heard_.find(text) + text.size();
-    std::string before = heard_.substr(0, end);
-    heard_.erase(0, end);
-    return before;
-  }
-
- private:
-  Client client_;
-  std::string heard_;
 };
 
 TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
@@ -218,7 +154,7 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   const Json failed = ask("GET /api/projects/" + three)["run"];
   EXPECT_EQ(repr(failed["error_params"]), "{'error': 'DatabaseError', 'detail': 'FOREIGN KEY constraint failed'}");
   EXPECT_EQ(repr(failed["counts"]["total"]), "0");
-  ask("POST /api/runs/" + to_text(ask("GET /api/projects/" + two)["run"]["id"]) + "/stop");
+  stop(two);
   EXPECT_EQ(end_of(two), "stopped None");
 
   // A run that can't begin doesn't change what there is.
@@ -238,16 +174,16 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   const std::string killed = project("killed", "killed");
   const std::string silent = project("silent", "silent");
   const std::string deaf = project("deaf", "deaf");
-  const auto stop = [&](const std::string& id, const std::string& name) {
+  const auto stop_once_ready = [&](const std::string& id, const std::string& name) {
     wait_until([&] { return exists(file(name, "ready")); });
-    ask("POST /api/runs/" + to_text(ask("GET /api/projects/" + id)["run"]["id"]) + "/stop");
+    stop(id);
   };
   for (const std::string& id : {obedient, killed, silent, deaf}) {
     start(id);
     EXPECT_EQ(status, 200);
   }
-  stop(deaf, "deaf");
-  stop(obedient, "obedient");
+  stop_once_ready(deaf, "deaf");
+  stop_once_ready(obedient, "obedient");
   EXPECT_EQ(end_of(killed), "crashed run.worker_crashed");
   EXPECT_EQ(end_of(silent), "failed run.worker_silent");
   EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 2}\n");

@@ -96,16 +96,19 @@ std::string crash(const std::string& error, const std::string& detail, const std
          "{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', 'params': " + params + "}\n";
 }
 
-TEST_F(Plugin, OfTenLinesRunsFromItsHandshakeToItsEnd) {
+TEST_F(Plugin, OfAFewLinesRunsFromItsHandshakeToItsEnd) {
+  const auto links = plugins.discovering(R"(
+  ctx.emit(Group("all", "All links"))
+  for position, source in enumerate(ctx.sources):
+   ctx.emit(Item(key=source, url=source, parent="all", position=position)))");
   run([&]() -> awaitable<void> {
-    const Rest rest =
-        co_await after(TestPlugins::in(PLUGINS / "links"), [&](WorkerHarness& harness) -> awaitable<void> {
-          EXPECT_EQ(harness.session().handshake().sdk_version, qv_sdk::VERSION);
-          EXPECT_EQ(harness.session().handshake().pid, harness.session().pid());
-          harness.start(plugins.order({"b", "ä"}));
-          harness.start(plugins.order({"never read"}));
-          co_return;
-        });
+    const Rest rest = co_await after(links, [&](WorkerHarness& harness) -> awaitable<void> {
+      EXPECT_EQ(harness.session().handshake().sdk_version, qv_sdk::VERSION);
+      EXPECT_EQ(harness.session().handshake().pid, harness.session().pid());
+      harness.start(plugins.order({"b", "ä"}));
+      harness.start(plugins.order({"never read"}));
+      co_return;
+    });
     EXPECT_EQ(rest.said,
               "{'kind': 'group', 'id': 'all', 'name': 'All links'}\n"
               "{'kind': 'item', 'key': 'b', 'url': 'b', 'parent': 'all', 'position': 0}\n"

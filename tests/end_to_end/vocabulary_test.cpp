@@ -21,6 +21,7 @@
 #include "qv_sdk/refusals.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/retry.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
@@ -41,6 +42,7 @@ std::optional<std::string> maybe(const Json& value) {
 std::string str(const Json& value) { return maybe(value).value_or(""); }
 JsonObject object(const Json& value) { return value.is_null() ? JsonObject() : value.as<JsonObject>(); }
 JsonArray array(const Json& value) { return value.as<JsonArray>(); }
+std::int64_t whole(const Json& value) { return value.as<std::int64_t>(); }
 Json raises(const std::string& error) { return JsonObject{{"raises", error}}; }
 
 template <class T>
@@ -72,6 +74,19 @@ transfer::RetryPolicy retry_policy(const Json& fields) {
   read("max_delay", policy.max_delay);
   read("jitter", policy.jitter);
   policy.max_retry_after = fields["max_retry_after"].number();
+  policy.check();
+  return policy;
+}
+
+transfer::HostPolicy host_policy(const Json& fields) {
+  transfer::HostPolicy policy;
+  for (const Json& rule : or_empty<JsonArray>(fields["rules"])) {
+    JsonArray given = array(rule);
+    given.resize(4);
+    policy.rules.push_back({str(given[0]), to_integer(given[1]), given[2].number().value_or(0), str(given[3])});
+  }
+  policy.overall = to_integer(fields["overall"]).value_or(policy.overall);
+  policy.default_connections = to_integer(fields["default_connections"]).value_or(policy.default_connections);
   policy.check();
   return policy;
 }
@@ -114,11 +129,18 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"handler_address", [](Row r) -> Json { return messages::handler_address(str(r[0])); }},
     {"handshake", [](Row r) -> Json { return messages::handshake(str(r[0]), r[1].as<std::int64_t>()); }},
     {"host_of", [](Row r) -> Json { return host_of(str(r[0])); }},
+    {"hosts.host_of", [](Row r) -> Json { return transfer::host_of(str(r[0])); }},
+    {"hosts.normalise_host", [](Row r) -> Json { return transfer::normalise_host(str(r[0])); }},
     {"in_own_network", [](Row r) -> Json { return in_own_network(str(r[0])); }},
     {"is_address", [](Row r) -> Json { return is_address(str(r[0])); }},
     {"is_durable", [](Row r) -> Json { return messages::is_durable(object(r[0])); }},
     {"is_transient_status",
      [](Row r) -> Json { return transfer::is_transient_status(static_cast<int>(r[0].as<std::int64_t>())); }},
+    {"limits_for",
+     [](Row r) -> Json {
+       const transfer::HostLimits limits = host_policy(r[0]).limits_for(str(r[1]));
+       return JsonArray{limits.bucket, limits.connections, limits.min_interval};
+     }},
     {"log", [](Row r) -> Json { return messages::log(str(r[0]), object(r[1]), maybe(r[2]), maybe(r[3])); }},
     {"mount",
      [](Row r) -> Json {
@@ -168,6 +190,16 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        const auto unit = unit_of(str(r[0]));
        return unit ? Json(*unit) : raises("KeyError: " + repr(r[0]));
      }},
+    {"waits_from",
+     [](Row r) -> Json {
+       transfer::GateSnapshot snapshot{whole(r[0]), whole(r[1]), whole(r[2])};
+       for (const Json& bucket : array(r[3])) {
+         const JsonArray state = array(bucket);
+         snapshot.buckets.push_back(
+             {str(state[0]), whole(state[1]), whole(state[2]), whole(state[3]), state[4].number().value()});
+       }
+       return transfer::waits_from(snapshot);
+     }},
     {"worth_waiting", [](Row r) -> Json { return retry_policy(r[0]).worth_waiting(r[1].number()); }},
 };
 
@@ -184,6 +216,8 @@ Json answer(const std::string& function, Row row) {
     result = raises("HandshakeError: " + std::string(error.what()));
   } catch (const messages::UnknownMessageClass& error) {
     result = raises("UnknownMessageClass: " + std::string(error.what()));
+  } catch (const transfer::InvalidHostPolicy& error) {
+    result = raises("InvalidHostPolicy: " + std::string(error.what()));
   } catch (const std::invalid_argument& error) {
     result = raises("ValueError: " + std::string(error.what()));
   }

@@ -1,6 +1,7 @@
 #include "qv_sdk/context.hpp"
 
 #include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/hook.hpp"
 #include "qv_sdk/python/json.hpp"
 #include "qv_sdk/python/seconds.hpp"
 #include "qv_sdk/records.hpp"
@@ -17,35 +18,6 @@ using text::JsonObject;
 using Buffer = std::shared_ptr<OutboundBuffer>;
 
 constexpr Logger LOG("qv_sdk.context");
-
-/// A plug-in's callable, which any thread may hold, call and drop without the interpreter's lock.
-class Hook {
- public:
-  explicit Hook(py::function function)
-      : function_(new py::function(std::move(function)), [](const py::function* held) {
-          const py::gil_scoped_acquire locked;
-          delete held;
-        }) {}
-
-  /// Gives the function to `use` under that lock, and answers with the text of an ordinary error in there.
-  std::optional<std::string> failure_of(const auto& use) const {
-    const py::gil_scoped_acquire locked;
-    try {
-      use(*function_);
-      return std::nullopt;
-    } catch (const py::error_already_set& error) {
-      if (!error.matches(PyExc_Exception)) {
-        throw;
-      }
-      return error.what();
-    } catch (const std::exception& error) {
-      return error.what();
-    }
-  }
-
- private:
-  std::shared_ptr<const py::function> function_;
-};
 
 RunContext::RelayHandler relay_handler(py::function handler) {
   return [hook = Hook(std::move(handler))](const Json& payload) {

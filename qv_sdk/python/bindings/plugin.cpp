@@ -18,16 +18,17 @@ struct Command {
   Message frame;
 };
 
-/// As a text, since a Path would make every probe wait for `pathlib`.
+/// As a text, since a Path would make the plug-in's start wait for `pathlib`.
 py::object name_of(const commands::Folder& folder) {
   return folder ? made<py::object>(PyUnicode_DecodeFSDefault(folder->c_str())) : py::none();
 }
 
-/// The arguments of a RunContext, but for its buffer.
+/// The arguments of a RunContext, but for its buffer. The plug-in's folder is there when this returns.
 py::dict read_start(const Command& command) {
   const auto start = commands::Start::read(command.frame);
-  return py::dict("run_id"_a = to_str(start.run_id), "project_dir"_a = start.project_dir,
-                  "state_dir"_a = start.state_dir, "destination_root"_a = start.destination_root,
+  std::filesystem::create_directories(*start.state_dir);
+  return py::dict("run_id"_a = to_str(start.run_id), "project_dir"_a = name_of(start.project_dir),
+                  "state_dir"_a = name_of(start.state_dir), "destination_root"_a = name_of(start.destination_root),
                   "sources"_a = tuple_of(start.sources), "settings"_a = start.settings,
                   "section_settings"_a = start.section_settings, "transfer_settings"_a = start.transfer,
                   "host_rules"_a = start.hosts, "resume"_a = start.resume, "locale"_a = to_str(start.locale),

@@ -1,63 +1,18 @@
 #include "qv_sdk/records.hpp"
 
+#include <algorithm>
+#include <iterator>
+
 #include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/item.hpp"
 #include "qv_sdk/python/json.hpp"
-#include "qv_sdk/python/record.hpp"
 
 namespace qv_sdk::python {
 namespace {
 
 using text::Json;
-using text::JsonObject;
 
 constexpr const char* TO_RECORD = "As it travels to the core: a new dict, without the fields that are None.";
-
-/// Python's dates as the texts that `utc` reads. A day has no hour, and none is made up for it.
-Json date_of(py::handle value) {
-  if (py::hasattr(value, "isoformat")) {
-    const py::module_ dates = py::module_::import("datetime");
-    if (py::isinstance(value, dates.attr("date"))) {
-      return value.attr("isoformat")().cast<Text>() + (py::isinstance(value, dates.attr("datetime")) ? "" : "T00Z");
-    }
-  }
-  return to_json_or_repr(value);
-}
-
-/// A payload that is an object of the plug-in's is asked for its form anew each time, and checks itself then. One that
-/// is a dict is copied like any other.
-struct PluginItem : Item {
-  py::object payload = py::none();
-
-  bool is_flat() const { return payload.is_none() || py::isinstance<py::dict>(payload); }
-
-  Json flattened() const {
-    const py::object form = is_flat() ? payload : payload.attr("to_transport")();
-    try {
-      return to_json(form);
-    } catch (const py::builtin_exception& error) {
-      throw RecordError("item " + text::repr(key) + ": transport can't be sent: " + error.what());
-    }
-  }
-
-  void check() {
-    if (is_flat()) {
-      transport = flattened();
-      payload = read_only(from_json(transport));
-    } else if (!py::hasattr(payload, "to_transport")) {
-      throw RecordError("item " + text::repr(key) + ": transport must be a dict, or have a method to_transport()");
-    }
-    Item::check();
-  }
-
-  JsonObject form() const {
-    if (is_flat()) {
-      return to_record();
-    }
-    Item whole = static_cast<const Item&>(*this);
-    whole.transport = flattened();
-    return whole.to_record();
-  }
-};
 
 /// Its `result` reads back as it was handed over, be that a member or a text.
 template <class Record>
@@ -71,27 +26,17 @@ struct Ending : Record {
 };
 
 void add_item(py::module_& module) {
+  std::vector<Field<PluginItem>> fields{
+      {"key", &Item::key, "its identity in the project: the same key is the same file, in every run"},
+      {"url", &Item::url, "where it comes from, even if it is on the disk already"},
+      {"path", &Item::path, "where it is, from the destination folder", OPTIONAL},
+      {"relative_path", &Item::relative_path, "where it is to be written, from the destination folder", OPTIONAL}};
+  std::ranges::move(details_of_item<PluginItem>(), std::back_inserter(fields));
   record<PluginItem, RecordError>(
       module, "Item",
       "One file: on the disk already if it has a `path`, and else still to be fetched from `url`.\n"
       "Hand it to `ctx.emit`. Its dicts may hold what JSON can, and are copied. Any fault raises RecordError.",
-      {{"key", &Item::key, "its identity in the project: the same key is the same file, in every run"},
-       {"url", &Item::url, "where it comes from, even if it is on the disk already"},
-       {"path", &Item::path, "where it is, from the destination folder", OPTIONAL},
-       {"relative_path", &Item::relative_path, "where it is to be written, from the destination folder", OPTIONAL},
-       {"transport", &PluginItem::payload, "what else it takes to fetch it, such as an HttpTransport", OPTIONAL},
-       {"name_hint", &Item::name_hint, "a name to suggest for it", OPTIONAL},
-       {"size_hint", &Item::size_hint, "the bytes that the site announces; only shown", OPTIONAL},
-       {"mime_hint", &Item::mime_hint, "the media type that the site claims; only shown", OPTIONAL},
-       {"parent", &Item::parent, "the id of its Group", OPTIONAL},
-       {"position", &Item::position, "its place in the site's order, if there is one", OPTIONAL},
-       {"source_ref", &Item::source_ref, "a dict of your own, which is stored and handed back unread", OPTIONAL},
-       {"source_page", &Item::source_page, "the address of the page on which it was found", OPTIONAL},
-       {"description", &Item::description, "a text about it", OPTIONAL},
-       {"published_at", &Item::published_at, "anything that `utc` reads", OPTIONAL, date_of},
-       {"meta", &Item::meta, "a dict of what the site says about it, the most important first; see `sift`", OPTIONAL},
-       {"outside", &Item::outside, "whether it lies beyond the project's bounds, so that losing it is no fault",
-        OPTIONAL, truth_of}})
+      fields)
       .def("to_record", &PluginItem::form, TO_RECORD);
 }
 

@@ -21,7 +21,7 @@ void fill_settings(py::module_& module) {
   record<Settings>(module, "DownloadSettings", "The numbers that every transfer runs on.",
                    {{"connect_timeout", &Settings::connect_timeout, "the seconds to wait for a connection", OPTIONAL},
                     {"read_timeout", &Settings::read_timeout, "the seconds to wait for more of an answer", OPTIONAL},
-                    {"chunk_size", &Settings::chunk_size, "the bytes that one read of a body takes", OPTIONAL},
+                    {"chunk_size", &Settings::chunk_size, "a fair size for one read of a body, in bytes", OPTIONAL},
                     {"max_redirects", &Settings::max_redirects, "how many one file may follow", OPTIONAL},
                     {"retry", &Settings::retry, "a RetryPolicy", OPTIONAL}});
 }

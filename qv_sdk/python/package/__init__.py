@@ -2,23 +2,25 @@
 
 This is a whole plug-in, beside its plugin.json:
 
-    from qv_sdk import Item, Plugin, serve
+    from qv_sdk import Plugin, serve
+    from qv_sdk.transfer import Pump, Wanted
 
-    class Links(Plugin):
+    class Pages(Plugin):
         def discover(self, ctx):
-            for source in ctx.sources:
-                ctx.emit(Item(key=source, url=source))
+            with Pump(ctx) as pump:
+                for number, source in enumerate(ctx.sources, 1):
+                    pump.submit(Wanted(key=source, url=source, relative_path=f"{number}.html"))
 
     if __name__ == "__main__":
-        serve(Links())
+        serve(Pages())
 
-Read on at `Plugin`, `RunContext` and `Item`. These modules are imported by their own names:
+Read on at `Plugin` and `RunContext`. These modules are imported by their own names:
 
+    qv_sdk.transfer   fetching files: read on at its `Pump`
     qv_sdk.patterns   addresses that stand for many, like photo[1-50].jpg
     qv_sdk.headers    deciding on a file from the headers of its answer
     qv_sdk.work       one attempt at one address, and its errors
     qv_sdk.tools      what a plug-in offers to AI agents
-    qv_sdk.transfer   when a failed fetch is worth another attempt, and after how long
 """
 
 from qv_sdk.ask_about import AskAbout, Menu, Offer

@@ -70,9 +70,6 @@ class RunContext(ProbeContext):
     settings: a dict of the project's settings, by the ids of their fields
     section_settings: by a section's id, a dict of the answers to the forms of `Plugin.ask_about`
     resume: whether to go on from what an earlier run saved in `state_dir`
-    state_dir: the Path of the plug-in's own folder in this project, which exists
-    destination_root: the Path of the folder that the files go to
-    project_dir: the Path of the project's own folder
     run_id: names this run
     locale: the person's language, such as "en"
     transfer_settings, host_rules: how patiently and how politely files are to be fetched
@@ -99,9 +96,9 @@ class RunContext(ProbeContext):
         rpc_timeout=DEFAULT_RPC_TIMEOUT,
     ):
         self.run_id = run_id
-        self.project_dir = project_dir
-        self.state_dir = state_dir
-        self.destination_root = destination_root
+        self._project_dir = project_dir
+        self._state_dir = state_dir
+        self._destination_root = destination_root
         self.sources = sources
         self.settings = settings
         self.section_settings = {str(section): dict(values) for section, values in (section_settings or {}).items()}
@@ -116,6 +113,21 @@ class RunContext(ProbeContext):
 
     def _open_line(self, buffer, rpc_timeout):
         return _context.RunContext(buffer, self.run_id, rpc_timeout)
+
+    @property
+    def state_dir(self):
+        """The Path of the plug-in's own folder in this project, which exists."""
+        return _path(self._state_dir)
+
+    @property
+    def destination_root(self):
+        """The Path of the folder that the files go to."""
+        return _path(self._destination_root)
+
+    @property
+    def project_dir(self):
+        """The Path of the project's own folder."""
+        return _path(self._project_dir)
 
     def emit(self, record):
         """Tells the core of an Item, a Group or a Resolution. It waits while the core is behind, and loses nothing."""

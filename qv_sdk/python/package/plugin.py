@@ -25,7 +25,9 @@ class Plugin:
     """
 
     def discover(self, ctx):
-        """One run: turns `ctx.sources` into Items, and hands each to `ctx.emit`. `ctx` is a RunContext.
+        """One run: finds what `ctx.sources` lead to, and hands each file to a `qv_sdk.transfer.Pump`.
+
+        A plug-in that fetches files itself hands `ctx.emit` an Item of each instead. `ctx` is a RunContext.
 
         Returning ends the run as completed, or as stopped if a stop was asked for. An error ends it as failed. It is a
         plain method: it neither yields nor is `async`.
@@ -115,7 +117,7 @@ def _serve(plugin, runtime):
 
 
 def _run(plugin, command, runtime):
-    context = _context_from(command, runtime.buffer)
+    context = RunContext(buffer=runtime.buffer, **command.read_start())
     runtime.set_live(context._line)
     ticker = _plugin.BoardTicker(context._line, runtime.buffer)
     try:
@@ -139,12 +141,6 @@ def _run(plugin, command, runtime):
         finally:
             runtime.set_live(None)
             runtime.buffer.flush_records()
-
-
-def _context_from(command, buffer):
-    told = command.read_start()
-    told["state_dir"].mkdir(parents=True, exist_ok=True)
-    return RunContext(buffer=buffer, **told)
 
 
 def _refuse_what_has_not_run(returned):

@@ -8,7 +8,7 @@ import sys
 import tempfile
 
 from qv_sdk.manifest import parse_sections
-from qv_sdk.transfer import RetryPolicy
+from qv_sdk.transfer import GateSnapshot, HostPolicy, HostRule, RetryPolicy, gates, hosts
 
 module = importlib.import_module("qv_sdk." + sys.argv[1])
 
@@ -38,6 +38,17 @@ def delay_before(policy, attempt, retry_after, pick):
     return RetryPolicy(**policy).delay_before(attempt, retry_after, {"min": min, "max": max}[pick])
 
 
+def limits_for(policy, host):
+    rules = [HostRule(*rule) for rule in policy.pop("rules", [])]
+    limits = HostPolicy(rules, **policy).limits_for(host)
+    return [limits.bucket, limits.connections, limits.min_interval]
+
+
+def waits_from(limit, active, waiting, buckets):
+    states = [gates.BucketState(*bucket) for bucket in buckets]
+    return gates.waits_from(GateSnapshot(limit, active, waiting, states))
+
+
 # For what isn't simply called with the arguments of a row.
 CALLS = {
     "AskAbout": ask_about,
@@ -46,12 +57,16 @@ CALLS = {
     "engine_paths": engine_paths,
     "ensure_relative": lambda value, field: module.ensure_relative(value, field=field),
     "exhausted": lambda policy, attempt: RetryPolicy(**policy).exhausted(attempt),
+    "hosts.host_of": hosts.host_of,
+    "hosts.normalise_host": hosts.normalise_host,
+    "limits_for": limits_for,
     "mount": mount,
     "parse_handshake": parse_handshake,
     "read_menu": lambda raw: (menu := module.read_menu(raw)) and menu.to_dict(),
     "ScaledClock": lambda scale: module.ScaledClock(scale).scale,
     "server_pause": lambda headers, now: module.server_pause(headers, now=lambda: now),
     "standard": lambda status, pause, last: module.standard(module.RefusalView("", status, {}, pause, last=last)),
+    "waits_from": waits_from,
     "worth_waiting": lambda policy, retry_after: RetryPolicy(**policy).worth_waiting(retry_after),
 }
 

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <fstream>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "qv_sdk/text/json_reader.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/plugin_files.hpp"
+
+inline double seconds_since(std::chrono::steady_clock::time_point moment) {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - moment).count();
+}
+
+/// A core with one project, whose plug-in runs these lines. All of it lies in `place`.
+class Site {
+ public:
+  explicit Site(const std::string& lines, const std::filesystem::path& place = std::filesystem::temp_directory_path(),
+                const std::vector<std::string>& environment = {})
+      : home_(place) {
+    write_plugin(home_, "install/plugins/site");
+    home_.write("install/plugins/site/worker.py",
+                "from qv_sdk import *\nclass Site(Plugin):\n def discover(self, ctx):\n" + lines + "\nserve(Site())\n");
+    core_.emplace(home_.path(), std::vector<std::string>(), environment);
+    const auto project =
+        ask("POST /api/projects", R"({"name": "P", "sources": ["site.example"], "plugin_id": "site"})");
+    id_ = project["id"].as<std::string>();
+    destination_ = project["destination"].as<std::string>();
+  }
+
+  std::filesystem::path project_dir() const { return home_.path() / "install/projects" / id_; }
+  const std::filesystem::path& destination() const { return destination_; }
+  Client client() const { return core_->client(); }
+
+  /// From the request to the end.
+  double run() {
+    Client events = core_->client();
+    events.ask("GET /api/events");
+    const auto asked = std::chrono::steady_clock::now();
+    ask("POST /api/projects/" + id_ + "/run");
+    while (events.chunk().value().find("event: run.finished") == std::string::npos) {
+    }
+    return seconds_since(asked);
+  }
+
+  /// The core's, in MB, at its highest.
+  double memory() const {
+    std::ifstream status(fmt::format("/proc/{}/status", core_->process.id()));
+    std::string word;
+    double kilobytes = 0;
+    while (status >> word && word != "VmHWM:") {
+    }
+    status >> kilobytes;
+    return kilobytes / 1024;
+  }
+
+ private:
+  qv_sdk::text::Json ask(const std::string& request, const std::string& body = "") {
+    return qv_sdk::text::read_json(core_->client().ask(request, "", body).body);
+  }
+
+  const TemporaryFolder home_;
+  std::optional<RunningCore> core_;
+  std::string id_;
+  std::filesystem::path destination_;
+};

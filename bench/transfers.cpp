@@ -1,0 +1,244 @@
+// Downloads as a person waits for them: whole runs, from the request to the end. The same files are fetched in turns by
+// other programs, from the same server and with six connections too. They go to a folder in memory, where no disk hides
+// what the programs cost, and once to a disk.
+
+#include <benchmark/benchmark.h>
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <csignal>
+#include <map>
+
+#include "bench/site.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "tests/certificate.hpp"
+#include "tests/loopback_site.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int ROUNDS = 3;
+constexpr std::int64_t WAITING = 100'000;
+
+const fs::path MEMORY = "/dev/shm";
+
+std::uint16_t free_port() {
+  boost::asio::io_context loop;
+  return boost::asio::ip::tcp::acceptor(loop, {boost::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+}
+
+/// Debian's nginx. It has a file of any size that was asked for, under as many addresses as one likes.
+class Server {
+ public:
+  Server() {
+    const fs::path configuration =
+        folder_.write("nginx.conf", fmt::format(R"(
+daemon off;
+worker_processes 2;
+pid {0}/pid;
+events {{}}
+http {{
+  access_log off;
+  sendfile on;
+  tcp_nopush on;
+  client_body_temp_path {0}/body;
+  proxy_temp_path {0}/proxy;
+  fastcgi_temp_path {0}/fastcgi;
+  uwsgi_temp_path {0}/uwsgi;
+  scgi_temp_path {0}/scgi;
+  server {{
+    listen 127.0.0.1:{1};
+    listen 127.0.0.1:{2} ssl;
+    ssl_certificate {3};
+    ssl_certificate_key {3};
+    root {0};
+    location ~ ^/([0-9]+)/ {{ try_files /$1 =404; }}
+  }}
+}})",
+                                                folder_.path().string(), port_, tls_port_, certificate_));
+    fs::permissions(folder_.path(), fs::perms(0755));  // its workers are another user than root
+    process_.emplace(std::vector<std::string>{"/usr/sbin/nginx", "-e", "stderr", "-c", configuration});
+    wait_until([&] {
+      if (process_->has_ended()) {
+        throw std::runtime_error("nginx has not started:\n" + process_->err());
+      }
+      return fs::exists(folder_.path() / "pid");
+    });
+  }
+  ~Server() {
+    kill(process_->id(), SIGTERM);  // killed outright, it would leave its workers behind
+    process_->wait();
+  }
+  Server(const Server&) = delete;
+  Server& operator=(const Server&) = delete;
+
+  const std::string& certificate() const { return certificate_; }
+
+  /// The address of such files, but for the last step.
+  std::string files_of(std::int64_t size, bool with_tls) const {
+    const fs::path file = folder_.write(std::to_string(size), "");
+    fs::resize_file(file, static_cast<std::uintmax_t>(size));  // a hole, which takes no memory
+    return fmt::format("{}://127.0.0.1:{}/{}", with_tls ? "https" : "http", with_tls ? tls_port_ : port_, size);
+  }
+
+ private:
+  const TemporaryFolder folder_{MEMORY};
+  const std::uint16_t port_ = free_port();
+  const std::uint16_t tls_port_ = free_port();
+  const std::string certificate_ = write_certificate(folder_.path() / "certificate.pem");
+  std::optional<Process> process_;
+};
+
+struct Files {
+  std::string address;
+  std::int64_t count;
+  std::int64_t size;
+};
+
+void check(const fs::path& folder, const Files& files) {
+  const auto whole = std::ranges::count_if(fs::directory_iterator(folder), [&](const fs::directory_entry& entry) {
+    return entry.is_regular_file() && std::cmp_equal(entry.file_size(), files.size);
+  });
+  if (whole != files.count) {
+    throw std::runtime_error(fmt::format("{} of {} files have come", whole, files.count));
+  }
+}
+
+/// The lines of a plug-in that fetches them, and then writes down the most memory that its worker has had.
+std::string fetching(const Files& files, const std::string& at_the_end = "") {
+  return fmt::format(R"(
+  from qv_sdk.transfer import Pump, Wanted
+  try:
+   with Pump(ctx, connections=6) as pump:
+    for n in range({}):
+     url = f"{}/{{n}}"
+     pump.submit(Wanted(key=url, url=url, relative_path=str(n)))
+    {}
+  except Stopped:
+   pass
+  with open("/proc/self/status") as status:
+   peak = next(line for line in status if line.startswith("VmHWM:"))
+  (ctx.project_dir / "peak").write_text(peak.split()[1]))",
+                     files.count, files.address, at_the_end);
+}
+
+double worker_megabytes(const Site& site) { return std::stod(qv_sdk::read_file(site.project_dir() / "peak")) / 1024; }
+
+using Command = std::vector<std::string>;
+
+double fetch_with(const Command& command, const Files& files, const fs::path& place) {
+  const TemporaryFolder folder(place);
+  const auto begun = std::chrono::steady_clock::now();
+  const Ended ended = run(command, {}, folder.path());
+  const double seconds = seconds_since(begun);
+  if (ended.code != 0) {
+    throw std::runtime_error(command.front() + " failed: " + ended.err);
+  }
+  check(folder.path(), files);
+  return seconds;
+}
+
+double median(std::vector<double> values) {
+  std::ranges::sort(values);
+  return values[values.size() / 2];
+}
+
+using Commands = std::map<std::string, Command>;
+
+/// The other programs, by name. For a single file, there is no use in any but curl.
+Commands others(const Files& files, const std::string& certificate, const TemporaryFolder& lists) {
+  std::string addresses;
+  std::string with_names;
+  for (std::int64_t n = 0; n < files.count; ++n) {
+    addresses += fmt::format("{}/{}\n", files.address, n);
+    with_names += fmt::format("url={0}/{1}\noutput={1}\n", files.address, n);
+  }
+  Commands commands{{"curl",
+                     {"/usr/bin/curl", "--silent", "--show-error", "--cacert", certificate, "--parallel",
+                      "--parallel-max", "6", "-K", lists.write("curl", with_names)}}};
+  if (files.count > 1) {
+    const std::string list = lists.write("addresses", addresses);
+    const std::string trusting = "--ca-certificate=" + certificate;
+    commands["aria2"] = {"/usr/bin/aria2c", "--quiet", trusting, "-j6", "-x1", "-i", list};
+    commands["wget2"] = {"/usr/bin/wget2", "--quiet", "--no-hsts", trusting, "--max-threads=6", "-i", list};
+  }
+  return commands;
+}
+
+void compare(benchmark::State& state, std::int64_t count, std::int64_t size, bool with_tls, const fs::path& place) {
+  if (std::cmp_less(fs::space(place).available, count * size + 1'000'000'000)) {
+    throw std::runtime_error("there is no room for it in " + place.string());
+  }
+  const Server server;
+  const Files files{server.files_of(size, with_tls), count, size};
+  const TemporaryFolder lists(MEMORY);
+  const Commands commands = others(files, server.certificate(), lists);
+  for (auto _ : state) {
+    std::map<std::string, std::vector<double>> seconds;
+    for (int round = 0; round < ROUNDS; ++round) {
+      {
+        Site site(fetching(files), place, {"SSL_CERT_FILE=" + server.certificate()});
+        seconds["ours"].push_back(site.run());
+        check(site.destination(), files);
+        state.counters["worker_mb"] = std::max(state.counters["worker_mb"].value, worker_megabytes(site));
+      }
+      for (const auto& [name, command] : commands) {
+        seconds[name].push_back(fetch_with(command, files, place));
+      }
+    }
+    const double ours = median(seconds["ours"]);
+    state.SetIterationTime(ours);
+    state.counters["to_curl"] = ours / median(seconds["curl"]);
+    for (const auto& [name, command] : commands) {
+      state.counters[name + "_s"] = median(seconds[name]);
+    }
+  }
+}
+
+/// What each file costs the worker in which it waits for its turn, while the host answers nobody.
+void measure_waiting_files(benchmark::State& state) {
+  const LoopbackSite silent([](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); });
+  const auto megabytes_with = [&](std::int64_t count) {
+    Site site(fetching({silent.address("/albums/2026"), count, 0}, "raise Stopped"), MEMORY);
+    site.run();
+    return worker_megabytes(site);
+  };
+  for (auto _ : state) {
+    const double few = megabytes_with(100);
+    const double many = megabytes_with(100 + WAITING);
+    state.counters["worker_mb"] = many;
+    state.counters["bytes_each"] = (many - few) * (1 << 20) / WAITING;
+  }
+}
+
+/// An error that left the program would leave nginx and gigabytes of files behind.
+void guarded(benchmark::State& state, const auto& work) {
+  try {
+    work();
+  } catch (const std::exception& error) {
+    state.SkipWithError(error.what());
+  }
+}
+
+void ten_thousand_files(benchmark::State& state, bool with_tls, bool on_disk) {
+  guarded(state, [&] { compare(state, 10'000, 20'000, with_tls, on_disk ? SHIPPED.parent_path() : MEMORY); });
+}
+void one_file(benchmark::State& state, std::int64_t size, bool with_tls) {
+  guarded(state, [&] { compare(state, 1, size, with_tls, MEMORY); });
+}
+void waiting_files(benchmark::State& state) {
+  guarded(state, [&] { measure_waiting_files(state); });
+}
+
+BENCHMARK_CAPTURE(ten_thousand_files, plain, false, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(ten_thousand_files, tls, true, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(ten_thousand_files, to_disk, false, true)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(one_file, 200_mb, 200'000'000, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(one_file, 2_gb, 2'000'000'000, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(one_file, 2_gb_tls, 2'000'000'000, true)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK(waiting_files)->Iterations(1)->Unit(benchmark::kSecond);
+
+}  // namespace

@@ -1,0 +1,220 @@
+#include "qv_sdk/transfer/pump.hpp"
+
+#include <algorithm>
+#include <iterator>
+
+#include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/hook.hpp"
+#include "qv_sdk/python/item.hpp"
+#include "qv_sdk/python/json.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+
+namespace qv_sdk::python {
+namespace {
+
+using namespace py::literals;
+using text::JsonArray;
+using text::JsonObject;
+using transfer::Pump;
+
+constexpr Logger LOG("qv_sdk.transfer.pump");
+
+struct PluginWanted : PluginItem {
+  std::vector<std::string> fallbacks;
+  JsonObject known;
+
+  void check() {
+    if (!relative_path) {
+      throw RecordError("item " + text::repr(key) + ": relative_path must say where the file is to be written");
+    }
+    PluginItem::check();
+    encode_handed(known);
+  }
+};
+
+using transfer::Abort;
+using transfer::Download;
+
+/// Asks a function of `package/transfer/pump.py`, which has dealt with a plug-in's faults. Should it fail all the same,
+/// the file goes on as it would without a plug-in.
+template <class Verdict, class View>
+std::function<Verdict(const View&)> asking(std::optional<py::function> function,
+                                           Verdict (*ask)(const py::function&, const View&),
+                                           Verdict (*usual)(const View&)) {
+  if (!function) {
+    return nullptr;
+  }
+  return [hook = Hook(*std::move(function)), ask, usual](const View& view) {
+    std::optional<Verdict> verdict;
+    const auto failure = hook.failure_of([&](const py::function& call) { verdict = ask(call, view); });
+    if (failure) {
+      LOG.error("nothing was decided on {}: {}", text::quote(view.url), *failure);
+    }
+    return verdict ? *std::move(verdict) : usual(view);
+  };
+}
+
+py::dict mapping_of_headers(const work::Headers& headers) {
+  py::dict mapping;
+  for (const auto& [name, value] : headers) {
+    mapping[to_str(name)] = to_str(value);
+  }
+  return mapping;
+}
+
+/// The function answers with the path to fetch the file under, or None for the planned one; or with an `Abort`.
+std::variant<Download, Abort> ask_on_headers(const py::function& call, const transfer::HeadersView& view) {
+  const py::tuple answer =
+      call("key"_a = to_str(view.key), "url"_a = to_str(view.url), "relative_path"_a = to_str(view.relative_path),
+           "status"_a = view.status, "headers"_a = mapping_of_headers(view.headers),
+           "content_length"_a = view.content_length, "content_type"_a = to_python(view.content_type),
+           "known"_a = view.known);
+  const auto text = answer[1].cast<std::optional<Text>>();
+  if (answer[0].cast<bool>()) {
+    return Download{text};
+  }
+  return Abort{text};
+}
+
+std::optional<Abort> ask_on_body(const py::function& call, const transfer::BodyView& view) {
+  const py::tuple answer = call("key"_a = to_str(view.key), "url"_a = to_str(view.url), "path"_a = view.path,
+                                "size"_a = view.size, "known"_a = view.known);
+  return answer[0].cast<bool>() ? std::nullopt : std::optional(Abort{answer[1].cast<std::optional<Text>>()});
+}
+
+RefusalVerdict ask_on_refusal(const py::function& call, const transfer::RefusalView& view) {
+  const py::object answer =
+      call("url"_a = to_str(view.url), "status"_a = view.status, "headers"_a = mapping_of_headers(view.headers),
+           "retry_after"_a = view.retry_after, "attempt"_a = view.attempt, "last"_a = view.last,
+           "answering"_a = view.answering, "key"_a = to_str(view.key), "known"_a = view.known);
+  return answer.cast<RefusalVerdict>();
+}
+
+std::shared_ptr<Pump> open_pump(std::shared_ptr<RunContext> context, const std::filesystem::path& state_dir,
+                                const std::filesystem::path& destination_root, bool resume, const Text& on_existing,
+                                JsonObject numbers, JsonArray hosts, std::optional<std::int64_t> connections,
+                                std::optional<py::function> on_headers, std::optional<py::function> on_body,
+                                std::optional<py::function> on_refusal) {
+  Pump::Order order{
+      .context = std::move(context),
+      .state_dir = state_dir,
+      .destination_root = destination_root,
+      .resume = resume,
+      .on_existing = text::member_of<transfer::OnExisting>(on_existing).value_or(transfer::OnExisting::RECOGNISE),
+      .numbers = std::move(numbers),
+      .hosts = std::move(hosts),
+      .connections = connections,
+      .hooks = {
+          .on_headers = asking<std::variant<Download, Abort>, transfer::HeadersView>(
+              std::move(on_headers), ask_on_headers,
+              [](const auto&) -> std::variant<Download, Abort> { return Download(); }),
+          .on_body = asking<std::optional<Abort>, transfer::BodyView>(
+              std::move(on_body), ask_on_body, [](const auto&) { return std::optional<Abort>(); }),
+          .on_refusal = asking<RefusalVerdict, transfer::RefusalView>(
+              std::move(on_refusal), ask_on_refusal,
+              [](const auto& view) { return standard({view.status, view.retry_after, view.last}); }),
+      }};
+  const WithoutGil released;
+  return std::make_shared<Pump>(std::move(order));
+}
+
+void submit(Pump& pump, const PluginWanted& wanted) {
+  const transfer::Wanted file{.item = wanted.form(), .fallbacks = wanted.fallbacks, .known = wanted.known};
+  const WithoutGil released;
+  pump.submit(file);
+}
+
+void add_wanted(py::module_& module) {
+  std::vector<Field<PluginWanted>> fields{
+      {"key", &PluginWanted::key, "its identity in the project: the same key is the same file, in every run"},
+      {"url", &PluginWanted::url, "where it comes from"},
+      {"relative_path", &PluginWanted::relative_path,
+       "the name it is to get, from the destination folder; if that is taken, it gets the next free one"},
+      {"fallbacks", &PluginWanted::fallbacks, "further addresses, for when that one doesn't serve it", OPTIONAL},
+      {"known", &PluginWanted::known, "a dict of what you know about it, for your own decisions on it", OPTIONAL}};
+  std::ranges::move(details_of_item<PluginWanted>(), std::back_inserter(fields));
+  record<PluginWanted, RecordError>(
+      module, "Wanted", "A file to fetch: hand it to `Pump.submit`. Its dicts may hold what JSON can, and are copied.",
+      fields);
+}
+
+/// Something that a `with` block holds. What the block is given is `value`.
+struct Held {
+  std::shared_ptr<const void> thing;
+  py::object value = py::none();
+};
+
+/// The gates of a pump, as its plug-in's own requests may use them.
+struct LentGates {
+  std::shared_ptr<Pump> pump;
+};
+
+Held slot(const LentGates& gates, const Text& host) {
+  std::shared_ptr<const transfer::TransferGates::Slot> taken;
+  {
+    const WithoutGil released;
+    taken = gates.pump->slot(host);
+  }
+  return {taken, py::cast(taken->limits)};
+}
+
+void add_gates(py::module_& module) {
+  using transfer::HostLimits;
+
+  py::class_<Held>(module, "Held", "Lasts as long as its `with` block.")
+      .def("__enter__", [](const Held& held) { return held.value; })
+      .def("__exit__", [](Held& held, const py::args& /*error*/) { held.thing.reset(); });
+
+  const py::call_guard<WithoutGil> waits;
+  py::class_<LentGates>(
+      module, "TransferGates",
+      "Where all requests to a host wait for their turn. If you read pages with a client of your own,\n"
+      "pace it here: what a host has to bear is counted together. See `Pump.gates`.")
+      .def("slot", slot, "host"_a,
+           "Waits for the right to make one request, which a `with` block then holds. It is given the HostLimits.")
+      .def(
+          "back_off",
+          [](const LentGates& gates, const Text& host, double seconds) { return gates.pump->back_off(host, seconds); },
+          "host"_a, py::kw_only(), "seconds"_a, waits,
+          "Holds all requests to the host for that long, and answers for how long they are held in fact.")
+      .def(
+          "tighten",
+          [](const LentGates& gates, const Text& host, std::optional<std::int64_t> connections,
+             std::optional<double> min_interval) { return gates.pump->tighten(host, connections, min_interval); },
+          "host"_a, py::kw_only(), "connections"_a = py::none(), "min_interval"_a = py::none(), waits,
+          "Allows the host less for the rest of the run, never more. Answers with the HostLimits from now on.")
+      .def(
+          "resting",
+          [](const LentGates& gates, const Text& host, double seconds) {
+            return Held{gates.pump->gates().resting(host, seconds)};
+          },
+          "host"_a, "seconds"_a,
+          "Shows the person, during a `with` block, that you wait out a time the host has named.")
+      .def(
+          "limits_for", [](const LentGates& gates, const Text& host) { return gates.pump->gates().limits_for(host); },
+          "host"_a, "The HostLimits in force.")
+      .def(
+          "snapshot", [](const LentGates& gates) { return gates.pump->gates().snapshot(); },
+          "What every gate is doing.");
+}
+
+}  // namespace
+
+void fill_pump(py::module_& module) {
+  for (const char* needed : {"qv_sdk._context", "qv_sdk._refusals", "qv_sdk.transfer.hosts", "qv_sdk.transfer.gates"}) {
+    py::module_::import(needed);
+  }
+  add_wanted(module);
+  add_gates(module);
+
+  const py::call_guard<WithoutGil> waits;
+  py::class_<Pump, std::shared_ptr<Pump>>(module, "Pump")
+      .def(py::init(&open_pump), "context"_a.none(false), "state_dir"_a, "destination_root"_a, "resume"_a,
+           "on_existing"_a, "numbers"_a, "hosts"_a, "connections"_a, "on_headers"_a, "on_body"_a, "on_refusal"_a)
+      .def("submit", submit, "file"_a)
+      .def("close", &Pump::close, "waits_for_files"_a, waits)
+      .def_property_readonly("gates", [](std::shared_ptr<Pump> pump) { return LentGates{std::move(pump)}; });
+}
+
+}  // namespace qv_sdk::python

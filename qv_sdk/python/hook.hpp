@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "qv_sdk/python/convert.hpp"
+
+namespace qv_sdk::python {
+
+/// A plug-in's callable, which any thread may hold, call and drop without the interpreter's lock.
+class Hook {
+ public:
+  explicit Hook(py::function function)
+      : function_(new py::function(std::move(function)), [](const py::function* held) {
+          const py::gil_scoped_acquire locked;
+          delete held;
+        }) {}
+
+  /// Gives the function to `use` under that lock, and answers with the text of an ordinary error in there.
+  std::optional<std::string> failure_of(const auto& use) const {
+    const py::gil_scoped_acquire locked;
+    try {
+      use(*function_);
+      return std::nullopt;
+    } catch (const py::error_already_set& error) {
+      if (!error.matches(PyExc_Exception)) {
+        throw;
+      }
+      return error.what();
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+  }
+
+ private:
+  std::shared_ptr<const py::function> function_;
+};
+
+}  // namespace qv_sdk::python

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "qv_sdk/python/record.hpp"
+#include "qv_sdk/records.hpp"
+
+namespace qv_sdk::python {
+
+/// Python's dates as the texts that `utc` reads.
+text::Json date_of(py::handle value);
+
+/// An Item as a plug-in builds it. A payload that is an object of the plug-in's is asked for its form anew each time,
+/// and checks itself then. One that is a dict is copied like any other.
+struct PluginItem : Item {
+  py::object payload = py::none();
+
+  void check();
+  text::JsonObject form() const;
+
+ private:
+  bool is_flat() const { return payload.is_none() || py::isinstance<py::dict>(payload); }
+  text::Json flattened() const;
+};
+
+/// The fields with which a plug-in says more of a file than what and where it is. `T` is a PluginItem.
+template <class T>
+std::vector<Field<T>> details_of_item() {
+  return {{"transport", &T::payload, "what else it takes to fetch it, such as an HttpTransport", OPTIONAL},
+          {"name_hint", &T::name_hint, "a name to suggest for it", OPTIONAL},
+          {"size_hint", &T::size_hint, "the bytes that the site announces; only shown", OPTIONAL},
+          {"mime_hint", &T::mime_hint, "the media type that the site claims; only shown", OPTIONAL},
+          {"parent", &T::parent, "the id of its Group", OPTIONAL},
+          {"position", &T::position, "its place in the site's order, if there is one", OPTIONAL},
+          {"source_ref", &T::source_ref, "a dict of your own, which is stored and handed back unread", OPTIONAL},
+          {"source_page", &T::source_page, "the address of the page on which it was found", OPTIONAL},
+          {"description", &T::description, "a text about it", OPTIONAL},
+          {"published_at", &T::published_at, "anything that `utc` reads", OPTIONAL, date_of},
+          {"meta", &T::meta, "a dict of what the site says about it, the most important first; see `sift`", OPTIONAL},
+          {"outside", &T::outside, "whether it lies beyond the project's bounds, so that losing it is no fault",
+           OPTIONAL, truth_of}};
+}
+
+}  // namespace qv_sdk::python

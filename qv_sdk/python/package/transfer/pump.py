@@ -1,0 +1,99 @@
+"""Bringing files into a run's destination folder."""
+
+from qv_sdk._diagnostics import logger
+from qv_sdk.body import BodyView, Drop
+from qv_sdk.context import Stopped
+from qv_sdk.headers import Abort, Download, HeadersView
+from qv_sdk.refusals import RefusalView, decided
+from qv_sdk.transfer import _pump
+from qv_sdk.transfer._pump import TransferGates, Wanted
+
+__all__ = ["Pump", "TransferGates", "Wanted"]
+
+
+class Pump:
+    """Fetches files while `discover` goes on looking for more, and tells the core how each has ended.
+
+        with Pump(ctx) as pump:
+            pump.submit(Wanted(key=url, url=url, relative_path="album/1.jpg"))
+
+    Leaving the block waits for all of them. A stop ends that at once, and the next run goes on from there: with the
+    files that were begun and, if it resumes this one, with all that was handed over.
+
+    on_headers: takes a `qv_sdk.headers.HeadersView` and answers with a Download or an Abort, before the body is read
+    on_body: takes a `qv_sdk.body.BodyView` of a whole file and answers with a Keep or a Drop
+    on_refusal: takes a `qv_sdk.refusals.RefusalView` and answers with a verdict, or None for the usual one
+    connections: how many files may come at once from all hosts; without it, as many as the person has set
+
+    These functions run on other threads than yours, but never two at the same time. One that fails or answers with
+    anything else decides nothing: the file is fetched and kept.
+    """
+
+    def __init__(self, ctx, on_headers=None, on_body=None, on_refusal=None, connections=None):
+        self._ctx = ctx
+        self._pump = None
+        self._choices = {
+            "connections": connections,
+            "on_headers": on_headers and _rule("on_headers", on_headers, HeadersView, _wants_body),
+            "on_body": on_body and _rule("on_body", on_body, BodyView, _keeps_file),
+            "on_refusal": on_refusal and (lambda **facts: decided(on_refusal, RefusalView(**facts))),
+        }
+
+    def __enter__(self):
+        ctx = self._ctx
+        self._pump = _pump.Pump(
+            ctx._line,
+            ctx._state_dir,
+            ctx._destination_root,
+            resume=ctx.resume,
+            on_existing=str(ctx.settings.get("on_existing")),
+            numbers=ctx.transfer_settings,
+            hosts=list(ctx.host_rules),
+            **self._choices,
+        )
+        return self
+
+    def __exit__(self, kind, error, traceback):
+        is_leaving = error is not None and (isinstance(error, Stopped) or not isinstance(error, Exception))
+        self._pump.close(waits_for_files=not is_leaving)
+
+    def submit(self, wanted):
+        """Announces a Wanted and has it fetched. It doesn't wait for the file, and any thread may call it.
+
+        A file that the project has already, or that the person has thrown away, is not fetched again.
+        """
+        self._entered().submit(wanted)
+
+    @property
+    def gates(self):
+        """The TransferGates, for requests of your own to the same hosts."""
+        return self._entered().gates
+
+    def _entered(self):
+        if self._pump is None:
+            raise RuntimeError("a Pump works inside its block: with Pump(ctx) as pump: ...")
+        return self._pump
+
+
+def _rule(name, hook, view_type, read):
+    """The hook as the pump asks it: with plain facts, and for whether to go on and one text."""
+
+    def ask(**facts):
+        view = view_type(**facts)
+        try:
+            return read(hook(view))
+        except Exception:
+            logger(__name__).exception("%s failed for %s", name, view.url)
+            return True, None
+
+    return ask
+
+
+def _wants_body(verdict):
+    if isinstance(verdict, Abort):
+        return False, verdict.reason_key
+    return True, verdict.relative_path if isinstance(verdict, Download) else None
+
+
+def _keeps_file(verdict):
+    return (False, verdict.reason_key) if isinstance(verdict, Drop) else (True, None)

@@ -1,0 +1,74 @@
+#include "qv_sdk/transfer/answers.hpp"
+
+#include "qv_sdk/text/dates.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/work.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+/// Until then, a file may change again within the second that a Last-Modified can tell.
+constexpr std::chrono::seconds SETTLED(60);
+
+std::optional<std::string> value_of(const http::Headers& headers, std::string_view name) {
+  const auto found = headers.find(name);
+  return found == headers.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<text::Instant> date_in(const http::Headers& headers, std::string_view name) {
+  const auto date = text::read_http_date(value_of(headers, name).value_or(""));
+  return date ? date->in_utc() : std::nullopt;
+}
+
+/// "bytes 5-9/10", or "bytes 5-9/*" when the server doesn't know the size.
+std::optional<ContentRange> read_range(std::string_view value) {
+  if (!text::take(value, "bytes ")) {
+    return std::nullopt;
+  }
+  const auto first = text::whole_number(text::trim(text::cut_off(value, "-")));
+  const auto last = text::whole_number(text::cut_off(value, "/"));
+  const auto total = text::whole_number(text::trim(value));
+  const bool is_sound = first && last && *first >= 0 && *first <= *last && (total ? *last < *total : value == "*");
+  return is_sound ? std::optional(ContentRange{*first, total}) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<std::string> strong_validator(const http::Headers& headers) {
+  if (const auto tag = value_of(headers, "etag"); tag && tag->starts_with('"')) {
+    return tag;
+  }
+  const auto modified = date_in(headers, "last-modified");
+  const auto answered = date_in(headers, "date");
+  return modified && answered && *answered - *modified >= SETTLED ? value_of(headers, "last-modified") : std::nullopt;
+}
+
+/// The answer to a request with a date needn't repeat it; a tag it must.
+bool is_still(const http::Headers& headers, std::string_view validator) {
+  const bool is_tag = validator.starts_with('"');
+  const auto said = value_of(headers, is_tag ? "etag" : "last-modified");
+  return said ? *said == validator : !is_tag;
+}
+
+ContentRange content_range(const http::Headers& headers) {
+  const auto value = value_of(headers, "content-range");
+  if (!value) {
+    throw work::TransientError("download.content_range_missing");
+  }
+  const auto range = read_range(*value);
+  if (!range) {
+    throw work::TransientError("download.content_range_unparsed", {{"value", *value}});
+  }
+  return *range;
+}
+
+bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
+                  const platform::File::Status& ours) {
+  const auto modified = date_in(headers, "last-modified");
+  return (modified || length) && (!modified || *modified <= ours.modified) &&
+         (!length || std::cmp_equal(*length, ours.size));
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,209 @@
+#include "qv_sdk/transfer/crew.hpp"
+
+#include <algorithm>
+#include <iterator>
+
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/records.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+using text::Json;
+using text::JsonObject;
+
+constexpr Logger LOG("qv_sdk.transfer.crew");
+
+constexpr RealSeconds LAST_MOMENT{0.5};           // for what is whole when a stop comes
+constexpr RealSeconds UNTIL_THERE_IS_ROOM{0.02};  // between two looks, while the core is behind
+constexpr std::size_t MOST_UNSETTLED = 1000;
+
+constexpr const char* FILTERED = "filtered";  // for a plug-in that gives no reason
+
+/// They may quote a server, whose bytes needn't be text. No frame would carry those.
+JsonObject as_text(const JsonObject& params) {
+  return text::object_of(params, [](const std::string&, const Json& value) {
+    const auto* const said = value.get_if<std::string>();
+    return said == nullptr ? value : Json(text::replace_invalid(*said));
+  });
+}
+
+}  // namespace
+
+/// What a file that was brought forward counts as.
+struct Crew::Turn {
+  Crew& crew;
+  Bucket& bucket;
+  bool is_aside = false;
+  bool is_refresh = false;  ///< the project has the file, and wants a newer one
+
+  void step(bool aside) {
+    if (std::exchange(is_aside, aside) != aside) {
+      bucket.working += aside ? -1 : 1;
+      bucket.aside += aside ? 1 : -1;
+      crew.bring_forward(bucket);
+    }
+  }
+
+  void end() {
+    --(is_aside ? bucket.aside : bucket.working);
+    crew.bring_forward(bucket);
+  }
+};
+
+void Crew::take(const std::string& host, Newcomer file) {
+  Bucket& bucket = buckets_[services_.gates.limits_for(host).bucket];
+  bucket.host = host;
+  bucket.waiting.push_back(std::move(file));
+  bring_forward(bucket);
+}
+
+/// Twice as many as the host allows, so that the next file is ready when a connection comes free.
+void Crew::bring_forward(Bucket& bucket) {
+  const std::int64_t most = 2 * services_.gates.limits_for(bucket.host).connections;
+  while (!bucket.waiting.empty() && bucket.working < most && bucket.aside < MOST_ASIDE) {
+    ++bucket.working;
+    files_.start(serve(bucket, std::move(bucket.waiting.front())));
+    bucket.waiting.pop_front();
+  }
+}
+
+awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
+  Wanted file = Wanted::from_text(newcomer.form);
+  const std::string key = file.key();
+  if (const auto newer = services_.inheritance.take_newer(key)) {
+    file = Wanted::from_text(*newer);
+    newcomer.free_target.clear();  // it may have another name by now
+  }
+  Turn turn{*this, bucket};
+  auto failure = co_await attempt(file, std::move(newcomer.free_target), turn);
+  while (const auto newer = services_.inheritance.end(key, failure.has_value())) {
+    file = Wanted::from_text(*newer);
+    failure = co_await attempt(file, {}, turn);
+  }
+  services_.context->transfer_done(key);
+  if (failure) {
+    co_await report(file, turn, ItemResult::FAILED, failure->key(), as_text(failure->params()));
+  }
+  (failure && newcomer.is_inherited ? may_come_again_ : ended_).push_back(key);
+  turn.end();
+  if (ended_.size() >= MOST_UNSETTLED) {
+    co_await settle();
+  }
+}
+
+/// Answers with why the file can't be had, if that is so.
+awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, std::filesystem::path free_target,
+                                                            Turn& turn) {
+  try {
+    co_await see_to(file, std::move(free_target), turn);
+    co_return std::nullopt;
+  } catch (const work::TransferError& error) {
+    co_return error;
+  } catch (const std::exception& error) {
+    if (loop::is_cancellation(std::current_exception())) {
+      throw;
+    }
+    LOG.because(std::current_exception()).error("fetching {} blew up", text::quote(file.key()));
+    co_return work::TransferError("download.unexpected", {{"detail", work::in_short(error)}});
+  }
+}
+
+awaitable<void> Crew::see_to(const Wanted& file, std::filesystem::path free_target, Turn& turn) {
+  const std::string key = file.key();
+  std::optional<Place> place;
+  if (!free_target.empty()) {
+    place = services_.destination.place_at(file.relative_path(), std::move(free_target));
+  } else if (services_.not_to_fetch->contains(key)) {
+    turn.is_refresh = true;
+    place = co_await place_to_refresh(key);
+    if (!place) {
+      traceless_.push_back(key);
+      co_return;
+    }
+  }
+  const TransferLoop::Ending ending =
+      co_await services_.transfer.fetch(file, std::move(place),
+                                        {.progress =
+                                             [this, &key](std::int64_t downloaded, std::optional<std::int64_t> total) {
+                                               services_.context->transfer(key, downloaded, total);
+                                             },
+                                         .stepped = [&turn](bool is_aside) { turn.step(is_aside); }});
+  if (const auto* const landed = std::get_if<Landed>(&ending)) {
+    co_await report(file, *landed);
+  } else {
+    const std::string reason = std::get<Abort>(ending).reason_key.value_or("");
+    co_await report(file, turn, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
+  }
+  traceless_.push_back(key);
+}
+
+/// Nothing for a file that isn't to be looked at again. What another run has begun of it goes then.
+awaitable<std::optional<Place>> Crew::place_to_refresh(std::string key) {
+  Destination& destination = services_.destination;
+  if (destination.rules().on_existing == OnExisting::REFRESH) {
+    const auto name =
+        co_await services_.loop.pool().run([items = CoreItems(services_.context), key] { return items.name_of(key); });
+    if (name) {
+      co_return co_await destination.place_of_own(std::move(key), *name);
+    }
+  }
+  if (auto left = co_await destination.left_of(key)) {
+    co_await destination.discard(std::move(key), *std::move(left));
+  }
+  co_return std::nullopt;
+}
+
+awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
+  recognised_ += landed.was_there ? 1 : 0;
+  JsonObject record = file.item;
+  record.erase("relative_path");
+  record.set("path", landed.name);
+  while (!services_.context->try_emit(record)) {
+    co_await loop::sleep(UNTIL_THERE_IS_ROOM);
+  }
+}
+
+/// A file that the project has already stays as it is when no newer one can be had. Only the journal tells.
+awaitable<void> Crew::report(const Wanted& file, const Turn& turn, ItemResult result, std::string reason,
+                             JsonObject params) {
+  const JsonObject record =
+      Resolution{.key = file.key(), .result = result, .reason_key = reason, .params = params}.to_record();
+  const std::string name(text::after_last(file.relative_path(), "/"));
+  params.update({{"key", file.key()}, {"name", name}, {"url", file.url()}});
+  const auto say = [&] {
+    return turn.is_refresh
+               ? services_.context->try_log(reason, params, result == ItemResult::FAILED ? "error" : "filter")
+               : services_.context->try_emit(record);
+  };
+  while (!say()) {
+    co_await loop::sleep(UNTIL_THERE_IS_ROOM);
+  }
+}
+
+/// Only when the core has written it all down may the ledger forget.
+awaitable<void> Crew::settle() {
+  if (ended_.empty()) {
+    co_return;
+  }
+  co_await services_.loop.pool().run([items = CoreItems(services_.context), ledger = services_.ledger,
+                                      ended = std::exchange(ended_, {}), traceless = std::exchange(traceless_, {})] {
+    items.catch_up();
+    ledger->settle(ended);
+    ledger->forget(traceless);
+  });
+}
+
+awaitable<void> Crew::finish() {
+  co_await files_.wait();
+  std::ranges::move(may_come_again_, std::back_inserter(ended_));
+  co_await settle();
+}
+
+awaitable<void> Crew::stop() { return loop::stop_background(files_, LAST_MOMENT); }
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,233 @@
+#include "qv_sdk/transfer/destination.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/utf8.hpp"
+#include "qv_sdk/transfer/part_file.hpp"
+#include "qv_sdk/work.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+namespace fs = std::filesystem;
+using work::PART_SUFFIX;
+
+/// The most that nearly every disk takes for a name.
+constexpr std::size_t LONGEST_NAME = 255;
+
+/// With its dot. More behind a dot is a part of the name, as in "Mr. Smith goes on a long journey".
+constexpr std::size_t LONGEST_EXTENSION = 32;
+
+/// The path with something after its last name, which is cut before that if it would get too long.
+std::string with_ending(std::string_view path, std::string_view ending) {
+  const std::size_t folder = path.size() - text::after_last(path, "/").size();
+  while (path.size() - folder + ending.size() > LONGEST_NAME && path.size() > folder) {
+    text::take_last(path);
+  }
+  return std::string(path).append(ending);
+}
+
+std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFIX); }
+
+/// "album/photo.jpg", or "album/photo (2).jpg".
+std::string numbered(std::string_view name, std::int64_t number) {
+  const std::string_view last = text::after_last(name, "/");
+  const std::size_t dot = last.rfind('.');
+  const bool has_extension = dot != 0 && dot != std::string_view::npos && last.size() - dot <= LONGEST_EXTENSION;
+  const std::size_t stem = has_extension ? name.size() - last.size() + dot : name.size();
+  const std::string mark = number == 1 ? "" : fmt::format(" ({})", number);
+  return with_ending(name.substr(0, stem), mark + std::string(name.substr(stem)));
+}
+
+fs::path real_path_of(const fs::path& root, const std::string& name) {
+  try {
+    return resolve_for_write(root, name);
+  } catch (const PathEscapeError&) {
+    throw work::PermanentError("download.path_refused", {{"path", name}});
+  }
+}
+
+}  // namespace
+
+/// What has a name, and what that of its partial file.
+struct Destination::Found {
+  fs::path target;
+  fs::path part;
+  std::optional<platform::File::Status> standing{};
+  std::optional<platform::File::Status> partial{};
+
+  bool has_file() const { return standing && standing->is_regular; }
+};
+
+Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, Holders holders, loop::Pool& pool)
+    : root_(std::move(root)), rules_(rules), ledger_(std::move(ledger)), holders_(std::move(holders)), pool_(pool) {}
+
+Destination::Found Destination::find(const fs::path& root, const std::string& name, const std::string& part) {
+  Found found{.target = real_path_of(root, name), .part = real_path_of(root, part)};
+  found.standing = platform::status_of(found.target);
+  found.partial = platform::status_of(found.part);
+  return found;
+}
+
+awaitable<Destination::Found> Destination::look(std::string name, std::string part) {
+  co_return co_await pool_.run(
+      [root = root_, name = std::move(name), part = std::move(part)] { return find(root, name, part); });
+}
+
+void Destination::keep_names() {
+  std::vector<std::string> gone;
+  for (const auto& [key, trace] : ledger_->traces()) {
+    try {
+      const Found found = find(root_, trace.name, trace.part);
+      if (found.partial || found.standing) {
+        kept_.emplace(key, claim(found.target));
+        continue;
+      }
+    } catch (const work::PermanentError&) {  // it leads elsewhere by now  NOLINT(bugprone-empty-catch)
+    }
+    gone.push_back(key);
+  }
+  if (!gone.empty()) {
+    ledger_->forget(gone);
+  }
+}
+
+awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optional<std::string> planned) {
+  const auto kept = kept_.extract(key);
+  const std::optional<Trace> trace = ledger_->trace_of(key);
+  if (!trace) {
+    co_return std::nullopt;
+  }
+  const Found found = co_await look(trace->name, trace->part);
+  Place place{.trace = *trace, .part = found.part, .target = found.target, .begun = found.partial};
+  if (found.has_file()) {
+    const bool is_whole =
+        !found.partial && !trace->replaces && std::cmp_equal(trace->size.value_or(-1), found.standing->size);
+    place.arrival = is_whole ? Arrival::LANDED : Arrival::AWAITED;
+    place.standing = is_whole || trace->replaces ? found.standing : std::nullopt;
+  }
+  const bool is_wanted = planned.value_or(trace->planned) == trace->planned &&
+                         (!trace->replaces || rules_.on_existing == OnExisting::REFRESH);
+  if (!is_wanted || (!place.begun && place.arrival == Arrival::AWAITED)) {
+    co_await discard(std::move(key), std::move(place));
+    co_return std::nullopt;
+  }
+  place.claim = kept ? kept.mapped() : claim(place.target);
+  co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
+}
+
+awaitable<Place> Destination::place_for(std::string key, std::string planned) {
+  if (auto place = co_await left_of(key, planned)) {
+    co_return *std::move(place);
+  }
+  co_return co_await next_place(std::move(key), std::move(planned), rules_.on_existing != OnExisting::BOTH);
+}
+
+awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::string name) {
+  if (auto place = co_await left_of(key, name); place && place->arrival == Arrival::AWAITED) {
+    co_return place;
+  }
+  const Found found = co_await look(name, part_of(name));
+  if (!found.has_file()) {
+    co_return std::nullopt;
+  }
+  if (found.partial) {
+    throw work::PermanentError("download.collision_unresolved", {{"path", name}});
+  }
+  co_return Place{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
+                  .part = found.part,
+                  .target = found.target,
+                  .standing = found.standing,
+                  .claim = claim(found.target)};
+}
+
+/// With `takes_standing`, a file that nobody holds is as good as a free name: it is this one, or what this one was.
+awaitable<Place> Destination::next_place(std::string key, std::string planned, bool takes_standing) {
+  const auto known = next_numbers_.find(planned);
+  for (std::int64_t number = known == next_numbers_.end() ? 1 : known->second; number <= MOST_NUMBERS; ++number) {
+    const std::string name = numbered(planned, number);
+    const Found found = co_await look(name, part_of(name));
+    const auto claimed = claim(found.target);
+    if (!claimed || found.partial || (found.standing && (!takes_standing || !found.has_file())) ||
+        ((found.standing || rules_.has_earlier_files) && co_await is_held_by_another(key, name))) {
+      continue;
+    }
+    if (number > 1) {
+      next_numbers_[planned] = number + 1;
+    }
+    co_return Place{
+        .trace = {.planned = planned, .part = part_of(name), .name = name, .replaces = found.standing.has_value()},
+        .part = found.part,
+        .target = found.target,
+        .standing = found.standing,
+        .arrival =
+            found.standing && rules_.on_existing == OnExisting::RECOGNISE ? Arrival::RECOGNISED : Arrival::AWAITED,
+        .claim = claimed};
+  }
+  throw work::PermanentError("download.collision_unresolved", {{"path", planned}});
+}
+
+awaitable<void> Destination::rename(std::string key, Place& place) {
+  Place other = co_await next_place(std::move(key), place.trace.planned, false);
+  place.trace.name = other.trace.name;
+  place.target = std::move(other.target);
+  place.claim = std::move(other.claim);
+}
+
+fs::path Destination::free_target(const std::string& name) const {
+  try {
+    fs::path target = real_path_of(root_, name);
+    const bool is_free = !platform::status_of(target) && !platform::status_of(fs::path(target) += PART_SUFFIX);
+    return is_free ? target : fs::path();
+  } catch (const std::exception&) {
+    return {};  // the file itself will fail with this when its turn comes
+  }
+}
+
+std::optional<Place> Destination::place_at(const std::string& planned, fs::path target) {
+  std::string part = part_of(planned);
+  Claim claimed = claim(target);
+  if (!claimed || ledger_->has_part(part)) {
+    return std::nullopt;
+  }
+  return Place{.trace = {.planned = planned, .part = std::move(part), .name = planned},
+               .part = fs::path(target) += PART_SUFFIX,
+               .target = std::move(target),
+               .claim = std::move(claimed)};
+}
+
+std::shared_ptr<PartFile> Destination::open(std::string key, const Place& place, std::int64_t kept) const {
+  return std::make_shared<PartFile>(ledger_, std::move(key), root_, place, kept);
+}
+
+awaitable<void> Destination::discard(std::string key, Place place) {
+  co_await pool_.run(
+      [ledger = ledger_, key = std::move(key), part = std::move(place.part), has_part = place.begun.has_value()] {
+        if (has_part) {
+          fs::remove(part);
+        }
+        ledger->forget({{key}});
+      });
+}
+
+awaitable<bool> Destination::is_held_by_another(std::string key, std::string name) {
+  const CountingGate::Place turn = co_await questions_.enter();
+  const std::vector<std::string> keys =
+      co_await pool_.run([ask = holders_, name = std::move(name)] { return ask(name); });
+  co_return std::ranges::any_of(keys, [&](const std::string& holder) { return holder != key; });
+}
+
+/// Nothing when another transfer has it.
+Claim Destination::claim(const fs::path& target) {
+  const auto [entry, is_free] = claimed_->insert(target.native());
+  if (!is_free) {
+    return nullptr;
+  }
+  return {&*entry, [claimed = claimed_](const fs::path::string_type* held) { claimed->erase(claimed->find(*held)); }};
+}
+
+}  // namespace qv_sdk::transfer

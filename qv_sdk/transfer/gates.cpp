@@ -1,0 +1,311 @@
+#include "qv_sdk/transfer/gates.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+
+#include "qv_sdk/loop/race.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr ClockSeconds LONG_AGO(-std::numeric_limits<double>::infinity());
+
+std::int64_t checked(std::int64_t limit) {
+  if (limit < 1) {
+    throw InvalidHostPolicy(fmt::format("gate limit must be at least 1, got {}", limit));
+  }
+  return limit;
+}
+
+/// The end may be put off while it is waited for.
+awaitable<void> sleep_until(Clock& clock, std::function<ClockSeconds()> end) {
+  while (end() > clock.monotonic()) {
+    co_await clock.sleep(end() - clock.monotonic());
+  }
+}
+
+HostRule more_polite(const HostRule& one, const HostRule& other) {
+  return {
+      .mask = one.mask,
+      .connections = std::min(one.connections.value_or(DEFAULT_HOST_CONNECTIONS),
+                              other.connections.value_or(DEFAULT_HOST_CONNECTIONS)),
+      .min_interval = std::max(one.min_interval, other.min_interval),
+      .bucket = one.bucket == other.bucket ? one.bucket : "",
+  };
+}
+
+}  // namespace
+
+void CountingGate::Leave::operator()(CountingGate* gate) const {
+  --gate->active_;
+  gate->changed_.notify_one();
+}
+
+/// Counts one who waits until it goes, in whatever way. It wakes the next if there is still room: it may have gone
+/// without its place, or been woken for two.
+class CountingGate::Waiting {
+ public:
+  explicit Waiting(CountingGate& gate) : gate_(gate) { ++gate_.waiting_; }
+  Waiting(const Waiting&) = delete;
+  Waiting& operator=(const Waiting&) = delete;
+  ~Waiting() {
+    --gate_.waiting_;
+    if (gate_.active_ < gate_.limit_) {
+      gate_.changed_.notify_one();
+    }
+  }
+
+ private:
+  CountingGate& gate_;
+};
+
+CountingGate::CountingGate(std::int64_t limit) : limit_(checked(limit)) {}
+
+void CountingGate::set_limit(std::int64_t limit) {
+  if (limit_.exchange(checked(limit)) != limit) {
+    changed_.notify();
+  }
+}
+
+CountingGate::Place CountingGate::try_enter() {
+  if (active_ >= limit_) {
+    return nullptr;
+  }
+  ++active_;
+  return Place(this);
+}
+
+awaitable<CountingGate::Place> CountingGate::enter() {
+  return enter_unless([] { return false; });
+}
+
+awaitable<CountingGate::Place> CountingGate::enter_unless(std::function<bool()> has_come) {
+  Place place = try_enter();
+  if (!place) {
+    const Waiting waiting(*this);
+    co_await changed_.wait([&] { return (place = try_enter()) != nullptr || has_come(); });
+  }
+  co_return place;
+}
+
+JsonArray waits_from(const GateSnapshot& snapshot) {
+  JsonArray rows;
+  for (const BucketState& host : snapshot.buckets) {
+    if (host.waiting > 0 || host.paused_for > 0) {
+      const auto pause = std::chrono::round<std::chrono::seconds>(to_duration(RealSeconds(host.paused_for)));
+      rows.emplace_back(JsonObject{{"scope", "host"},
+                                   {"bucket", host.bucket},
+                                   {"limit", host.limit},
+                                   {"active", host.active},
+                                   {"waiting", host.waiting},
+                                   {"paused_for", host.paused_for > 0 ? Json(pause.count()) : Json()}});
+    }
+  }
+  if (snapshot.overall_waiting > 0) {
+    rows.emplace_back(JsonObject{{"scope", "channel"},
+                                 {"bucket", nullptr},
+                                 {"limit", snapshot.overall_limit},
+                                 {"active", snapshot.overall_active},
+                                 {"waiting", snapshot.overall_waiting},
+                                 {"paused_for", nullptr}});
+  }
+  return rows;
+}
+
+struct TransferGates::Bucket {
+  std::string host{};  ///< the last of its hosts to be named, by which its limits are looked up
+  CountingGate gate{1};
+  std::int64_t most_connections = std::numeric_limits<std::int64_t>::max();  ///< lowered by `tighten`
+  double least_interval = 0;                                                 ///< raised by `tighten`
+  ClockSeconds paused_until = LONG_AGO;
+  ClockSeconds last_start = LONG_AGO;
+  ClockSeconds last_answer = LONG_AGO;
+  std::vector<std::weak_ptr<const ClockSeconds>> rests{};  ///< those that have ended go when the next one comes
+
+  /// When the next request may start.
+  ClockSeconds due(double min_interval) const {
+    return std::max(paused_until, last_start + ClockSeconds(std::max(min_interval, least_interval)));
+  }
+
+  /// Until when a file of the host waits, so far as anybody has named a time.
+  ClockSeconds idle_until() const {
+    ClockSeconds latest = paused_until;
+    for (const auto& rest : rests) {
+      if (const Rest until = rest.lock()) {
+        latest = std::max(latest, *until);
+      }
+    }
+    return latest;
+  }
+};
+
+TransferGates::TransferGates(HostPolicy policy, Clock& clock)
+    : clock_(clock), overall_(policy.overall), policy_(std::move(policy)) {
+  policy_.check();
+}
+
+TransferGates::~TransferGates() = default;
+
+void TransferGates::retune(std::int64_t overall, std::int64_t host_default) {
+  adopt({.rules = policy_.rules, .overall = overall, .default_connections = host_default});
+}
+
+void TransferGates::declare(const std::vector<HostRule>& rules) {
+  HostPolicy merged = policy_;
+  for (const HostRule& rule : rules) {
+    const auto known = std::ranges::find(merged.rules, rule.mask, &HostRule::mask);
+    if (known == merged.rules.end()) {
+      merged.rules.push_back(rule);
+    } else {
+      *known = more_polite(*known, rule);
+    }
+  }
+  adopt(std::move(merged));
+}
+
+HostLimits TransferGates::limits_for(std::string_view host) const {
+  const std::lock_guard lock(mutex_);
+  return limits_now(host);
+}
+
+awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
+  Slot slot{.limits = limits_for(host)};
+  Bucket& bucket = bucket_of(host);
+  bucket.gate.set_limit(slot.limits.connections);
+  slot.host = co_await enter(bucket);
+  const auto due = [&] { return bucket.due(slot.limits.min_interval); };
+  while (!slot.overall) {
+    co_await sleep_until(clock_, due);
+    slot.overall = co_await overall_.enter();
+    // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
+    // with an overall place in hand would idle the other sites.
+    if (due() > clock_.monotonic()) {
+      slot.overall.reset();
+    }
+  }
+  bucket.last_start = clock_.monotonic();
+  co_return slot;
+}
+
+HostLimits TransferGates::tighten(std::string_view host, std::optional<std::int64_t> connections,
+                                  std::optional<double> min_interval) {
+  if (connections.value_or(1) < 1) {
+    throw InvalidHostPolicy(limits_for(host).bucket + ": cannot tighten below one connection");
+  }
+  Bucket& bucket = bucket_of(host);
+  const std::lock_guard lock(mutex_);
+  bucket.most_connections = std::min(bucket.most_connections, connections.value_or(bucket.most_connections));
+  bucket.least_interval = std::max(bucket.least_interval, min_interval.value_or(0));
+  adjust(bucket);
+  return standing_limits(host);
+}
+
+double TransferGates::back_off(std::string_view host, double seconds) {
+  Bucket& bucket = bucket_of(host);
+  const std::lock_guard lock(mutex_);
+  const ClockSeconds now = clock_.monotonic();
+  bucket.paused_until = std::max(bucket.paused_until, now + ClockSeconds(std::max(0.0, seconds)));
+  bucket.gate.look_again();
+  adjust(bucket);
+  return (bucket.paused_until - now).count();
+}
+
+TransferGates::Rest TransferGates::resting(std::string_view host, double seconds) {
+  auto until = std::make_shared<const ClockSeconds>(clock_.monotonic() + ClockSeconds(std::max(0.0, seconds)));
+  Bucket& bucket = bucket_of(host);
+  const std::lock_guard lock(mutex_);
+  std::erase_if(bucket.rests, [](const auto& rest) { return rest.expired(); });
+  bucket.rests.push_back(until);
+  return until;
+}
+
+void TransferGates::answered(std::string_view host) { bucket_of(host).last_answer = clock_.monotonic(); }
+
+bool TransferGates::answering(std::string_view host) const {
+  const std::lock_guard lock(mutex_);
+  const Bucket* const bucket = find(policy_.limits_for(host).bucket);
+  return bucket != nullptr && clock_.monotonic() - bucket->last_answer < ClockSeconds(ANSWERING_WINDOW);
+}
+
+GateSnapshot TransferGates::snapshot() const {
+  const std::lock_guard lock(mutex_);
+  GateSnapshot snapshot{overall_.limit(), overall_.active(), overall_.waiting()};
+  for (const auto& [name, bucket] : buckets_) {
+    const ClockSeconds idle_for = bucket->idle_until() - clock_.monotonic();
+    snapshot.buckets.push_back({.bucket = name,
+                                .limit = limits_now(bucket->host).connections,
+                                .active = bucket->gate.active(),
+                                .waiting = bucket->gate.waiting(),
+                                .paused_for = std::max(0.0, idle_for.count())});
+  }
+  return snapshot;
+}
+
+void TransferGates::adopt(HostPolicy policy) {
+  policy.check();
+  const std::lock_guard lock(mutex_);
+  policy_ = std::move(policy);
+  overall_.set_limit(policy_.overall);
+  for (const auto& [name, bucket] : buckets_) {
+    adjust(*bucket);
+  }
+}
+
+TransferGates::Bucket& TransferGates::bucket_of(std::string_view host) {
+  const std::lock_guard lock(mutex_);
+  std::unique_ptr<Bucket>& bucket = buckets_[policy_.limits_for(host).bucket];
+  if (!bucket) {
+    bucket = std::make_unique<Bucket>();
+  }
+  bucket->host = host;
+  return *bucket;
+}
+
+awaitable<CountingGate::Place> TransferGates::enter(Bucket& bucket) {
+  const auto is_paused = [&] { return bucket.paused_until > clock_.monotonic(); };
+  CountingGate::Place place;
+  while (!place) {
+    place = co_await bucket.gate.enter_unless(is_paused);
+    if (!place) {
+      const auto end = [&] { return bucket.paused_until; };
+      place = (co_await loop::with_limit(bucket.gate.enter(), sleep_until(clock_, end))).value_or(nullptr);
+      const std::lock_guard lock(mutex_);
+      adjust(bucket);
+    }
+  }
+  co_return place;
+}
+
+const TransferGates::Bucket* TransferGates::find(std::string_view bucket) const {
+  const auto found = buckets_.find(bucket);
+  return found == buckets_.end() ? nullptr : found->second.get();
+}
+
+HostLimits TransferGates::standing_limits(std::string_view host) const {
+  HostLimits limits = policy_.limits_for(host);
+  if (const Bucket* const bucket = find(limits.bucket)) {
+    limits.connections = std::min(limits.connections, bucket->most_connections);
+    limits.min_interval = std::max(limits.min_interval, bucket->least_interval);
+  }
+  return limits;
+}
+
+HostLimits TransferGates::limits_now(std::string_view host) const {
+  HostLimits limits = standing_limits(host);
+  const Bucket* const bucket = find(limits.bucket);
+  if (bucket != nullptr && bucket->paused_until > clock_.monotonic()) {
+    limits.connections = 1;
+  }
+  return limits;
+}
+
+void TransferGates::adjust(Bucket& bucket) const { bucket.gate.set_limit(limits_now(bucket.host).connections); }
+
+}  // namespace qv_sdk::transfer

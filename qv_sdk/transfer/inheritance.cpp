@@ -1,0 +1,50 @@
+#include "qv_sdk/transfer/inheritance.hpp"
+
+#include <utility>
+
+namespace qv_sdk::transfer {
+
+void Inheritance::add(const std::string& key) {
+  const std::lock_guard lock(mutex_);
+  files_.try_emplace(key);
+}
+
+bool Inheritance::covers(const Wanted& file) {
+  const std::lock_guard lock(mutex_);
+  const auto known = files_.find(file.key());
+  if (known == files_.end()) {
+    return false;
+  }
+  if (!known->second.is_settled) {
+    known->second.newer_form = file.to_text();
+  }
+  return true;
+}
+
+std::optional<std::string> Inheritance::take_newer(const std::string& key) {
+  const std::lock_guard lock(mutex_);
+  const auto file = files_.find(key);
+  if (file == files_.end() || file->second.newer_form.empty()) {
+    return std::nullopt;
+  }
+  return std::exchange(file->second.newer_form, {});
+}
+
+std::optional<std::string> Inheritance::end(const std::string& key, bool has_failed) {
+  const std::lock_guard lock(mutex_);
+  const auto file = files_.find(key);
+  if (file == files_.end()) {
+    return std::nullopt;
+  }
+  std::string newer = std::exchange(file->second.newer_form, {});
+  if (has_failed && !newer.empty()) {
+    return newer;
+  }
+  file->second.is_settled = true;
+  if (has_failed) {
+    files_.erase(file);
+  }
+  return std::nullopt;
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/transfer/gates.hpp"
+#include "qv_sdk/transfer/part_file.hpp"
+
+namespace qv_sdk::transfer {
+
+/// Brings small files to the disk, those that come within a moment together. What a file costs is hardly its bytes: it
+/// is a thread that has to be woken, and a disk that has to say that it is done. Both serve many files as well as one.
+class Landings {
+ public:
+  explicit Landings(loop::Pool& pool) : pool_(pool) {}
+
+  /// Finishes a file with its last bytes and puts it in its place, as `PartFile` does. Not to be cancelled.
+  awaitable<bool> land(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
+                       std::filesystem::path target);
+
+ private:
+  struct Landing;
+
+  static void carry_out(const std::vector<std::shared_ptr<Landing>>& landings);
+
+  loop::Pool& pool_;
+  std::vector<std::shared_ptr<Landing>> gathered_;
+  bool is_gathering_ = false;
+  CountingGate under_way_{2};  ///< while these wait for a slow disk, the next ones gather
+  loop::Condition landed_;
+};
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,249 @@
+#include "qv_sdk/transfer/ledger.hpp"
+
+#include <fmt/core.h>
+
+#include <array>
+#include <functional>
+
+#include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/support/ordered_map.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+namespace fs = std::filesystem;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr Logger LOG("qv_sdk.transfer.ledger");
+
+// The kinds of changes, and the parts of the whole.
+constexpr const char* OWED = "owed";
+constexpr const char* TRACES = "traces";
+constexpr const char* SETTLED = "settled";
+constexpr const char* FORGOTTEN = "forgotten";
+
+// Where a payload for the request stands in the form of a file.
+constexpr std::string_view ITEM = "item";
+constexpr std::string_view TRANSPORT = "transport";
+
+std::string written(const std::string& key, const Trace& trace) {
+  JsonObject form{
+      {"key", key}, {"planned", trace.planned}, {"part", trace.part}, {"name", trace.name}, {"url", trace.url}};
+  form.set_present(
+      {{"validator", trace.validator}, {"size", trace.size}, {"replaces", trace.replaces ? Json(true) : Json()}});
+  return text::write_json(form, text::COMPACT);
+}
+
+Trace trace_from(const JsonObject& form) {
+  return {.planned = text::to_text(form["planned"]),
+          .part = text::to_text(form["part"]),
+          .name = text::to_text(form["name"]),
+          .url = text::to_text(form["url"]),
+          .validator = text::optional_text(form["validator"]),
+          .size = to_integer(form["size"]),
+          .replaces = is_true(form["replaces"])};
+}
+
+/// What the two files say together. A debt stays the text that it is.
+class Contents {
+ public:
+  void take(JsonObject change) {
+    for (const Json& debt : text::or_empty<JsonArray>(change.take(OWED))) {
+      owed.set(text::to_text(debt[ITEM]["key"]), text::write_json(debt, text::COMPACT));
+    }
+    for (const JsonObject& trace : objects_in(change.take(TRACES))) {
+      traces.set(text::to_text(trace["key"]), trace_from(trace));
+    }
+    for (const std::string& key : texts_in(change[SETTLED])) {
+      owed.erase(key);
+    }
+    for (const std::string& key : texts_in(change[FORGOTTEN])) {
+      traces.erase(key);
+    }
+  }
+
+  OrderedMap<std::string> owed;
+  Traces traces;
+};
+
+/// `{"name":[...]}`, from the texts of what stands in there, which may come to a gigabyte.
+template <class Text = std::identity>
+std::string change(std::string_view name, const auto& values, Text text = {}) {
+  std::string line = fmt::format("{{\"{}\":[", name);
+  for (const auto& value : values) {
+    line.append(std::invoke(text, value)).append(",");
+  }
+  if (line.ends_with(',')) {
+    line.pop_back();
+  }
+  return line.append("]}");
+}
+
+/// One that a kill or a full disk has cut short is as if it had never been written.
+void take_line(Contents& contents, std::string_view line) {
+  try {
+    contents.take(text::or_empty<JsonObject>(text::read_json(line)));
+  } catch (const text::JsonError& error) {
+    LOG.debug("a change of the ledger is left out: {}", error.what());
+  }
+}
+
+void read_into(Contents& contents, const fs::path& path) {
+  try {
+    const std::string written = fs::exists(path) ? read_file(path) : "";
+    for (std::string_view rest = written; !rest.empty();) {
+      const std::string_view line = text::cut_off(rest, "\n");
+      if (!line.empty()) {
+        take_line(contents, line);
+      }
+    }
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("what an earlier run has left can't be read: {}", error.what());
+  }
+}
+
+}  // namespace
+
+const Trace* Traces::find(std::string_view key) const {
+  const auto found = by_key_.find(key);
+  return found == by_key_.end() ? nullptr : &found->second;
+}
+
+void Traces::set(const std::string& key, Trace trace) {
+  erase(key);
+  if (const auto other = keys_.find(trace.part); other != keys_.end()) {
+    erase(std::string(other->second));
+  }
+  keys_.emplace(trace.part, key);
+  by_key_.emplace(key, std::move(trace));
+}
+
+void Traces::erase(std::string_view key) {
+  if (const auto found = by_key_.find(key); found != by_key_.end()) {
+    keys_.erase(found->second.part);
+    by_key_.erase(found);
+  }
+}
+
+Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
+    : path_(state_dir / "transfers.json"),
+      changes_path_(state_dir / "transfers.changes"),
+      sealer_(std::move(key_file)) {
+  Contents contents;
+  read_into(contents, path_);
+  read_into(contents, changes_path_);
+  traces_ = std::move(contents.traces);
+  if (resumes) {
+    for (auto& [key, form] : std::move(contents.owed).release()) {
+      inherited_.push_back({key, std::move(form)});
+    }
+  }
+  owed_ = inherited_.size();
+  save();
+}
+
+/// A line for each kind, like a change: the two files are read alike.
+void Ledger::save() {
+  if (owed_ == 0 && traces_.empty()) {
+    close();
+    return;
+  }
+  const auto trace = [](const auto& entry) { return written(entry.first, entry.second); };
+  replace_file(path_, change(OWED, inherited_, &Debt::form).append("\n").append(change(TRACES, traces_, trace)));
+  fs::remove(changes_path_);
+}
+
+/// A login that another account or machine has sealed is gone, and the file is tried without it.
+Wanted Ledger::read(const Debt& debt) {
+  Wanted file = Wanted::from_text(debt.form);
+  if (file.item.contains(TRANSPORT)) {
+    file.item.set(TRANSPORT, sealer_.open(file.item.take(TRANSPORT)).value_or(Json()));
+  }
+  return file;
+}
+
+std::string Ledger::debt_of(const Wanted& file) {
+  if (!is_true(file.item[TRANSPORT])) {
+    return file.to_text();
+  }
+  Wanted kept = file;
+  try {
+    kept.item.set(TRANSPORT, sealer_.seal(file.item[TRANSPORT]));
+  } catch (const SealingFailed& error) {
+    LOG.warning("a resumed run will do without the headers of {}: {}", text::quote(file.key()), error.what());
+    kept.item.erase(TRANSPORT);
+  }
+  return kept.to_text();
+}
+
+void Ledger::owe(const Wanted& file) {
+  append(change(OWED, std::array{debt_of(file)}));
+  const std::lock_guard lock(mutex_);
+  ++owed_;
+}
+
+std::optional<Trace> Ledger::trace_of(std::string_view key) const {
+  const std::lock_guard lock(mutex_);
+  const Trace* const trace = traces_.find(key);
+  return trace == nullptr ? std::nullopt : std::optional(*trace);
+}
+
+bool Ledger::has_part(const std::string& name) const {
+  const std::lock_guard lock(mutex_);
+  return traces_.has_part(name);
+}
+
+Traces Ledger::traces() const {
+  const std::lock_guard lock(mutex_);
+  return traces_;
+}
+
+void Ledger::set_trace(const std::string& key, Trace trace) {
+  append(change(TRACES, std::array{written(key, trace)}));
+  const std::lock_guard lock(mutex_);
+  traces_.set(key, std::move(trace));
+}
+
+void Ledger::settle(std::span<const std::string> keys) {
+  append(text::write_json(JsonObject{{SETTLED, text::array_of(keys)}}, text::COMPACT));
+  const std::lock_guard lock(mutex_);
+  owed_ -= keys.size();
+}
+
+void Ledger::forget(std::span<const std::string> keys) {
+  append(text::write_json(JsonObject{{FORGOTTEN, text::array_of(keys)}}, text::COMPACT));
+  const std::lock_guard lock(mutex_);
+  for (const std::string& key : keys) {
+    traces_.erase(key);
+  }
+}
+
+void Ledger::close() {
+  const std::lock_guard lock(writing_);
+  const std::lock_guard reading(mutex_);
+  if (owed_ == 0 && traces_.empty()) {
+    changes_.reset();
+    fs::remove(path_);
+    fs::remove(changes_path_);
+  }
+}
+
+/// The line end goes before the line, so that one which was cut short spoils no other.
+void Ledger::append(std::string_view change) {
+  const std::lock_guard lock(writing_);
+  if (!changes_) {
+    platform::create_private_file(changes_path_);
+    changes_.emplace(changes_path_, platform::File::Use::APPEND);
+  }
+  changes_->write(std::string("\n").append(change));
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_sdk/transfer/destination.hpp"
+
+namespace qv_sdk::transfer {
+
+/// The bytes of a file on their way into its place. Every call may wait for the disk, and the failures are
+/// std::filesystem::filesystem_error: what was written stays, for another attempt. The first of them throws
+/// work::TransientError if somebody has taken the name meanwhile; another place may be free.
+class PartFile {
+ public:
+  /// Nothing happens on the disk before the first bytes. The first `kept` bytes of an earlier partial file
+  /// are continued. `root` must exist: a disk that was unplugged must not be made anew in the folder it was seen in.
+  PartFile(std::shared_ptr<Ledger> ledger, std::string key, const std::filesystem::path& root, const Place& place,
+           std::int64_t kept);
+
+  void write(std::string_view bytes);
+
+  /// Waits until all of it is on the disk. A second call does nothing.
+  void finish(std::string_view last_bytes = "");
+
+  /// Gives the file its name in one step. Answers whether that was still free, or might be replaced.
+  bool put_in_place(const std::string& name, const std::filesystem::path& target);
+
+  /// What another attempt would find, or nothing.
+  std::optional<platform::File::Status> begun() const;
+
+ private:
+  using PathText = std::filesystem::path::string_type;  ///< a path is slow to copy, and each file's maker copies two
+
+  void open();
+  void flush();
+
+  std::shared_ptr<Ledger> ledger_;
+  std::string key_;
+  PathText root_;
+  Trace trace_;
+  PathText part_;
+  bool is_begun_;
+  std::int64_t size_;
+  std::optional<platform::File> file_;
+  bool is_finished_ = false;
+};
+
+}  // namespace qv_sdk::transfer

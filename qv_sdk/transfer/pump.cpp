@@ -1,0 +1,271 @@
+#include "qv_sdk/transfer/pump.hpp"
+
+#include <algorithm>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/use_future.hpp>
+#include <cmath>
+#include <unordered_set>
+
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/requests.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/transfer/crew.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+namespace asio = boost::asio;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr Logger LOG("qv_sdk.transfer.pump");
+
+constexpr std::chrono::milliseconds GLANCE(100);  // between two looks at whether a stop was asked for
+
+constexpr std::string_view CATEGORY = "run";  // of our lines in the journal
+
+JsonObject settings_of(RunContext& context, std::string_view owner, JsonArray keys) {
+  return text::or_empty<JsonObject>(
+      context.call(requests::SETTINGS_GET, {{"owner", owner}, {"keys", std::move(keys)}}));
+}
+
+/// What the person has set for every download beats what came with the run.
+DownloadSettings settings_for(RunContext& context, JsonObject numbers) {
+  numbers.update(settings_of(context, messages::handler_address("http"), {"connect_timeout", "read_timeout"}));
+  return DownloadSettings::from_json(numbers);
+}
+
+std::vector<HostRule> rules_from(const JsonArray& hosts) {
+  std::vector<HostRule> rules;
+  for (const JsonObject& host : objects_in(hosts)) {
+    HostRule rule{.mask = text::optional_text(host["mask"]).value_or(""),
+                  .connections = to_integer(host["connections"]),
+                  .min_interval = host["min_interval"].number().value_or(0)};
+    try {
+      rule.check();
+      rules.push_back(std::move(rule));
+    } catch (const InvalidHostPolicy& error) {
+      LOG.warning("a rule for hosts is left out: {}", error.what());
+    }
+  }
+  return rules;
+}
+
+HostPolicy policy_for(RunContext& context, const Pump::Order& order) {
+  const auto host_default = to_integer(settings_of(context, messages::CORE, {"host_connections"})["host_connections"]);
+  const std::int64_t overall = order.connections.value_or(to_integer(order.numbers["overall"]).value_or(0));
+  return {.overall = overall == 0 ? Pump::USUAL_CONNECTIONS : overall,
+          .default_connections = host_default.value_or(DEFAULT_HOST_CONNECTIONS)};
+}
+
+/// A broken address fails when its turn comes, like any other that doesn't serve.
+std::string host_or_none(const std::string& url) {
+  try {
+    return host_of(url);
+  } catch (const InvalidHostPolicy&) {
+    return "";
+  }
+}
+
+}  // namespace
+
+/// All that works on the pump's thread. It may outlast the pump, if a disk hangs.
+struct Pump::Machinery {
+  explicit Machinery(Order order)
+      : context(order.context),
+        ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
+        not_to_fetch(std::make_shared<const std::unordered_set<std::string>>(CoreItems(context).not_to_fetch())),
+        gates(policy_for(*context, order)),
+        client(loop.executor()),
+        destination(
+            order.destination_root, {order.on_existing, !not_to_fetch->empty()}, ledger,
+            [items = CoreItems(context)](const std::string& name) { return items.holders_of(name); }, loop.pool()),
+        transfer({client, gates, destination, loop.pool()}, settings_for(*context, order.numbers),
+                 std::make_shared<const Hooks>(std::move(order.hooks))),
+        crew({context, ledger, not_to_fetch, inheritance, gates, destination, transfer, loop}) {
+    gates.declare(rules_from(order.hosts));
+    destination.keep_names();
+    go_on_from(ledger->take_inherited());
+  }
+
+  void go_on_from(const std::vector<Ledger::Debt>& debts) {
+    const auto left = std::ranges::count_if(debts, [&](const auto& debt) { return !not_to_fetch->contains(debt.key); });
+    if (left > 0) {
+      context->log("transfer.resumed", {{"count", left}}, CATEGORY);
+    }
+    for (const Ledger::Debt& debt : debts) {
+      context->raise_if_stopping();
+      const Wanted file = ledger->read(debt);
+      inheritance.add(file.key());
+      context->emit(file.item);
+      take(file, true);
+    }
+  }
+
+  /// Whether the file is to be looked at, for the first time in this run.
+  bool is_new(const Wanted& file) {
+    const std::string key = file.key();
+    const std::lock_guard lock(mutex);
+    const bool may_be_skipped =
+        not_to_fetch->contains(key) && destination.rules().on_existing != OnExisting::REFRESH && !ledger->trace_of(key);
+    return seen.insert(key).second && !may_be_skipped && !inheritance.covers(file);
+  }
+
+  bool must_stop() const { return is_left || context->stopping(); }
+
+  void run() {
+    try {
+      loop.run(work());
+    } catch (const std::exception&) {
+      failure = std::current_exception();
+    }
+    has_ended = true;
+  }
+
+  awaitable<void> work() {
+    const bool is_done = co_await loop::with_limit(finish(), stop_asked_for());
+    if (!is_done) {
+      co_await crew.stop();
+    }
+    co_await loop.pool().run([ledger = ledger] { ledger->close(); });
+  }
+
+  awaitable<void> finish() {
+    co_await closing.wait([this] { return is_closing; });
+    co_await crew.finish();
+  }
+
+  awaitable<void> stop_asked_for() {
+    while (!must_stop()) {
+      co_await loop::sleep(GLANCE);
+    }
+  }
+
+  /// The name is looked at here, while the plug-in can wait for the disk. That saves every file a turn in the pool.
+  void take(const Wanted& file, bool is_inherited = false) {
+    Crew::Newcomer newcomer{.form = file.to_text(), .is_inherited = is_inherited};
+    if (!destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
+      newcomer.free_target = destination.free_target(file.relative_path());
+    }
+    asio::post(loop.executor(), [this, host = host_or_none(file.url()), newcomer = std::move(newcomer)]() mutable {
+      crew.take(host, std::move(newcomer));
+    });
+  }
+
+  loop::EventLoop loop;  // goes last: the others wait on it
+  const std::shared_ptr<RunContext> context;
+  const std::shared_ptr<Ledger> ledger;
+  const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
+  Inheritance inheritance;
+  TransferGates gates;
+  http::Client client;
+  Destination destination;
+  TransferLoop transfer;
+  Crew crew;
+  loop::Condition closing;
+  bool is_closing = false;
+  std::atomic<bool> is_left = false;  ///< by a plug-in that doesn't wait for its files
+  std::exception_ptr failure;
+  std::atomic<bool> has_ended = false;
+
+  std::mutex mutex;
+  std::unordered_set<std::string> seen;  ///< keys that were handed over in this run
+};
+
+Pump::Pump(Order order)
+    : machinery_(std::make_shared<Machinery>(std::move(order))),
+      thread_("qv-transfer", [machinery = machinery_] { machinery->run(); }) {
+  machinery_->context->watch_waiting([machinery = machinery_] { return waits_from(machinery->gates.snapshot()); });
+}
+
+Pump::~Pump() {
+  try {
+    close(false);
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).error("a pump that nobody has closed had failed");
+  }
+}
+
+void Pump::submit(const Wanted& file) {
+  RunContext& context = *machinery_->context;
+  context.raise_if_stopping();
+  if (machinery_->has_ended) {
+    throw std::logic_error("this pump is closed, and takes no more files");
+  }
+  context.emit(file.item);
+  if (machinery_->is_new(file)) {
+    machinery_->ledger->owe(file);
+    machinery_->take(file);
+  }
+}
+
+void Pump::close(bool waits_for_files) {
+  if (std::exchange(is_closed_, true)) {
+    return;
+  }
+  Machinery& machinery = *machinery_;
+  machinery.is_left = !waits_for_files;
+  asio::post(machinery.loop.executor(), [machinery = machinery_] {
+    machinery->is_closing = true;
+    machinery->closing.notify();
+  });
+  while (!thread_.wait(GLANCE)) {
+    if (machinery.must_stop() && !thread_.wait(STOP_PATIENCE)) {
+      machinery.context->log("transfer.abandoned", {{"seconds", std::lround(STOP_PATIENCE.count())}}, CATEGORY);
+      return;
+    }
+  }
+  machinery.context->watch_waiting({});
+  if (machinery.failure) {
+    std::rethrow_exception(machinery.failure);
+  }
+  if (const std::int64_t count = machinery.crew.recognised(); count > 0) {
+    machinery.context->log("transfer.recognised", {{"count", count}}, CATEGORY);
+  }
+}
+
+TransferGates& Pump::gates() { return machinery_->gates; }
+
+/// Has it done by the loop, whose business the gates are, and waits.
+template <class Result>
+Result Pump::ask_loop(awaitable<Result> work) {
+  std::future<Result> result = asio::co_spawn(machinery_->loop.executor(), std::move(work), asio::use_future);
+  while (result.wait_for(GLANCE) != std::future_status::ready) {
+    machinery_->context->raise_if_stopping();
+    if (machinery_->has_ended) {
+      throw std::logic_error("this pump is closed, and lets nobody wait");
+    }
+  }
+  return result.get();
+}
+
+/// Given back on the loop, too.
+std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
+  const auto take = [](std::shared_ptr<Machinery> machinery,
+                       std::string name) -> awaitable<std::shared_ptr<const TransferGates::Slot>> {
+    auto* const slot = new TransferGates::Slot(co_await machinery->gates.slot(std::move(name)));
+    co_return std::shared_ptr<const TransferGates::Slot>(slot, [machinery](const TransferGates::Slot* held) {
+      asio::post(machinery->loop.executor(), [machinery, held] { delete held; });
+    });
+  };
+  return ask_loop(take(machinery_, std::move(host)));
+}
+
+HostLimits Pump::tighten(std::string host, std::optional<std::int64_t> connections,
+                         std::optional<double> min_interval) {
+  const auto work = [](std::shared_ptr<Machinery> machinery, auto... arguments) -> awaitable<HostLimits> {
+    co_return machinery->gates.tighten(arguments...);
+  };
+  return ask_loop(work(machinery_, std::move(host), connections, min_interval));
+}
+
+double Pump::back_off(std::string host, double seconds) {
+  const auto work = [](std::shared_ptr<Machinery> machinery, auto... arguments) -> awaitable<double> {
+    co_return machinery->gates.back_off(arguments...);
+  };
+  return ask_loop(work(machinery_, std::move(host), seconds));
+}
+
+}  // namespace qv_sdk::transfer

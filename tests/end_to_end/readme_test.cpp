@@ -1,0 +1,69 @@
+// What a newcomer does first: the lines that README.md has for them, in a shell, with the plug-in that `./qv run` gives
+// to a new installation.
+
+#include <gmock/gmock.h>
+
+#include <boost/algorithm/string/replace.hpp>
+#include <set>
+
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/loopback_site.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using boost::replace_first;
+
+const fs::path PROJECT = fs::path(TESTS_DIR).parent_path();
+
+class FirstDownload : public testing::Test {
+ protected:
+  FirstDownload() {
+    fs::create_directories(home.path() / "install");
+    fs::copy(PROJECT / "examples/plugins", home.path() / "install/plugins", fs::copy_options::recursive);
+    core.emplace(home.path());
+  }
+
+  const TemporaryFolder home;
+  const LoopbackSite site{
+      [](LoopbackSite::Visit& visit) { visit.answer("200 OK", "Content-Type: image/png\r\n", "a logo"); }};
+  std::optional<RunningCore> core;
+};
+
+TEST_F(FirstDownload, TakesTheLinesOfTheReadme) {
+  fs::create_directories(home.path() / ".local/share");
+  fs::create_directory_symlink(core->install_dir, home.path() / ".local/share/quivane");
+  const std::string readme = qv_sdk::read_file(PROJECT / "README.md");
+  std::string lines(before_first(std::string_view(readme).substr(readme.find("```sh\n") + 6), "`"));
+  replace_first(lines, "https://www.debian.org/", site.address());
+  replace_first(lines, ":8765/", ":" + std::to_string(core->port) + "/");
+  Process shell({"/bin/sh", "-c", lines}, {"HOME=" + home.path().string(), "PATH=/usr/bin:/bin"}, home.path());
+  wait_until([&] { return shell.has_ended(); });
+  const Ended ended = shell.wait();
+  EXPECT_THAT(ended.out, testing::EndsWith("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
+  EXPECT_EQ(ended.err, "");
+}
+
+TEST_F(FirstDownload, NamesEachFileByItsAddress) {
+  std::string sources;
+  for (const char* target : {"", "album/?page=2", "a%2Fb%3a.jpg", "%2e%2e", "photo?id=7"}) {
+    sources += (sources.empty() ? "\"" : ", \"") + site.address("/") + target + '"';
+  }
+  const Answer project = core->client().ask(
+      "POST /api/projects", "", R"({"name": "P", "plugin_id": "direct-links", "sources": [)" + sources + "]}");
+  const std::string id = to_text(read_json(project.body)["id"]);
+  core->client().ask("POST /api/projects/" + id + "/run");
+  wait_until([&] { return contains(core->client().ask("GET /api/projects/" + id).body, R"("state":"finished")"); });
+  std::set<std::string> names;
+  for (const fs::directory_entry& file : fs::directory_iterator(home.path() / "Downloads/Quivane/P")) {
+    names.insert(file.path().filename());
+  }
+  EXPECT_THAT(names, testing::ElementsAre("127.0.0.1_" + std::to_string(site.port()) + ".png", "a_b_.jpg", "album.png",
+                                          "file.png", "photo.png"));
+}
+
+}  // namespace

@@ -1,0 +1,834 @@
+// Files as a plug-in has them fetched: from web sites on loopback into a project's folder, in the real program.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <csignal>
+#include <map>
+#include <mutex>
+#include <ranges>
+#include <regex>
+#include <set>
+
+#include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/certificate.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/loopback_site.hpp"
+#include "tests/plugin_files.hpp"
+#include "tests/qv_core/storage/storage.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+using Visit = LoopbackSite::Visit;
+
+/// Runs a few lines that the test has written, in which `want` hands over a file. What is known of that may hold an
+/// expression for each of the pump's questions.
+constexpr const char* SCRIPT = R"(
+import os, signal, time
+from pathlib import Path
+from qv_sdk import *
+from qv_sdk.body import Drop, Keep
+from qv_sdk.headers import Abort, Download
+from qv_sdk.refusals import GiveUp, HoldHost, RetryLater
+from qv_sdk.transfer import Pump, Wanted
+
+class Site(Plugin):
+ def discover(self, ctx):
+  plan = Path(__file__).with_name(ctx.sources[0].rsplit("/", 1)[-1] + ".py").read_text()
+  def rule(question):
+   return lambda view: eval(view.known.get(question, "None"), globals(), {"view": view, "ctx": ctx})
+  rules = {question: rule(question) for question in ("on_headers", "on_body", "on_refusal") if question in plan}
+  with Pump(ctx, **rules) as pump:
+   def want(name, url, fallbacks=(), transport=None, key=None, **known):
+    pump.submit(Wanted(key or name, url, name, fallbacks=list(fallbacks), transport=transport, known=known))
+   exec(plan, globals() | locals())
+
+serve(Site())
+)";
+
+constexpr std::size_t SIZE = 200'000;  // more than is kept back until all of a file is here
+constexpr std::size_t CUT = 150'000;
+
+/// The bytes of one version of a file. No part of them looks like another.
+std::string body(char version) {
+  std::string bytes;
+  for (int i = 0; bytes.size() < SIZE; ++i) {
+    bytes += fmt::format("{}{:07}", version, i);
+  }
+  return bytes;
+}
+
+using Reply = std::function<void(Visit&)>;
+
+Reply plain(const std::string& status, const std::string& headers = "", const std::string& bytes = "") {
+  return [=](Visit& visit) { visit.answer(status, headers, bytes); };
+}
+
+Reply whole(char version) { return plain("200 OK", fmt::format("ETag: \"{}\"\r\n", version), body(version)); }
+
+std::string head(const std::string& tag) {
+  return fmt::format("HTTP/1.1 200 OK\r\nETag: {}\r\nContent-Length: {}\r\n\r\n", tag, SIZE);
+}
+
+/// The beginning of version A, and then the connection breaks.
+Reply cut(const std::string& tag = "\"A\"") {
+  return [=](Visit& visit) {
+    visit.send(head(tag) + body('A').substr(0, CUT));
+    visit.hang_up();
+  };
+}
+
+/// The beginning of version A, and then nothing.
+void stall(Visit& visit) {
+  visit.send(head("\"A\"") + body('A').substr(0, CUT));
+  visit.wait(std::chrono::minutes(1));
+}
+
+/// What was asked for, unless `first` says another part.
+Reply rest(char version, std::optional<std::size_t> first = {}) {
+  return [=](Visit& visit) {
+    const std::string asked = visit.request().header("range");
+    const std::size_t from = first.value_or(asked.empty() ? 0 : std::stoul(asked.substr(asked.find('=') + 1)));
+    visit.answer("206 Partial Content",
+                 fmt::format("ETag: \"{}\"\r\nContent-Range: bytes {}-{}/{}\r\n", version, from, SIZE - 1, SIZE),
+                 body(version).substr(from));
+  };
+}
+
+class Transfers : public RunsInACore {
+ protected:
+  Transfers() {
+    write_site("");
+    home.write("install/plugins/site/worker.py", SCRIPT);
+  }
+
+  void write_site(const std::string& more) {
+    write_plugin(home, "install/plugins/site", R"("settings_schema": [{"use": "sdk:transfer"}])" + more);
+  }
+
+  void start_core(std::vector<std::string> environment = {}) {
+    environment.emplace_back("QV_TEST_CLOCK_SCALE=0.01");
+    core.emplace(home.path(), std::vector<std::string>(), environment);
+    ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 1}})");
+    ASSERT_EQ(status, 200);
+  }
+
+  /// The lines that a project runs, which has this as the last step of its address.
+  void plan(const std::string& does, const std::string& lines) {
+    home.write("install/plugins/site/" + does + ".py", lines);
+  }
+
+  /// Each further request for a target gets the next reply, and the last one for ever.
+  void reply(const std::string& target, std::vector<Reply> replies) {
+    const std::lock_guard lock(mutex_);
+    replies_[target] = std::move(replies);
+  }
+
+  void answer(Visit& visit) {
+    Reply next = plain("404 Not Found");
+    {
+      const std::lock_guard lock(mutex_);
+      if (const auto found = replies_.find(visit.request().target); found != replies_.end()) {
+        next = found->second.front();
+        if (found->second.size() > 1) {
+          found->second.erase(found->second.begin());
+        }
+      }
+    }
+    next(visit);
+  }
+
+  /// From where each request for a target has asked for it: "0 149999".
+  std::string asked_from(const LoopbackSite& at, const std::string& target) const {
+    std::string story;
+    for (const LoopbackSite::Request& request : at.requests()) {
+      if (request.target == target) {
+        std::string range = request.header("range");
+        story += (story.empty() ? "" : " ") + (range.empty() ? "0" : range.substr(6, range.size() - 7));
+      }
+    }
+    return story;
+  }
+
+  std::string items(const std::string& id) const {
+    qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
+    return table(db, "SELECT key, state, path, size FROM item ORDER BY key");
+  }
+
+  /// The files in a project's folder, with the version or the text that each holds.
+  std::string files(const std::string& name) const {
+    std::map<std::string, std::string> found;
+    for (const auto& entry : fs::recursive_directory_iterator(file(name, ""))) {
+      if (entry.is_regular_file()) {
+        const std::string bytes = qv_sdk::read_file(entry);
+        found[fs::relative(entry, file(name, "")).string()] = bytes.size() < 20         ? bytes
+                                                              : bytes == body(bytes[0]) ? bytes.substr(0, 1)
+                                                                                        : "broken";
+      }
+    }
+    std::string story;
+    for (const auto& [of, holds] : found) {
+      story += fmt::format("{}: {}\n", of, holds);
+    }
+    return story;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, std::vector<Reply>> replies_;
+
+ protected:
+  LoopbackSite site{[this](Visit& visit) { answer(visit); }};
+};
+
+TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
+  struct Case {
+    std::string name;
+    std::vector<Reply> replies;
+    std::string end;      ///< the version that the file holds, or the key of its failure
+    std::string asked{};  ///< if it matters
+    std::string url{};    ///< another than the site's
+  };
+  const auto moved = [](const std::string& to) { return plain("302 Found", "Location: " + to + "\r\n"); };
+  const Reply a_little = [](Visit& visit) {
+    visit.answer("206 Partial Content", "ETag: \"A\"\r\nContent-Range: bytes 149999-199999/*\r\n",
+                 body('A').substr(149'999, 101));
+  };
+  const Reply no_text = plain("206 Partial Content", "Content-Range: b\xFFytes\r\n", "x");
+  const std::string certificate = write_certificate(home.path() / "untrusted.pem");
+  const LoopbackSite untrusted(plain("200 OK"), "127.0.0.1", certificate);
+  const std::string nobody = [] { return LoopbackSite([](Visit&) {}).address("/x"); }();
+  const std::vector<Case> cases = {
+      {"good", {whole('A')}, "A"},
+      {"empty", {plain("200 OK")}, ""},
+      {"cut", {cut(), rest('A')}, "A", "0 149999"},
+      {"cut-weak", {cut("W/\"A\""), whole('A')}, "A", "0 0"},
+      {"cut-for-ever", {cut()}, "download.body_truncated", "0 149999 149999 149999 149999"},
+      {"stall", {stall, rest('A')}, "A", "0 149999"},
+      {"another-part", {cut(), rest('A', 0), whole('A')}, "A", "0 149999 0"},
+      {"no-part-named", {cut(), plain("206 Partial Content", "", "x"), whole('A')}, "A", "0 149999 0"},
+      {"no-part-in-text", {cut(), no_text, cut(), cut(), no_text}, "download.content_range_unparsed"},
+      {"less-than-the-rest", {cut(), a_little, rest('A')}, "A", "0 149999 150099"},
+      {"changed", {cut(), whole('B')}, "B", "0 149999"},
+      {"part-of-another", {cut(), rest('B'), whole('B')}, "B", "0 149999 0"},
+      {"no-such-part", {cut(), plain("416 Range Not Satisfiable"), whole('B')}, "B", "0 149999 0"},
+      {"unasked-part", {rest('A')}, "download.unexpected_status"},
+      {"busy", {plain("503 Service Unavailable"), whole('A')}, "A", "0 0"},
+      {"gone", {plain("404 Not Found")}, "download.http_status", "0"},
+      {"elsewhere", {moved("good")}, "A"},
+      {"loop", {moved("loop")}, "download.too_many_redirects"},
+      {"nowhere", {plain("302 Found")}, "download.redirect_without_location"},
+      {"to-a-file", {moved("file:///etc/passwd")}, "download.bad_url", "0"},
+      {"to-a-file-of-a-host", {moved("file://localhost/etc/passwd")}, "download.bad_url", "0"},
+      {"down", {}, "download.connection", "", nobody},
+      {"untrusted", {}, "download.connection", "", untrusted.address("/x")},
+      {"no-address", {}, "download.bad_url", "", "http://"},
+      {"out/x", {}, "download.path_refused", "", site.address("/good")},
+  };
+  std::string lines;
+  for (const Case& one : cases) {
+    reply("/" + one.name, one.replies);
+    lines += fmt::format("want('{}', '{}')\n", one.name, one.url.empty() ? site.address("/" + one.name) : one.url);
+  }
+  reply("/half", {cut()});
+  reply("/mirror", {whole('B')});
+  plan("all", lines + fmt::format("want('mirrored', '{}', ['{}'])", site.address("/half"), site.address("/mirror")) +
+                  R"(
+try:
+ want("../x", "u")
+except RecordError as error:
+ ctx.log("refused")
+)");
+  start_core();
+  fs::create_directories(file("all", ""));
+  fs::create_directory_symlink(home.path(), file("all", "out"));
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+
+  const std::string there = files("all");
+  const std::string said = journal(id);
+  const std::string rows = items(id);
+  EXPECT_THAT(said, HasSubstr("refused {}"));
+  EXPECT_THAT(there, HasSubstr("mirrored: B\n"));
+  for (const Case& one : cases) {
+    const bool has_failed = one.end.starts_with("download.");
+    EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' '{}' ", one.name, has_failed ? "failed" : "done")));
+    if (has_failed) {
+      EXPECT_THAT(said, testing::ContainsRegex(fmt::format("{} [^\n]*'key': '{}'", one.end, one.name)));
+    } else {
+      EXPECT_THAT('\n' + there, HasSubstr(fmt::format("\n{}: {}\n", one.name, one.end)));
+    }
+    if (!one.asked.empty()) {
+      EXPECT_EQ(asked_from(site, "/" + one.name), one.asked) << one.name;
+    }
+  }
+  EXPECT_EQ(core->stop().code, 0);
+}
+
+TEST_F(Transfers, AskThePluginAndDoAsItSays) {
+  write_plugin(home, "install/plugins/site", R"("settings_schema": [{"use": "sdk:transfer"}],
+                                                "i18n": {"en": {"too.small": "Too small"}})");
+  struct Case {
+    std::string name;
+    std::vector<Reply> replies;
+    std::string known;
+    std::string row;
+    std::string asked = "0";
+  };
+  const Reply busy = plain("503 Service Unavailable");
+  const std::vector<Case> cases = {
+      {"renamed",
+       {whole('A')},
+       "on_headers='Download(\"album/\" + view.headers[\"etag\"].strip(chr(34)))'",
+       "'done' 'album/A' 200000"},
+      {"renamed-out", {whole('A')}, "on_headers='Download(\"../x\")'", "'failed' None None"},
+      {"unwanted",
+       {whole('A')},
+       "on_headers='Abort(\"too.small\") if view.content_length == 200000 else None'",
+       "'filtered' None None"},
+      {"unwanted-rest",
+       {cut(), rest('A')},
+       "on_headers='Abort() if view.status == 206 else None'",
+       "'filtered' None None",
+       "0 149999"},
+      {"raises", {whole('A')}, "on_headers='1/0', on_body='1/0'", "'done' 'raises' 200000"},
+      {"kept",
+       {whole('A')},
+       "on_body='Keep() if view.path.read_bytes()[:1] == b\"A\" and view.size == 200000 and "
+       "view.path.name == \"kept\" else Drop()'",
+       "'done' 'kept' 200000"},
+      {"dropped", {whole('A')}, "on_body='Drop(\"too.small\")'", "'filtered' None None"},
+      {"given-up", {busy, whole('A')}, "on_refusal='GiveUp()'", "'failed' None None"},
+      {"later",
+       {plain("503 Service Unavailable", "Retry-After: 99999\r\n"), whole('A')},
+       "on_refusal='RetryLater(1)'",
+       "'done' 'later' 200000",
+       "0 0"},
+      {"held",
+       {busy, busy, whole('A')},
+       "on_refusal='HoldHost(1) if view.attempt < 3 else GiveUp()'",
+       "'done' 'held' 200000",
+       "0 0 0"},
+      {"undecided", {busy, whole('A')}, "on_refusal='1/0'", "'done' 'undecided' 200000", "0 0"},
+  };
+  std::string lines;
+  for (const Case& one : cases) {
+    reply("/" + one.name, one.replies);
+    lines += fmt::format("want('{}', '{}', {})\n", one.name, site.address("/" + one.name), one.known);
+  }
+  plan("all", lines);
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  const std::string rows = items(id);
+  for (const Case& one : cases) {
+    EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' {}\n", one.name, one.row)));
+    EXPECT_EQ(asked_from(site, "/" + one.name), one.asked) << one.name;
+  }
+  EXPECT_EQ(files("all"), "album/A: A\nheld: A\nkept: A\nlater: A\nraises: A\nundecided: A\n");
+  EXPECT_THAT(journal(id), testing::ContainsRegex("too.small [^\n]*'key': 'dropped'"));
+
+  // All that has been decided stays so; only what has failed is tried again.
+  const std::size_t asked = site.requests().size();
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(site.requests().size() - asked, 2);
+}
+
+TEST_F(Transfers, KeepToWhatEachHostAllows) {
+  write_plugin(home, "install/plugins/site", R"("hosts": [{"mask": "127.0.0.2", "connections": 1, "min_interval": 50},
+                                                          {"mask": "127.0.0.3", "connections": 1}])");
+  const auto slow = [](Visit& visit) {
+    visit.wait(std::chrono::milliseconds(30));
+    visit.answer("200 OK", "", "x");
+  };
+  const LoopbackSite shy(slow, "127.0.0.2");
+  const LoopbackSite narrow(
+      [](Visit& visit) {
+        visit.send("HTTP/1.1 404 Not Found\r\nContent-Length: 9\r\n\r\nnot");
+        visit.wait(std::chrono::milliseconds(20));
+        visit.send(" there");
+      },
+      "127.0.0.3");
+  const LoopbackSite open(slow);
+  const std::filesystem::path left = home.path() / "left";
+  reply("/to-narrow", {plain("302 Found", "Location: " + narrow.address() + "\r\n")});
+  plan("all", fmt::format(R"(
+with pump.gates.slot("127.0.0.3"):  # as for a page of the plug-in's own
+ for n in range(20):
+  want(f"narrow{{n}}", "{}")
+ time.sleep(0.3)
+ open("{}", "w").write(str(time.monotonic()))
+for n in range(3):
+ want(f"shy{{n}}", "{}")
+for n in range(30):
+ want(f"open{{n}}", "{}")
+)",
+                          site.address("/to-narrow"), left.string(), shy.address(), open.address()));
+  start_core();
+  ask("PATCH /api/settings/core", R"({"values": {"max_downloads": 4}})");
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+
+  const auto most_at_once = [](const LoopbackSite& at) {
+    return std::ranges::max(at.requests(), {}, &LoopbackSite::Request::at_once).at_once;
+  };
+  EXPECT_EQ(most_at_once(shy), 1);
+  const std::vector<LoopbackSite::Request> shy_requests = shy.requests();
+  for (std::size_t i = 1; i < shy_requests.size(); ++i) {
+    EXPECT_GT(shy_requests[i].at - shy_requests[i - 1].at, std::chrono::milliseconds(300));
+  }
+  EXPECT_EQ(most_at_once(narrow), 1);
+  EXPECT_GT(std::chrono::duration<double>(narrow.requests().front().at.time_since_epoch()).count(),
+            std::stod(qv_sdk::read_file(left)));
+  EXPECT_EQ(narrow.requests().back().connection, 1);
+  EXPECT_EQ(most_at_once(open), 4);
+  EXPECT_LT(open.requests().at(4).at, shy_requests.back().at) << "it waited for another host";
+}
+
+TEST_F(Transfers, APauseThatAHostAsksForHoldsUpNobodyElseAndIsShown) {
+  std::atomic<bool> is_tired = true;
+  const LoopbackSite tired(
+      [&](Visit& visit) {
+        is_tired.exchange(false) ? visit.answer("429 Too Many Requests", "Retry-After: 150\r\n")
+                                 : visit.answer("200 OK", "", "x");
+      },
+      "127.0.0.2");
+  reply("/x", {whole('A')});
+  plan("all", fmt::format(R"(
+want("tired", "{0}")
+while not any(bucket.paused_for for bucket in pump.gates.snapshot().buckets):
+ time.sleep(0.01)
+for n in range(20):
+ want(f"tired{{n}}", "{0}")
+ want(f"x{{n}}", "{1}")
+)",
+                          tired.address(), site.address("/x")));
+  start_core();
+  Events events(*core, "en");
+  const std::string id = project("all", "all");
+  start(id);
+  const std::string heard = events.until("event: run.finished");
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_THAT(items(id), testing::Not(HasSubstr("failed")));
+
+  const std::vector<LoopbackSite::Request> requests = tired.requests();
+  EXPECT_GT(requests.at(1).at - requests[0].at, std::chrono::milliseconds(1400));
+  EXPECT_LT(site.requests().back().at, requests[1].at);
+  std::set<int> shown;
+  const std::regex pause(R"re("bucket": "127\.0\.0\.2"[^}]*"paused_for": (\d+))re");
+  for (std::sregex_iterator found(heard.begin(), heard.end(), pause); found != std::sregex_iterator(); ++found) {
+    shown.insert(std::stoi((*found)[1]));
+  }
+  EXPECT_THAT(shown, testing::Each(testing::Le(150)));
+  EXPECT_GE(shown.size(), 4) << heard;
+}
+
+TEST_F(Transfers, KeepLoginsFromOtherSites) {
+  const std::string certificate = write_certificate(home.path() / "trusted.pem");
+  const auto answering = [this](Visit& visit) { answer(visit); };
+  const LoopbackSite another_port(answering);
+  const LoopbackSite another_host(answering, "127.0.0.2");
+  const LoopbackSite safe(answering, "127.0.0.1", certificate);
+  struct Case {
+    const LoopbackSite& from;
+    const LoopbackSite& to;
+    bool may_have_them;
+  };
+  const std::vector<Case> cases = {
+      {site, site, true}, {site, another_port, false}, {site, another_host, false},
+      {safe, safe, true}, {safe, site, false},
+  };
+  std::string lines;
+  for (std::size_t i = 0; i < cases.size(); ++i) {
+    reply(fmt::format("/from{}", i),
+          {plain("302 Found", "Location: " + cases[i].to.address(fmt::format("/over{}", i)) + "\r\n")});
+    reply(fmt::format("/over{}", i),
+          {plain("302 Found", "Location: " + cases[i].from.address(fmt::format("/back{}", i)) + "\r\n")});
+    reply(fmt::format("/back{}", i), {whole('A')});
+    lines += fmt::format("want('{}', '{}', transport=login)\n", i, cases[i].from.address(fmt::format("/from{}", i)));
+  }
+  plan("all", "login = HttpTransport('http://page', 'id=1', {'Authorization': 'Basic x', 'X-Mine': 'y'})\n" + lines);
+  start_core({"SSL_CERT_FILE=" + certificate});
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "0: A\n1: A\n2: A\n3: A\n4: A\n");
+  const auto sent = [](const LoopbackSite& at, const std::string& target) {
+    const std::vector<LoopbackSite::Request> requests = at.requests();
+    const auto found = std::ranges::find(requests, target, &LoopbackSite::Request::target);
+    return found == requests.end() ? "never asked"
+                                   : fmt::format("{} {} {}", found->header("cookie"), found->header("authorization"),
+                                                 found->header("x-mine"));
+  };
+  for (std::size_t i = 0; i < cases.size(); ++i) {
+    const auto& [from, to, may_have_them] = cases[i];
+    const std::string logins = may_have_them ? "id=1 Basic x y" : "  y";
+    EXPECT_EQ(sent(from, fmt::format("/from{}", i)), "id=1 Basic x y") << i;
+    EXPECT_EQ(sent(to, fmt::format("/over{}", i)), logins) << i;
+    EXPECT_EQ(sent(from, fmt::format("/back{}", i)), logins) << i;
+  }
+}
+
+TEST_F(Transfers, TreatAFileThatHasTheNameAsThePersonHasChosen) {
+  const std::string lately = "Last-Modified: Fri, 04 Jan 2075 00:00:00 GMT\r\n";
+  reply("/new", {whole('A')});
+  reply("/same", {plain("200 OK", "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n", "new")});
+  reply("/edited", {plain("200 OK", lately, "new")});
+  reply("/cut", {cut()});
+  plan("all", fmt::format(R"(
+want("photo.jpg", "{0}/new")
+want("photo.jpg", "{0}/new", key="twin")
+want("same", "{0}/same")
+want("edited", "{0}/edited")
+want("dropped", "{0}/new", on_body="Drop() if 'dropped' in view.key else None")
+want("gone", "{0}/gone")
+want("cut", "{0}/cut")
+want("begun", "{0}/new")
+want("folder", "{0}/new")
+)",
+                          site.address("")));
+  start_core();
+  const std::map<std::string, std::string> cases = {
+      {"recognise",
+       "begun (2): A\nbegun.part: theirs\ncut: old\ndropped: old\nedited: old\nfolder (2): A\ngone: old\n"
+       "photo (2).jpg: A\nphoto.jpg: old\nsame: old\n"},
+      {"both",
+       "begun (2): A\nbegun.part: theirs\ncut: old\ncut (2).part: broken\ndropped: old\nedited: old\nedited (2): new\n"
+       "folder (2): A\ngone: old\nphoto (2).jpg: A\nphoto (3).jpg: A\nphoto.jpg: old\nsame: old\nsame (2): new\n"},
+      {"refresh",
+       "begun (2): A\nbegun.part: theirs\ncut: old\ncut.part: broken\ndropped: old\nedited: new\nfolder (2): A\n"
+       "gone: old\nphoto (2).jpg: A\nphoto.jpg: A\nsame: old\n"},
+  };
+  for (const auto& [choice, expected] : cases) {
+    for (const char* name : {"photo.jpg", "same", "edited", "dropped", "gone", "cut"}) {
+      home.write(file(choice, name), "old");
+    }
+    home.write(file(choice, "begun.part"), "theirs");
+    fs::create_directories(file(choice, "folder"));
+    const std::string id = project(choice, "all", fmt::format(R"({{"on_existing": "{}"}})", choice));
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(files(choice), expected);
+  }
+}
+
+TEST_F(Transfers, FetchWhatTheProjectHasOnlyToRefreshIt) {
+  const std::vector<std::string> names = {"blocked", "changed", "cut",  "dropped", "filtered", "gone",
+                                          "moved",   "removed", "same", "thrown",  "unwanted"};
+  std::string lines;
+  for (const std::string& name : names) {
+    reply("/" + name, {plain("200 OK", "", "old")});
+    lines += fmt::format("want('{0}', '{1}', on_headers=named, on_body=kept)\n", name, site.address("/" + name));
+  }
+  plan("all", R"--(
+named = """{"moved": Download("album/moved"), "filtered": Abort(),
+            "unwanted": Abort("not.now") if "last-modified" in view.headers else None}.get(view.key)"""
+kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'new' else None"
+)--" + lines);
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  {
+    qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
+    db.execute("UPDATE item SET state = 'discarded' WHERE key = 'thrown'");
+  }
+  fs::remove(file("all", "removed"));
+  home.write(file("all", "blocked.part"), "theirs");
+  const std::string rows = items(id);
+
+  for (const std::string& name : names) {
+    reply("/" + name, {plain("200 OK", "Last-Modified: Fri, 04 Jan 2075 00:00:00 GMT\r\n", "new")});
+  }
+  reply("/cut", {cut()});
+  reply("/gone", {plain("404 Not Found")});
+  reply("/same", {plain("200 OK", "", "new")});
+  const std::size_t asked = site.requests().size();
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(site.requests().size(), asked);
+
+  ask("PATCH /api/projects/" + id, R"({"settings": {"on_existing": "refresh"}})");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"),
+            "album/moved: new\nblocked: old\nblocked.part: theirs\nchanged: new\ncut: old\ncut.part: broken\ndropped: "
+            "old\ngone: old\nsame: old\n"
+            "thrown: old\nunwanted: old\n");
+  EXPECT_EQ(items(id), rows);
+  for (const char* untouched : {"filtered", "removed", "thrown"}) {
+    EXPECT_EQ(asked_from(site, fmt::format("/{}", untouched)), "0") << untouched;
+  }
+  for (const char* line :
+       {"download.collision_unresolved [^\n]*'blocked'", "download.body_truncated [^\n]*'cut'",
+        "download.http_status [^\n]*'gone'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
+    EXPECT_THAT(journal(id), testing::ContainsRegex(line));
+  }
+
+  reply("/cut", {whole('A')});
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_THAT(files("all"), HasSubstr("cut: A\ndropped"));
+}
+
+TEST_F(Transfers, GoOnWhereAnInterruptedRunHasLeftThem) {
+  const std::vector<std::string> begun = {"big", "elsewhere", "taken", "vanished", "weak"};
+  const Reply silence = [](Visit& visit) { visit.wait(std::chrono::minutes(1)); };
+  const std::string lines = fmt::format(R"(
+Path(__file__).with_name("pid").write_text(str(os.getpid()))
+for name in ("big", "taken", "vanished", "weak", "owed"):
+ want(name, "{0}/" + name, transport=HttpTransport(cookies="secret"))
+want("elsewhere", "{0}/elsewhere")
+)",
+                                        site.address(""));
+  const auto kill_worker = [&] {
+    const pid_t worker = std::stoi(qv_sdk::read_file(home.path() / "install/plugins/site/pid"));
+    kill(worker, SIGKILL);
+    wait_until([&] { return kill(worker, 0) != 0; });
+  };
+  struct Case {
+    std::string name;
+    std::function<void(const std::string& project)> interrupt;
+    bool resumes;
+  };
+  const std::vector<Case> cases = {
+      {"stopped",
+       [&](const std::string& id) {
+         const auto before = std::chrono::steady_clock::now();
+         stop(id);
+         EXPECT_EQ(end_of(id), "stopped None");
+         EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(1500));
+       },
+       false},
+      {"worker killed",
+       [&](const std::string& id) {
+         kill_worker();
+         EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+       },
+       true},
+      {"core killed",
+       [&](const std::string&) {
+         kill(core->process.id(), SIGKILL);
+         core->process.wait();
+         kill_worker();
+         start_core();
+       },
+       true},
+  };
+  start_core();
+  for (const auto& [name, interrupt, resumes] : cases) {
+    SCOPED_TRACE(name);
+    ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+    for (const std::string& one : begun) {
+      reply("/" + one, {stall});
+    }
+    reply("/weak", {[](Visit& visit) {
+            visit.send(head("W/\"A\"") + body('A').substr(0, CUT));
+            visit.wait(std::chrono::minutes(1));
+          }});
+    reply("/owed", {silence});
+    plan("all", lines);
+    const std::string id = project(name, "all");
+    start(id);
+    for (const std::string& one : begun) {
+      const fs::path part = file(name, one + ".part");
+      wait_until([&] { return exists(part) && fs::file_size(part) == CUT; });
+    }
+    const fs::path state = home.path() / "install/projects" / id / "plugins/site";
+    EXPECT_FALSE(fs::is_empty(state));
+    for (const auto& entry : fs::directory_iterator(state)) {
+      EXPECT_EQ(entry.status().permissions(), fs::perms::owner_read | fs::perms::owner_write);
+      EXPECT_THAT(qv_sdk::read_file(entry), testing::Not(HasSubstr("secret")));
+    }
+    interrupt(id);
+
+    for (const std::string& one : begun) {
+      reply("/" + one, {rest('A')});
+    }
+    for (const char* anew : {"/weak", "/vanished", "/owed", "/moved"}) {
+      reply(anew, {whole('A')});
+    }
+    fs::remove(file(name, "vanished.part"));
+    home.write(file(name, "taken"), "theirs");
+    plan("all", resumes ? "" : std::regex_replace(lines, std::regex("/elsewhere"), "/moved"));
+    const std::size_t asked = site.requests().size();
+    start(id, resumes ? R"({"resume": true})" : "");
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(files(name), "big: A\nelsewhere: A\nowed: A\ntaken: theirs\ntaken (2): A\nvanished: A\nweak: A\n");
+    EXPECT_EQ(contains(journal(id), "transfer.resumed {'count': 6}"), resumes);
+    EXPECT_TRUE(fs::is_empty(state));
+
+    std::set<std::string> requests;
+    for (const LoopbackSite::Request& request : site.requests() | std::views::drop(asked)) {
+      requests.insert(fmt::format("{} {}{} {}", request.target, request.header("range"), request.header("if-range"),
+                                  request.header("cookie")));
+    }
+    EXPECT_THAT(requests,
+                testing::ElementsAre("/big bytes=149999-\"A\" secret",
+                                     resumes ? "/elsewhere bytes=149999-\"A\" " : "/moved  ", "/owed  secret",
+                                     "/taken bytes=149999-\"A\" secret", "/vanished  secret", "/weak  secret"));
+  }
+}
+
+/// Many sites sign their addresses for an hour.
+TEST_F(Transfers, TakeAFreshAddressAndNameForAFileThatAnEarlierRunStillOwes) {
+  write_site(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
+  start_core();
+  for (const std::string pause : {"0", "0.5"}) {  // before the old address has failed, and after
+    reply("/slow", {stall});
+    plan("album", fmt::format(R"(
+for name in ("first", "second", "third"):
+ want(name, "{0}/slow")
+want("photo", "{0}/old")
+)",
+                              site.address("")));
+    const std::string id = project("after " + pause, "album");
+    start(id);
+    wait_until([&] { return contains(items(id), "photo"); });
+    stop(id);
+    EXPECT_EQ(end_of(id), "stopped None");
+
+    reply("/slow", {[](Visit& visit) {
+            visit.wait(std::chrono::milliseconds(50));
+            visit.answer("200 OK", "", "slow");
+          }});
+    reply("/old", {plain("403 Forbidden")});
+    reply("/new", {plain("200 OK", "", "a photo")});
+    plan("album", fmt::format("time.sleep({})\nwant('new/photo', '{}', key='photo')", pause, site.address("/new")));
+    start(id, R"({"resume": true})");
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_THAT(items(id), HasSubstr("'photo' 'done' 'new/photo' 7\n"));
+    EXPECT_THAT(files("after " + pause), HasSubstr("new/photo: a photo\n"));
+  }
+}
+
+/// Between the plug-in's word and the file's turn, others go on using the folder.
+TEST_F(Transfers, GiveWayToWhatTurnsUpInTheFolderMeanwhile) {
+  write_site(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
+  reply("/first", {[](Visit& visit) {
+          visit.wait(std::chrono::milliseconds(500));
+          visit.answer("200 OK", "", "x");
+        }});
+  for (const char* name : {"/begun", "/there", "/begun-small"}) {
+    reply(name, {whole('A')});
+  }
+  reply("/small", {plain("200 OK", "", "new")});
+  plan("all", fmt::format(R"(
+for name in ("first", "begun", "there", "small"):
+ want(name, "{0}/" + name)
+Path(__file__).with_name("ready").touch()
+)",
+                          site.address("")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  wait_until([&] { return exists(home.path() / "install/plugins/site/ready"); });
+  home.write(file("all", "begun.part"), "theirs");
+  home.write(file("all", "small.part"), "theirs");
+  home.write(file("all", "there"), "theirs");
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"),
+            "begun (2): A\nbegun.part: theirs\nfirst: x\nsmall (2): new\nsmall.part: theirs\n"
+            "there: theirs\nthere (2): A\n");
+}
+
+TEST_F(Transfers, FailInTheSystemsWordsWhenTheDiskTakesNoMore) {
+  reply("/big", {whole('A')});
+  reply("/small", {plain("200 OK", "", "x")});
+  const std::string lines = fmt::format("want('big', '{0}/big')\nwant('small', '{0}/small')\n", site.address(""));
+  plan("all", "import resource\nresource.setrlimit(resource.RLIMIT_FSIZE, (100000, 100000))\n" + lines);
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "big.part: broken\nsmall: x\n");
+  EXPECT_EQ(fs::file_size(file("all", "big.part")), 100000);
+  EXPECT_THAT(journal(id), testing::ContainsRegex("download.unexpected [^\n]*'detail': 'File too large'"));
+
+  reply("/big", {rest('A')});
+  plan("all", lines);
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "big: A\nsmall: x\n");
+  EXPECT_EQ(asked_from(site, "/big"), "0 99999");
+}
+
+/// A plug-in that is slow to look at a file may be gone before it has decided.
+TEST_F(Transfers, AreJudgedBeforeTheyCountHoweverOftenTheRunIsKilled) {
+  reply("/x", {whole('A')});
+  const std::string url = site.address("/x");
+  plan("all", "want('x', '" + url + "', on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+  plan("all", "want('x', '" + url + "', on_body='Drop() if view.size == 200000 else None')");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "");
+  EXPECT_EQ(items(id), "'x' 'filtered' None None\n");
+}
+
+/// When the core is behind, it doesn't know yet whose a new file is.
+TEST_F(Transfers, NeverTakeAFileOfTheSameRunForSomebodyElses) {
+  write_site(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
+  reply("/x", {plain("200 OK", "", "x")});
+  reply("/slow", {[](Visit& visit) {
+          visit.wait(std::chrono::milliseconds(600));
+          visit.answer("200 OK", "", "x");
+        }});
+  plan("all", fmt::format("want('earlier', '{}')", site.address("/x")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+
+  // The last file comes forward when the first one lies there and can't be reported.
+  plan("all", fmt::format(R"(
+import threading
+want("same", "{0}/slow", key="first")
+time.sleep(0.1)
+want("second", "{0}/slow")
+want("third", "{0}/x")
+want("same", "{0}/x", key="last")
+time.sleep(0.1)
+core = os.getppid()
+os.kill(core, signal.SIGSTOP)
+threading.Timer(2, lambda: os.kill(core, signal.SIGCONT)).start()
+for n in range(20000):
+ ctx.emit(Item(str(n), "u"))
+)",
+                          site.address("")));
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "earlier: x\nsame: x\nsame (2): x\nsecond: x\nthird: x\n");
+}
+
+/// The core has never heard of it, and the next run sees to another file first.
+TEST_F(Transfers, KeepTheNameThatTheyGotInARunThatWasKilled) {
+  reply("/first", {whole('A')});
+  reply("/other", {whole('B')});
+  const std::string first = "want('same', '" + site.address("/first") + "', key='first'";
+  plan("all", first + ", on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+  plan("all", "want('same', '" + site.address("/other") + "', key='other')\ntime.sleep(0.2)\n" + first + ")");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "same: A\nsame (2): B\n");
+  EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (2)' 200000\n");
+}
+
+}  // namespace

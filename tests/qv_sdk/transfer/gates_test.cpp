@@ -1,0 +1,174 @@
+// When requests may start, on a clock of the test's own.
+
+#include "qv_sdk/transfer/gates.hpp"
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include "qv_sdk/loop/task_group.hpp"
+#include "tests/qv_sdk/test_clock.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+class Gates : public testing::Test {
+ protected:
+  /// Wherever the files are cancelled, they leave nothing behind.
+  void TearDown() override {
+    files.cancel();
+    clock.advance(0);
+    EXPECT_TRUE(files.done());
+    const GateSnapshot snapshot = gates.snapshot();
+    EXPECT_EQ(snapshot.overall_active + snapshot.overall_waiting, 0);
+    for (const BucketState& bucket : snapshot.buckets) {
+      EXPECT_EQ(bucket.active + bucket.waiting, 0) << bucket.bucket;
+    }
+  }
+
+  /// Asks for a slot and holds it for so many seconds.
+  awaitable<void> fetching(std::string file, std::string host, double seconds) {
+    const TransferGates::Slot slot = co_await gates.slot(host);
+    story += fmt::format("{} at {}; ", file, clock.monotonic().count());
+    co_await clock.sleep(ClockSeconds(seconds));
+  }
+  void fetch(const std::string& file, const std::string& host, double seconds = 1000) {
+    files.start(fetching(file, host, seconds));
+  }
+
+  /// What has started since the last look, after so many seconds more.
+  std::string after(double seconds) {
+    clock.advance(seconds);
+    return std::exchange(story, "");
+  }
+
+  boost::asio::io_context context;
+  TestClock clock{context};
+  TransferGates gates{{.rules = {{"*.pics", 3}, {"*.slow", 3, 2.0}}, .overall = 5}, clock};
+  loop::TaskGroup files{context.get_executor(), "files"};
+  std::string story;
+};
+
+TEST_F(Gates, KeepAnIntervalBetweenAnyTwoStartsOfABucket) {
+  for (const char* file : {"a", "b", "c", "d"}) {
+    fetch(file, std::string(file) + ".SLOW:443", 5);
+  }
+  EXPECT_EQ(after(100), "a at 0; b at 2; c at 4; d at 6; ");
+}
+
+TEST_F(Gates, GiveOutAllPlacesThatComeFreeAtOnce) {
+  const auto hold_two = [this]() -> awaitable<void> {
+    const TransferGates::Slot one = co_await gates.slot("1.pics");
+    const TransferGates::Slot other = co_await gates.slot("1.pics");
+    co_await clock.sleep(ClockSeconds(5));
+  };
+  files.start(hold_two());
+  fetch("long", "1.pics");
+  fetch("pic", "1.pics");
+  fetch("pic", "1.pics");
+  EXPECT_EQ(after(20), "long at 0; pic at 5; pic at 5; ");
+}
+
+TEST_F(Gates, LetOtherHostsThroughWhileOneIsFullOrPaused) {
+  EXPECT_EQ(gates.back_off("1.pics", 60), 60);
+  for (int i = 0; i < 4; ++i) {
+    fetch("pic", "2.pics");
+  }
+  fetch("other", "else.where");
+  EXPECT_EQ(after(50), "other at 0; ");
+  EXPECT_EQ(gates.back_off("3.pics", 5), 10) << "the longer pause holds";
+  EXPECT_EQ(gates.back_off("3.pics", 20), 20);
+  EXPECT_EQ(after(100), "pic at 70; pic at 70; pic at 70; ");
+}
+
+TEST_F(Gates, OpenAfterAPauseThoughALongFileIsStillUnderWay) {
+  fetch("long", "1.pics", 3600);
+  fetch("refused", "1.pics", 1);
+  fetch("b", "1.pics");
+  fetch("c", "1.pics");
+  EXPECT_EQ(after(0), "long at 0; refused at 0; b at 0; ");
+  gates.back_off("1.pics", 60);
+  EXPECT_EQ(after(100), "c at 60; ");
+}
+
+TEST_F(Gates, GiveTheOverallPlaceBackWhenTheirHostIsOwedTimeAfterAll) {
+  gates.retune(1, 6);
+  fetch("first", "else.where", 10);
+  clock.advance(1);
+  fetch("late", "1.pics");
+  clock.advance(1);
+  fetch("behind", "third.host", 10);
+  clock.advance(1);
+  gates.back_off("1.pics", 57);
+  EXPECT_EQ(after(1000), "first at 0; behind at 10; late at 60; ");
+}
+
+TEST_F(Gates, CutNobodyShortWhenALimitIsLowered) {
+  for (int seconds = 10; seconds <= 50; seconds += 10) {
+    fetch(std::to_string(seconds), "1.pics", seconds);
+  }
+  EXPECT_EQ(after(5), "10 at 0; 20 at 0; 30 at 0; ");
+  gates.declare({{"*.pics", 1}});
+  EXPECT_EQ(after(1000), "40 at 30; 50 at 70; ");
+}
+
+TEST_F(Gates, NarrowABucketForGoodWhateverPausesDo) {
+  gates.back_off("1.pics", 60);
+  EXPECT_EQ(gates.tighten("2.pics", 2, {}), (HostLimits{"*.pics", 2, 0}));
+  EXPECT_EQ(gates.limits_for("3.pics"), (HostLimits{"*.pics", 1, 0}));
+  clock.advance(60);
+  EXPECT_EQ(gates.limits_for("3.pics"), (HostLimits{"*.pics", 2, 0}));
+  EXPECT_EQ(gates.tighten("1.pics", 3, 1.5), (HostLimits{"*.pics", 2, 1.5}));
+  EXPECT_EQ(gates.tighten("1.pics", {}, 0.5), (HostLimits{"*.pics", 2, 1.5}));
+  EXPECT_THROW(gates.tighten("1.pics", 0, {}), InvalidHostPolicy);
+  for (const char* file : {"a", "b", "c"}) {
+    fetch(file, "1.pics", 10);
+  }
+  EXPECT_EQ(after(100), "a at 60; b at 61.5; c at 70; ");
+}
+
+TEST_F(Gates, MergeTwoRulesForAMaskIntoTheMorePoliteOne) {
+  const struct {
+    HostRule known, declared, merged;
+  } cases[] = {
+      {{"a", 2, 1.0}, {"a", 4, 0.5, "b"}, {"a", 2, 1.0}},
+      {{"a", 4, 0.5, "b"}, {"a", 2, 1.0, "b"}, {"a", 2, 1.0, "b"}},
+      {{"a", 8}, {"a"}, {"a", DEFAULT_HOST_CONNECTIONS}},
+  };
+  for (const auto& [known, declared, merged] : cases) {
+    TransferGates merging({.rules = {known, {"z"}}}, clock);
+    merging.declare({{"new"}, declared});
+    EXPECT_EQ(merging.policy().rules, (std::vector<HostRule>{merged, {"z"}, {"new"}}));
+  }
+}
+
+TEST_F(Gates, TellWhyNothingMoves) {
+  gates.retune(2, 6);
+  for (const char* host : {"1.slow", "2.slow", "3.slow", "4.slow", "else.where", "third.host"}) {
+    fetch(host, host);
+  }
+  EXPECT_EQ(after(1), "1.slow at 0; else.where at 0; ");
+  const auto shown = [&] { return repr(waits_from(gates.snapshot())); };
+  const std::string full =
+      "{'scope': 'host', 'bucket': '*.slow', 'limit': 2, 'active': 2, 'waiting': 2, 'paused_for': None}, "
+      "{'scope': 'channel', 'bucket': None, 'limit': 2, 'active': 2, 'waiting': 1, 'paused_for': None}]";
+  const std::string resting = "[{'scope': 'host', 'bucket': '*.pics', 'limit': 2, 'active': 0, 'waiting': 0, ";
+  auto longer = gates.resting("1.pics", 120);
+  auto shorter = gates.resting("2.pics", 30);
+  EXPECT_EQ(shown(), resting + "'paused_for': 120}, " + full);
+  longer.reset();
+  EXPECT_EQ(shown(), resting + "'paused_for': 30}, " + full);
+  shorter.reset();
+  EXPECT_EQ(shown(), "[" + full);
+}
+
+TEST_F(Gates, RememberForAMinuteThatAHostHasAnswered) {
+  EXPECT_FALSE(gates.answering("1.pics"));
+  gates.answered("1.pics");
+  clock.advance(59.5);
+  EXPECT_TRUE(gates.answering("2.pics"));
+  clock.advance(0.5);
+  EXPECT_FALSE(gates.answering("2.pics"));
+}
+
+}  // namespace
+}  // namespace qv_sdk::transfer

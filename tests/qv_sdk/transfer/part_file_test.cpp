@@ -1,0 +1,25 @@
+#include "qv_sdk/transfer/part_file.hpp"
+
+#include <gtest/gtest.h>
+
+#include "tests/end_to_end/program.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+TEST(PartFile, SaysWhoseItsBytesAreOnlyOnceTheOldOnesAreGone) {
+  const TemporaryFolder folder;
+  const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
+  const Trace old{.planned = "x", .part = "x.part", .name = "x", .url = "u", .validator = "old"};
+  ledger->set_trace("x", old);
+
+  Place place{
+      .trace = old, .part = folder.path() / "x.part", .target = folder.path() / "x", .begun = platform::File::Status()};
+  place.trace.validator = "new";
+  std::filesystem::create_directory(place.part);  // which can't be cut short
+  EXPECT_THROW(PartFile(ledger, "x", folder.path(), place, 0).write("new"), std::filesystem::filesystem_error);
+  EXPECT_EQ(ledger->trace_of("x")->validator, "old");
+}
+
+}  // namespace
+}  // namespace qv_sdk::transfer
