@@ -5,6 +5,7 @@
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
 
 namespace qv_sdk::http {
 namespace {
@@ -12,13 +13,6 @@ namespace {
 constexpr int FIRST_FINAL = 200;
 constexpr int NO_CONTENT = 204;
 constexpr int NOT_MODIFIED = 304;
-
-std::string small_letters(std::string_view name) {
-  std::string small(name);
-  std::ranges::transform(small, small.begin(),
-                         [](char c) { return text::is_letter(c) ? static_cast<char>(c | 0x20) : c; });
-  return small;
-}
 
 }  // namespace
 
@@ -48,7 +42,7 @@ void AnswerHead::begin(std::string_view status_line) {
 }
 
 void AnswerHead::add(std::string_view header) {
-  const std::string name = small_letters(text::cut_off(header, ":"));
+  const std::string name = text::lower(text::cut_off(header, ":"));
   header.remove_prefix(std::min(header.find_first_not_of(" \t"), header.size()));
   const std::string_view value = text::trim_end(header, " \t");
   const auto [place, is_new] = headers_.try_emplace(name, value);

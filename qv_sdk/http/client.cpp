@@ -86,6 +86,11 @@ Easy Client::Transfers::transfer() {
   return spare;
 }
 
+std::optional<std::string_view> value_of(const Headers& headers, std::string_view name) {
+  const auto found = headers.find(name);
+  return found == headers.end() ? std::nullopt : std::optional<std::string_view>(found->second);
+}
+
 Client::~Client() = default;
 
 awaitable<Answer> Client::open(Request request) {
@@ -103,10 +108,7 @@ int Answer::status() const { return exchange_->head().status(); }
 
 const Headers& Answer::headers() const { return exchange_->head().headers(); }
 
-std::optional<std::string_view> Answer::header(std::string_view name) const {
-  const auto found = headers().find(name);
-  return found == headers().end() ? std::nullopt : std::optional<std::string_view>(found->second);
-}
+std::optional<std::string_view> Answer::header(std::string_view name) const { return value_of(headers(), name); }
 
 std::optional<std::int64_t> Answer::length() const { return exchange_->length(); }
 

@@ -44,6 +44,8 @@ class Failure : public std::runtime_error {
 /// Those of an answer, by their names in small letters. The values of a name that comes again are joined by ", ".
 using Headers = std::map<std::string, std::string, std::less<>>;
 
+std::optional<std::string_view> value_of(const Headers& headers, std::string_view name);
+
 struct Header {
   std::string name;
   std::string value;

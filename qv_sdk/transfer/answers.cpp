@@ -9,13 +9,10 @@
 namespace qv_sdk::transfer {
 namespace {
 
+using http::value_of;
+
 /// Until then, a file may change again within the second that a Last-Modified can tell.
 constexpr std::chrono::seconds SETTLED(60);
-
-std::optional<std::string> value_of(const http::Headers& headers, std::string_view name) {
-  const auto found = headers.find(name);
-  return found == headers.end() ? std::nullopt : std::optional(found->second);
-}
 
 std::optional<text::Instant> date_in(const http::Headers& headers, std::string_view name) {
   const auto date = text::read_http_date(value_of(headers, name).value_or(""));
@@ -38,11 +35,12 @@ std::optional<ContentRange> read_range(std::string_view value) {
 
 std::optional<std::string> strong_validator(const http::Headers& headers) {
   if (const auto tag = value_of(headers, "etag"); tag && tag->starts_with('"')) {
-    return tag;
+    return std::string(*tag);
   }
   const auto modified = date_in(headers, "last-modified");
   const auto answered = date_in(headers, "date");
-  return modified && answered && *answered - *modified >= SETTLED ? value_of(headers, "last-modified") : std::nullopt;
+  const bool is_over = modified && answered && *answered - *modified >= SETTLED;
+  return is_over ? std::optional(std::string(*value_of(headers, "last-modified"))) : std::nullopt;
 }
 
 /// The answer to a request with a date needn't repeat it; a tag it must.

@@ -187,10 +187,13 @@ TEST_F(HttpClient, CarriesHeadersBothWays) {
 TEST_F(HttpClient, ConnectsAsSoonAsANameHasBeenLookedUp) {
   const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
   run([&](Client& client) -> awaitable<void> {
-    for (int i = 0; i < 20; ++i) {
-      const std::string url = fmt::format("http://{}.test:{}/", i, site.port());
-      EXPECT_TRUE(co_await loop::with_limit(body_of(client, url), 900ms)) << i;
+    RealSeconds shortest = 1h;
+    for (int i = 0; i < 10; ++i) {
+      const loop::Deadline start = loop::now();
+      EXPECT_EQ(co_await body_of(client, fmt::format("http://{}.test:{}/", i, site.port())), "hello");
+      shortest = std::min<RealSeconds>(shortest, loop::now() - start);
     }
+    EXPECT_LT(shortest, 150ms);  // a connection that the loop has missed is found by a timer of 200 ms, or much later
   });
 }
 
