@@ -1,7 +1,9 @@
 #include "qv_core/api/refusals.hpp"
 
 #include "qv_core/api/browse.hpp"
+#include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
+#include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/settings/checks.hpp"
 #include "qv_core/trash.hpp"
@@ -24,6 +26,10 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(404, refusal.what());
   } catch (const run::RunError& refusal) {
     throw http::HttpError(409, refusal.what());
+  } catch (const run::FileError& refusal) {
+    throw http::HttpError(409, refusal.what());
+  } catch (const filename::BadFileName& refusal) {
+    throw http::HttpError(400, refusal.what());
   } catch (const UnknownRecord& refusal) {
     throw http::HttpError(404, "no trash record " + refusal.id());
   } catch (const qv_sdk::SealingFailed& failure) {  // only the person can mend it

@@ -2,6 +2,7 @@
 
 #include "qv_core/api/routes/browsing.hpp"
 #include "qv_core/api/routes/event_stream.hpp"
+#include "qv_core/api/routes/files.hpp"
 #include "qv_core/api/routes/meta.hpp"
 #include "qv_core/api/routes/plugins.hpp"
 #include "qv_core/api/routes/projects.hpp"
@@ -32,6 +33,18 @@ Router build_router() {
       Route("GET", "/projects/{project}", get_project, project, locale),
       Route("PATCH", "/projects/{project}", update_project, project, Body(), locale),
       Route("DELETE", "/projects/{project}", delete_project, project, Query<bool>{"files", false}),
+
+      Route("POST", "/projects/{project}/seen", mark_project_seen, project, locale),
+
+      Route("GET", "/projects/{project}/items", list_items, project, ListQuery(), OptionalQuery<std::int64_t>{"since"},
+            Query<std::int64_t>{"offset", 0}, Query<std::int64_t>{"limit", 200}),
+      Route("GET", "/projects/{project}/items/locate", locate_item, project, Query<>{"key"}, ListQuery()),
+      Route("GET", "/projects/{project}/items/meta", item_meta, project, Query<>{"item"}),
+      Route("PATCH", "/projects/{project}/items", mark_items, project, Body()),
+      Route("POST", "/projects/{project}/items/discard", discard_items, project, Body()),
+      Route("POST", "/projects/{project}/items/rename", rename_item, project, Body()),
+      Route("GET", "/projects/{project}/file", project_file, project, Query<>{"key"}),
+      Route("GET", "/projects/{project}/file/where", project_file_where, project, Query<>{"key"}),
 
       Route("GET", "/projects/{project}/journal", project_journal, project, Query<std::int64_t>{"limit", 200},
             OptionalQuery<>{"category"}, locale),

@@ -14,6 +14,7 @@
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/remembered.hpp"
+#include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
@@ -79,6 +80,7 @@ class CoreServices {
   TrashRepository trash;
   Lifetime lifetime;
   run::RunManager runs;
+  run::FileChanges files;
   loop::TaskGroup background;  ///< work that nobody waits for
 
  private:

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/percent.hpp"
+#include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::api {
@@ -31,6 +33,20 @@ std::string plain_name(std::string_view name) {
 }
 
 }  // namespace
+
+std::optional<std::filesystem::path> inside_destination(const Project& project, std::string_view stored) {
+  const std::filesystem::path path = text::to_path(stored);
+  if (path.is_absolute() && !text::has_nul(stored)) {
+    std::filesystem::path place = qv_sdk::platform::real_path(path);
+    const bool is_ours = qv_sdk::is_within(qv_sdk::platform::real_path(project.destination), place);
+    return is_ours ? std::optional(std::move(place)) : std::nullopt;
+  }
+  try {
+    return qv_sdk::resolve_for_write(project.destination, stored);
+  } catch (const qv_sdk::PathEscapeError&) {
+    return std::nullopt;
+  }
+}
 
 bool is_inline(std::string_view media_type) {
   const auto is_it = [&](std::string_view type) { return media_type == type; };

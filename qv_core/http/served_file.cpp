@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 using qv_sdk::platform::File;
 
-constexpr std::uint64_t PIECE_BYTES = 256UL * 1024;
+constexpr std::uint64_t PIECE_BYTES = 1024UL * 1024;  // each costs two trips between threads
 
 /// How opening a name fails that leads to no regular file. The last is what a socket says.
 constexpr std::errc NO_FILE_THERE[] = {std::errc::no_such_file_or_directory, std::errc::not_a_directory,

@@ -57,4 +57,16 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   co_return runs;
 }
 
+awaitable<void> LatestRuns::recount(std::string project_id) {
+  const auto known = known_.find(project_id);
+  if (known == known_.end() || !known->second) {
+    co_return;
+  }
+  const std::shared_ptr<const RunStatus> before = known->second;
+  const auto count = [run = *before, paths = paths_] { return counted({run}, paths).front(); };
+  if (const Counted now = co_await pool_.run(count); now.is_certain && known_[project_id] == before) {
+    known_[project_id] = now.run;
+  }
+}
+
 }  // namespace qv_core::run

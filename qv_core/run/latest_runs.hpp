@@ -26,6 +26,8 @@ class LatestRuns {
   /// For those of the projects that have ever run.
   awaitable<ByProject> of(std::vector<std::string> project_ids);
 
+  awaitable<void> recount(std::string project_id);
+
  private:
   const History& history_;
   loop::Pool& pool_;

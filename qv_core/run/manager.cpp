@@ -45,6 +45,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
     }
   };
   refuse_if(is_running(project.id), "is already running");
+  refuse_if(held_.contains(project.id), "is being deleted");
   const bool is_new = queue_.add({.project_id = project.id,
                                   .created_at = project.created_at,
                                   .resume = wish.resume,
@@ -57,7 +58,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
       throw refusal.error;
     }
   }
-  if (const Run* const run = run_of(project.id)) {
+  if (const auto run = run_of(project.id)) {
     return {.project_id = project.id, .run = run->status()};
   }
   return {.project_id = project.id, .position = queue_.position_of(project.id, running_projects())};
@@ -69,6 +70,19 @@ bool RunManager::cancel_queued(std::string_view project_id) {
     publish_queue();
   }
   return was_waiting;
+}
+
+Hold RunManager::hold_for_deletion(const Project& project) {
+  if (is_running(project.id)) {
+    throw RunError("stop the run before deleting the project");
+  }
+  const auto [held, is_new] = held_.insert(project.id);
+  if (!is_new) {
+    throw RunError(fmt::format("project {} is being deleted", quote(project.name)));
+  }
+  Hold hold(&*held, [this](const std::string* id) { held_.erase(held_.find(*id)); });
+  cancel_queued(project.id);
+  return hold;
 }
 
 void RunManager::retune(const RunSettings& settings) {
@@ -230,10 +244,10 @@ Run& RunManager::find_live(std::string_view run_id) const {
   return *found->run;
 }
 
-const Run* RunManager::run_of(std::string_view project_id) const {
+std::shared_ptr<Run> RunManager::run_of(std::string_view project_id) const {
   const auto found =
       std::ranges::find(live_, project_id, [](const Live& each) { return std::string_view(each.run->project().id); });
-  return found == live_.end() ? nullptr : found->run.get();
+  return found == live_.end() ? nullptr : found->run;
 }
 
 ProjectIds RunManager::running_projects() const {
@@ -278,11 +292,18 @@ std::vector<RunStatus> RunManager::live() const {
 awaitable<LatestRuns::ByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
   LatestRuns::ByProject runs = co_await latest_.of(project_ids);
   for (const std::string& id : project_ids) {
-    if (const Run* const run = run_of(id)) {
+    if (const auto run = run_of(id)) {
       runs.insert_or_assign(id, std::make_shared<const RunStatus>(run->status()));
     }
   }
   co_return runs;
+}
+
+awaitable<void> RunManager::recount(std::string project_id) {
+  if (const auto run = run_of(project_id)) {
+    co_await run->recount();
+  }
+  co_await latest_.recount(std::move(project_id));
 }
 
 // Telling of runs and of the queue.
@@ -390,8 +411,9 @@ void RunManager::open_saved_queue() {
 }
 
 std::int64_t RunManager::accept_restore() {
-  const auto queued =
-      std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) { return queue_.add(entry); });
+  const auto queued = std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) {
+    return !held_.contains(entry.project_id) && queue_.add(entry);
+  });
   shift_window();
   return queued;
 }

@@ -41,6 +41,9 @@ struct Wish {
   std::string asked_by{};  ///< as that caller names itself
 };
 
+/// While this is held, the project can't run. The manager must outlive it.
+using Hold = std::shared_ptr<const std::string>;
+
 /// All that runs is started, stopped and ended here. What isn't awaited happens in one step, so nothing ever sees a run
 /// that has half begun or half ended.
 class RunManager {
@@ -62,6 +65,10 @@ class RunManager {
 
   /// Takes a project out that waits, and answers whether it did.
   bool cancel_queued(std::string_view project_id);
+
+  /// Takes the project out of the queue, and lets it neither wait nor run until its files are gone. Throws RunError
+  /// when it runs, or when somebody else deletes it already.
+  Hold hold_for_deletion(const Project& project);
 
   /// Waits until the queue, as it is now, would outlive the core.
   awaitable<void> until_queue_saved() { return queue_.until_saved(); }
@@ -90,6 +97,9 @@ class RunManager {
 
   /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
   awaitable<LatestRuns::ByProject> for_projects(std::vector<std::string> project_ids);
+
+  /// Counts a project's items anew, whose states somebody else has changed.
+  awaitable<void> recount(std::string project_id);
 
   /// The places of the projects that wait, from one.
   std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
@@ -122,7 +132,7 @@ class RunManager {
   };
 
   Run& find_live(std::string_view run_id) const;
-  const Run* run_of(std::string_view project_id) const;
+  std::shared_ptr<Run> run_of(std::string_view project_id) const;
   ProjectIds running_projects() const;
 
   std::vector<Refusal> shift_window();
@@ -150,6 +160,7 @@ class RunManager {
   std::vector<Live> live_;                                                   ///< in the order in which they began
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;
+  ProjectIds held_;
   qv_sdk::text::JsonObject published_queue_;
 
   bool is_closing_ = false;

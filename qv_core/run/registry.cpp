@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qv_core/cleanup.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/run/groups.hpp"
 #include "qv_core/run/item_meta.hpp"
@@ -30,8 +31,6 @@ using storage::ItemState;
 using storage::Row;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.registry");
-
-constexpr std::int64_t LONGEST_PAGE = 5000;
 
 std::int64_t clamped(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, LONGEST_PAGE); }
 
@@ -117,16 +116,6 @@ std::string name_of(const Row& row, std::string_view key) {
   const auto url = row.get<std::optional<std::string_view>>("url").value_or("");
   const std::string_view name = after_last(before_first(url.empty() ? key : url, "?"), "/");
   return std::string(name.empty() ? key : name);
-}
-
-/// A link that leads nowhere is there. So that a run can start at all, what can't be looked at isn't.
-bool is_there(const fs::path& path) {
-  std::error_code error;
-  const fs::file_type type = fs::symlink_status(path, error).type();
-  if (type == fs::file_type::none) {
-    LOG.warning("a recorded path cannot be examined, treating it as gone: {}", quote(path.string()));
-  }
-  return type != fs::file_type::none && type != fs::file_type::not_found;
 }
 
 std::optional<FoundFile> look_at(const fs::path& path) {
@@ -495,6 +484,11 @@ const Tally& ProjectRegistry::tally() {
   return *tally_;
 }
 
+const Counts& ProjectRegistry::recount() {
+  tally_.reset();
+  return counts();
+}
+
 Holdings ProjectRegistry::holdings() const {
   for (const Row& row : db_.query("SELECT COUNT(*), COALESCE(SUM(size), 0) FROM item WHERE path IS NOT NULL")) {
     return {row.get<std::int64_t>(0), row.get<std::int64_t>(1)};
@@ -511,6 +505,20 @@ std::int64_t ProjectRegistry::downloaded_count() const {
   return db_.value<std::int64_t>(
       "SELECT (SELECT COUNT(*) FROM item WHERE path IS NOT NULL) + "
       "(SELECT COUNT(*) FROM item WHERE path IS NULL AND part_path IS NOT NULL)");
+}
+
+std::vector<std::string> ProjectRegistry::downloaded_paths(std::span<const std::string> plugins_with_records) const {
+  std::vector<std::string> paths;
+  for (const Row& row :
+       db_.query(fmt::format("SELECT path FROM item WHERE path IS NOT NULL UNION ALL "
+                             "SELECT part_path FROM item WHERE part_path IS NOT NULL AND plugin_id NOT IN ({})",
+                             storage::placeholders(plugins_with_records.size())),
+                 plugins_with_records)) {
+    if (const auto path = row.get<std::string_view>(0); !path.empty()) {
+      paths.emplace_back(path);
+    }
+  }
+  return paths;
 }
 
 Reconciled ProjectRegistry::reconcile() {
@@ -544,7 +552,7 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
       ++seen;
       last = row.get<std::int64_t>(0);
       const auto part = row.get<std::string_view>(1);
-      if (part.ends_with(PART_SUFFIX) && !is_there(destination_ / to_path(part))) {
+      if (part.ends_with(PART_SUFFIX) && !cleanup::is_there(destination_ / to_path(part))) {
         lost.push_back(last);
       }
     }

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "qv_core/run/counts.hpp"
+#include "qv_core/run/file_list.hpp"
 #include "qv_core/run/journal.hpp"
 #include "qv_core/storage/project_db.hpp"
 
@@ -85,8 +86,13 @@ class ProjectRegistry {
  public:
   /// Only whoever reconciles needs the `destination`.
   ProjectRegistry(storage::Database& project_db, std::string plugin_id, std::filesystem::path destination = {})
-      : db_(project_db), plugin_id_(std::move(plugin_id)), destination_(std::move(destination)), journal_(project_db) {}
+      : db_(project_db),
+        plugin_id_(std::move(plugin_id)),
+        destination_(std::move(destination)),
+        files_(project_db, plugin_id_),
+        journal_(project_db) {}
 
+  FileList& files() { return files_; }
   Journal& journal() { return journal_; }
 
   // What a worker says.
@@ -113,10 +119,21 @@ class ProjectRegistry {
   const Counts& counts() { return tally().counts; }
   std::int64_t latest_landed() { return tally().latest_landed; }
 
+  /// For when somebody else has changed the states of items.
+  const Counts& recount();
+
   bool has_items() const;
 
-  /// Of the whole project: how many files were ever begun, and what lies on the disk, which reads every row.
+  // Of the whole project, whichever plug-ins it has had.
+
+  /// How many files were ever begun.
   std::int64_t downloaded_count() const;
+
+  /// All names in the destination folder that its files and their partial files have. The latter may be mere plans, so
+  /// those of the plug-ins that have better records of their own are left out.
+  std::vector<std::string> downloaded_paths(std::span<const std::string> plugins_with_records) const;
+
+  /// What lies on the disk. This reads every row.
   Holdings holdings() const;
 
   // Before and after a run.
@@ -157,6 +174,7 @@ class ProjectRegistry {
   std::string plugin_id_;
   std::filesystem::path destination_;
   std::optional<Tally> tally_;
+  FileList files_;
   Journal journal_;
 };
 
@@ -171,12 +189,19 @@ auto with_records(const std::filesystem::path& project_dir, const std::string& p
   return work(registry);
 }
 
-/// The same for whoever only looks. A project without records gives what nothing would. Records that can't be read are
-/// a warning and give no value, so they cost nobody more than their own project.
+/// The same, but nothing is made: a project that never ran, or has no plug-in, gives what nothing would.
+auto with_any_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
+                      const auto& work) {
+  using Found = decltype(with_records(project_dir, *plugin_id, work));
+  return plugin_id && has_records(project_dir) ? with_records(project_dir, *plugin_id, work) : Found();
+}
+
+/// The same for whoever looks at many projects. Records that can't be read are a warning and give no value, so they
+/// cost nobody more than their own project.
 auto look_into_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
   using Found = decltype(with_records(project_dir, plugin_id, work));
   try {
-    return std::optional<Found>(has_records(project_dir) ? with_records(project_dir, plugin_id, work) : Found());
+    return std::optional<Found>(with_any_records(project_dir, plugin_id, work));
   } catch (const std::exception&) {
     warn_of_unreadable(project_dir);
     return std::optional<Found>();

@@ -374,6 +374,10 @@ void Run::send_if_possible(const auto& command) {
   }
 }
 
+awaitable<void> Run::recount() {
+  counts_ = co_await records_.with([](ProjectRegistry& records) { return records.recount(); });
+}
+
 void Run::end() {
   state_ = RunState::FINISHED;
   audience_->end();

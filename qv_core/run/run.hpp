@@ -78,6 +78,9 @@ class Run {
   RunStatus status() const;
   std::optional<bool> resumable() const { return resumable_; }
 
+  /// For when somebody else has changed the states of items.
+  awaitable<void> recount();
+
   Arrivals& arrivals() { return arrivals_; }
   Progress& progress() { return progress_; }
 

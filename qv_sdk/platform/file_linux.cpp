@@ -114,4 +114,12 @@ void rename_unless_taken(const fs::path& from, const fs::path& to) {
   fs::remove(from);
 }
 
+void remove_file(const fs::path& file) {
+  if (unlink(file.c_str()) != 0 && errno != ENOENT && errno != ENOTDIR) {
+    fail_with("cannot remove", file);
+  }
+}
+
+bool remove_empty_folder(const fs::path& folder) { return rmdir(folder.c_str()) == 0; }
+
 }  // namespace qv_sdk::platform

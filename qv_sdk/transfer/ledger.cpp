@@ -18,11 +18,15 @@ namespace qv_sdk::transfer {
 namespace {
 
 namespace fs = std::filesystem;
+using platform::File;
 using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
 constexpr Logger LOG("qv_sdk.transfer.ledger");
+
+constexpr const char* WHOLE = "transfers.json";
+constexpr const char* CHANGES = "transfers.changes";
 
 // The kinds of changes, and the parts of the whole.
 constexpr const char* OWED = "owed";
@@ -55,6 +59,38 @@ Trace trace_from(const JsonObject& form) {
 /// What the two files say together. A debt stays the text that it is.
 class Contents {
  public:
+  explicit Contents(const fs::path& state_dir) {
+    read(state_dir / WHOLE);
+    read(state_dir / CHANGES);
+  }
+
+  OrderedMap<std::string> owed;
+  Traces traces;
+
+ private:
+  void read(const fs::path& path) {
+    try {
+      const std::string written = fs::exists(path) ? read_file(path) : "";
+      for (std::string_view rest = written; !rest.empty();) {
+        const std::string_view line = text::cut_off(rest, "\n");
+        if (!line.empty()) {
+          take_line(line);
+        }
+      }
+    } catch (const fs::filesystem_error& error) {
+      LOG.warning("what an earlier run has left can't be read: {}", error.what());
+    }
+  }
+
+  /// One that a kill or a full disk has cut short is as if it had never been written.
+  void take_line(std::string_view line) {
+    try {
+      take(text::or_empty<JsonObject>(text::read_json(line)));
+    } catch (const text::JsonError& error) {
+      LOG.debug("a change of the ledger is left out: {}", error.what());
+    }
+  }
+
   void take(JsonObject change) {
     for (const Json& debt : text::or_empty<JsonArray>(change.take(OWED))) {
       owed.set(text::to_text(debt[ITEM]["key"]), text::write_json(debt, text::COMPACT));
@@ -69,9 +105,6 @@ class Contents {
       traces.erase(key);
     }
   }
-
-  OrderedMap<std::string> owed;
-  Traces traces;
 };
 
 /// `{"name":[...]}`, from the texts of what stands in there, which may come to a gigabyte.
@@ -87,27 +120,16 @@ std::string change(std::string_view name, const auto& values, Text text = {}) {
   return line.append("]}");
 }
 
-/// One that a kill or a full disk has cut short is as if it had never been written.
-void take_line(Contents& contents, std::string_view line) {
-  try {
-    contents.take(text::or_empty<JsonObject>(text::read_json(line)));
-  } catch (const text::JsonError& error) {
-    LOG.debug("a change of the ledger is left out: {}", error.what());
-  }
+/// The line end goes before the line, so that one which was cut short spoils no other.
+void append_line(File& changes, std::string_view change) { changes.write(std::string("\n").append(change)); }
+
+File open_changes(const fs::path& path) {
+  platform::create_private_file(path);
+  return {path, File::Use::APPEND};
 }
 
-void read_into(Contents& contents, const fs::path& path) {
-  try {
-    const std::string written = fs::exists(path) ? read_file(path) : "";
-    for (std::string_view rest = written; !rest.empty();) {
-      const std::string_view line = text::cut_off(rest, "\n");
-      if (!line.empty()) {
-        take_line(contents, line);
-      }
-    }
-  } catch (const fs::filesystem_error& error) {
-    LOG.warning("what an earlier run has left can't be read: {}", error.what());
-  }
+std::string forgetting(std::span<const std::string> keys) {
+  return text::write_json(JsonObject{{FORGOTTEN, text::array_of(keys)}}, text::COMPACT);
 }
 
 }  // namespace
@@ -134,12 +156,8 @@ void Traces::erase(std::string_view key) {
 }
 
 Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
-    : path_(state_dir / "transfers.json"),
-      changes_path_(state_dir / "transfers.changes"),
-      sealer_(std::move(key_file)) {
-  Contents contents;
-  read_into(contents, path_);
-  read_into(contents, changes_path_);
+    : path_(state_dir / WHOLE), changes_path_(state_dir / CHANGES), sealer_(std::move(key_file)) {
+  Contents contents(state_dir);
   traces_ = std::move(contents.traces);
   if (resumes) {
     for (auto& [key, form] : std::move(contents.owed).release()) {
@@ -219,7 +237,7 @@ void Ledger::settle(std::span<const std::string> keys) {
 }
 
 void Ledger::forget(std::span<const std::string> keys) {
-  append(text::write_json(JsonObject{{FORGOTTEN, text::array_of(keys)}}, text::COMPACT));
+  append(forgetting(keys));
   const std::lock_guard lock(mutex_);
   for (const std::string& key : keys) {
     traces_.erase(key);
@@ -231,19 +249,28 @@ void Ledger::close() {
   const std::lock_guard reading(mutex_);
   if (owed_ == 0 && traces_.empty()) {
     changes_.reset();
-    fs::remove(path_);
+    platform::create_private_file(path_);
+    fs::resize_file(path_, 0);
     fs::remove(changes_path_);
   }
 }
 
-/// The line end goes before the line, so that one which was cut short spoils no other.
 void Ledger::append(std::string_view change) {
   const std::lock_guard lock(writing_);
   if (!changes_) {
-    platform::create_private_file(changes_path_);
-    changes_.emplace(changes_path_, platform::File::Use::APPEND);
+    changes_.emplace(open_changes(changes_path_));
   }
-  changes_->write(std::string("\n").append(change));
+  append_line(*changes_, change);
+}
+
+std::optional<Traces> traces_in(const fs::path& state_dir) {
+  const bool is_known = fs::exists(state_dir / WHOLE) || fs::exists(state_dir / CHANGES);
+  return is_known ? std::optional(Contents(state_dir).traces) : std::nullopt;
+}
+
+void forget_traces_in(const fs::path& state_dir, std::span<const std::string> keys) {
+  File changes = open_changes(state_dir / CHANGES);
+  append_line(changes, forgetting(keys));
 }
 
 }  // namespace qv_sdk::transfer

@@ -55,6 +55,9 @@ class Traces {
 /// for each change since: to write a list of 100,000 files anew for each of them would take hours. Both are their
 /// owner's alone, and the headers of requests are sealed in them.
 ///
+/// When nothing is left to tell, "transfers.json" stays and is empty: whoever tidies up learns from it that none of the
+/// partial files are a pump's.
+///
 /// Any thread may use it. What changes it may wait for the disk, and fail with std::filesystem::filesystem_error.
 class Ledger {
  public:
@@ -83,7 +86,7 @@ class Ledger {
   /// These have no traces any more.
   void forget(std::span<const std::string> keys);
 
-  /// Removes both files if they hold nothing.
+  /// Tidies up if there is nothing left to tell.
   void close();
 
  private:
@@ -103,5 +106,12 @@ class Ledger {
   std::size_t owed_ = 0;      ///< files
   Traces traces_;
 };
+
+/// What the pumps of earlier runs have left, or nothing if none has ever worked in this state folder. For whoever
+/// tidies up while no pump does.
+std::optional<Traces> traces_in(const std::filesystem::path& state_dir);
+
+/// Notes there that nothing is left of these files.
+void forget_traces_in(const std::filesystem::path& state_dir, std::span<const std::string> keys);
 
 }  // namespace qv_sdk::transfer

@@ -666,7 +666,9 @@ want("elsewhere", "{0}/elsewhere")
     EXPECT_EQ(end_of(id), "completed None");
     EXPECT_EQ(files(name), "big: A\nelsewhere: A\nowed: A\ntaken: theirs\ntaken (2): A\nvanished: A\nweak: A\n");
     EXPECT_EQ(contains(journal(id), "transfer.resumed {'count': 6}"), resumes);
-    EXPECT_TRUE(fs::is_empty(state));
+    for (const auto& entry : fs::directory_iterator(state)) {
+      EXPECT_EQ(entry.file_size(), 0) << "something is still owed";
+    }
 
     std::set<std::string> requests;
     for (const LoopbackSite::Request& request : site.requests() | std::views::drop(asked)) {

@@ -170,16 +170,23 @@ awaitable<JsonObject> update_project(const Call& call, const std::string& projec
   return answer_about(core, core.projects.get(project_id), std::move(locale));
 }
 
-awaitable<JsonObject> delete_project(const Call& call, std::string project_id, bool /*files*/) {
+awaitable<JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale) {
+  CoreServices& core = call.services;
+  const Project project = core.projects.mark_seen(project_id);
+  const auto runs = co_await core.runs.for_projects({project_id});
+  co_return ProjectForm(core, std::move(locale)).brief(project, run_in(runs, project));
+}
+
+awaitable<JsonObject> delete_project(const Call& call, std::string project_id, bool files) {
   CoreServices& core = call.services;
   const Project project = core.projects.get(project_id);
-  if (core.runs.is_running(project_id)) {
-    throw http::HttpError(409, "stop the run before deleting the project");
-  }
-  core.runs.cancel_queued(project_id);
-  core.trash.remember(project, /*files_removed=*/false);
+  const run::Hold hold = core.runs.hold_for_deletion(project);
+  const auto removed = files ? co_await core.files.remove_all(project) : cleanup::Removal();
+  core.trash.remember(core.projects.get(project_id), removed.files_removed > 0);  // somebody may have renamed it
   co_await core.projects.remove(project_id);
-  co_return JsonObject{{"files_removed", 0}, {"files_kept", 0}, {"folder_removed", false}};
+  co_return JsonObject{{"files_removed", removed.files_removed},
+                       {"files_kept", removed.files_kept},
+                       {"folder_removed", removed.folder_removed}};
 }
 
 awaitable<JsonObject> project_journal(const Call& call, const std::string& project_id, std::int64_t limit,
@@ -187,21 +194,18 @@ awaitable<JsonObject> project_journal(const Call& call, const std::string& proje
   CoreServices& core = call.services;
   const Project project = core.projects.get(project_id);
   const auto plugin = project.plugin_id ? core.plugins.find(*project.plugin_id) : std::nullopt;
-  return core.pool.run(
-      [=, project_dir = core.paths.project_dir(project_id), manifest = plugin ? plugin->manifest : nullptr] {
-        JsonArray entries;
-        if (project.plugin_id && run::has_records(project_dir)) {
-          entries = run::with_records(project_dir, *project.plugin_id, [&](run::ProjectRegistry& records) {
-            return records.journal().entries(limit, category);
-          });
-        }
-        return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
-                             JsonObject worded = entry.as<JsonObject>();
-                             worded.set("text", render(manifest.get(), worded["key"].as<std::string>(),
-                                                       worded["params"].as<JsonObject>(), locale));
-                             return worded;
-                           })}};
-      });
+  return core.pool.run([=, project_dir = core.paths.project_dir(project_id),
+                        manifest = plugin ? plugin->manifest : nullptr] {
+    const JsonArray entries = run::with_any_records(project_dir, project.plugin_id, [&](run::ProjectRegistry& records) {
+      return records.journal().entries(limit, category);
+    });
+    return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
+                         JsonObject worded = entry.as<JsonObject>();
+                         worded.set("text", render(manifest.get(), worded["key"].as<std::string>(),
+                                                   worded["params"].as<JsonObject>(), locale));
+                         return worded;
+                       })}};
+  });
 }
 
 }  // namespace qv_core::api

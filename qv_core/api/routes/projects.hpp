@@ -14,6 +14,8 @@ awaitable<qv_sdk::text::JsonObject> create_project(const Call& call, qv_sdk::tex
 awaitable<qv_sdk::text::JsonObject> update_project(const Call& call, const std::string& project_id,
                                                    qv_sdk::text::JsonObject body, std::string locale);
 
+awaitable<qv_sdk::text::JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale);
+
 /// Answers with what became of the downloaded files, since they can be removed in part.
 awaitable<qv_sdk::text::JsonObject> delete_project(const Call& call, std::string project_id, bool files);
 

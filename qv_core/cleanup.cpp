@@ -1,0 +1,116 @@
+#include "qv_core/cleanup.hpp"
+
+#include <ranges>
+#include <set>
+#include <vector>
+
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::cleanup {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using qv_sdk::platform::remove_empty_folder;
+
+constexpr qv_sdk::Logger LOG("qv_core.cleanup");
+
+bool is_removed(const fs::path& file) {
+  try {
+    qv_sdk::platform::remove_file(file);
+    return true;
+  } catch (const fs::filesystem_error&) {  // somebody looks at it, or it is a folder
+    LOG.because(std::current_exception()).info("could not delete {}", file.string());
+    return false;
+  }
+}
+
+/// A folder that other people's files lie in may be a whole drive, and an empty one in there may be somebody's. So only
+/// those are looked at in which our files stood, and those above them.
+void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in) {
+  std::set<fs::path> chain;
+  for (fs::path folder : stood_in) {
+    for (; folder != root && chain.insert(folder).second; folder = folder.parent_path()) {
+    }
+  }
+  for (const fs::path& folder : chain | std::views::reverse) {  // a folder stands before those in it
+    remove_empty_folder(folder);
+  }
+}
+
+/// Links are neither entered nor removed. If the folders can't be listed, they all stay.
+void prune_empty_folders(const fs::path& root) {
+  std::vector<fs::path> folders;
+  try {
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
+      if (entry.is_directory() && !entry.is_symlink()) {
+        folders.push_back(entry.path());
+      }
+    }
+  } catch (const fs::filesystem_error& error) {
+    LOG.debug("the empty folders in {} stay: {}", root.string(), error.what());
+    return;
+  }
+  for (const fs::path& folder : folders | std::views::reverse) {  // here, too
+    remove_empty_folder(folder);
+  }
+}
+
+}  // namespace
+
+Removal remove_downloads(const fs::path& destination, std::span<const std::string> relative_paths, bool remove_folder) {
+  const fs::path root = qv_sdk::platform::real_path(destination);
+  Removal removal;
+  std::set<fs::path> stood_in;
+  for (const std::string& recorded : relative_paths) {
+    const auto file = inside(root, recorded);
+    if (!file) {
+      LOG.warning("refusing to delete a path outside the destination: {}", text::quote(recorded));
+      ++removal.files_kept;
+      continue;
+    }
+    stood_in.insert(file->parent_path());
+    if (is_there(*file)) {
+      ++(is_removed(*file) ? removal.files_removed : removal.files_kept);
+    }
+  }
+  if (remove_folder) {
+    prune_empty_folders(root);
+    removal.folder_removed = remove_empty_folder(root);
+  } else {
+    prune_what_it_left(root, stood_in);
+  }
+  return removal;
+}
+
+std::optional<fs::path> inside(const fs::path& root, std::string_view relative) {
+  if (text::has_nul(relative)) {
+    return std::nullopt;  // the system would stop reading there, and find another file
+  }
+  fs::path place = root / text::to_path(relative);
+  while (place.has_relative_path() && (!place.has_filename() || place.filename() == ".")) {
+    place = place.parent_path();
+  }
+  const fs::path name = place.filename();
+  if (name == "..") {
+    return std::nullopt;
+  }
+  place = qv_sdk::platform::real_path(place.parent_path()) / name;
+  return place != root && qv_sdk::is_within(root, place) ? std::optional(place) : std::nullopt;
+}
+
+bool is_there(const fs::path& path) {
+  std::error_code error;
+  const fs::file_type type = fs::symlink_status(path, error).type();
+  if (type == fs::file_type::none) {
+    LOG.warning("a recorded path cannot be examined, treating it as gone: {}", text::quote(path.string()));
+  }
+  return type != fs::file_type::none && type != fs::file_type::not_found;
+}
+
+}  // namespace qv_core::cleanup

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+/// The one place where the core deletes a person's files. What goes is what a project has on record, never what a
+/// folder holds: the destination may be the person's own folder for downloads.
+///
+/// Everything here waits for the disk, and nothing fails because of it.
+namespace qv_core::cleanup {
+
+/// What became of the recorded files. One that had gone before is in neither number.
+struct Removal {
+  std::int64_t files_removed = 0;
+  std::int64_t files_kept = 0;  ///< they lie outside the destination, or the disk wouldn't give them up
+  bool folder_removed = false;  ///< the destination itself
+};
+
+/// Deletes what lies at these paths from the destination, and the folders that this leaves empty. `remove_folder` is
+/// for a destination that the core has made: all empty folders in it go, and it goes too if nothing is left.
+Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> relative_paths,
+                         bool remove_folder = false);
+
+/// The place under `root` that a recorded path names, or nothing when it leads anywhere else. Links on the way are
+/// followed, but not a link at its end: that is itself the file. `root` must be a real path.
+std::optional<std::filesystem::path> inside(const std::filesystem::path& root, std::string_view relative);
+
+/// Whether anything has this name, be it a link that leads nowhere. What can't be looked at counts as gone: a plug-in
+/// may have had a name recorded that no disk takes, and that must not cost the whole project.
+bool is_there(const std::filesystem::path& path);
+
+}  // namespace qv_core::cleanup

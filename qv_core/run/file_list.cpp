@@ -1,0 +1,224 @@
+#include "qv_core/run/file_list.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "qv_core/isotime.hpp"
+#include "qv_core/run/item_meta.hpp"
+#include "qv_sdk/categories.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
+namespace qv_core::run {
+namespace {
+
+using namespace qv_sdk::text;
+using storage::ItemState;
+using storage::Row;
+
+constexpr std::string_view COLUMNS =
+    "key, seq, landed_seq, state, path, size, name_hint, size_hint, mime_hint, url, source_page, description, "
+    "group_id, position, seen_at, favorite, created_at, updated_at, category, width, height, duration, published_at";
+
+constexpr std::string_view SHOWN_NAME = "COALESCE(NULLIF(path, ''), NULLIF(name_hint, ''), key)";
+
+struct Order {
+  std::string_view name;
+  std::string_view column;  ///< {0} is the shown name
+  bool may_be_missing = false;
+};
+
+constexpr Order ORDERS[] = {
+    {ARRIVAL, "seq"},
+    {"name", "replace({0}, rtrim({0}, replace({0}, '/', '')), '') COLLATE NOCASE"},  // what follows its last slash
+    {"size", "size", true},
+    {"created", "created_at"},
+    {"state", "state"},
+    {"published", "published_at", true},
+    {"resolution", "width * height", true},
+    {"duration", "duration", true},
+};
+
+/// A tie that was left to SQLite might fall otherwise on the next page, which would show a file twice and another
+/// never.
+std::string order_of(const Selection& selection) {
+  const auto* const known = std::ranges::find(ORDERS, selection.order, &Order::name);
+  const auto& [name, column, may_be_missing] = known == std::end(ORDERS) ? ORDERS[0] : *known;
+  return fmt::format("{0} {1}{2}, seq {1}", fmt::format(fmt::runtime(column), SHOWN_NAME),
+                     selection.descending ? "DESC" : "ASC", may_be_missing ? " NULLS LAST" : "");
+}
+
+/// The words that a name must hold, as patterns for LIKE in which no character means anything else.
+std::vector<std::string> patterns_for(std::string_view search) {
+  std::vector<std::string> patterns;
+  for (const std::string_view word : words(search)) {
+    std::string& pattern = patterns.emplace_back("%");
+    for (const char byte : casefold(word)) {
+      pattern += contains("\\%_", {&byte, 1}) ? "\\" : "";
+      pattern += byte;
+    }
+    pattern += '%';
+  }
+  return patterns;
+}
+
+std::vector<std::string> categories_in(std::string_view names) {
+  std::vector<std::string> categories;
+  for (const std::string_view name : split(names, ",")) {
+    if (!is_blank(name)) {
+      categories.emplace_back(trim(name));
+    }
+  }
+  return categories;
+}
+
+/// Both halves of a list, its rows and their order. `locate` numbers what `listing` shows, so they share them.
+struct Query {
+  Query(std::string_view plugin_id, const Selection& selection, std::optional<std::int64_t> since = {})
+      : plugin(plugin_id),
+        state(selection.state.value_or(std::string(text_of(ItemState::DONE)))),
+        categories(categories_in(selection.category.value_or(""))),
+        patterns(patterns_for(selection.search.value_or(""))) {
+    where = fmt::format(
+        "WHERE plugin_id = ? AND state = ?{}{}{}", selection.unseen ? " AND seen_at IS NULL" : "",
+        selection.favorite ? " AND favorite = 1" : "",
+        categories.empty() ? "" : fmt::format(" AND category IN ({})", storage::placeholders(categories.size())));
+    for (std::size_t i = 0; i < patterns.size(); ++i) {
+      where += fmt::format(" AND qv_fold({}) LIKE ? ESCAPE '\\'", SHOWN_NAME);
+    }
+    if (since) {
+      where += " AND landed_seq > ?";
+      landed_after.push_back(*since);
+    }
+    order = since ? "landed_seq, seq" : order_of(selection);
+  }
+
+  std::string where;
+  std::string order;
+
+  // The parameters of `where`.
+  std::string_view plugin;
+  std::string state;
+  std::vector<std::string> categories;
+  std::vector<std::string> patterns;
+  std::vector<std::int64_t> landed_after{};
+};
+
+/// A key that is named twice is one file, also when a portion ends between the two.
+std::vector<std::string_view> each_once(std::span<const std::string> keys) {
+  std::vector<std::string_view> each(keys.begin(), keys.end());
+  std::ranges::sort(each);
+  const auto repeated = std::ranges::unique(each);
+  each.erase(repeated.begin(), repeated.end());
+  return each;
+}
+
+JsonObject shown(const Row& row) {
+  JsonObject item = row.to_json();
+  item.set("favorite", is_true(item["favorite"]));
+  return item;
+}
+
+}  // namespace
+
+/// Only the numbers of rows are sorted all together. With their columns, the last page would take ten times as long.
+Listing FileList::listing(const Selection& selection, const Page& page) const {
+  const Query query(plugin_id_, selection, page.since);
+  Listing listing{.offset = std::max<std::int64_t>(page.offset, 0)};
+  for (const Row& row : db_.query(fmt::format("SELECT {0} FROM item WHERE rowid IN "
+                                              "(SELECT rowid FROM item {1} ORDER BY {2} LIMIT ? OFFSET ?) ORDER BY {2}",
+                                              COLUMNS, query.where, query.order),
+                                  query.plugin, query.state, query.categories, query.patterns, query.landed_after,
+                                  std::clamp<std::int64_t>(page.limit, 1, LONGEST_PAGE), listing.offset)) {
+    listing.items.emplace_back(shown(row));
+  }
+  listing.matched = db_.value<std::int64_t>(fmt::format("SELECT COUNT(*) FROM item {}", query.where), query.plugin,
+                                            query.state, query.categories, query.patterns, query.landed_after);
+  return listing;
+}
+
+/// The rows are numbered in the list's own order. To count those that come before one, by comparing with it, would need
+/// SQLite's collation and its place for NULL all over again.
+std::optional<std::int64_t> FileList::locate(std::string_view key, const Selection& selection) const {
+  const Query query(plugin_id_, selection);
+  return db_.value<std::optional<std::int64_t>>(
+      fmt::format("SELECT at FROM (SELECT key, ROW_NUMBER() OVER (ORDER BY {}) - 1 AS at FROM item {}) WHERE key = ?",
+                  query.order, query.where),
+      query.plugin, query.state, query.categories, query.patterns, key);
+}
+
+std::optional<std::string> FileList::path_of(std::string_view key) const {
+  return db_.value<std::optional<std::string>>("SELECT path FROM item WHERE key = ? AND plugin_id = ?", key,
+                                               plugin_id_);
+}
+
+std::vector<std::string> FileList::paths_of(std::span<const std::string> keys) const {
+  const auto each = each_once(keys);
+  std::vector<std::string> paths;
+  for (const auto some : storage::portions(each)) {
+    for (const Row& row :
+         db_.query(fmt::format("SELECT path FROM item WHERE plugin_id = ? AND path IS NOT NULL AND key IN ({})",
+                               storage::placeholders(some.size())),
+                   plugin_id_, some)) {
+      paths.push_back(row.get<std::string>(0));
+    }
+  }
+  return paths;
+}
+
+std::optional<JsonObject> FileList::meta_of(std::string_view key) const { return run::meta_of(db_, plugin_id_, key); }
+
+// All but a mark moves `updated_at`, the version of the file. If that did too, each file would count as changed since
+// it was seen.
+
+namespace {
+
+constexpr std::string_view SET_MARKS = "seen_at = iif(? IS NULL, seen_at, ?), favorite = COALESCE(?, favorite)";
+
+std::optional<std::string> seen_at(const Marks& marks) {
+  return marks.seen.value_or(false) ? std::optional(iso_now_to_the_millisecond()) : std::nullopt;
+}
+
+}  // namespace
+
+std::int64_t FileList::mark(std::span<const std::string> keys, const Marks& marks) {
+  return update(keys, SET_MARKS, marks.seen, seen_at(marks), marks.favorite);
+}
+
+std::int64_t FileList::mark_everything(const Marks& marks) {
+  return db_.execute(fmt::format("UPDATE item SET {} WHERE plugin_id = ?", SET_MARKS), marks.seen, seen_at(marks),
+                     marks.favorite, plugin_id_);
+}
+
+std::int64_t FileList::discard(std::span<const std::string> keys) {
+  return update(keys, "state = ?, updated_at = ?", ItemState::DISCARDED, iso_now_to_the_millisecond());
+}
+
+void FileList::forget_discarded(std::span<const std::string> keys) {
+  update(keys, "path = iif(state = ?1, NULL, path), part_path = iif(state = ?1, NULL, part_path)",
+         ItemState::DISCARDED);
+}
+
+void FileList::rename(std::string_view key, const std::string& path) {
+  db_.execute("UPDATE item SET path = ?, category = ?, updated_at = ? WHERE plugin_id = ? AND key = ?", path,
+              qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), plugin_id_, key);
+}
+
+/// All of the keys or none.
+template <class... Values>
+std::int64_t FileList::update(std::span<const std::string> keys, std::string_view set, const Values&... values) {
+  const auto each = each_once(keys);
+  return db_.transaction([&] {
+    std::int64_t changed = 0;
+    for (const auto some : storage::portions(each)) {
+      changed += db_.execute(fmt::format("UPDATE item SET {} WHERE plugin_id = ? AND key IN ({})", set,
+                                         storage::placeholders(some.size())),
+                             values..., plugin_id_, some);
+    }
+    return changed;
+  });
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,219 @@
+// What a person does with the files of a project: over HTTP, in the real program, with files from a site on loopback.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <map>
+#include <set>
+
+#include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/loopback_site.hpp"
+#include "tests/plugin_files.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace storage = qv_core::storage;
+using namespace qv_sdk::text;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+/// Each file holds its own name. "stalled" never comes whole, and there is no "missing".
+class FilesOfAProject : public RunsInACore {
+ protected:
+  FilesOfAProject() {
+    write_plugin(home, "install/plugins/site");
+    home.write("install/plugins/site/worker.py", fmt::format(R"(
+from pathlib import Path
+from qv_sdk import *
+from qv_sdk.transfer import Pump, Wanted
+
+class Site(Plugin):
+ def discover(self, ctx):
+  with Pump(ctx) as pump:
+   for name in Path(__file__).with_name("names").read_text().splitlines():
+    pump.submit(Wanted(name, "{}" + name, name))
+
+serve(Site())
+)",
+                                                             site.address("/")));
+    core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01"});
+  }
+
+  static void answer(LoopbackSite::Visit& visit) {
+    const std::string name = visit.request().target.substr(1);
+    if (name == "stalled") {
+      visit.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 200000\r\n\r\n" + std::string(150'000, 'x'));
+      visit.wait(std::chrono::minutes(1));
+    }
+    name == "missing" ? visit.answer("404 Not Found") : visit.answer("200 OK", "", name);
+  }
+
+  void offer(const std::string& names) { home.write("install/plugins/site/names", names); }
+
+  std::string path_of(const std::string& id) const { return "/api/projects/" + id; }
+
+  std::string keys(const std::string& id, const std::string& query = "") {
+    std::string keys;
+    for (const JsonObject& item : objects_in(ask("GET " + path_of(id) + "/items?" + query)["items"])) {
+      keys += to_text(item["key"]) + (is_true(item["missing"]) ? "! " : " ");
+    }
+    return keys;
+  }
+
+  static std::set<std::string> names_in(const fs::path& folder) {
+    std::set<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+      names.insert(fs::relative(entry.path().parent_path(), folder) / entry.path().filename());
+    }
+    return names;
+  }
+
+  const LoopbackSite site{answer};
+};
+
+TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
+  offer("Фото.jpg\nalbum/page.html\nalbum/clip.mp4\n");
+  const std::string id = project("P", "all");
+  EXPECT_EQ(keys(id), "");
+  EXPECT_EQ(ask("GET " + path_of(id) + "/items/locate?key=album/clip.mp4")["detail"], Json("no such item"));
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  Events events(*core, "en");
+
+  EXPECT_EQ(keys(id, "search=%D1%84%D0%BE%D1%82%D0%BE"), "Фото.jpg ");
+  EXPECT_EQ(keys(id, "order=name&dir=desc"), "Фото.jpg album/page.html album/clip.mp4 ");
+  EXPECT_EQ(ask("GET " + path_of(id) + "/items/locate?order=name&dir=desc&key=album/clip.mp4")["index"], Json(2));
+  EXPECT_EQ(repr(ask("GET " + path_of(id) + "/items/meta?item=album/clip.mp4")), "{'fields': {}, 'dropped': 0}");
+
+  const std::pair<std::string, std::string> marks[] = {
+      {R"({"seen": true})", "give either keys or scope=all, not both"},
+      {R"({"seen": true, "keys": [], "scope": "all"})", "give either keys or scope=all, not both"},
+      {R"({"seen": true, "keys": "Фото.jpg"})", "keys must be a list"},
+      {R"({"scope": "all"})", "nothing to set: give seen or favorite"},
+      {R"({"seen": true, "keys": ["Фото.jpg", "unknown"]})", "{'marked': 1}"},
+      {R"({"favorite": true, "scope": "all"})", "{'marked': 3}"},
+  };
+  for (const auto& [body, answer] : marks) {
+    const Json said = ask("PATCH " + path_of(id) + "/items", body);
+    EXPECT_EQ(status == 200 ? repr(said) : to_text(said["detail"]), answer);
+  }
+  EXPECT_EQ(keys(id, "unseen=true&favorite=1&category=video,picture"), "album/clip.mp4 ");
+  events.until(R"("everything": true, "keys": null, "seen": null, "favorite": true)");
+
+  const std::string file = "GET " + path_of(id) + "/file?key=album/clip.mp4";
+  const Answer part = core->client().ask(file, "Range: bytes=6-9\r\n");
+  EXPECT_EQ(part.summary(), "206 clip");
+  const Answer again = core->client().ask(file, "If-None-Match: \"x\", " + part.header("etag") + "\r\n");
+  EXPECT_EQ(again.summary(), "304 ");
+  EXPECT_EQ(again.header("content-security-policy"), "sandbox; default-src 'none'");
+  EXPECT_THAT(again.header("content-disposition"), HasSubstr("inline"));
+  const Answer page = core->client().ask("GET " + path_of(id) + "/file?key=album/page.html");
+  EXPECT_THAT(page.header("content-disposition"), HasSubstr("attachment; filename=\"page.html\""));
+  EXPECT_EQ(page.header("content-security-policy"), "sandbox; default-src 'none'");
+  EXPECT_EQ(to_text(ask("GET " + path_of(id) + "/file/where?key=album/clip.mp4")["path"]),
+            fs::canonical(this->file("P", "album/clip.mp4")));
+
+  // Somebody else's file doesn't go out, whatever the records say.
+  fs::remove(this->file("P", "album/clip.mp4"));
+  fs::create_symlink(home.path() / "install/access-token", this->file("P", "album/clip.mp4"));
+  EXPECT_EQ(core->client().ask(file).summary(), R"(404 {"detail":"no file for this item"})");
+  EXPECT_EQ(keys(id), "Фото.jpg album/page.html album/clip.mp4! ");
+
+  EXPECT_EQ(ask("GET " + path_of(id))["seen"], Json(false));
+  EXPECT_EQ(ask("POST " + path_of(id) + "/seen")["seen"], Json(true));
+}
+
+TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
+  offer("a/1.jpg\na/2.jpg\na/3.jpg\nb.jpg\n");
+  const std::string id = project("P", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+
+  // Two want the same name. One gets it, and neither loses anything.
+  Client one = core->client();
+  Client other = core->client();
+  const std::string rename = "POST " + path_of(id) + "/items/rename";
+  const auto send = [&](Client& client, const std::string& key) {
+    const std::string body = fmt::format(R"({{"key": "{}", "name": " same.mp4 "}})", key);
+    client.send(
+        fmt::format("{} HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\nContent-Length: {}\r\n\r\n{}",
+                    rename, core->token, body.size(), body));
+  };
+  send(one, "a/1.jpg");
+  send(other, "a/2.jpg");
+  EXPECT_THAT((std::set{one.receive().status, other.receive().status}), ElementsAre(200, 409));
+  EXPECT_EQ(names_in(file("P", "")).size(), 5);
+
+  const std::pair<std::string, std::string> renames[] = {
+      {R"({"key": "b.jpg", "name": "b.jpg"})", "{'key': 'b.jpg', 'path': 'b.jpg'}"},
+      {R"({"key": "b.jpg", "name": "a"})", "a file with that name is already there"},
+      {R"({"key": "b.jpg", "name": "a/b.jpg"})",
+       "a file name cannot contain a path separator — renaming does not move files"},
+      {R"({"key": "unknown", "name": "c.jpg"})", "this item has no file to rename"},
+      {R"({"key": "b.jpg", "name": 1})", "give a key and a name"},
+  };
+  for (const auto& [body, answer] : renames) {
+    const Json said = ask(rename, body);
+    EXPECT_EQ(status == 200 ? repr(said) : to_text(said["detail"]), answer);
+  }
+
+  Events events(*core, "en");
+  const std::string discard = "POST " + path_of(id) + "/items/discard";
+  EXPECT_EQ(repr(ask(discard, R"({"keys": ["a/3.jpg", "b.jpg", "unknown"]})")),
+            "{'discarded': 2, 'files_removed': 2, 'files_kept': 0}");
+  events.until(R"("count": 2, "keys": ["a/3.jpg", "b.jpg", "unknown"])");
+  EXPECT_THAT(journal(id), HasSubstr("items.discarded {'count': 2, 'files_removed': 2}"));
+  const Json now = ask("GET " + path_of(id));
+  EXPECT_EQ(now["files_count"], Json(2));
+  EXPECT_EQ(now["run"]["counts"]["done"], Json(2));
+
+  const std::size_t asked = site.requests().size();
+  const std::set<std::string> left = names_in(file("P", ""));
+  EXPECT_EQ(left.size(), 3);
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(names_in(file("P", "")), left);
+  EXPECT_EQ(site.requests().size(), asked);
+}
+
+/// Browsers give their own partial files the same names.
+TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
+  offer("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\n");
+  const fs::path folder = home.path() / "shared";
+  for (const char* theirs : {"missing.part", "stalled.part", "full/theirs"}) {
+    home.write(folder / theirs, "theirs");
+  }
+  fs::create_directories(folder / "empty");
+  const std::string id = to_text(ask("POST /api/projects", fmt::format(R"({{"name": "P", "sources": ["site.example/x"],
+      "plugin_id": "site", "destination": "{}"}})",
+                                                                       folder.string()))["id"]);
+  start(id);
+  wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(3); });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_TRUE(fs::exists(folder / "stalled (2).part"));
+  fs::remove(folder / "album/link");
+  fs::create_symlink(folder / "full/theirs", folder / "album/link");
+
+  // As if its disk were asleep, until the transaction ends.
+  storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
+  db.execute("PRAGMA journal_mode = DELETE");
+  db.execute("BEGIN EXCLUSIVE");
+  Client person = core->client();
+  person.send(fmt::format("DELETE {}?files=true HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\n\r\n",
+                          path_of(id), core->token));
+  EXPECT_EQ(to_text(start(id)["detail"]), "project 'P' is being deleted");
+  EXPECT_EQ(status, 409);
+  ask("DELETE " + path_of(id));
+  EXPECT_EQ(status, 409);
+  db.execute("COMMIT");
+  EXPECT_EQ(person.receive().summary(), R"(200 {"files_removed":4,"files_kept":0,"folder_removed":false})");
+  EXPECT_THAT(names_in(folder), ElementsAre("./empty", "./full", "./missing.part", "./stalled.part", "full/theirs"));
+  ask("GET " + path_of(id));
+  EXPECT_EQ(status, 404);
+}
+
+}  // namespace

@@ -1,0 +1,88 @@
+#include "qv_core/cleanup.hpp"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "tests/end_to_end/program.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_literals;
+using namespace qv_core::cleanup;
+
+/// A folder that a project shares with others, beside one that isn't its business.
+class SharedFolder : public testing::Test {
+ protected:
+  SharedFolder() {
+    for (const char* file : {"ours/a/b/c/1", "ours/a/x/2", "ours/a/y/theirs", "ours/3", "outside/theirs"}) {
+      home.write(file, "");
+    }
+    for (const char* folder : {"ours/empty/.hidden", "ours/gone", "ours/folder"}) {
+      fs::create_directories(home.path() / folder);
+    }
+    fs::create_symlink(home.path() / "outside", root / "way out");
+    fs::create_symlink(home.path() / "outside/theirs", root / "link");
+    fs::create_symlink("nowhere", root / "dangling");
+    fs::create_symlink("a/b", root / "shortcut");
+  }
+
+  std::set<std::string> left() const {
+    std::set<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(home.path())) {
+      names.insert(fs::relative(entry.path().parent_path(), home.path()) / entry.path().filename());
+    }
+    return names;
+  }
+
+  const TemporaryFolder home;
+  const fs::path root = fs::canonical(home.path()) / "ours";
+
+  const std::vector<std::string> recorded = {"a/b/c/1",
+                                             "a/b/c/1",
+                                             "a/x/2",
+                                             "gone/file",
+                                             "link",
+                                             "dangling",
+                                             std::string(300, 'x'),
+                                             "folder",
+                                             "",
+                                             "way out/theirs",
+                                             "../outside/theirs",
+                                             "a/../../outside/theirs"};
+};
+
+TEST_F(SharedFolder, APathIsInsideByTheFoldersThatItReallyLeadsThrough) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"3", "3"},           {"./a//new/.", "a/new"}, {"link", "link"}, {"shortcut/c/1", "a/b/c/1"},
+      {root / "a", "a"},    {"a/../3", "3"},         {"", ""},         {".", ""},
+      {"a/..", ""},         {"a/b/../..", ""},       {"..", ""},       {"way out/theirs", ""},
+      {"a/../../ours", ""}, {"/etc/passwd", ""},     {"3\0.jpg"s, ""},
+  };
+  for (const auto& [recorded, place] : cases) {
+    EXPECT_EQ(inside(root, recorded).value_or(""), place.empty() ? fs::path() : root / place) << recorded;
+  }
+}
+
+TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
+  const Removal removal = remove_downloads(root, recorded);
+  EXPECT_EQ(removal.files_removed, 4);
+  EXPECT_EQ(removal.files_kept, 5);
+  EXPECT_FALSE(removal.folder_removed);
+  EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
+                                           "ours/empty", "ours/empty/.hidden", "ours/folder", "ours/shortcut",
+                                           "ours/way out", "outside/theirs"}));
+}
+
+TEST_F(SharedFolder, GoesWithItsEmptyFoldersIfTheCoreHasMadeItAndNothingIsLeft) {
+  EXPECT_FALSE(remove_downloads(root, recorded, true).folder_removed);
+  EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
+                                           "ours/shortcut", "ours/way out", "outside/theirs"}));
+
+  const std::string rest[] = {"3", "a/y/theirs", "shortcut", "way out"};
+  EXPECT_TRUE(remove_downloads(root, rest, true).folder_removed);
+  EXPECT_EQ(left(), (std::set<std::string>{"./outside", "outside/theirs"}));
+}
+
+}  // namespace

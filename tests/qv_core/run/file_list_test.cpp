@@ -1,0 +1,138 @@
+#include "qv_core/run/file_list.hpp"
+
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+#include "qv_sdk/text/trim.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/qv_core/storage/storage.hpp"
+
+namespace {
+
+using namespace qv_core;
+using namespace qv_core::run;
+using namespace qv_sdk::text;
+
+class Files : public testing::Test {
+ protected:
+  void add(const std::string& key, const std::string& columns, const std::string& values) {
+    db.execute(fmt::format("INSERT INTO item (key, seq, plugin_id, state, created_at, updated_at, {}) SELECT ?, "
+                           "COALESCE(MAX(seq), 0) + 1, 'site', 'done', '2026', '2026', {} FROM item",
+                           columns, values),
+               key);
+  }
+
+  std::string keys(const Selection& selection, const Page& page = {}) {
+    std::string keys;
+    for (const Json& item : files.listing(selection, page).items) {
+      keys += to_text(item["key"]) + ' ';
+    }
+    return keys;
+  }
+
+  const TemporaryFolder home;
+  storage::Database db = storage::open_project_db(home.path());
+  FileList files{db, "site"};
+};
+
+TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
+  add("photo", "path, category", "'2021/Фото_1.JPG', 'picture'");
+  add("cat", "path, category, favorite", "'cat-2021.png', 'picture', 1");
+  add("film", "path, category, seen_at", "'100%\\film.mp4', 'video', '2026'");
+  add("https://site.example/Hinted", "path, category", "'', 'other'");
+  add("failed", "name_hint, category", "'cat.jpg', 'picture'");
+  db.execute("UPDATE item SET state = 'failed' WHERE key = 'failed'");
+  add("another plug-in's", "path", "'cat.jpg'");
+  db.execute("UPDATE item SET plugin_id = 'other' WHERE key LIKE 'another%'");
+
+  const std::pair<Selection, std::string> cases[] = {
+      {{}, "photo cat film https://site.example/Hinted "},
+      {{.search = "фото"}, "photo "},
+      {{.search = " 2021 \t CAT"}, "cat "},
+      {{.search = "2021"}, "photo cat "},
+      {{.search = "о_1"}, "photo "},
+      {{.search = "t_2"}, ""},
+      {{.search = "0%\\"}, "film "},
+      {{.search = "hinted"}, "https://site.example/Hinted "},
+      {{.state = "failed", .search = "cat"}, "failed "},
+      {{.state = ""}, ""},
+      {{.unseen = true, .category = " video , picture"}, "photo cat "},
+      {{.favorite = true}, "cat "},
+      {{.category = " , "}, "photo cat film https://site.example/Hinted "},
+      {{.category = "Picture"}, ""},
+  };
+  for (const auto& [selection, found] : cases) {
+    EXPECT_EQ(keys(selection), found) << selection.search.value_or("") << selection.category.value_or("");
+  }
+}
+
+TEST_F(Files, HaveTheSamePlaceOnTheirPageAndByThemselvesInEveryOrder) {
+  const char* const values[] = {
+      "'b/Apple.jpg', NULL, 1, 1, NULL, '2020'", "'apple.jpg', 5, NULL, 1, 3, NULL", "'c/a.jpg', 5, 2, 2, 3, '2019'",
+      "'B.jpg', 7, 1, 4, NULL, '2020'",          "'z/', 0, 1, 1, 1, NULL",
+  };
+  for (const char* const row : values) {
+    add(std::string(row).substr(1, 2), "path, size, width, height, duration, published_at", row);
+  }
+  const std::pair<std::string, std::pair<std::string, std::string>> cases[] = {
+      {"arrival", {"b/ ap c/ B. z/ ", "z/ B. c/ ap b/ "}},   {"colour", {"b/ ap c/ B. z/ ", "z/ B. c/ ap b/ "}},
+      {"name", {"z/ c/ b/ ap B. ", "B. ap b/ c/ z/ "}},      {"size", {"z/ ap c/ B. b/ ", "B. c/ ap z/ b/ "}},
+      {"created", {"b/ ap c/ B. z/ ", "z/ B. c/ ap b/ "}},   {"state", {"b/ ap c/ B. z/ ", "z/ B. c/ ap b/ "}},
+      {"published", {"c/ b/ B. ap z/ ", "B. b/ c/ z/ ap "}}, {"resolution", {"b/ z/ c/ B. ap ", "B. c/ z/ b/ ap "}},
+      {"duration", {"z/ ap c/ b/ B. ", "c/ ap z/ B. b/ "}},
+  };
+  for (const auto& [order, lists] : cases) {
+    for (const bool descending : {false, true}) {
+      const Selection selection{.order = order, .descending = descending};
+      std::string all;
+      for (std::int64_t place = 0; place < 5; ++place) {
+        const std::string key = keys(selection, {.offset = place, .limit = 1});
+        EXPECT_EQ(files.locate(trim_end(key, " "), selection), place) << order << descending << key;
+        all += key;
+      }
+      EXPECT_EQ(all, descending ? lists.second : lists.first) << order;
+    }
+  }
+  EXPECT_EQ(files.locate("ap", {.favorite = true}), std::nullopt);
+}
+
+TEST_F(Files, ArePagedWithinBoundsAndByTheirLandingsAfterAPoint) {
+  for (const char* number : {"3", "1", "2"}) {
+    add(number, "landed_seq", number);
+  }
+  EXPECT_EQ(keys({}, {.offset = -5, .limit = 0}), "3 ");
+  EXPECT_EQ(keys({.descending = true}, {.since = 1}), "2 3 ");
+  const Listing beyond = files.listing({}, {.offset = 9});
+  EXPECT_EQ(beyond.matched, 3);
+  EXPECT_EQ(beyond.offset, 9);
+  EXPECT_TRUE(beyond.items.empty());
+}
+
+TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
+  std::vector<std::string> many = {"a", "b"};
+  for (int i = 0; i < 1200; ++i) {
+    many.push_back(i % 2 == 0 ? "b" : std::to_string(i));
+  }
+  add("a", "path, part_path, size", "'note.txt', 'x.part', 5");
+  add("b", "path", "'b.jpg'");
+  add("c", "path, favorite", "'c.jpg', 1");
+  const auto state = [&] {
+    return table(db, "SELECT key, seen_at > '2026', favorite, updated_at > '2026' FROM item ORDER BY key");
+  };
+  EXPECT_EQ(files.mark(many, {.seen = true}), 2);
+  EXPECT_EQ(files.mark_everything({.favorite = true}), 3);
+  EXPECT_EQ(state(), "'a' 1 1 0\n'b' 1 1 0\n'c' None 1 0\n");
+  EXPECT_EQ(files.mark({{"a"}}, {.seen = false, .favorite = false}), 1);
+  EXPECT_EQ(state(), "'a' None 0 0\n'b' 1 1 0\n'c' None 1 0\n");
+
+  files.rename("b", "new/b.mp4");
+  EXPECT_EQ(files.discard({{"a", "unknown"}}), 1);
+  EXPECT_EQ(files.path_of("a"), "note.txt");
+  files.forget_discarded({{"a", "b"}});
+  EXPECT_EQ(
+      table(db, "SELECT state, path, part_path, size, category, updated_at > '2026' FROM item ORDER BY key"),
+      "'discarded' None None 5 None 1\n'done' 'new/b.mp4' None None 'video' 1\n'done' 'c.jpg' None None None 0\n");
+  EXPECT_EQ(files.paths_of(many), std::vector<std::string>{"new/b.mp4"});
+}
+
+}  // namespace
