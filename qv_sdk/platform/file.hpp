@@ -25,6 +25,8 @@ class File {
     bool is_regular = false;
     std::uint64_t size = 0;
     std::chrono::sys_time<std::chrono::nanoseconds> modified{};
+
+    bool operator==(const Status&) const = default;
   };
 
   File(std::filesystem::path path, Use use);

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -204,6 +205,17 @@ awaitable<void> Crew::finish() {
   co_await settle();
 }
 
-awaitable<void> Crew::stop() { return loop::stop_background(files_, LAST_MOMENT); }
+/// What has landed had better be settled, too: from then on, the names of its partial files may be anybody's.
+awaitable<void> Crew::stop() {
+  co_await loop::stop_background(files_, LAST_MOMENT);
+  try {
+    co_await loop::with_limit(settle(), LAST_MOMENT);
+  } catch (const std::exception& error) {
+    if (loop::is_cancellation(std::current_exception())) {
+      throw;
+    }
+    LOG.debug("what has landed is left for the next run to settle: {}", error.what());
+  }
+}
 
 }  // namespace qv_sdk::transfer

@@ -51,40 +51,52 @@ fs::path real_path_of(const fs::path& root, const std::string& name) {
   }
 }
 
-}  // namespace
-
 /// What has a name, and what that of its partial file.
-struct Destination::Found {
+struct Found {
   fs::path target;
   fs::path part;
   std::optional<platform::File::Status> standing{};
   std::optional<platform::File::Status> partial{};
 
   bool has_file() const { return standing && standing->is_regular; }
+
+  /// Whether it is what we have brought.
+  bool is_whole(const Trace& trace) const {
+    return has_file() && !trace.replaces && std::cmp_equal(trace.size.value_or(-1), standing->size);
+  }
 };
 
-Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, Holders holders, loop::Pool& pool)
-    : root_(std::move(root)), rules_(rules), ledger_(std::move(ledger)), holders_(std::move(holders)), pool_(pool) {}
-
-Destination::Found Destination::find(const fs::path& root, const std::string& name, const std::string& part) {
+Found find(const fs::path& root, const std::string& name, const std::string& part) {
   Found found{.target = real_path_of(root, name), .part = real_path_of(root, part)};
   found.standing = platform::status_of(found.target);
   found.partial = platform::status_of(found.part);
   return found;
 }
 
-awaitable<Destination::Found> Destination::look(std::string name, std::string part) {
-  co_return co_await pool_.run(
-      [root = root_, name = std::move(name), part = std::move(part)] { return find(root, name, part); });
+awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::string part) {
+  co_return co_await pool.run([=] { return find(root, name, part); });
 }
 
-void Destination::keep_names() {
+}  // namespace
+
+std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
+  const Found found = find(root, trace.name, trace.part);
+  if (found.is_whole(trace)) {
+    return found.partial ? std::nullopt : std::optional(trace.name);
+  }
+  return found.partial ? std::optional(trace.part) : std::nullopt;
+}
+
+Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, Holders holders, loop::Pool& pool)
+    : root_(std::move(root)), rules_(rules), ledger_(std::move(ledger)), holders_(std::move(holders)), pool_(pool) {}
+
+void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
   std::vector<std::string> gone;
   for (const auto& [key, trace] : ledger_->traces()) {
     try {
       const Found found = find(root_, trace.name, trace.part);
-      if (found.partial || found.standing) {
-        kept_.emplace(key, claim(found.target));
+      if ((found.partial || found.standing) && !(found.is_whole(trace) && knows(key))) {
+        kept_.emplace(key, claims_.take(found.target.native()));
         continue;
       }
     } catch (const work::PermanentError&) {  // it leads elsewhere by now  NOLINT(bugprone-empty-catch)
@@ -102,11 +114,14 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   if (!trace) {
     co_return std::nullopt;
   }
-  const Found found = co_await look(trace->name, trace->part);
-  Place place{.trace = *trace, .part = found.part, .target = found.target, .begun = found.partial};
+  const Found found = co_await look(pool_, root_, trace->name, trace->part);
+  const bool is_whole = found.is_whole(*trace);
+  Place place{
+      .trace = *trace,
+      .part = found.part,
+      .target = found.target,
+      .begun = is_whole ? std::nullopt : found.partial};  // ours has become the file, so this one is a browser's
   if (found.has_file()) {
-    const bool is_whole =
-        !found.partial && !trace->replaces && std::cmp_equal(trace->size.value_or(-1), found.standing->size);
     place.arrival = is_whole ? Arrival::LANDED : Arrival::AWAITED;
     place.standing = is_whole || trace->replaces ? found.standing : std::nullopt;
   }
@@ -116,7 +131,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
     co_await discard(std::move(key), std::move(place));
     co_return std::nullopt;
   }
-  place.claim = kept ? kept.mapped() : claim(place.target);
+  place.claim = kept ? kept.mapped() : claims_.take(place.target.native());
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
 
@@ -131,7 +146,7 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
   if (auto place = co_await left_of(key, name); place && place->arrival == Arrival::AWAITED) {
     co_return place;
   }
-  const Found found = co_await look(name, part_of(name));
+  const Found found = co_await look(pool_, root_, name, part_of(name));
   if (!found.has_file()) {
     co_return std::nullopt;
   }
@@ -142,7 +157,7 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
                   .part = found.part,
                   .target = found.target,
                   .standing = found.standing,
-                  .claim = claim(found.target)};
+                  .claim = claims_.take(found.target.native())};
 }
 
 /// With `takes_standing`, a file that nobody holds is as good as a free name: it is this one, or what this one was.
@@ -150,8 +165,8 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
   const auto known = next_numbers_.find(planned);
   for (std::int64_t number = known == next_numbers_.end() ? 1 : known->second; number <= MOST_NUMBERS; ++number) {
     const std::string name = numbered(planned, number);
-    const Found found = co_await look(name, part_of(name));
-    const auto claimed = claim(found.target);
+    const Found found = co_await look(pool_, root_, name, part_of(name));
+    const auto claimed = claims_.take(found.target.native());
     if (!claimed || found.partial || (found.standing && (!takes_standing || !found.has_file())) ||
         ((found.standing || rules_.has_earlier_files) && co_await is_held_by_another(key, name))) {
       continue;
@@ -190,7 +205,7 @@ fs::path Destination::free_target(const std::string& name) const {
 
 std::optional<Place> Destination::place_at(const std::string& planned, fs::path target) {
   std::string part = part_of(planned);
-  Claim claimed = claim(target);
+  Claim claimed = claims_.take(target.native());
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
@@ -219,15 +234,6 @@ awaitable<bool> Destination::is_held_by_another(std::string key, std::string nam
   const std::vector<std::string> keys =
       co_await pool_.run([ask = holders_, name = std::move(name)] { return ask(name); });
   co_return std::ranges::any_of(keys, [&](const std::string& holder) { return holder != key; });
-}
-
-/// Nothing when another transfer has it.
-Claim Destination::claim(const fs::path& target) {
-  const auto [entry, is_free] = claimed_->insert(target.native());
-  if (!is_free) {
-    return nullptr;
-  }
-  return {&*entry, [claimed = claimed_](const fs::path::string_type* held) { claimed->erase(claimed->find(*held)); }};
 }
 
 }  // namespace qv_sdk::transfer

@@ -7,10 +7,10 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/support/claims.hpp"
 #include "qv_sdk/text/enumeration.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
@@ -31,7 +31,7 @@ enum class Arrival {
 };
 
 /// Held by whoever is about to put a file there.
-using Claim = std::shared_ptr<const std::filesystem::path::string_type>;
+using Claim = Claims<std::filesystem::path::string_type>::Claim;
 
 /// Where a file will lie. No other transfer of the pump gets the same place for as long as this one is held.
 struct Place {
@@ -43,6 +43,10 @@ struct Place {
   Arrival arrival = Arrival::AWAITED;
   Claim claim{};
 };
+
+/// The name in the destination folder of what is left of a file that the core doesn't have: a part, or all of it.
+/// Nothing if neither is there, and if both are: the part may be a browser's by now, which gives such names too.
+std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 class PartFile;
 
@@ -65,8 +69,9 @@ class Destination {
   const Rules& rules() const { return rules_; }
 
   /// Keeps the names of what an earlier run has left for the files that they belong to: the core may not have heard of
-  /// them. It waits for the disk, and is called before any other file has a place.
-  void keep_names();
+  /// them. What it `knows` and is whole isn't ours to continue any more. This waits for the disk, and is called before
+  /// any other file has a place.
+  void keep_names(const std::function<bool(const std::string& key)>& knows);
 
   /// The place where an earlier attempt or run has left the file. It counts only if the same name was planned, when
   /// that is known by now; else what was left is removed.
@@ -96,14 +101,8 @@ class Destination {
   awaitable<void> discard(std::string key, Place place);
 
  private:
-  using Claimed = std::unordered_set<std::filesystem::path::string_type>;
-  struct Found;
-
-  static Found find(const std::filesystem::path& root, const std::string& name, const std::string& part);
-  awaitable<Found> look(std::string name, std::string part);
   awaitable<bool> is_held_by_another(std::string key, std::string name);
   awaitable<Place> next_place(std::string key, std::string planned, bool takes_standing);
-  Claim claim(const std::filesystem::path& target);
 
   const std::filesystem::path root_;
   const Rules rules_;
@@ -111,7 +110,7 @@ class Destination {
   const Holders holders_;
   loop::Pool& pool_;
   CountingGate questions_{8};  ///< each takes a thread of the pool until the core has answered
-  std::shared_ptr<Claimed> claimed_ = std::make_shared<Claimed>();
+  Claims<std::filesystem::path::string_type> claims_;
   std::map<std::string, Claim, std::less<>> kept_;    ///< by the keys of their files
   std::map<std::string, std::int64_t> next_numbers_;  ///< of the names that were taken, so that none is tried again
 };

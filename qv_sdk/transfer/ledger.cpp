@@ -269,8 +269,12 @@ std::optional<Traces> traces_in(const fs::path& state_dir) {
 }
 
 void forget_traces_in(const fs::path& state_dir, std::span<const std::string> keys) {
-  File changes = open_changes(state_dir / CHANGES);
-  append_line(changes, forgetting(keys));
+  try {
+    File changes = open_changes(state_dir / CHANGES);
+    append_line(changes, forgetting(keys));
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("what is gone stays on the list of what an earlier run has left: {}", error.what());
+  }
 }
 
 }  // namespace qv_sdk::transfer

@@ -111,7 +111,7 @@ class Ledger {
 /// tidies up while no pump does.
 std::optional<Traces> traces_in(const std::filesystem::path& state_dir);
 
-/// Notes there that nothing is left of these files.
+/// Notes there that nothing is left of these files. If it can't, that is a warning: the next pump will see for itself.
 void forget_traces_in(const std::filesystem::path& state_dir, std::span<const std::string> keys);
 
 }  // namespace qv_sdk::transfer

@@ -30,6 +30,7 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::pa
       root_(root.native()),
       trace_(place.trace),
       part_(place.part.native()),
+      standing_(place.standing),
       is_begun_(place.begun.has_value()),
       size_(kept) {}
 
@@ -97,6 +98,9 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
     ledger_->set_trace(key_, trace_);  // so that the next run knows it for ours, under either name
   }
   if (trace_.replaces) {
+    if (platform::status_of(target) != standing_) {
+      throw work::PermanentError("download.collision_unresolved", {{"path", name}});
+    }
     fs::rename(part_, target);
     return true;
   }

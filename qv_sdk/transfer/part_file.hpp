@@ -26,7 +26,8 @@ class PartFile {
   /// Waits until all of it is on the disk. A second call does nothing.
   void finish(std::string_view last_bytes = "");
 
-  /// Gives the file its name in one step. Answers whether that was still free, or might be replaced.
+  /// Gives the file its name in one step. Answers whether that was still free. Throws work::PermanentError when it was
+  /// to replace an older file and another one is there now: the person may have renamed the two.
   bool put_in_place(const std::string& name, const std::filesystem::path& target);
 
   /// What another attempt would find, or nothing.
@@ -43,6 +44,7 @@ class PartFile {
   PathText root_;
   Trace trace_;
   PathText part_;
+  std::optional<platform::File::Status> standing_;  ///< what it may replace
   bool is_begun_;
   std::int64_t size_;
   std::optional<platform::File> file_;

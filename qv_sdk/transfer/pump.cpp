@@ -86,7 +86,7 @@ struct Pump::Machinery {
                  std::make_shared<const Hooks>(std::move(order.hooks))),
         crew({context, ledger, not_to_fetch, inheritance, gates, destination, transfer, loop}) {
     gates.declare(rules_from(order.hosts));
-    destination.keep_names();
+    destination.keep_names([this](const std::string& key) { return not_to_fetch->contains(key); });
     go_on_from(ledger->take_inherited());
   }
 

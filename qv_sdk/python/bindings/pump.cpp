@@ -9,6 +9,7 @@
 #include "qv_sdk/python/json.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/trim.hpp"
 
 namespace qv_sdk::python {
 namespace {
@@ -120,7 +121,8 @@ std::shared_ptr<Pump> open_pump(std::shared_ptr<RunContext> context, const std::
 }
 
 void submit(Pump& pump, const PluginWanted& wanted) {
-  const transfer::Wanted file{.item = wanted.form(), .fallbacks = wanted.fallbacks, .known = wanted.known};
+  transfer::Wanted file{.item = wanted.form(), .fallbacks = wanted.fallbacks, .known = wanted.known};
+  file.item.set("key", text::trim(wanted.key));  // so the core has it, and will name it when it tells what it has
   const WithoutGil released;
   pump.submit(file);
 }

@@ -23,7 +23,7 @@ class LeftBehind : public testing::Test {
 
 TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
   folder.write("files/x", "abc");
-  destination.keep_names();
+  destination.keep_names([](const std::string&) { return false; });
   std::optional<Place> ours;
   std::optional<Place> other;
   loop::TaskGroup files(loop.executor(), "files");
@@ -39,6 +39,47 @@ TEST_F(LeftBehind, APartialFileKeepsItsNameFromThoseThatCameWhenItWasFree) {
   const std::filesystem::path target = destination.free_target("x");
   EXPECT_FALSE(target.empty());
   EXPECT_FALSE(destination.place_at("x", target));
+}
+
+TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
+  const auto put = [&](const char* name, const std::string& text) {
+    const std::filesystem::path file = folder.write(name, text);
+    if (text.empty()) {
+      std::filesystem::remove(file);
+    }
+  };
+  struct Case {
+    std::string whole;  ///< what has the file's name, if anything
+    std::string part;
+    std::optional<std::string> ours;
+  };
+  const Case cases[] = {
+      {"", "ab", "x.part"},         {"abc", "", "x"},           {"abc", "ab", std::nullopt},
+      {"theirs", "", std::nullopt}, {"theirs", "ab", "x.part"},
+  };
+  for (const auto& [whole, part, ours] : cases) {
+    put("files/x", whole);
+    put("files/x.part", part);
+    EXPECT_EQ(leftover_of(folder.path() / "files", *ledger->trace_of("ours")), ours) << whole << ' ' << part;
+  }
+}
+
+/// The core has the file, so the trace of it is old, and somebody else may use the name of its part.
+TEST_F(LeftBehind, APartialFileBesideTheWholeOneIsLeftAlone) {
+  folder.write("files/x", "abc");
+  folder.write("files/x.part", "theirs");
+  const auto place = [&] {
+    std::optional<Place> ours;
+    loop::TaskGroup files(loop.executor(), "files");
+    files.start(loop::keep_in(ours, destination.place_for("ours", "x")));
+    loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
+    return *ours;
+  }();
+  EXPECT_EQ(place.arrival, Arrival::LANDED);
+  EXPECT_FALSE(place.begun);
+
+  destination.keep_names([](const std::string&) { return true; });
+  EXPECT_EQ(ledger->trace_of("ours"), std::nullopt);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "qv_sdk/work.hpp"
 #include "tests/end_to_end/program.hpp"
 
 namespace qv_sdk::transfer {
@@ -19,6 +20,26 @@ TEST(PartFile, SaysWhoseItsBytesAreOnlyOnceTheOldOnesAreGone) {
   std::filesystem::create_directory(place.part);  // which can't be cut short
   EXPECT_THROW(PartFile(ledger, "x", folder.path(), place, 0).write("new"), std::filesystem::filesystem_error);
   EXPECT_EQ(ledger->trace_of("x")->validator, "old");
+}
+
+TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
+  const TemporaryFolder folder;
+  const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
+  const auto target = folder.write("x", "old");
+  const Place place{.trace = {.planned = "x", .part = "x.part", .name = "x", .replaces = true},
+                    .part = folder.path() / "x.part",
+                    .target = target,
+                    .standing = platform::status_of(target)};
+  PartFile file(ledger, "x", folder.path(), place, 0);
+  file.finish("new");
+  std::filesystem::rename(target, folder.path() / "renamed");
+  std::filesystem::rename(folder.write("y", "another"), target);
+  EXPECT_THROW(file.put_in_place("x", target), work::PermanentError);
+  EXPECT_EQ(platform::read_file(target), "another");
+
+  std::filesystem::rename(folder.path() / "renamed", target);
+  EXPECT_TRUE(file.put_in_place("x", target));
+  EXPECT_EQ(platform::read_file(target), "new");
 }
 
 }  // namespace

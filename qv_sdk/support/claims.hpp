@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <unordered_set>
+#include <utility>
+
+namespace qv_sdk {
+
+/// Names that have one holder each, for as long as that holds its claim. It belongs to one thread, with its claims,
+/// which may outlast it.
+template <class Name = std::string>
+class Claims {
+ public:
+  using Claim = std::shared_ptr<const Name>;
+
+  /// `on_release` is called whenever a name has come free.
+  explicit Claims(std::function<void()> on_release = {}) : held_(std::make_shared<Held>()) {
+    held_->on_release = std::move(on_release);
+  }
+
+  /// Nothing when somebody has the name.
+  Claim take(const Name& name) {
+    const auto [entry, is_free] = held_->names.insert(name);
+    return is_free ? Claim(&*entry, [held = held_](const Name* of) { held->release(*of); }) : nullptr;
+  }
+
+  bool has(const Name& name) const { return held_->names.contains(name); }
+
+ private:
+  struct Held {
+    void release(const Name& name) {
+      names.erase(names.find(name));
+      if (on_release) {
+        on_release();
+      }
+    }
+
+    std::unordered_set<Name> names;
+    std::function<void()> on_release;
+  };
+
+  std::shared_ptr<Held> held_;
+};
+
+}  // namespace qv_sdk
