@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <thread>
 #include <unordered_map>
 
 #include "qv_core/foldername.hpp"
@@ -112,6 +113,10 @@ void drop_folder(const fs::path& folder, const fs::path& projects) {
   }
   std::error_code error;
   fs::remove_all(folder, error);  // of a link, only the link
+  for (int more = 10; more > 0 && error == std::errc::directory_not_empty; --more) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // whoever still reads the records makes files there
+    fs::remove_all(folder, error);
+  }
   if (error) {
     LOG.warning("{} is left behind: {}", whole.string(), error.message());
   }
@@ -192,6 +197,15 @@ std::vector<Project> ProjectRepository::with_source(std::string_view value) cons
   std::vector<Project> projects;
   std::ranges::transform(ids, std::back_inserter(projects), [&](const std::string& id) { return get(id); });
   return projects;
+}
+
+bool ProjectRepository::is_shared(const fs::path& destination, std::string_view id) const {
+  for (const Row& row : db_.query("SELECT destination FROM project WHERE id != ?", id)) {
+    if (qv_sdk::is_within(destination, load_destination(row.get<std::string_view>(0)))) {
+      return true;
+    }
+  }
+  return false;
 }
 
 StoredSettings ProjectRepository::stored_settings(const Project& project) const {

@@ -114,6 +114,9 @@ class ProjectRepository {
   /// Those that have exactly this source, white space around it aside.
   std::vector<Project> with_source(std::string_view value) const;
 
+  /// Whether other projects than this one put their files in the folder, or in one that lies there.
+  bool is_shared(const std::filesystem::path& destination, std::string_view id) const;
+
   StoredSettings stored_settings(const Project& project) const;
 
   /// A destination inside a portable installation is stored relative to it, and so travels along.

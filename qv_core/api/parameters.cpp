@@ -60,7 +60,16 @@ std::string_view segment_named(const Given& given, std::string_view name) {
 
 void refuse_missing(std::string_view name) { refuse("the query parameter {} is required", name); }
 
-JsonObject Body::bind(const Given& given) {
+text::Json read_body(std::string_view text) {
+  try {
+    // A NaN that got in would be stored, and come back in answers that no browser reads.
+    return text.empty() ? text::Json() : text::read_json(text, {.finite_numbers = true});
+  } catch (const text::JsonError& error) {
+    refuse("the body is not JSON: {}", error.what());
+  }
+}
+
+JsonObject Body::bind(Given& given) {
   auto body = OptionalBody::bind(given);
   if (!body) {
     refuse("the body is required, as a JSON object");
@@ -68,18 +77,11 @@ JsonObject Body::bind(const Given& given) {
   return *std::move(body);
 }
 
-std::optional<JsonObject> OptionalBody::bind(const Given& given) {
-  text::Json body;
-  try {
-    // A NaN that got in would be stored, and come back in answers that no browser reads.
-    body = given.body.empty() ? nullptr : text::read_json(given.body, {.finite_numbers = true});
-  } catch (const text::JsonError& error) {
-    refuse("the body is not JSON: {}", error.what());
-  }
-  if (auto* const object = body.get_if<JsonObject>()) {
+std::optional<JsonObject> OptionalBody::bind(Given& given) {
+  if (auto* const object = given.body.get_if<JsonObject>()) {
     return std::move(*object);
   }
-  if (!body.is_null()) {
+  if (!given.body.is_null()) {
     refuse("the body must be a JSON object");
   }
   return std::nullopt;

@@ -18,8 +18,11 @@ namespace qv_core::api {
 struct Given {
   const http::Target& target;
   std::vector<std::pair<std::string_view, std::string_view>> segments;  ///< by the names that the route gives them
-  std::string body;
+  qv_sdk::text::Json body;                                              ///< null without one
 };
+
+/// Throws HttpError 422 for what isn't JSON.
+qv_sdk::text::Json read_body(std::string_view text);
 
 /// The value of a parameter's text. The other two are for the refusal.
 template <class T>
@@ -71,11 +74,11 @@ struct OptionalQuery {
 
 /// The whole body, which is a JSON object. A handler that declares none may read it from the request as it likes.
 struct Body {
-  static qv_sdk::text::JsonObject bind(const Given& given);
+  static qv_sdk::text::JsonObject bind(Given& given);
 };
 
 struct OptionalBody {
-  static std::optional<qv_sdk::text::JsonObject> bind(const Given& given);
+  static std::optional<qv_sdk::text::JsonObject> bind(Given& given);
 };
 
 /// A member of a body that is wanted as text. Null counts as missing, or it would become "None".

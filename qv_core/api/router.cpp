@@ -2,11 +2,26 @@
 
 #include "qv_core/api/refusals.hpp"
 #include "qv_core/api/security.hpp"
+#include "qv_core/api/services.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_core::api {
 
 namespace text = qv_sdk::text;
+
+namespace {
+
+/// A long one may hold the keys of a hundred thousand files, and is nothing for the loop.
+awaitable<text::Json> body_of(const Call& call) {
+  constexpr std::size_t LONG = 64UL * 1024;
+  std::string body = co_await call.request.read_body(BODY_LIMIT);
+  if (body.size() < LONG) {
+    co_return read_body(body);
+  }
+  co_return co_await call.services.pool.run([body = std::move(body)] { return read_body(body); });
+}
+
+}  // namespace
 
 std::optional<Given> Route::match(const http::Request& request, std::string_view path) const {
   if (request.method != method_) {
@@ -28,10 +43,10 @@ std::optional<Given> Route::match(const http::Request& request, std::string_view
 }
 
 awaitable<http::Response> Route::answer(const Call& call, Given given) const {
-  if (takes_body_) {
-    given.body = co_await call.request.read_body(BODY_LIMIT);
-  }
   try {
+    if (takes_body_) {
+      given.body = co_await body_of(call);
+    }
     co_return co_await run_(call, given, status_);
   } catch (...) {
     throw_as_http(std::current_exception());

@@ -40,7 +40,7 @@ class Route {
       : method_(method),
         path_(path),
         takes_body_(((std::same_as<Parameters, Body> || std::same_as<Parameters, OptionalBody>) || ...)),
-        run_([=](const Call& call, [[maybe_unused]] const Given& given, unsigned status) -> awaitable<http::Response> {
+        run_([=](const Call& call, [[maybe_unused]] Given& given, unsigned status) -> awaitable<http::Response> {
           std::tuple arguments{std::cref(call), parameters.bind(given)...};
           auto result = std::apply(handler, std::move(arguments));
           if constexpr (requires { result.await_resume(); }) {
@@ -71,7 +71,7 @@ class Route {
   std::string_view path_;
   bool takes_body_;
   unsigned status_ = 200;
-  std::function<awaitable<http::Response>(const Call&, const Given&, unsigned)> run_;
+  std::function<awaitable<http::Response>(const Call&, Given&, unsigned)> run_;
 };
 
 class Router {

@@ -11,7 +11,8 @@
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "qv_sdk/transfer/ledger.hpp"
+#include "qv_sdk/transfer/destination.hpp"
+#include "qv_sdk/work.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -25,16 +26,15 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_changes");
 constexpr const char* NO_FILE = "this item has no file to rename";
 constexpr const char* NAME_TAKEN = "a file with that name is already there";
 
-/// The partial files that a pump has left of these.
-std::vector<std::string> parts_of(const std::vector<std::string>& keys, const fs::path& state_dir) {
-  std::vector<std::string> parts;
-  const auto traces = transfer::traces_in(state_dir).value_or(transfer::Traces());
-  for (const std::string& key : keys) {
-    if (const transfer::Trace* const trace = traces.find(key)) {
-      parts.push_back(trace->part);
-    }
+/// What a pump has left of a file that isn't on record. A file that is has no other part than one that would replace
+/// it.
+std::optional<std::string> leftover_of(const ProjectRegistry& records, const fs::path& destination,
+                                       const std::string& key, const transfer::Trace& trace) {
+  try {
+    return records.has_file(key) && !trace.replaces ? std::nullopt : transfer::leftover_of(destination, trace);
+  } catch (const qv_sdk::work::PermanentError&) {  // it leads out of the folder by now
+    return std::nullopt;
   }
-  return parts;
 }
 
 void move_file(const fs::path& destination, const std::string& current, const std::string& wanted) {
@@ -45,7 +45,7 @@ void move_file(const fs::path& destination, const std::string& current, const st
     LOG.warning("refusing to rename outside the destination: {} → {}", quote(current), quote(wanted));
     throw FileError(NAME_TAKEN);
   }
-  if (!cleanup::is_there(*from)) {
+  if (!cleanup::is_there(*from) || fs::is_directory(fs::symlink_status(*from))) {  // somebody's folder may stand there
     throw FileError(NO_FILE);
   }
   try {
@@ -60,114 +60,154 @@ void move_file(const fs::path& destination, const std::string& current, const st
   }
 }
 
+/// For everybody who hears of it when it has happened.
+struct ThrownAway {
+  FileChanges::Discarded discarded{};
+  std::optional<Holdings> held{};
+};
+
+/// The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
+ThrownAway throw_away(ProjectRegistry& records, const Project& project, const std::vector<std::string>& keys,
+                      const std::optional<fs::path>& state_dir) {
+  std::vector<std::string> paths = records.files().paths_of(keys);
+  const auto traces = state_dir ? transfer::traces_in(*state_dir) : std::nullopt;
+  std::vector<std::string> begun;
+  for (const std::string& key : keys) {
+    const transfer::Trace* const trace = traces ? traces->find(key) : nullptr;
+    if (const auto name = trace == nullptr ? std::nullopt : leftover_of(records, project.destination, key, *trace)) {
+      paths.push_back(*name);
+      begun.push_back(key);
+    }
+  }
+  FileChanges::Discarded discarded{.removal = cleanup::remove_downloads(project.destination, paths)};
+  discarded.items = records.files().discard(keys);
+  records.journal().write("items.discarded",
+                          {{"count", discarded.items}, {"files_removed", discarded.removal.files_removed}}, "core");
+  if (!begun.empty()) {
+    transfer::forget_traces_in(*state_dir, begun);  // a browser may be the next to use such a name
+  }
+  return {discarded, records.holdings()};
+}
+
+/// The names of all that the plug-ins of a project have fetched and begun.
+std::vector<std::string> names_of_all(const fs::path& project_dir, const fs::path& destination) {
+  return with_any_records(project_dir, "", [&](const ProjectRegistry& records) {
+    std::vector<std::string> begun;
+    std::vector<std::string> plugins_with_traces;
+    for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
+      const auto traces = transfer::traces_in(state_dir);
+      if (!traces) {
+        continue;
+      }
+      plugins_with_traces.push_back(state_dir.filename().string());
+      for (const auto& [key, trace] : *traces) {
+        if (auto name = leftover_of(records, destination, key, trace)) {
+          begun.push_back(*std::move(name));
+        }
+      }
+    }
+    std::vector<std::string> names = records.downloaded_paths(plugins_with_traces);
+    std::ranges::move(begun, std::back_inserter(names));
+    return names;
+  });
+}
+
 }  // namespace
 
-awaitable<std::int64_t> FileChanges::mark(Project project, std::optional<std::vector<std::string>> keys, Marks marks) {
-  const auto write = [project_dir = core_.paths.project_dir(project.id), plugin_id = project.plugin_id, keys, marks] {
-    return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
+awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Marks marks) {
+  const auto write = [=, project_dir = core_.paths.project_dir(project_id),
+                      plugin_id = core_.projects.get(project_id).plugin_id] {
+    const std::int64_t marked = with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
       return keys ? records.files().mark(*keys, marks) : records.files().mark_everything(marks);
     });
+    JsonObject event{{"project_id", project_id},
+                     {"everything", keys == nullptr},
+                     {"keys", nullptr},
+                     {"seen", marks.seen},
+                     {"favorite", marks.favorite}};
+    if (keys) {
+      event.set("keys", array_of(*keys));
+    }
+    return std::pair(marked, std::move(event));
   };
-  const std::int64_t marked = co_await core_.pool.run(write);
+  auto [marked, event] = co_await core_.pool.run(write);
   if (marked > 0) {
-    core_.events.publish(ITEMS_MARKED, {{"project_id", project.id},
-                                        {"everything", !keys},
-                                        {"keys", keys ? Json(array_of(*keys)) : Json()},
-                                        {"seen", marks.seen},
-                                        {"favorite", marks.favorite}});
+    core_.events.publish(ITEMS_MARKED, std::move(event));
   }
   co_return marked;
 }
 
-awaitable<FileChanges::Discarded> FileChanges::discard(Project project, std::vector<std::string> keys) {
-  struct Done {
-    Discarded discarded{};
-    std::optional<Holdings> held{};
-  };
-  const auto turn = co_await turn_of(project);
-  const bool is_running =
-      core_.runs.is_running(project.id);  // its pump knows of its partial files, and holds them open
-  const auto [discarded, held] =
-      co_await core_.pool.run([project, keys, is_running, project_dir = core_.paths.project_dir(project.id)] {
-        return with_any_records(project_dir, project.plugin_id, [&](ProjectRegistry& records) {
-          Discarded done{.items = records.files().discard(keys)};
-          std::vector<std::string> paths = records.files().paths_of(keys);
-          const fs::path state_dir = qv_sdk::commands::state_dir_of(project_dir, *project.plugin_id);
-          const auto parts = is_running ? std::vector<std::string>() : parts_of(keys, state_dir);
-          std::ranges::copy(parts, std::back_inserter(paths));
-          done.removal = cleanup::remove_downloads(project.destination, paths);
-          if (!parts.empty()) {
-            transfer::forget_traces_in(state_dir, keys);  // somebody's browser may be the next to use such a name
-          }
-          records.files().forget_discarded(keys);
-          records.journal().write("items.discarded",
-                                  {{"count", done.items}, {"files_removed", done.removal.files_removed}}, "core");
-          return Done{done, records.holdings()};
-        });
-      });
-  if (held) {
-    core_.projects.note_files(project.id, held->files, held->bytes);
-    co_await core_.runs.recount(project.id);
+awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, Keys keys) {
+  const Turn turn = co_await turn_of(project_id);
+  const Project& project = turn.project;
+  const fs::path project_dir = core_.paths.project_dir(project_id);
+  std::optional<fs::path> state_dir;
+  if (project.plugin_id && !core_.runs.is_running(project_id)) {  // its pump holds what it has begun, and knows it best
+    state_dir = qv_sdk::commands::state_dir_of(project_dir, *project.plugin_id);
   }
-  if (discarded.items > 0) {
-    core_.events.publish(ITEMS_GONE, {{"project_id", project.id},
-                                      {"count", discarded.items},
-                                      {"keys", keys.size() > GONE_KEYS_CAP ? Json() : Json(array_of(keys))}});
+  const ThrownAway done = co_await core_.pool.run([=, project = turn.project] {
+    return with_any_records(project_dir, project.plugin_id,
+                            [&](ProjectRegistry& records) { return throw_away(records, project, *keys, state_dir); });
+  });
+  core_.projects.get(project_id);  // or the windows would hear of a project that is gone
+  if (done.held) {
+    core_.projects.note_files(project_id, done.held->files, done.held->bytes);
+    co_await core_.runs.recount(project_id);
   }
-  co_return discarded;
+  if (done.discarded.items > 0) {
+    core_.events.publish(ITEMS_GONE, {{"project_id", project_id},
+                                      {"count", done.discarded.items},
+                                      {"keys", keys->size() > GONE_KEYS_CAP ? Json() : Json(array_of(*keys))}});
+  }
+  co_return done.discarded;
 }
 
-awaitable<std::string> FileChanges::rename(Project project, std::string key, std::string name) {
-  const auto turn = co_await turn_of(project);
-  const auto move = [project, key, name](ProjectRegistry& records) {
+awaitable<std::string> FileChanges::rename(std::string project_id, std::string key, std::string name) {
+  const Turn turn = co_await turn_of(project_id);
+  const auto move = [=, destination = turn.project.destination](ProjectRegistry& records) {
     const auto current = records.files().path_of(key);
     if (!current) {
       throw FileError(NO_FILE);
     }
     const std::string wanted = current->substr(0, current->size() - after_last(*current, "/").size()) + name;
-    move_file(project.destination, *current, wanted);
+    move_file(destination, *current, wanted);
     try {
       records.files().rename(key, wanted);
     } catch (const storage::DatabaseError&) {
-      move_file(project.destination, wanted, *current);  // or the project would have lost it
+      move_file(destination, wanted, *current);  // or the project would have lost it
       throw;
     }
     return wanted;
   };
-  const std::string path =
-      co_await core_.pool.run([move, plugin_id = project.plugin_id, project_dir = core_.paths.project_dir(project.id)] {
+  const std::string path = co_await core_.pool.run(
+      [move, plugin_id = turn.project.plugin_id, project_dir = core_.paths.project_dir(project_id)] {
         return with_any_records(project_dir, plugin_id, move);
       });
   if (path.empty()) {
     throw FileError(NO_FILE);
   }
-  core_.events.publish(ITEMS_RENAMED, {{"project_id", project.id}, {"key", key}, {"path", path}});
+  core_.events.publish(ITEMS_RENAMED, {{"project_id", project_id}, {"key", key}, {"path", path}});
   co_return path;
 }
 
-awaitable<cleanup::Removal> FileChanges::remove_all(Project project) {
-  const auto turn = co_await turn_of(project);
-  co_return co_await core_.pool.run([project, project_dir = core_.paths.project_dir(project.id)] {
-    std::vector<std::string> paths;
-    std::vector<std::string> plugins_with_traces;
-    for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
-      if (const auto traces = transfer::traces_in(state_dir)) {
-        plugins_with_traces.push_back(state_dir.filename().string());
-        for (const auto& [key, trace] : *traces) {
-          paths.push_back(trace.part);
-        }
-      }
+awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id) {
+  const Turn turn = co_await turn_of(project_id);
+  const fs::path destination = turn.project.destination;
+  const bool is_its_own = turn.project.destination_created && !core_.projects.is_shared(destination, project_id);
+  co_return co_await core_.pool.run([=, project_dir = core_.paths.project_dir(project_id)] {
+    try {
+      return cleanup::remove_downloads(destination, names_of_all(project_dir, destination), is_its_own);
+    } catch (const storage::DatabaseError&) {
+      warn_of_unreadable(project_dir);
+      throw FileError("the project's records can't be read, so nobody knows which files are its own");
     }
-    std::ranges::move(
-        with_any_records(project_dir, "",
-                         [&](const ProjectRegistry& records) { return records.downloaded_paths(plugins_with_traces); }),
-        std::back_inserter(paths));
-    return cleanup::remove_downloads(project.destination, paths, project.destination_created);
   });
 }
 
-awaitable<transfer::CountingGate::Place> FileChanges::turn_of(const Project& project) {
-  return turns_.try_emplace(project.id, 1).first->second.enter();
+awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {
+  qv_sdk::Claims<>::Claim claim;
+  co_await turn_is_over_.wait([&] { return (claim = turns_.take(project_id)) != nullptr; });
+  co_return Turn{std::move(claim), core_.projects.get(project_id)};
 }
 
 }  // namespace qv_core::run

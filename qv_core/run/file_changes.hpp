@@ -2,19 +2,20 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <map>
-#include <optional>
+#include <memory>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
+#include "qv_core/run/file_list.hpp"
 #include "qv_core/run/manager.hpp"
-#include "qv_sdk/transfer/gates.hpp"
 
 namespace qv_core::run {
 
 inline constexpr std::size_t GONE_KEYS_CAP = 100;  ///< of an event; after a larger change, a list is asked for anew
+
+using Keys = std::shared_ptr<const std::vector<std::string>>;  ///< there may be a hundred thousand
 
 /// A file can't be changed as the person wants it, and stays as it was.
 class FileError : public std::runtime_error {
@@ -23,7 +24,8 @@ class FileError : public std::runtime_error {
 };
 
 /// What a person does to the files of a project: on the disk, then in its records and in what is counted of it, and
-/// then every window hears of it. A project without records has no files, which is no error but for a rename.
+/// then every window hears of it. A project without records has no files, which is no error but for a rename. One that
+/// is deleted meanwhile is an UnknownProject.
 class FileChanges {
  public:
   struct Surroundings {
@@ -36,8 +38,8 @@ class FileChanges {
 
   explicit FileChanges(Surroundings surroundings) : core_(std::move(surroundings)) {}
 
-  /// Marks these files, or all when there is no list, and answers how many that are.
-  awaitable<std::int64_t> mark(Project project, std::optional<std::vector<std::string>> keys, Marks marks);
+  /// Marks these files, or all for a null, and answers how many that are.
+  awaitable<std::int64_t> mark(std::string project_id, Keys keys, Marks marks);
 
   struct Discarded {
     std::int64_t items = 0;
@@ -46,22 +48,28 @@ class FileChanges {
 
   /// Throws files away for good, also in the eyes of later runs, and whether or not the disk gives them up. What a run
   /// has begun of them goes too, unless it is still at it.
-  awaitable<Discarded> discard(Project project, std::vector<std::string> keys);
+  awaitable<Discarded> discard(std::string project_id, Keys keys);
 
   /// Gives a file another name in its folder, and answers with its new path. It never takes the place of another file:
   /// that is a FileError, as is a file that isn't there.
-  awaitable<std::string> rename(Project project, std::string key, std::string name);
+  awaitable<std::string> rename(std::string project_id, std::string key, std::string name);
 
-  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps it from running.
-  awaitable<cleanup::Removal> remove_all(Project project);
+  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps it from running. If
+  /// its records can't be read, that is a FileError.
+  awaitable<cleanup::Removal> remove_all(std::string project_id);
 
  private:
   /// One change at a time may move the files of a project: between reading a path and deleting what lies there, another
-  /// file could come to lie there.
-  awaitable<qv_sdk::transfer::CountingGate::Place> turn_of(const Project& project);
+  /// file could come to lie there. Gives the project as it is by then.
+  struct Turn {
+    qv_sdk::Claims<>::Claim claim;
+    Project project;
+  };
+  awaitable<Turn> turn_of(std::string project_id);
 
   Surroundings core_;
-  std::map<std::string, qv_sdk::transfer::CountingGate> turns_;
+  loop::Condition turn_is_over_;
+  qv_sdk::Claims<> turns_{[this] { turn_is_over_.notify(); }};
 };
 
 }  // namespace qv_core::run

@@ -24,6 +24,9 @@ constexpr std::string_view COLUMNS =
 
 constexpr std::string_view SHOWN_NAME = "COALESCE(NULLIF(path, ''), NULLIF(name_hint, ''), key)";
 
+/// Of a search. No name holds more, and SQLite takes no condition that is much longer.
+constexpr std::size_t MOST_WORDS = 500;
+
 struct Order {
   std::string_view name;
   std::string_view column;  ///< {0} is the shown name
@@ -50,18 +53,10 @@ std::string order_of(const Selection& selection) {
                      selection.descending ? "DESC" : "ASC", may_be_missing ? " NULLS LAST" : "");
 }
 
-/// The words that a name must hold, as patterns for LIKE in which no character means anything else.
-std::vector<std::string> patterns_for(std::string_view search) {
-  std::vector<std::string> patterns;
-  for (const std::string_view word : words(search)) {
-    std::string& pattern = patterns.emplace_back("%");
-    for (const char byte : casefold(word)) {
-      pattern += contains("\\%_", {&byte, 1}) ? "\\" : "";
-      pattern += byte;
-    }
-    pattern += '%';
-  }
-  return patterns;
+std::vector<std::string> folded_words(std::string_view search) {
+  std::vector<std::string> folded;
+  std::ranges::transform(words(search), std::back_inserter(folded), casefold);
+  return folded;
 }
 
 std::vector<std::string> categories_in(std::string_view names) {
@@ -80,13 +75,17 @@ struct Query {
       : plugin(plugin_id),
         state(selection.state.value_or(std::string(text_of(ItemState::DONE)))),
         categories(categories_in(selection.category.value_or(""))),
-        patterns(patterns_for(selection.search.value_or(""))) {
+        words(folded_words(selection.search.value_or(""))) {
     where = fmt::format(
         "WHERE plugin_id = ? AND state = ?{}{}{}", selection.unseen ? " AND seen_at IS NULL" : "",
         selection.favorite ? " AND favorite = 1" : "",
         categories.empty() ? "" : fmt::format(" AND category IN ({})", storage::placeholders(categories.size())));
-    for (std::size_t i = 0; i < patterns.size(); ++i) {
-      where += fmt::format(" AND qv_fold({}) LIKE ? ESCAPE '\\'", SHOWN_NAME);
+    if (words.size() > MOST_WORDS) {
+      where += " AND FALSE";
+      words.clear();
+    }
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      where += fmt::format(" AND instr(qv_fold({}), ?) > 0", SHOWN_NAME);
     }
     if (since) {
       where += " AND landed_seq > ?";
@@ -102,7 +101,7 @@ struct Query {
   std::string_view plugin;
   std::string state;
   std::vector<std::string> categories;
-  std::vector<std::string> patterns;
+  std::vector<std::string> words;
   std::vector<std::int64_t> landed_after{};
 };
 
@@ -130,12 +129,12 @@ Listing FileList::listing(const Selection& selection, const Page& page) const {
   for (const Row& row : db_.query(fmt::format("SELECT {0} FROM item WHERE rowid IN "
                                               "(SELECT rowid FROM item {1} ORDER BY {2} LIMIT ? OFFSET ?) ORDER BY {2}",
                                               COLUMNS, query.where, query.order),
-                                  query.plugin, query.state, query.categories, query.patterns, query.landed_after,
+                                  query.plugin, query.state, query.categories, query.words, query.landed_after,
                                   std::clamp<std::int64_t>(page.limit, 1, LONGEST_PAGE), listing.offset)) {
     listing.items.emplace_back(shown(row));
   }
   listing.matched = db_.value<std::int64_t>(fmt::format("SELECT COUNT(*) FROM item {}", query.where), query.plugin,
-                                            query.state, query.categories, query.patterns, query.landed_after);
+                                            query.state, query.categories, query.words, query.landed_after);
   return listing;
 }
 
@@ -146,7 +145,7 @@ std::optional<std::int64_t> FileList::locate(std::string_view key, const Selecti
   return db_.value<std::optional<std::int64_t>>(
       fmt::format("SELECT at FROM (SELECT key, ROW_NUMBER() OVER (ORDER BY {}) - 1 AS at FROM item {}) WHERE key = ?",
                   query.order, query.where),
-      query.plugin, query.state, query.categories, query.patterns, key);
+      query.plugin, query.state, query.categories, query.words, key);
 }
 
 std::optional<std::string> FileList::path_of(std::string_view key) const {
@@ -159,7 +158,7 @@ std::vector<std::string> FileList::paths_of(std::span<const std::string> keys) c
   std::vector<std::string> paths;
   for (const auto some : storage::portions(each)) {
     for (const Row& row :
-         db_.query(fmt::format("SELECT path FROM item WHERE plugin_id = ? AND path IS NOT NULL AND key IN ({})",
+         db_.query(fmt::format("SELECT path FROM item WHERE +plugin_id = ? AND path IS NOT NULL AND key IN ({})",
                                storage::placeholders(some.size())),
                    plugin_id_, some)) {
       paths.push_back(row.get<std::string>(0));
@@ -193,12 +192,8 @@ std::int64_t FileList::mark_everything(const Marks& marks) {
 }
 
 std::int64_t FileList::discard(std::span<const std::string> keys) {
-  return update(keys, "state = ?, updated_at = ?", ItemState::DISCARDED, iso_now_to_the_millisecond());
-}
-
-void FileList::forget_discarded(std::span<const std::string> keys) {
-  update(keys, "path = iif(state = ?1, NULL, path), part_path = iif(state = ?1, NULL, part_path)",
-         ItemState::DISCARDED);
+  return update(keys, "state = ?, path = NULL, part_path = NULL, updated_at = ?", ItemState::DISCARDED,
+                iso_now_to_the_millisecond());
 }
 
 void FileList::rename(std::string_view key, const std::string& path) {
@@ -206,14 +201,14 @@ void FileList::rename(std::string_view key, const std::string& path) {
               qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), plugin_id_, key);
 }
 
-/// All of the keys or none.
+/// All of the keys or none. With "+", SQLite looks for them by the key, and not through all that the plug-in has.
 template <class... Values>
 std::int64_t FileList::update(std::span<const std::string> keys, std::string_view set, const Values&... values) {
   const auto each = each_once(keys);
   return db_.transaction([&] {
     std::int64_t changed = 0;
     for (const auto some : storage::portions(each)) {
-      changed += db_.execute(fmt::format("UPDATE item SET {} WHERE plugin_id = ? AND key IN ({})", set,
+      changed += db_.execute(fmt::format("UPDATE item SET {} WHERE +plugin_id = ? AND key IN ({})", set,
                                          storage::placeholders(some.size())),
                              values..., plugin_id_, some);
     }

@@ -71,12 +71,8 @@ class FileList {
   std::int64_t mark(std::span<const std::string> keys, const Marks& marks);
   std::int64_t mark_everything(const Marks& marks);
 
-  /// Notes that the person has thrown these away, so that no run fetches them again. They keep their paths until
-  /// `forget_discarded`: if the core ends while it deletes them, it still knows what they have left.
+  /// Notes that the person has thrown these away, so that no run fetches them again.
   std::int64_t discard(std::span<const std::string> keys);
-
-  /// One that a run has brought meanwhile is a file again, and keeps its path.
-  void forget_discarded(std::span<const std::string> keys);
 
   void rename(std::string_view key, const std::string& path);
 

@@ -42,9 +42,10 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   ByProject runs;
   if (!from_earlier.empty()) {
     const auto count = [runs = std::move(from_earlier), paths = paths_] { return counted(runs, paths); };
+    const std::uint64_t recounts = recounts_;
     for (const auto& [run, is_certain] : co_await pool_.run(count)) {
       runs.emplace(run->project_id, run);
-      if (is_certain) {
+      if (is_certain && recounts == recounts_) {  // else this may be the state of before
         known_.emplace(run->project_id, run);
       }
     }
@@ -58,6 +59,7 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
 }
 
 awaitable<void> LatestRuns::recount(std::string project_id) {
+  ++recounts_;
   const auto known = known_.find(project_id);
   if (known == known_.end() || !known->second) {
     co_return;

@@ -33,6 +33,7 @@ class LatestRuns {
   loop::Pool& pool_;
   CorePaths paths_;
   ByProject known_;  ///< null for a project that has never run
+  std::uint64_t recounts_ = 0;
 };
 
 }  // namespace qv_core::run

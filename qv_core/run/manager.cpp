@@ -45,7 +45,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
     }
   };
   refuse_if(is_running(project.id), "is already running");
-  refuse_if(held_.contains(project.id), "is being deleted");
+  refuse_if(being_deleted_.has(project.id), "is being deleted");
   const bool is_new = queue_.add({.project_id = project.id,
                                   .created_at = project.created_at,
                                   .resume = wish.resume,
@@ -76,11 +76,10 @@ Hold RunManager::hold_for_deletion(const Project& project) {
   if (is_running(project.id)) {
     throw RunError("stop the run before deleting the project");
   }
-  const auto [held, is_new] = held_.insert(project.id);
-  if (!is_new) {
+  Hold hold = being_deleted_.take(project.id);
+  if (!hold) {
     throw RunError(fmt::format("project {} is being deleted", quote(project.name)));
   }
-  Hold hold(&*held, [this](const std::string* id) { held_.erase(held_.find(*id)); });
   cancel_queued(project.id);
   return hold;
 }
@@ -412,7 +411,7 @@ void RunManager::open_saved_queue() {
 
 std::int64_t RunManager::accept_restore() {
   const auto queued = std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) {
-    return !held_.contains(entry.project_id) && queue_.add(entry);
+    return !being_deleted_.has(entry.project_id) && queue_.add(entry);
   });
   shift_window();
   return queued;

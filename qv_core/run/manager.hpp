@@ -18,6 +18,7 @@
 #include "qv_core/run/restore_offer.hpp"
 #include "qv_core/run/run.hpp"
 #include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/support/claims.hpp"
 
 /// Which projects run, and which wait for that. There is one queue, and the projects that run are its front part.
 namespace qv_core::run {
@@ -41,8 +42,8 @@ struct Wish {
   std::string asked_by{};  ///< as that caller names itself
 };
 
-/// While this is held, the project can't run. The manager must outlive it.
-using Hold = std::shared_ptr<const std::string>;
+/// While this is held, the project can't run.
+using Hold = qv_sdk::Claims<>::Claim;
 
 /// All that runs is started, stopped and ended here. What isn't awaited happens in one step, so nothing ever sees a run
 /// that has half begun or half ended.
@@ -160,7 +161,7 @@ class RunManager {
   std::vector<Live> live_;                                                   ///< in the order in which they began
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;
-  ProjectIds held_;
+  qv_sdk::Claims<> being_deleted_;
   qv_sdk::text::JsonObject published_queue_;
 
   bool is_closing_ = false;

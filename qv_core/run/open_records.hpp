@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -21,17 +22,14 @@ class OpenRecords {
       : pool_(pool),
         held_(std::make_shared<Held>(std::move(project_dir), std::move(plugin_id), std::move(destination))) {}
 
-  /// Gives what `work` makes of the ProjectRegistry. It must own all else that it touches.
+  /// Gives what `work` makes of the ProjectRegistry. It must own all else that it touches. After `close`, the records
+  /// are open only for as long as that takes.
   template <class Work>
   auto with(Work work) {
     return pool_.run([held = held_, work = std::move(work)] {
       const std::lock_guard lock(held->mutex);  // a task that was cancelled leaves its work behind
-      try {
-        return work(held->registry());
-      } catch (const std::exception&) {
-        held->open.reset();  // whatever is wrong with this connection, the next work needn't suffer from it
-        throw;
-      }
+      const Use use(*held);
+      return work(held->registry());
     });
   }
 
@@ -41,6 +39,7 @@ class OpenRecords {
   awaitable<void> close() {
     return pool_.run([held = held_] {
       const std::lock_guard lock(held->mutex);
+      held->is_closed = true;
       held->open.reset();
     });
   }
@@ -64,6 +63,24 @@ class OpenRecords {
     const std::filesystem::path destination;
     std::mutex mutex;
     std::optional<Open> open;  ///< from the first work on
+    bool is_closed = false;
+  };
+
+  /// Whatever is wrong with a connection on which work has failed, the next work needn't suffer from it.
+  class Use {
+   public:
+    explicit Use(Held& held) : held_(held) {}
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+    ~Use() {
+      if (held_.is_closed || std::uncaught_exceptions() > failures_) {
+        held_.open.reset();
+      }
+    }
+
+   private:
+    Held& held_;
+    const int failures_ = std::uncaught_exceptions();
   };
 
   loop::Pool& pool_;

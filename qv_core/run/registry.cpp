@@ -500,6 +500,10 @@ bool ProjectRegistry::has_items() const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE plugin_id = ?)", plugin_id_);
 }
 
+bool ProjectRegistry::has_file(std::string_view key) const {
+  return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND path IS NOT NULL)", key);
+}
+
 /// Each half has the index by the path. With OR between them, there would be none.
 std::int64_t ProjectRegistry::downloaded_count() const {
   return db_.value<std::int64_t>(

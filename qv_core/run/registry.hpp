@@ -126,6 +126,9 @@ class ProjectRegistry {
 
   // Of the whole project, whichever plug-ins it has had.
 
+  /// Whether a place is on record for this file.
+  bool has_file(std::string_view key) const;
+
   /// How many files were ever begun.
   std::int64_t downloaded_count() const;
 

@@ -20,6 +20,14 @@ using namespace qv_sdk::text;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+std::string repeated(std::string_view piece, int times) {
+  std::string text;
+  while (times-- > 0) {
+    text += piece;
+  }
+  return text;
+}
+
 /// Each file holds its own name. "stalled" never comes whole, and there is no "missing".
 class FilesOfAProject : public RunsInACore {
  protected:
@@ -165,6 +173,8 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   EXPECT_EQ(repr(ask(discard, R"({"keys": ["a/3.jpg", "b.jpg", "unknown"]})")),
             "{'discarded': 2, 'files_removed': 2, 'files_kept': 0}");
   events.until(R"("count": 2, "keys": ["a/3.jpg", "b.jpg", "unknown"])");
+  ask(discard, R"({"keys": ["b.jpg")" + repeated(R"(, "b.jpg")", 100) + "]}");
+  events.until(R"("count": 1, "keys": null)");
   EXPECT_THAT(journal(id), HasSubstr("items.discarded {'count': 2, 'files_removed': 2}"));
   const Json now = ask("GET " + path_of(id));
   EXPECT_EQ(now["files_count"], Json(2));
@@ -195,6 +205,10 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
   stop(id);
   EXPECT_EQ(end_of(id), "stopped None");
   EXPECT_TRUE(fs::exists(folder / "stalled (2).part"));
+  EXPECT_EQ(repr(ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["stalled"]})")),
+            "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
+  EXPECT_FALSE(fs::exists(folder / "stalled (2).part"));
+  home.write(folder / "full/ours.part", "theirs");  // where ours was, before the file was whole
   fs::remove(folder / "album/link");
   fs::create_symlink(folder / "full/theirs", folder / "album/link");
 
@@ -210,8 +224,9 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
   ask("DELETE " + path_of(id));
   EXPECT_EQ(status, 409);
   db.execute("COMMIT");
-  EXPECT_EQ(person.receive().summary(), R"(200 {"files_removed":4,"files_kept":0,"folder_removed":false})");
-  EXPECT_THAT(names_in(folder), ElementsAre("./empty", "./full", "./missing.part", "./stalled.part", "full/theirs"));
+  EXPECT_EQ(person.receive().summary(), R"(200 {"files_removed":3,"files_kept":0,"folder_removed":false})");
+  EXPECT_THAT(names_in(folder),
+              ElementsAre("./empty", "./full", "./missing.part", "./stalled.part", "full/ours.part", "full/theirs"));
   ask("GET " + path_of(id));
   EXPECT_EQ(status, 404);
 }

@@ -37,6 +37,12 @@ auto with_place(const Call& call, const std::string& project_id, const std::stri
   });
 }
 
+awaitable<run::Keys> keys_in(const Call& call, JsonObject& body) {
+  co_return co_await call.services.pool.run([list = body.take("keys")]() mutable {
+    return std::make_shared<const std::vector<std::string>>(texts_in(std::exchange(list, {})));
+  });
+}
+
 std::optional<bool> mark_in(const JsonObject& body, std::string_view name) {
   return body[name].is_null() ? std::nullopt : std::optional(is_true(body[name]));
 }
@@ -99,7 +105,7 @@ awaitable<JsonObject> item_meta(const Call& call, const std::string& project_id,
 }
 
 awaitable<JsonObject> mark_items(const Call& call, std::string project_id, JsonObject body) {
-  const Project project = call.services.projects.get(project_id);
+  call.services.projects.get(project_id);
   const bool has_keys = !body["keys"].is_null();
   if (has_keys == (body["scope"] == Json("all"))) {  // a forgotten member must never mark every file
     throw http::HttpError(400, "give either keys or scope=all, not both");
@@ -111,29 +117,29 @@ awaitable<JsonObject> mark_items(const Call& call, std::string project_id, JsonO
   if (!marks.seen && !marks.favorite) {
     throw http::HttpError(400, "nothing to set: give seen or favorite");
   }
-  auto keys = has_keys ? std::optional(texts_in(body["keys"])) : std::nullopt;
-  co_return JsonObject{{"marked", co_await call.services.files.mark(project, std::move(keys), marks)}};
+  const run::Keys keys = has_keys ? co_await keys_in(call, body) : nullptr;
+  co_return JsonObject{{"marked", co_await call.services.files.mark(project_id, keys, marks)}};
 }
 
 awaitable<JsonObject> discard_items(const Call& call, std::string project_id, JsonObject body) {
-  const Project project = call.services.projects.get(project_id);
-  std::vector<std::string> keys = texts_in(body["keys"]);
-  if (keys.empty()) {
+  call.services.projects.get(project_id);
+  const run::Keys keys = co_await keys_in(call, body);
+  if (keys->empty()) {
     throw http::HttpError(400, "keys must be a non-empty list");
   }
-  const auto [discarded, removal] = co_await call.services.files.discard(project, std::move(keys));
+  const auto [discarded, removal] = co_await call.services.files.discard(project_id, keys);
   co_return JsonObject{
       {"discarded", discarded}, {"files_removed", removal.files_removed}, {"files_kept", removal.files_kept}};
 }
 
 awaitable<JsonObject> rename_item(const Call& call, std::string project_id, JsonObject body) {
-  const Project project = call.services.projects.get(project_id);
+  call.services.projects.get(project_id);
   const auto* const key = body["key"].get_if<std::string>();
   const auto* const name = body["name"].get_if<std::string>();
   if (key == nullptr || key->empty() || name == nullptr) {
     throw http::HttpError(400, "give a key and a name");
   }
-  const std::string path = co_await call.services.files.rename(project, *key, filename::check_file_name(*name));
+  const std::string path = co_await call.services.files.rename(project_id, *key, filename::check_file_name(*name));
   co_return JsonObject{{"key", *key}, {"path", path}};
 }
 
@@ -154,7 +160,10 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
 }
 
 awaitable<JsonObject> project_file_where(const Call& call, std::string project_id, std::string key) {
-  const auto look = [](const fs::path& place) { return fs::is_regular_file(place) ? place.string() : ""; };
+  const auto look = [](const fs::path& place) {
+    std::error_code unknown;
+    return fs::is_regular_file(place, unknown) ? place.string() : "";
+  };
   const std::string path = co_await with_place(call, project_id, key, look);
   if (path.empty()) {
     throw http::HttpError(404, NO_FILE);

@@ -181,7 +181,7 @@ awaitable<JsonObject> delete_project(const Call& call, std::string project_id, b
   CoreServices& core = call.services;
   const Project project = core.projects.get(project_id);
   const run::Hold hold = core.runs.hold_for_deletion(project);
-  const auto removed = files ? co_await core.files.remove_all(project) : cleanup::Removal();
+  const auto removed = files ? co_await core.files.remove_all(project_id) : cleanup::Removal();
   core.trash.remember(core.projects.get(project_id), removed.files_removed > 0);  // somebody may have renamed it
   co_await core.projects.remove(project_id);
   co_return JsonObject{{"files_removed", removed.files_removed},

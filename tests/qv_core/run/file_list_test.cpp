@@ -45,6 +45,10 @@ TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
   add("another plug-in's", "path", "'cat.jpg'");
   db.execute("UPDATE item SET plugin_id = 'other' WHERE key LIKE 'another%'");
 
+  std::string many_words;  // more than SQLite takes
+  for (int i = 0; i < 1500; ++i) {
+    many_words += "a ";
+  }
   const std::pair<Selection, std::string> cases[] = {
       {{}, "photo cat film https://site.example/Hinted "},
       {{.search = "фото"}, "photo "},
@@ -53,6 +57,8 @@ TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
       {{.search = "о_1"}, "photo "},
       {{.search = "t_2"}, ""},
       {{.search = "0%\\"}, "film "},
+      {{.search = std::string(60'000, 'a')}, ""},
+      {{.search = many_words}, ""},
       {{.search = "hinted"}, "https://site.example/Hinted "},
       {{.state = "failed", .search = "cat"}, "failed "},
       {{.state = ""}, ""},
@@ -62,7 +68,7 @@ TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
       {{.category = "Picture"}, ""},
   };
   for (const auto& [selection, found] : cases) {
-    EXPECT_EQ(keys(selection), found) << selection.search.value_or("") << selection.category.value_or("");
+    EXPECT_EQ(keys(selection), found) << selection.search.value_or("").substr(0, 20) << selection.category.value_or("");
   }
 }
 
@@ -127,8 +133,6 @@ TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
 
   files.rename("b", "new/b.mp4");
   EXPECT_EQ(files.discard({{"a", "unknown"}}), 1);
-  EXPECT_EQ(files.path_of("a"), "note.txt");
-  files.forget_discarded({{"a", "b"}});
   EXPECT_EQ(
       table(db, "SELECT state, path, part_path, size, category, updated_at > '2026' FROM item ORDER BY key"),
       "'discarded' None None 5 None 1\n'done' 'new/b.mp4' None None 'video' 1\n'done' 'c.jpg' None None None 0\n");
