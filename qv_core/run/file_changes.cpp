@@ -12,7 +12,6 @@
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/transfer/destination.hpp"
-#include "qv_sdk/work.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -26,13 +25,14 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_changes");
 constexpr const char* NO_FILE = "this item has no file to rename";
 constexpr const char* NAME_TAKEN = "a file with that name is already there";
 
-/// What a pump has left of a file that isn't on record. A file that is has no other part than one that would replace
-/// it.
+/// What a pump has left on the disk and the records don't have. Once they have a file, its partial file is history, but
+/// for one that was to replace it.
 std::optional<std::string> leftover_of(const ProjectRegistry& records, const fs::path& destination,
                                        const std::string& key, const transfer::Trace& trace) {
   try {
     return records.has_file(key) && !trace.replaces ? std::nullopt : transfer::leftover_of(destination, trace);
-  } catch (const qv_sdk::work::PermanentError&) {  // it leads out of the folder by now
+  } catch (const std::exception& error) {  // it leads out of the folder by now, or nobody may look at it
+    LOG.warning("what was begun of {} stays: {}", quote(key), error.what());
     return std::nullopt;
   }
 }

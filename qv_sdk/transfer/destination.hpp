@@ -69,8 +69,8 @@ class Destination {
   const Rules& rules() const { return rules_; }
 
   /// Keeps the names of what an earlier run has left for the files that they belong to: the core may not have heard of
-  /// them. What it `knows` and is whole isn't ours to continue any more. This waits for the disk, and is called before
-  /// any other file has a place.
+  /// them. If a file is whole and the core `knows` its key, there is nothing left to continue. This waits for the disk,
+  /// and is called before any other file has a place.
   void keep_names(const std::function<bool(const std::string& key)>& knows);
 
   /// The place where an earlier attempt or run has left the file. It counts only if the same name was planned, when
