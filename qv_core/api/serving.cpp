@@ -34,15 +34,16 @@ std::string plain_name(std::string_view name) {
 
 }  // namespace
 
-std::optional<std::filesystem::path> inside_destination(const Project& project, std::string_view stored) {
+std::optional<std::filesystem::path> inside_destination(const std::filesystem::path& destination,
+                                                        std::string_view stored) {
   const std::filesystem::path path = text::to_path(stored);
   if (path.is_absolute() && !text::has_nul(stored)) {
     std::filesystem::path place = qv_sdk::platform::real_path(path);
-    const bool is_ours = qv_sdk::is_within(qv_sdk::platform::real_path(project.destination), place);
+    const bool is_ours = qv_sdk::is_within(qv_sdk::platform::real_path(destination), place);
     return is_ours ? std::optional(std::move(place)) : std::nullopt;
   }
   try {
-    return qv_sdk::resolve_for_write(project.destination, stored);
+    return qv_sdk::resolve_for_write(destination, stored);
   } catch (const qv_sdk::PathEscapeError&) {
     return std::nullopt;
   }

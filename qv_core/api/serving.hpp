@@ -7,7 +7,6 @@
 
 #include "qv_core/http/media_types.hpp"
 #include "qv_core/http/response.hpp"
-#include "qv_core/projects.hpp"
 
 /// How what was downloaded goes out to a browser. It is a stranger's content on the origin that holds the token's
 /// cookie: a saved page or drawing must never run there as if it were the interface.
@@ -18,7 +17,8 @@ using http::media_type_of;
 
 /// The real place of a stored path, once links are followed, or nothing when that isn't in the project's destination:
 /// whatever a plug-in has had recorded, nobody else's file goes out. Nothing need be there. It waits for the disk.
-std::optional<std::filesystem::path> inside_destination(const Project& project, std::string_view stored);
+std::optional<std::filesystem::path> inside_destination(const std::filesystem::path& destination,
+                                                        std::string_view stored);
 
 /// Whether a browser may show this type, rather than save it.
 bool is_inline(std::string_view media_type);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
+#include <ranges>
 
 #include "qv_core/run/registry.hpp"
 #include "qv_core/support/folders.hpp"
@@ -25,16 +27,29 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_changes");
 constexpr const char* NO_FILE = "this item has no file to rename";
 constexpr const char* NAME_TAKEN = "a file with that name is already there";
 
-/// What a pump has left on the disk and the records don't have. Once they have a file, its partial file is history, but
-/// for one that was to replace it.
-std::optional<std::string> leftover_of(const ProjectRegistry& records, const fs::path& destination,
-                                       const std::string& key, const transfer::Trace& trace) {
-  try {
-    return records.has_file(key) && !trace.replaces ? std::nullopt : transfer::leftover_of(destination, trace);
-  } catch (const std::exception& error) {  // it leads out of the folder by now, or nobody may look at it
-    LOG.warning("what was begun of {} stays: {}", quote(key), error.what());
+/// What the pumps of a plug-in have left on the disk and the records don't have: names in the destination, by the keys
+/// of the files. Nothing at all if it has never had a pump.
+std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(const fs::path& state_dir,
+                                                                            const ProjectRegistry& records,
+                                                                            const fs::path& destination) {
+  const auto traces = transfer::traces_in(state_dir);
+  if (!traces) {
     return std::nullopt;
   }
+  std::map<std::string, std::string, std::less<>> names;
+  for (const auto& [key, trace] : *traces) {
+    if (records.has_file(key) && !trace.replaces) {
+      continue;  // its partial file is history, and the name may be a browser's by now
+    }
+    try {
+      if (auto name = transfer::leftover_of(destination, trace)) {
+        names.emplace(key, *std::move(name));
+      }
+    } catch (const std::exception& error) {  // it leads out of the folder by now, or nobody may look at it
+      LOG.warning("what was begun of {} stays: {}", quote(key), error.what());
+    }
+  }
+  return names;
 }
 
 void move_file(const fs::path& destination, const std::string& current, const std::string& wanted) {
@@ -60,26 +75,26 @@ void move_file(const fs::path& destination, const std::string& current, const st
   }
 }
 
-/// For everybody who hears of it when it has happened.
 struct ThrownAway {
   FileChanges::Discarded discarded{};
-  std::optional<Holdings> held{};
+  std::optional<Holdings> held{};  ///< by the project from then on, if it has any records
 };
 
-/// The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
-ThrownAway throw_away(ProjectRegistry& records, const Project& project, const std::vector<std::string>& keys,
+/// The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on. Without
+/// a `state_dir`, what was begun of the files stays.
+ThrownAway throw_away(ProjectRegistry& records, const std::vector<std::string>& keys, const fs::path& destination,
                       const std::optional<fs::path>& state_dir) {
   std::vector<std::string> paths = records.files().paths_of(keys);
-  const auto traces = state_dir ? transfer::traces_in(*state_dir) : std::nullopt;
   std::vector<std::string> begun;
-  for (const std::string& key : keys) {
-    const transfer::Trace* const trace = traces ? traces->find(key) : nullptr;
-    if (const auto name = trace == nullptr ? std::nullopt : leftover_of(records, project.destination, key, *trace)) {
-      paths.push_back(*name);
-      begun.push_back(key);
+  if (const auto leftovers = state_dir ? leftovers_in(*state_dir, records, destination) : std::nullopt) {
+    for (const std::string& key : keys) {
+      if (const auto found = leftovers->find(key); found != leftovers->end()) {
+        paths.push_back(found->second);
+        begun.push_back(key);
+      }
     }
   }
-  FileChanges::Discarded discarded{.removal = cleanup::remove_downloads(project.destination, paths)};
+  FileChanges::Discarded discarded{.removal = cleanup::remove_downloads(destination, paths)};
   discarded.items = records.files().discard(keys);
   records.journal().write("items.discarded",
                           {{"count", discarded.items}, {"files_removed", discarded.removal.files_removed}}, "core");
@@ -93,20 +108,14 @@ ThrownAway throw_away(ProjectRegistry& records, const Project& project, const st
 std::vector<std::string> names_of_all(const fs::path& project_dir, const fs::path& destination) {
   return with_any_records(project_dir, "", [&](const ProjectRegistry& records) {
     std::vector<std::string> begun;
-    std::vector<std::string> plugins_with_traces;
+    std::vector<std::string> plugins_with_pumps;
     for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
-      const auto traces = transfer::traces_in(state_dir);
-      if (!traces) {
-        continue;
-      }
-      plugins_with_traces.push_back(state_dir.filename().string());
-      for (const auto& [key, trace] : *traces) {
-        if (auto name = leftover_of(records, destination, key, trace)) {
-          begun.push_back(*std::move(name));
-        }
+      if (const auto leftovers = leftovers_in(state_dir, records, destination)) {
+        plugins_with_pumps.push_back(state_dir.filename().string());
+        std::ranges::copy(*leftovers | std::views::values, std::back_inserter(begun));
       }
     }
-    std::vector<std::string> names = records.downloaded_paths(plugins_with_traces);
+    std::vector<std::string> names = records.downloaded_paths(plugins_with_pumps);
     std::ranges::move(begun, std::back_inserter(names));
     return names;
   });
@@ -139,15 +148,16 @@ awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Mar
 
 awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, Keys keys) {
   const Turn turn = co_await turn_of(project_id);
-  const Project& project = turn.project;
+  const auto plugin_id = turn.project.plugin_id;
   const fs::path project_dir = core_.paths.project_dir(project_id);
   std::optional<fs::path> state_dir;
-  if (project.plugin_id && !core_.runs.is_running(project_id)) {  // its pump holds what it has begun, and knows it best
-    state_dir = qv_sdk::commands::state_dir_of(project_dir, *project.plugin_id);
+  if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds what it has begun, and knows it best
+    state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
-  const ThrownAway done = co_await core_.pool.run([=, project = turn.project] {
-    return with_any_records(project_dir, project.plugin_id,
-                            [&](ProjectRegistry& records) { return throw_away(records, project, *keys, state_dir); });
+  const ThrownAway done = co_await core_.pool.run([=, destination = turn.project.destination] {
+    return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
+      return throw_away(records, *keys, destination, state_dir);
+    });
   });
   core_.projects.get(project_id);  // or the windows would hear of a project that is gone
   if (done.held) {

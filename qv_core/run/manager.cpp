@@ -302,7 +302,7 @@ awaitable<void> RunManager::recount(std::string project_id) {
   if (const auto run = run_of(project_id)) {
     co_await run->recount();
   }
-  co_await latest_.recount(std::move(project_id));
+  co_await latest_.recount(std::move(project_id));  // that run may have ended meanwhile
 }
 
 // Telling of runs and of the queue.

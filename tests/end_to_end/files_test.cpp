@@ -132,6 +132,11 @@ TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
 
   EXPECT_EQ(ask("GET " + path_of(id))["seen"], Json(false));
   EXPECT_EQ(ask("POST " + path_of(id) + "/seen")["seen"], Json(true));
+
+  EXPECT_EQ(repr(ask("DELETE " + path_of(id) + "?files=true")),
+            "{'files_removed': 3, 'files_kept': 0, 'folder_removed': True}");
+  EXPECT_TRUE(fs::exists(home.path() / "install/access-token"));
+  EXPECT_EQ(ask("GET /api/trash")["trash"].as<JsonArray>().front()["files_removed"], Json(true));
 }
 
 TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
@@ -191,7 +196,7 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
 
 /// Browsers give their own partial files the same names.
 TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
-  offer("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\n");
+  offer("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\nunwanted\n");
   const fs::path folder = home.path() / "shared";
   for (const char* theirs : {"missing.part", "stalled.part", "full/theirs"}) {
     home.write(folder / theirs, "theirs");
@@ -201,7 +206,10 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
       "plugin_id": "site", "destination": "{}"}})",
                                                                        folder.string()))["id"]);
   start(id);
-  wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(3); });
+  wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(4); });
+  ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["unwanted"]})");
+  const Json run = ask("GET " + path_of(id))["run"];
+  EXPECT_EQ(to_text(run["state"]) + to_text(run["counts"]["done"]), "running3");
   stop(id);
   EXPECT_EQ(end_of(id), "stopped None");
   EXPECT_TRUE(fs::exists(folder / "stalled (2).part"));

@@ -1,12 +1,9 @@
 #include "qv_core/api/routes/files.hpp"
 
-#include <algorithm>
-
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/serving.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/served_file.hpp"
-#include "qv_core/run/item_meta.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -18,23 +15,34 @@ using storage::ItemState;
 constexpr const char* NO_ITEM = "no such item";
 constexpr const char* NO_FILE = "no file for this item";
 
+/// What `look` finds in the project's records, and what `use` makes of that and the project, in the pool. The records
+/// are closed by then, since the disk with the files may take its time.
+auto look_up(const Call& call, const std::string& project_id, const auto& look, const auto& use) {
+  const CoreServices& core = call.services;
+  return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
+    return use(project, run::with_any_records(project_dir, project.plugin_id, look));
+  });
+}
+
+auto look_up(const Call& call, const std::string& project_id, const auto& look) {
+  return look_up(call, project_id, look, [](const Project& /*project*/, auto found) { return found; });
+}
+
+/// What `use` makes of the place of an item's file. It may be empty, and nothing need be there.
+auto with_place(const Call& call, const std::string& project_id, const std::string& key, const auto& use) {
+  return look_up(
+      call, project_id, [=](run::ProjectRegistry& records) { return records.files().path_of(key); },
+      [=](const Project& project, const std::optional<std::string>& path) {
+        return use((path ? inside_destination(project.destination, *path) : std::nullopt).value_or(fs::path()));
+      });
+}
+
 /// Whether the records have a file that isn't there now. That is never written down: its disk may only be unplugged.
-bool is_missing(const Project& project, const JsonObject& item) {
+bool is_missing(const fs::path& destination, const JsonObject& item) {
   const std::string path = optional_text(item["path"]).value_or("");
   std::error_code unknown;
   return item["state"] == Json(ItemState::DONE) && !path.empty() &&
-         !fs::is_regular_file(inside_destination(project, path).value_or(fs::path()), unknown);
-}
-
-/// What `work` makes of the place of an item's file, in the pool. It may be empty, and nothing need be there.
-template <class Work>
-auto with_place(const Call& call, const std::string& project_id, const std::string& key, Work work) {
-  const CoreServices& core = call.services;
-  return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
-    const auto path = run::with_any_records(
-        project_dir, project.plugin_id, [&](run::ProjectRegistry& records) { return records.files().path_of(key); });
-    return work((path ? inside_destination(project, *path) : std::nullopt).value_or(fs::path()));
-  });
+         !fs::is_regular_file(inside_destination(destination, path).value_or(fs::path()), unknown);
 }
 
 awaitable<run::Keys> keys_in(const Call& call, JsonObject& body) {
@@ -59,20 +67,20 @@ run::Selection ListQuery::bind(const Given& given) {
           .descending = Query<>{"dir", "asc"}.bind(given) == "desc"};
 }
 
-awaitable<http::Response> list_items(const Call& call, const std::string& project_id, run::Selection selection,
+awaitable<http::Response> list_items(const Call& call, const std::string& project_id, const run::Selection& selection,
                                      std::optional<std::int64_t> since, std::int64_t offset, std::int64_t limit) {
-  CoreServices& core = call.services;
-  return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
-    struct Found {
-      run::Listing listing{};
-      run::Tally tally{};
-    };
-    auto [listing, tally] = run::with_any_records(project_dir, project.plugin_id, [&](run::ProjectRegistry& records) {
-      return Found{records.files().listing(selection, {since, offset, limit}), records.tally()};
-    });
+  struct Found {
+    run::Listing listing{};
+    run::Tally tally{};
+  };
+  const auto look = [=](run::ProjectRegistry& records) {
+    return Found{records.files().listing(selection, {since, offset, limit}), records.tally()};
+  };
+  return look_up(call, project_id, look, [](const Project& project, Found found) {
+    auto& [listing, tally] = found;
     for (Json& item : listing.items) {
       auto& row = *item.get_if<JsonObject>();
-      row.set("missing", is_missing(project, row));
+      row.set("missing", is_missing(project.destination, row));
     }
     return http::json_response(JsonObject{{"items", std::move(listing.items)},
                                           {"matched", listing.matched},
@@ -83,25 +91,17 @@ awaitable<http::Response> list_items(const Call& call, const std::string& projec
 }
 
 awaitable<JsonObject> locate_item(const Call& call, std::string project_id, std::string key, run::Selection selection) {
-  CoreServices& core = call.services;
-  const Project project = core.projects.get(project_id);
-  const auto index = co_await core.pool.run([=, project_dir = core.paths.project_dir(project_id)] {
-    return run::with_any_records(project_dir, project.plugin_id,
-                                 [&](run::ProjectRegistry& records) { return records.files().locate(key, selection); });
-  });
+  const auto look = [=](run::ProjectRegistry& records) { return records.files().locate(key, selection); };
+  const auto index = co_await look_up(call, project_id, look);
   if (!index) {
     throw http::HttpError(404, NO_ITEM);
   }
   co_return JsonObject{{"index", *index}};
 }
 
-awaitable<JsonObject> item_meta(const Call& call, const std::string& project_id, std::string key) {
-  CoreServices& core = call.services;
-  return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
-    return run::with_any_records(project_dir, project.plugin_id,
-                                 [&](run::ProjectRegistry& records) { return records.files().meta_of(key); })
-        .value_or(JsonObject{{"fields", JsonObject()}, {"dropped", 0}});
-  });
+awaitable<JsonObject> item_meta(const Call& call, std::string project_id, std::string key) {
+  const auto look = [=](run::ProjectRegistry& records) { return records.files().meta_of(key); };
+  co_return (co_await look_up(call, project_id, look)).value_or(JsonObject{{"fields", JsonObject()}, {"dropped", 0}});
 }
 
 awaitable<JsonObject> mark_items(const Call& call, std::string project_id, JsonObject body) {
@@ -153,9 +153,7 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
   http::Response response = http::offers_tag(call.request, file->etag())
                                 ? http::Response{304, {{"ETag", file->etag()}}}
                                 : file->response(call.request, media_type, call.services.pool);
-  for (const http::Header& header : serving_headers(place, media_type)) {
-    response.headers.add(header.name, header.value);
-  }
+  response.headers.add(serving_headers(place, media_type));
   co_return response;
 }
 
