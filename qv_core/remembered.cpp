@@ -87,7 +87,8 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
     if (!section.stored.empty() || !keys.empty()) {
       db_.execute(
           "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
-          "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets",
+          "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets "
+          "WHERE settings IS NOT excluded.settings OR secrets IS NOT excluded.secrets",
           plugin_id, id, storage::stored_text(settings::resealed(section.stored, {keys}, sealer_)),
           storage::stored_text(text::array_of(keys)));
     }

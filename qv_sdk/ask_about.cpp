@@ -21,8 +21,6 @@ JsonObject dump_part(const RulePart& part) {
   return without_empty({{"id", part.id}, {"label", part.label}, {"named", part.named}});
 }
 
-std::string text_or_empty(const Json& value) { return is_true(value) ? to_text(value) : ""; }
-
 }  // namespace
 
 JsonObject Offer::to_dict() const { return {{"id", id}, {"label", label}, {"help", help}}; }

@@ -102,4 +102,11 @@ JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& word
   };
 }
 
+JsonObject menu_dict(const qv_sdk::Menu& menu, const Words& words) {
+  const auto candidate_dict = [&](const qv_sdk::Offer& offer) {
+    return JsonObject{{"id", offer.id}, {"label", resolved(offer.label, words)}, {"help", resolved(offer.help, words)}};
+  };
+  return {{"section", menu.section}, {"field", menu.field}, {"options", array_of(menu.options, candidate_dict)}};
+}
+
 }  // namespace qv_core::api

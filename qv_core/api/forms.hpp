@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "qv_sdk/ask_about.hpp"
 #include "qv_sdk/i18n.hpp"
 #include "qv_sdk/manifest/schema.hpp"
 
@@ -19,5 +20,7 @@ struct Words {
 /// the secrets that are held is in the form: its field says "filled" instead.
 qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words,
                                       const qv_sdk::text::JsonObject& secrets = {});
+
+qv_sdk::text::JsonObject menu_dict(const qv_sdk::Menu& menu, const Words& words);
 
 }  // namespace qv_core::api

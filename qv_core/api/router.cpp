@@ -3,6 +3,7 @@
 #include "qv_core/api/refusals.hpp"
 #include "qv_core/api/security.hpp"
 #include "qv_core/api/services.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_core::api {
@@ -47,7 +48,11 @@ awaitable<http::Response> Route::answer(const Call& call, Given given) const {
     if (takes_body_) {
       given.body = co_await body_of(call);
     }
-    co_return co_await run_(call, given, status_);
+    if (!is_only_while_wanted_) {
+      co_return co_await run_(call, given, status_);
+    }
+    auto answer = co_await loop::with_limit(run_(call, given, status_), call.request.until_unwanted());
+    co_return answer ? *std::move(answer) : http::HttpError(503, "nobody waits for this answer").response();
   } catch (...) {
     throw_as_http(std::current_exception());
   }

@@ -56,6 +56,13 @@ class Route {
     return std::move(*this);
   }
 
+  /// For a handler that changes nothing before its last wait: it is cancelled when nobody waits for its answer any
+  /// more.
+  Route while_wanted() && {
+    is_only_while_wanted_ = true;
+    return std::move(*this);
+  }
+
   /// What the request brings, but for its body, if this route takes it. `path` is what follows the API's prefix.
   std::optional<Given> match(const http::Request& request, std::string_view path) const;
 
@@ -70,6 +77,7 @@ class Route {
   std::string_view method_;
   std::string_view path_;
   bool takes_body_;
+  bool is_only_while_wanted_ = false;
   unsigned status_ = 200;
   std::function<awaitable<http::Response>(const Call&, Given&, unsigned)> run_;
 };

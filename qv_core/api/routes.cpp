@@ -6,6 +6,7 @@
 #include "qv_core/api/routes/meta.hpp"
 #include "qv_core/api/routes/plugins.hpp"
 #include "qv_core/api/routes/projects.hpp"
+#include "qv_core/api/routes/questions.hpp"
 #include "qv_core/api/routes/runs.hpp"
 #include "qv_core/api/routes/settings.hpp"
 #include "qv_core/api/routes/trash.hpp"
@@ -70,6 +71,10 @@ Router build_router() {
 
       Route("GET", "/plugins", list_plugins, locale),
       Route("POST", "/plugins/refresh", refresh_plugins, locale),
+
+      Route("GET", "/searches", list_searches, locale).while_wanted(),
+      Route("POST", "/detect", detect, Body(), locale).while_wanted(),
+      Route("POST", "/ask-about", ask_about, Body(), locale).while_wanted(),
 
       Route("GET", "/browse", browse_folder, OptionalQuery<>{"path"}),
       Route("POST", "/browse/create", create_directory, Body()),

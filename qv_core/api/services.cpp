@@ -95,6 +95,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       runs(core_db, {loop.executor(), plugins, lifetime, events},
            {paths, pool, qv_sdk::system_clock(), projects, common_methods, engines::NO_ENGINES}),
       files({paths, pool, projects, runs, events}),
+      questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines::NO_ENGINES}),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));

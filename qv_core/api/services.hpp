@@ -13,6 +13,7 @@
 #include "qv_core/paths.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
+#include "qv_core/questions/questions.hpp"
 #include "qv_core/remembered.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/manager.hpp"
@@ -81,6 +82,7 @@ class CoreServices {
   Lifetime lifetime;
   run::RunManager runs;
   run::FileChanges files;
+  questions::Questions questions;
   loop::TaskGroup background;  ///< work that nobody waits for
 
  private:

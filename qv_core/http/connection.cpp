@@ -88,6 +88,7 @@ class Connection {
   awaitable<bool> send_stream(const Stream& stream, bool chunked);
   awaitable<void> write(std::string_view first, std::string_view second = "", std::string_view third = "");
   awaitable<void> until_client_closes();
+  awaitable<void> until_client_leaves();
   awaitable<void> until_server_stops();
 
   void wait_for_client();
@@ -209,6 +210,7 @@ Request Connection::request() {
     request.headers.add("Host", authority(here.address().to_string(), here.port()));
   }
   request.read_body = std::bind_front(&Connection::read_body, this);
+  request.until_unwanted = [this] { return loop::race(until_client_leaves(), until_server_stops()); };
   return request;
 }
 
@@ -295,6 +297,14 @@ awaitable<void> Connection::until_client_closes() {
     buffer_.clear();
     const auto room = buffer_.prepare(std::max<std::size_t>(buffer_.capacity(), 512));
     ended = std::get<0>(co_await socket_.async_read_some(room, WITH_ERROR));
+  }
+}
+
+/// As above, but takes nothing from what may be the client's next request.
+awaitable<void> Connection::until_client_leaves() {
+  boost::system::error_code gone = std::get<0>(co_await socket_.async_wait(tcp::socket::wait_read, WITH_ERROR));
+  if (!gone && socket_.available(gone) > 0) {
+    co_await loop::Condition().wait([] { return false; });
   }
 }
 

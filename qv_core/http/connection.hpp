@@ -15,7 +15,8 @@
 namespace qv_core::http {
 
 /// An HttpError that it throws is answered as it says, and any other failure is logged and answered with 500. It runs
-/// to its end also when the client has gone: work on a person's files isn't left half done for that.
+/// to its end also when the client has gone: work on a person's files isn't left half done for that. Where nothing is
+/// lost, it may race with `Request::until_unwanted`.
 using Handler = std::function<awaitable<Response>(const Request&)>;
 
 struct Limits {

@@ -45,6 +45,10 @@ struct Request {
   /// once. Throws HttpError 413 for one that is longer than `most`; when its length is declared, before it is read.
   std::function<awaitable<std::string>(std::uint64_t most)> read_body{};
 
+  /// Ends when nobody waits for the answer any more, since the client has gone or the server stops. To be called once
+  /// the body is read. A client that has sent its next request already is taken to be there.
+  std::function<awaitable<void>()> until_unwanted{};
+
   std::optional<std::string_view> cookie(std::string_view name) const;
 };
 

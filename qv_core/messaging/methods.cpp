@@ -7,6 +7,7 @@
 
 #include "qv_sdk/messages.hpp"
 #include "qv_sdk/requests.hpp"
+#include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
 
 namespace qv_core::messaging {
@@ -43,6 +44,13 @@ awaitable<Json> CommonMethods::dispatch(std::string method, JsonObject params, s
     co_return co_await install(std::move(params), std::move(owner));
   }
   throw MethodNotFound(method);
+}
+
+awaitable<Json> CommonMethods::answer(std::string method, JsonObject params, std::string address, std::string owner) {
+  if (!handles(method)) {
+    throw std::runtime_error("unknown rpc method " + text::quote(method));
+  }
+  return dispatch(std::move(method), std::move(params), std::move(address), std::move(owner));
 }
 
 /// Any owner's: a worker runs with the person's own rights, and could read the database itself.

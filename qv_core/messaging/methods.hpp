@@ -38,6 +38,11 @@ class CommonMethods {
   awaitable<qv_sdk::text::Json> dispatch(std::string method, qv_sdk::text::JsonObject params, std::string address,
                                          std::string owner = "");
 
+  /// The same for a worker, or for what is left once its caller has taken its own methods: what nobody handles is
+  /// refused in words for the worker's author.
+  awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params, std::string address,
+                                       std::string owner);
+
  private:
   qv_sdk::text::Json read_settings(const qv_sdk::text::JsonObject& params, std::string_view address);
   awaitable<qv_sdk::text::Json> write_settings(qv_sdk::text::JsonObject params, std::string owner);

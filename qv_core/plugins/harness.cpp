@@ -25,11 +25,10 @@ awaitable<text::Json> refuse_every_request(const std::string& /*method*/, const 
 
 }  // namespace
 
+std::string fresh_address() { return messages::probe_address(random_hex(ADDRESS_BYTES)); }
+
 WorkerHarness::WorkerHarness(std::shared_ptr<const qv_sdk::Manifest> manifest, HarnessOptions options)
     : manifest_(std::move(manifest)), options_(std::move(options)) {
-  if (options_.address.empty()) {
-    options_.address = messages::probe_address(random_hex(ADDRESS_BYTES));
-  }
   if (!options_.rpc_handler) {
     options_.rpc_handler = refuse_every_request;
   }

@@ -30,8 +30,11 @@ class Unanswered : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+/// For one conversation, and never used again.
+std::string fresh_address();
+
 struct HarnessOptions {
-  std::string address{};          ///< a fresh one with the role "probe", if this is empty
+  std::string address = fresh_address();
   ipc::RpcHandler rpc_handler{};  ///< without one, every request is refused
   RealSeconds silence_timeout = DEFAULT_SILENCE_TIMEOUT;
   RealSeconds question_timeout = DEFAULT_QUESTION_TIMEOUT;

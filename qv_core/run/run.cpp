@@ -299,8 +299,7 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
          limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
   }
   if (method == requests::PROJECT_DESCRIBE) {
-    const Json& draft = params["description"];
-    co_return services_.projects.describe_if_unset(order_.project.id, is_true(draft) ? to_text(draft) : "");
+    co_return services_.projects.describe_if_unset(order_.project.id, text_or_empty(params["description"]));
   }
   if (method == requests::ITEMS_CANCEL) {
     co_return co_await cancel_items(texts_in(params["keys"]));
@@ -308,11 +307,8 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
   if (method == requests::ITEMS_DELETE) {
     throw RunError("items.delete is not available in this version");
   }
-  if (messaging::CommonMethods::handles(method)) {
-    co_return co_await services_.common_methods.dispatch(std::move(method), std::move(params), session_->address(),
-                                                         messages::plugin_address(order_.manifest->id));
-  }
-  throw RunError("unknown rpc method " + quote(method));
+  co_return co_await services_.common_methods.answer(std::move(method), std::move(params), session_->address(),
+                                                     messages::plugin_address(order_.manifest->id));
 }
 
 awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {

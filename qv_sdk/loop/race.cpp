@@ -23,6 +23,25 @@ awaitable<void> race(awaitable<void> one, awaitable<void> other) {
   }
 }
 
+awaitable<void> all(std::vector<awaitable<void>> works) {
+  if (works.empty()) {
+    co_return;
+  }
+  const Executor executor = co_await asio::this_coro::executor;
+  std::vector<decltype(asio::co_spawn(executor, std::move(works.front()), asio::deferred))> spawned;
+  spawned.reserve(works.size());
+  for (awaitable<void>& work : works) {
+    spawned.push_back(asio::co_spawn(executor, std::move(work), asio::deferred));
+  }
+  const auto [order, failures] = co_await asio::experimental::make_parallel_group(std::move(spawned))
+                                     .async_wait(asio::experimental::wait_for_one_error(), USE_AWAITABLE);
+  for (const std::size_t each : order) {
+    if (failures[each]) {
+      std::rethrow_exception(failures[each]);
+    }
+  }
+}
+
 awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit) {
   bool has_ended = false;
   const auto to_its_end = [&]() -> awaitable<void> {

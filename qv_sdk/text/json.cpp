@@ -251,4 +251,6 @@ std::optional<std::string> optional_text(const Json& value) {
   return value.is_null() ? std::nullopt : std::optional(to_text(value));
 }
 
+std::string text_or_empty(const Json& value) { return is_true(value) ? to_text(value) : ""; }
+
 }  // namespace qv_sdk::text

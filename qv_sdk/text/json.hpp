@@ -223,6 +223,9 @@ std::string to_text(const Json& value);
 /// As `to_text`, but nothing for null.
 std::optional<std::string> optional_text(const Json& value);
 
+/// As `to_text`, but empty for all that isn't true.
+std::string text_or_empty(const Json& value);
+
 /// A text that isn't read, or a value that can't be written. `what()` says why, and where.
 class JsonError : public std::runtime_error {
  public:

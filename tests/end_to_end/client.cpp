@@ -44,6 +44,8 @@ void Client::send(std::string_view bytes) {
   }
 }
 
+void Client::finish() { checked(shutdown(socket_.number(), SHUT_WR), "shutdown"); }
+
 Answer Client::receive(bool with_body) {
   const std::string first = take_line();
   if (!first.starts_with("HTTP/1.1 ")) {

@@ -29,6 +29,7 @@ class Client {
   Answer ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
   void send(std::string_view bytes);
+  void finish();  ///< nothing more is sent, as when the client goes away; what comes can still be read
   Answer receive(bool with_body = true);
 
   /// The next piece of a stream, or nothing after its last.

@@ -21,6 +21,18 @@ JsonObject broken_dict(const plugins::BrokenPlugin& broken) {
   return {{"directory", broken.directory.string()}, {"error", broken.error}};
 }
 
+/// One folder that can't be made mustn't cost the list, without which no project can be created.
+std::filesystem::path home_dir(const CorePaths& paths, std::string_view plugin_id) {
+  try {
+    return paths.home_dir(plugin_id);
+  } catch (const std::filesystem::filesystem_error& error) {
+    LOG.warning("plugin {} has no data folder: {}", plugin_id, error.what());
+    return paths.plugin_data_dir() / plugin_id;
+  }
+}
+
+}  // namespace
+
 JsonObject plugin_dict(const InstalledPlugin& plugin, std::string_view locale) {
   const qv_sdk::Manifest& manifest = *plugin.manifest;
   const auto in_words = [&](const auto& section) { return section_dict(section, {&manifest.i18n, locale}); };
@@ -38,18 +50,6 @@ JsonObject plugin_dict(const InstalledPlugin& plugin, std::string_view locale) {
   };
 }
 
-/// One folder that can't be made mustn't cost the list, without which no project can be created.
-std::filesystem::path home_dir(const CorePaths& paths, std::string_view plugin_id) {
-  try {
-    return paths.home_dir(plugin_id);
-  } catch (const std::filesystem::filesystem_error& error) {
-    LOG.warning("plugin {} has no data folder: {}", plugin_id, error.what());
-    return paths.plugin_data_dir() / plugin_id;
-  }
-}
-
-}  // namespace
-
 awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
   CoreServices& core = call.services;
   return core.pool.run([paths = core.paths, installed = core.plugins.installed(), broken = core.plugins.broken(),
@@ -66,6 +66,7 @@ awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
 awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   CoreServices& core = call.services;
   co_await core.plugins.reload();
+  core.questions.forget_all_probes();
   co_return co_await core.pool.run([installed = core.plugins.installed(), locale = std::move(locale)] {
     return JsonObject{{"plugins", array_of(installed, [&](const auto& each) { return plugin_dict(each, locale); })}};
   });

@@ -1,8 +1,12 @@
 #pragma once
 
 #include "qv_core/api/router.hpp"
+#include "qv_core/plugins/registry.hpp"
 
 namespace qv_core::api {
+
+/// The one form that every answer has a plug-in in.
+qv_sdk::text::JsonObject plugin_dict(const plugins::InstalledPlugin& plugin, std::string_view locale);
 
 /// The plug-ins as they were found at the start or at the last refresh, and the folders that did not load.
 awaitable<qv_sdk::text::JsonObject> list_plugins(const Call& call, std::string locale);

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
@@ -56,6 +57,10 @@ class HttpServer : public testing::Test {
     }
     if (path == "/endless") {
       co_return Response{.stream = Stream{std::bind_front(&HttpServer::flood, this)}};
+    }
+    if (path == "/wanted") {
+      co_return Response{.body =
+                             co_await loop::with_limit(loop::sleep(400ms), request.until_unwanted()) ? "did" : "no"};
     }
     if (path == "/slow" || path == "/stuck") {
       co_await loop::sleep(path == "/slow" ? 400ms : 1h);
@@ -143,6 +148,25 @@ TEST_F(HttpServer, FinishesWorkThatItsClientHasLeft) {
   start();
   Client(server->port()).send("GET /slow HTTP/1.1\r\n\r\n");
   wait_until([&] { return ended == 1; });
+}
+
+TEST_F(HttpServer, TellsWorkThatNobodyWaitsForItAnyMore) {
+  start();
+  Client impatient(server->port());
+  impatient.send("GET /wanted HTTP/1.1\r\n\r\nGET /next HTTP/1.1\r\n\r\n");
+  EXPECT_EQ(impatient.receive().summary(), "200 did");
+  EXPECT_EQ(impatient.receive().summary(), "200 /next");
+
+  Client half_gone(server->port());
+  half_gone.send("GET /wanted HTTP/1.1\r\n\r\n");
+  half_gone.finish();
+  EXPECT_EQ(half_gone.receive().summary(), "200 no");
+
+  Client last(server->port());
+  last.send("GET /wanted HTTP/1.1\r\n\r\n");
+  wait_until([&] { return begun == 4; });
+  stop();
+  EXPECT_EQ(last.receive().summary(), "200 no");
 }
 
 TEST_F(HttpServer, StopsWhateverItsClientsDo) {

@@ -103,6 +103,30 @@ TEST_F(Waiting, ALimitWaitsForTheEndingOfWhatItCutsShort) {
   EXPECT_EQ(story, "cut at 8; ");
 }
 
+TEST_F(Waiting, AllEndWithTheLastOrWithTheFirstFailure) {
+  const auto all_of = [&](std::vector<double> times, double failing) {
+    tasks.start(noting([=, this]() -> awaitable<void> {
+      std::vector<awaitable<void>> works;
+      for (const double time : times) {
+        works.push_back(noting([=, this]() { return clock.sleep(ClockSeconds(time)); }));
+      }
+      if (failing > 0) {
+        works.push_back([](Clock& clock, ClockSeconds time) -> awaitable<void> {
+          co_await clock.sleep(time);
+          throw std::runtime_error("failed");
+        }(clock, ClockSeconds(failing)));
+      }
+      co_await all(std::move(works));
+      note("all");
+    }));
+    clock.advance(10);
+  };
+  all_of({}, 0);
+  all_of({3, 5, 4}, 0);
+  all_of({1, 7, 8}, 2);
+  EXPECT_EQ(story, "all at 0; all at 15; cancelled at 22; cancelled at 22; failed at 22; ");
+}
+
 TEST_F(Waiting, OnAClockAConditionIsMetOnlyForWhoeverStillFindsItSo) {
   Condition gate;
   int places = 0;

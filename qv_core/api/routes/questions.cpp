@@ -1,0 +1,209 @@
+#include "qv_core/api/routes/questions.hpp"
+
+#include <algorithm>
+
+#include "qv_core/api/forms.hpp"
+#include "qv_core/api/project_form.hpp"
+#include "qv_core/api/routes/plugins.hpp"
+#include "qv_core/api/services.hpp"
+#include "qv_core/api/strings.hpp"
+#include "qv_core/sources.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace text = qv_sdk::text;
+using plugins::InstalledPlugin;
+using text::array_of;
+using text::Json;
+using text::JsonArray;
+using text::JsonMember;
+using text::JsonObject;
+
+std::string trimmed(const Json& member) { return std::string(text::trim(text_member(member))); }
+
+/// How a site's addresses hold a phrase, in the one shape that the search dialog reads, or null. The pattern is for the
+/// interface's engine, so it isn't looked into.
+Json phrase_dict(const Json& phrase) {
+  const Json& pattern = phrase["pattern"];
+  const auto* const object = phrase.get_if<JsonObject>();
+  const Json space = object != nullptr && object->contains("space") ? phrase["space"] : "";
+  const bool is_readable = pattern.is<std::string>() && is_true(pattern) && space.is<std::string>();
+  return is_readable ? Json(JsonObject{{"pattern", pattern}, {"space", space}}) : Json();
+}
+
+/// Null for an offer that leads nowhere.
+Json tile_dict(const InstalledPlugin& plugin, const qv_sdk::i18n::Tables& words, const JsonObject& offer,
+               std::string_view locale) {
+  const std::string id = text_or_empty(offer["id"]);
+  const std::string home = text_or_empty(offer["home"]);
+  if (id.empty() || home.empty()) {
+    return {};
+  }
+  const std::string key = text_or_empty(offer["label"]);
+  const std::string_view label = key.empty() ? "" : resolve(words, key, locale).value_or("");
+  JsonObject tile{
+      {"plugin_id", plugin.id()},
+      {"id", id},
+      {"home", home},
+      {"label", label.empty() ? plugin.manifest->display_name(locale) : std::string(label)},
+  };
+  tile.set_present({{"phrase", phrase_dict(offer["phrase"])}});
+  if (const Json& entry = offer["catalog_entry"]; entry.is<std::string>() && is_true(entry)) {
+    tile.set("catalog_entry", entry);
+  }
+  return tile;
+}
+
+/// Those of the values that the field's options have. A plug-in may say which of them an address offers, and never add
+/// one: nothing else could be stored.
+JsonArray narrowed(const qv_sdk::SettingField& field, const Json& values) {
+  JsonArray kept;
+  for (const Json& value : text::or_empty<JsonArray>(values)) {
+    const auto is_it = [&](const Json& option) { return equal_by_value(option["value"], value); };
+    if (std::ranges::any_of(field.options, is_it)) {
+      kept.emplace_back(to_text(value));
+    }
+  }
+  return kept;
+}
+
+/// The verdict without what its plug-in's manifest doesn't allow. A field that is left with nothing to pick from isn't
+/// narrowed at all.
+JsonObject narrowed_to_schema(JsonObject verdict, const qv_sdk::Manifest& manifest) {
+  const auto* const offered = verdict["available_values"].get_if<JsonObject>();
+  if (offered == nullptr) {
+    return verdict;
+  }
+  JsonObject kept;
+  const std::vector<qv_sdk::SettingField> fields = manifest.settings_fields();
+  for (const auto& [id, values] : *offered) {
+    const auto field = std::ranges::find(fields, id, &qv_sdk::SettingField::id);
+    if (JsonArray left = field == fields.end() ? JsonArray() : narrowed(*field, values); !left.empty()) {
+      kept.set(id, std::move(left));
+    }
+  }
+  kept.empty() ? verdict.erase("available_values") : verdict.set("available_values", std::move(kept));
+  return verdict;
+}
+
+/// What a new project of the plug-in starts from.
+JsonObject offered_settings(const CoreServices& core, const InstalledPlugin& plugin) {
+  return core.remembered_settings.offered(plugin.id(), plugin.manifest->settings_fields());
+}
+
+void set_if_any(JsonObject& form, std::string_view name, JsonObject members) {
+  if (!members.empty()) {
+    form.set(name, std::move(members));
+  }
+}
+
+JsonObject candidate_dict(const CoreServices& core, const questions::Candidate& candidate, std::string_view locale) {
+  const auto& [plugin, verdict] = candidate;
+  JsonObject form{{"plugin", plugin_dict(plugin, locale)}};
+  form.update(narrowed_to_schema(verdict, *plugin.manifest));
+  if (const std::string key = text_or_empty(verdict["error_key"]); !key.empty()) {
+    form.set("text", render(plugin.manifest.get(), key, text::or_empty<JsonObject>(verdict["params"]), locale));
+  }
+  set_if_any(form, "remembered_settings", offered_settings(core, plugin));
+  return form;
+}
+
+/// Whether the form that is shown now may have an earlier answer of its field back.
+bool is_handed_back(const qv_sdk::AskAbout& asked, std::string_view section_id, std::string_view field_id) {
+  return std::ranges::none_of(asked.sections, [&](const qv_sdk::SettingSection& section) {
+    return section.id == section_id && std::ranges::any_of(section.fields, [&](const qv_sdk::SettingField& field) {
+             return field.id == field_id && (field.is_secret() || !field.remember);
+           });
+  });
+}
+
+/// Answers of fields that the form no longer has are among them: it may have them again after another pick.
+JsonObject remembered_answers(const std::map<std::string, settings::Values>& held, const qv_sdk::AskAbout& asked) {
+  return text::object_of(held, [&](const std::string& section_id, const settings::Values& answers) {
+    std::vector<JsonMember> shown;
+    std::ranges::copy_if(answers.open, std::back_inserter(shown),
+                         [&](const JsonMember& answer) { return is_handed_back(asked, section_id, answer.name); });
+    return JsonObject(std::move(shown));
+  });
+}
+
+/// A project is created without its form at hand, and must know by then which of the answers are secrets.
+std::map<std::string, settings::Keys> secrets_in(const qv_sdk::AskAbout& asked) {
+  std::map<std::string, settings::Keys> secrets;
+  for (const qv_sdk::SettingSection& section : asked.sections) {
+    secrets[section.id] = settings::secrecy_of(section.fields).secret;
+  }
+  return secrets;
+}
+
+}  // namespace
+
+awaitable<JsonObject> list_searches(const Call& call, std::string locale) {
+  CoreServices& core = call.services;
+  JsonArray tiles;
+  for (const InstalledPlugin& plugin : core.plugins.installed()) {
+    if (!plugin.usable()) {
+      continue;
+    }
+    const auto [offers, words] = co_await core.questions.searches(plugin);
+    for (const JsonObject& offer : offers) {
+      if (Json tile = tile_dict(plugin, words, offer, locale); !tile.is_null()) {
+        tiles.push_back(std::move(tile));
+      }
+    }
+  }
+  co_return JsonObject{{"searches", std::move(tiles)}};
+}
+
+awaitable<JsonObject> detect(const Call& call, JsonObject body, std::string locale) {
+  CoreServices& core = call.services;
+  const std::string source = with_scheme(trimmed(body["source"]));
+  if (source.empty()) {
+    throw http::HttpError(400, "source is required");
+  }
+  const std::vector<questions::Candidate> candidates = co_await core.questions.ask_candidates(source);
+  const ProjectForm projects(core, locale);
+  JsonObject answer{
+      {"source", source},
+      {"candidates", array_of(candidates, [&](const auto& each) { return candidate_dict(core, each, locale); })},
+      {"existing_projects",
+       array_of(core.projects.with_source(source), [&](const Project& each) { return projects.brief(each); })},
+  };
+  answer.set_present({{"domain_memory", core.domain_memory.for_host(site_host(source))}});
+  co_return answer;
+}
+
+awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string locale) {
+  CoreServices& core = call.services;
+  const std::string source = with_scheme(trimmed(body["source"]));
+  const std::string plugin_id = trimmed(body["plugin_id"]);
+  if (source.empty() || plugin_id.empty()) {
+    throw http::HttpError(400, "plugin_id and source are required");
+  }
+  const auto plugin = core.plugins.find(plugin_id);
+  if (!plugin) {
+    throw http::HttpError(404, "no plugin " + text::quote(plugin_id) + " is installed");
+  }
+  const qv_sdk::AskAbout asked = co_await core.questions.ask_about(
+      *plugin, source, text::or_empty<JsonObject>(body["answers"]), is_true(body["wizard"]));
+
+  const Words words{&asked.i18n, locale};
+  const auto held = core.remembered.all_for(plugin_id);
+  core.remembered.remember(plugin_id, {}, secrets_in(asked));
+  const auto filled = [&](const qv_sdk::SettingSection& section) {
+    const auto answers = held.find(section.id);
+    return section_dict(section, words, answers == held.end() ? JsonObject() : answers->second.whole());
+  };
+  JsonObject answer{{"sections", array_of(asked.sections, filled)}};
+  if (asked.menu) {
+    answer.set("menu", menu_dict(*asked.menu, words));
+  }
+  answer.set("remembered", remembered_answers(held, asked));
+  set_if_any(answer, "remembered_settings", offered_settings(core, *plugin));
+  co_return answer;
+}
+
+}  // namespace qv_core::api

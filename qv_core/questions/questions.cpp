@@ -1,0 +1,160 @@
+#include "qv_core/questions/questions.hpp"
+
+#include <algorithm>
+#include <map>
+
+#include "qv_core/questions/readable.hpp"
+#include "qv_core/sources.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/messages.hpp"
+#include "qv_sdk/probe.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::questions {
+namespace {
+
+namespace text = qv_sdk::text;
+using plugins::InstalledPlugin;
+using plugins::WorkerHarness;
+using qv_sdk::AskAbout;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.api.services");
+
+/// What a person can do without: nothing when it fails, and a warning that says what is missing.
+awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question, std::string missing) {
+  try {
+    co_return co_await std::move(question);
+  } catch (const std::exception&) {
+    const std::exception_ptr failure = std::current_exception();
+    if (loop::is_cancellation(failure)) {
+      throw;
+    }
+    LOG.because(failure).warning("{}", missing);
+    co_return std::nullopt;
+  }
+}
+
+}  // namespace
+
+Questions::Questions(Surroundings surroundings)
+    : core_(std::move(surroundings)), reading_(core_.settings), installing_(core_.settings), verdicts_(core_.clock) {}
+
+template <class Ask>
+std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin plugin, messaging::CommonMethods& methods,
+                                                              Ask ask) {
+  const auto home_dir = co_await core_.pool.run([paths = core_.paths, id = plugin.id()] { return paths.home_dir(id); });
+  const std::string address = plugins::fresh_address();
+  const auto answer = [&methods, address, owner = qv_sdk::messages::plugin_address(plugin.id())](std::string method,
+                                                                                                 JsonObject params) {
+    return methods.answer(std::move(method), std::move(params), address, owner);
+  };
+  WorkerHarness harness(plugin.manifest, {.address = address,
+                                          .rpc_handler = answer,
+                                          .home_dir = home_dir,
+                                          .catalog_dir = core_.paths.catalog_dir(plugin.id()),
+                                          .engines = core_.engines});
+  co_return co_await harness.within(ask(harness));
+}
+
+awaitable<std::vector<JsonObject>> Questions::probe(InstalledPlugin plugin, std::vector<std::string> urls) {
+  std::map<std::string, JsonObject> answers;
+  std::vector<std::string> unknown;
+  for (const std::string& url : urls) {
+    if (auto known = verdicts_.recall(plugin.id(), url)) {
+      answers.insert_or_assign(url, *std::move(known));
+    } else {
+      unknown.push_back(url);
+    }
+  }
+  if (!unknown.empty()) {
+    const std::uint64_t edition = verdicts_.edition_of(plugin.id());
+    const auto ask = [&](WorkerHarness& harness) { return harness.probe(std::move(unknown)); };
+    for (JsonObject& verdict : objects_in(co_await converse(plugin, reading_, ask))) {
+      const std::string url = optional_text(verdict["url"]).value_or("");
+      verdicts_.remember(plugin.id(), edition, url, verdict);
+      answers.insert_or_assign(url, std::move(verdict));
+    }
+  }
+  std::vector<JsonObject> in_order;
+  in_order.reserve(urls.size());
+  for (const std::string& url : urls) {
+    const auto found = answers.find(url);
+    in_order.push_back(found == answers.end() ? JsonObject{{"url", url}, {"verdict", qv_sdk::Verdict::UNREACHABLE}}
+                                              : found->second);
+  }
+  co_return in_order;
+}
+
+awaitable<std::vector<Candidate>> Questions::ask_candidates(std::string source) {
+  std::vector<Candidate> candidates;
+  for (InstalledPlugin& plugin : core_.plugins.candidates_for(source)) {
+    candidates.push_back({std::move(plugin)});
+  }
+  std::vector<awaitable<void>> questions;
+  for (Candidate& candidate : candidates) {
+    questions.push_back(judge(candidate, source));
+  }
+  co_await loop::all(std::move(questions));
+  co_return candidates;
+}
+
+awaitable<void> Questions::judge(Candidate& candidate, std::string source) {
+  auto& [plugin, verdict] = candidate;
+  if (!plugin.usable()) {
+    verdict = {{"verdict", "unavailable"}};
+    co_return;
+  }
+  try {
+    verdict = std::move((co_await probe(plugin, {source})).front());
+  } catch (const std::exception& error) {
+    const std::exception_ptr failure = std::current_exception();
+    if (loop::is_cancellation(failure)) {
+      throw;
+    }
+    LOG.because(failure).error("probe of {} failed for {}", plugin.id(), without_login(source));
+    verdict = {{"verdict", qv_sdk::Verdict::UNREACHABLE},
+               {"error_key", "probe.failed"},
+               {"params", JsonObject{{"detail", text::replace_invalid(error.what())}}}};
+  }
+}
+
+awaitable<AskAbout> Questions::ask_about(InstalledPlugin plugin, std::string url, JsonObject answers, bool wizard) {
+  AskAbout asked{.url = url};
+  if (!plugin.manifest->per_address_settings) {
+    co_return asked;
+  }
+  const auto ask = [&](WorkerHarness& harness) { return harness.ask_about(url, std::move(answers), wizard); };
+  const auto answer =
+      co_await if_answered(converse(plugin, installing_, ask),
+                           fmt::format("plugin {} did not answer ask_about for {}", plugin.id(), without_login(url)));
+  if (answer) {
+    asked = co_await core_.pool.run([id = plugin.id(), url, answer = *answer] {
+      return AskAbout{url, readable_sections(answer["settings_schema"], id), qv_sdk::read_menu(answer["menu"]),
+                      readable_words(answer["i18n"], id)};
+    });
+  }
+  co_return asked;
+}
+
+awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
+  if (!plugin.manifest->offers_searches) {
+    co_return Offers();
+  }
+  const auto ask = [](WorkerHarness& harness) { return harness.searches(); };
+  auto answer = co_await if_answered(converse(plugin, reading_, ask),
+                                     fmt::format("plugin {} did not answer searches", plugin.id()));
+  if (!answer) {
+    co_return Offers();
+  }
+  co_return Offers{objects_in(answer->take("searches")), readable_words(answer->take("i18n"), plugin.id())};
+}
+
+void Questions::catalog_changed(const std::set<std::string>& plugin_ids) {
+  std::ranges::for_each(plugin_ids, [this](const std::string& id) { forget_probes(id); });
+  core_.events.publish(CATALOG_CHANGED, {{"plugins", text::array_of(plugin_ids)}});
+}
+
+}  // namespace qv_core::questions

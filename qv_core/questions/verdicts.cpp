@@ -1,0 +1,53 @@
+#include "qv_core/questions/verdicts.hpp"
+
+#include "qv_sdk/probe.hpp"
+
+namespace qv_core::questions {
+
+using qv_sdk::Verdict;
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonObject;
+
+std::optional<JsonObject> Verdicts::recall(std::string_view plugin_id, std::string_view url) const {
+  const auto found = heard_.find(Key(plugin_id, url));
+  if (found == heard_.end()) {
+    return std::nullopt;
+  }
+  const auto& [verdict, at] = found->second;
+  const Json& said = verdict["verdict"];
+  const bool may_have_passed = said == Json(Verdict::UNREACHABLE) || said == Json(Verdict::AUTH_REQUIRED);
+  if (may_have_passed && clock_.monotonic() - at >= PASSING) {
+    return std::nullopt;
+  }
+  JsonObject copy = verdict;
+  copy.set("url", url);
+  copy.set("cached", true);
+  return copy;
+}
+
+std::uint64_t Verdicts::edition_of(std::string_view plugin_id) const {
+  const auto its_own = forgotten_.find(plugin_id);
+  return all_forgotten_ + (its_own == forgotten_.end() ? 0 : its_own->second);
+}
+
+void Verdicts::remember(std::string_view plugin_id, std::uint64_t edition, std::string_view url, JsonObject verdict) {
+  if (edition != edition_of(plugin_id)) {
+    return;
+  }
+  if (heard_.size() >= PROBE_CACHE_LIMIT) {
+    heard_.clear();  // it fills again with what is asked now, and no order of use has to be kept
+  }
+  heard_.insert_or_assign(Key(plugin_id, url), Heard{std::move(verdict), clock_.monotonic()});
+}
+
+void Verdicts::forget(std::string_view plugin_id) {
+  ++forgotten_[std::string(plugin_id)];
+  std::erase_if(heard_, [&](const auto& entry) { return entry.first.first == plugin_id; });
+}
+
+void Verdicts::forget_all() {
+  ++all_forgotten_;
+  heard_.clear();
+}
+
+}  // namespace qv_core::questions

@@ -1,0 +1,308 @@
+// What a person learns from plug-ins before there is a project.
+
+#include "qv_core/questions/questions.hpp"
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_core/storage/core_db.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/test_plugins.hpp"
+#include "tests/end_to_end/with_workers.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+/// Writes a plug-in with the body of its class, which notes each start of a worker, into the installation.
+void install(const TemporaryFolder& home, const std::string& id, const std::string& methods,
+             const std::string& manifest = "") {
+  const fs::path folder = fs::path("install/plugins") / id;
+  write_plugin(home, folder, R"("addresses": ["*.site.example"])" + (manifest.empty() ? "" : ", " + manifest));
+  home.write(folder / "worker.py", R"(
+import os, sys, time
+from pathlib import Path
+from qv_sdk import *
+with Path(__file__).with_name("starts").open("a") as starts: print(os.getpid(), file=starts)
+class Tested(Plugin):)" + methods + "\nserve(Tested())\n");
+}
+
+std::vector<std::string> starts_of(const TemporaryFolder& home, const std::string& id) {
+  std::vector<std::string> pids;
+  std::ifstream lines(home.path() / "install/plugins" / id / "starts");
+  for (std::string pid; std::getline(lines, pid);) {
+    pids.push_back(pid);
+  }
+  return pids;
+}
+
+class QuestionsToACore : public RunsInACore {
+ protected:
+  static std::vector<std::string> each(const Json& list, const std::function<std::string(const Json&)>& shown) {
+    std::vector<std::string> texts;
+    for (const Json& value : or_empty<JsonArray>(list)) {
+      texts.push_back(shown(value));
+    }
+    return texts;
+  }
+
+  /// The candidates for an address, each without the form of its plug-in.
+  std::vector<std::string> detect(const std::string& source, const std::string& locale = "en") {
+    detected = ask("POST /api/detect?locale=" + locale, R"({"source": ")" + source + "\"}");
+    return each(detected["candidates"], [](const Json& candidate) {
+      auto shown = candidate.as<JsonObject>();
+      shown.set("plugin", candidate["plugin"]["id"]);
+      return repr(shown);
+    });
+  }
+
+  Json detected;
+};
+
+TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
+  install(home, "a", R"(
+ def probe(self, ctx, urls):
+  return [Probe(url, Verdict.MINE, error_key="half", params={"n": 2}, available_values={"size": ["s", "xl"], "x": [1]})
+          for url in urls])",
+          R"("i18n": {"en": {"half": "only {n}"}, "de": {"half": "nur {n}"}}, "settings_schema": [{"id": "s", "label":
+          "s", "fields": [{"id": "size", "type": "choice", "label": "s", "options": [{"value": "s"}, {"value": "m"}]}]}])");
+  install(home, "b", "\n def probe(self, ctx, urls): os._exit(1)");
+  install(home, "c", "\n pass", R"("protocol": 99)");
+  install(home, "d", "\n pass", R"("addresses": ["*.elsewhere.example"])");
+  core.emplace(home.path());
+
+  const std::string said =
+      "{'plugin': 'a', 'url': 'https://www.site.example', 'verdict': 'mine', 'error_key': 'half', 'params': {'n': 2}, "
+      "'available_values': {'size': ['s']}, ";
+  const std::string failed =
+      "{'plugin': 'b', 'verdict': 'unreachable', 'error_key': 'probe.failed', 'params': {'detail': 'worker exited "
+      "without answering the probe'}, 'text': ";
+  const std::string unusable = "{'plugin': 'c', 'verdict': 'unavailable'}";
+  EXPECT_THAT(
+      detect(" www.site.example\\n", "de"),
+      ElementsAre(said + "'text': 'nur 2'}", failed + "'Das Plugin konnte diese Adresse nicht prüfen'}", unusable));
+  EXPECT_EQ(detected["source"], Json("https://www.site.example"));
+  EXPECT_THAT(detect("www.site.example"), ElementsAre(said + "'cached': True, 'text': 'only 2'}",
+                                                      failed + "'The plugin could not check this address'}", unusable));
+  EXPECT_EQ(starts_of(home, "a").size(), 1);
+  EXPECT_EQ(starts_of(home, "b").size(), 2);
+  EXPECT_EQ(starts_of(home, "c").size() + starts_of(home, "d").size(), 0);
+
+  ask("POST /api/plugins/refresh");
+  EXPECT_THAT(detect("https://user:S3CRET@www.site.example").front(), HasSubstr("'text': 'only 2'"));
+  EXPECT_EQ(starts_of(home, "a").size(), 2);
+  EXPECT_THAT(core->log(), Not(HasSubstr("S3CRET")));
+
+  EXPECT_THAT(detect("nobody.example"), ElementsAre());
+  EXPECT_THAT(detect("  "), ElementsAre());
+  EXPECT_EQ(repr(detected), "{'detail': 'source is required'}");
+}
+
+/// Is content only with the password that its form has asked for. The text itself stands nowhere in the script.
+constexpr const char* WITH_LOGIN = R"(
+ def ask_about(self, ctx, url, answers=None, *, wizard=False):
+  fields = [SettingField("name", "string", label="name"), SettingField("word", "secret", label="word")]
+  if wizard: fields.append(SettingField("album", "string", default=answers["login"]["name"], label="album"))
+  return AskAbout(url, [SettingSection("login", "login", fields=fields)], Menu("login", "name", [Offer("1", "name")]),
+                  {"en": {"login": "Login", "name": "Name", "word": "Password"}})
+ def discover(self, ctx):
+  told = ctx.section_settings["login"]
+  ctx.finish(Result.COMPLETED if told == {"name": "me", "word": "TERC3S"[::-1]} else Result.FAILED))";
+
+TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
+  install(home, "login", WITH_LOGIN, R"("per_address_settings": true)");
+  core.emplace(home.path());
+  std::string answers;
+  const auto form = [&](const std::string& more = "") {
+    const Json form = ask("POST /api/ask-about", R"({"plugin_id": " login ", "source": "a.site.example")" + more + "}");
+    answers += repr(form);
+    const auto field = [](const Json& each) {
+      return to_text(each["label"]) + (is_true(each["filled"]) ? " filled" : "") + ' ' + repr(each["default"]);
+    };
+    const auto shown = each(form["sections"].as<JsonArray>().at(0)["fields"], field);
+    return fmt::format("{} {} {}", fmt::join(shown, ", "), repr(form["menu"]), repr(form["remembered"]));
+  };
+  const auto run = [&](const std::string& name, const std::string& answered) {
+    const Json created = ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.site.example"],
+        "plugin_id": "login", "section_settings": {{"login": {}}}}})",
+                                                               name, answered));
+    answers += repr(created);
+    start(to_text(created["id"]));
+    return end_of(to_text(created["id"]));
+  };
+  const std::string menu =
+      " {'section': 'login', 'field': 'name', 'options': [{'id': '1', 'label': 'Name', 'help': None}]} ";
+
+  EXPECT_EQ(form(), "Name None, Password None" + menu + "{}");
+  EXPECT_EQ(run("first", R"({"name": "me", "word": "S3CRET"})"), "completed None");
+  EXPECT_EQ(form(R"(, "wizard": 1, "answers": {"login": {"name": "you"}})"),
+            "Name None, Password filled None, album 'you'" + menu + "{'login': {'name': 'me'}}");
+  EXPECT_EQ(run("second", R"({"name": "me"})"), "completed None");
+  detect("a.site.example");
+  answers += repr(detected);
+  EXPECT_EQ(detected["existing_projects"].as<JsonArray>().size(), 2);
+  EXPECT_EQ(repr(detected["domain_memory"]["section_settings"]), "{'login': {'name': 'me'}}");
+  EXPECT_THAT(answers, Not(HasSubstr("S3CRET")));
+
+  core->stop();
+  for (const fs::path& file : fs::recursive_directory_iterator(core->install_dir)) {
+    EXPECT_THAT(fs::is_regular_file(file) ? qv_sdk::read_file(file) : "", Not(HasSubstr("S3CRET"))) << file;
+  }
+}
+
+TEST_F(QuestionsToACore, ListWhereAPhraseLeads) {
+  install(home, "a", R"(
+ def searches(self, ctx):
+  return Searches([SearchOffer("1", "https://1.example", "word", Phrase("/find/.+", "-"), "e"),
+                   SearchOffer("2", "https://2.example", "none", Phrase(""), 5), SearchOffer("", "h"), SearchOffer("4", "")],
+                  {"en": {"word": "Word"}, "de": {"word": "Wort"}}))",
+          R"("offers_searches": true, "name": "name", "i18n": {"en": {"name": "An A"}})");
+  install(home, "b", "\n def searches(self, ctx): os._exit(1)", R"("offers_searches": true)");
+  install(home, "c", "\n pass");
+  install(home, "d", "\n def searches(self, ctx): return Searches([SearchOffer('5', 'h')])",
+          R"("offers_searches": true)");
+  core.emplace(home.path());
+  EXPECT_THAT(each(ask("GET /api/searches?locale=de")["searches"], repr),
+              ElementsAre("{'plugin_id': 'a', 'id': '1', 'home': 'https://1.example', 'label': 'Wort', 'phrase': "
+                          "{'pattern': '/find/.+', 'space': '-'}, 'catalog_entry': 'e'}",
+                          "{'plugin_id': 'a', 'id': '2', 'home': 'https://2.example', 'label': 'An A'}",
+                          "{'plugin_id': 'd', 'id': '5', 'home': 'h', 'label': 'd'}"));
+  EXPECT_EQ(starts_of(home, "c").size(), 0);
+}
+
+TEST_F(QuestionsToACore, EndWithWhoeverHasAskedAndWithTheCore) {
+  install(home, "slow", "\n def probe(self, ctx, urls):\n  while not ctx.stopping: time.sleep(0.01)");
+  core.emplace(home.path());
+  const auto is_running = [&](std::size_t nth) {
+    const auto pids = starts_of(home, "slow");
+    return pids.size() > nth && fs::exists("/proc/" + pids[nth]);
+  };
+  const std::string question = R"({"source": "www.site.example"})";
+  const auto ask_in_vain = [&] {
+    Client client = core->client();
+    client.send(
+        fmt::format("POST /api/detect HTTP/1.1\r\nHost: 127.0.0.1:{}\r\nAuthorization: Bearer {}\r\n"
+                    "Content-Length: {}\r\n\r\n{}",
+                    core->port, core->token, question.size(), question));
+    return client;
+  };
+  {
+    const Client leaving = ask_in_vain();
+    wait_until([&] { return is_running(0); });
+  }
+  wait_until([&] { return !is_running(0); });
+  const Client staying = ask_in_vain();
+  wait_until([&] { return is_running(1); });
+  EXPECT_EQ(core->stop().code, 0);
+  EXPECT_FALSE(is_running(1));
+}
+
+}  // namespace
+
+namespace qv_core::questions {
+namespace {
+
+class Asked : public WithWorkers {
+ protected:
+  /// Also writes what the plug-in finds in its class.
+  plugins::InstalledPlugin plugin(const std::string& methods, const std::string& manifest = "") {
+    install(home, "asked", methods, manifest);
+    found.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
+    questions.emplace(Surroundings{paths, pool(), *found, settings, events, qv_sdk::system_clock(), *this});
+    return found->get("asked");
+  }
+
+  const TemporaryFolder home;
+  const CorePaths paths = CorePaths::resolve(home.path() / "install");
+  storage::Database core_db = storage::open_core_db(home.path());
+  qv_sdk::Sealer sealer{home.path() / "secrets.key"};
+  settings::SettingsService settings{{core_db, sealer, settings::built_in_registry("/downloads")}};
+  Broadcaster events;
+  std::optional<plugins::PluginRegistry> found;
+  std::optional<Questions> questions;
+};
+
+TEST_F(Asked, TakeAllAddressesToOneWorkerAndMatchTheVerdictsByTheirOwn) {
+  run([&]() -> awaitable<void> {
+    const plugins::InstalledPlugin asked = plugin(R"(
+ def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, size=len(urls)) for url in reversed(urls) if url != "u7"])");
+    std::vector<std::string> urls;
+    for (int n = 0; n < 500; ++n) {
+      urls.push_back(fmt::format("u{}", n));
+    }
+    const auto answers = co_await questions->probe(asked, urls);
+    EXPECT_EQ(repr(answers.at(499)), "{'url': 'u499', 'verdict': 'mine', 'size': 500}");
+    EXPECT_EQ(repr(answers.at(7)), "{'url': 'u7', 'verdict': 'unreachable'}");
+    EXPECT_EQ(starts_of(home, "asked").size(), 1);
+
+    const auto again = co_await questions->probe(asked, {"new", "u1", "u7"});
+    EXPECT_EQ(repr(array_of(again)),
+              "[{'url': 'new', 'verdict': 'mine', 'size': 2}, {'url': 'u1', 'verdict': 'mine', 'size': 500, 'cached': "
+              "True}, {'url': 'u7', 'verdict': 'unreachable'}]");
+  });
+}
+
+TEST_F(Asked, RememberNothingOfAPlugInThatChangesMeanwhile) {
+  run([&]() -> awaitable<void> {
+    const plugins::InstalledPlugin asked = plugin(R"(
+ def probe(self, ctx, urls):
+  while not Path(__file__).with_name("go").exists(): time.sleep(0.01)
+  return [Probe(url, Verdict.MINE) for url in urls])");
+    Listener listener = events.join();
+    const auto ask = [&]() -> awaitable<void> {
+      EXPECT_EQ(repr((co_await questions->probe(asked, {"u"})).front()), "{'url': 'u', 'verdict': 'mine'}");
+    };
+    const loop::Task asking = start(ask());
+    co_await until([&] { return starts_of(home, "asked").size() == 1; });
+    questions->catalog_changed({"other", "asked"});
+    home.write("install/plugins/asked/go", "");
+    co_await asking.wait();
+    EXPECT_EQ(repr(listener.take()->payload), "{'plugins': ['asked', 'other']}");
+    co_await ask();
+  });
+}
+
+TEST_F(Asked, LetAWorkerReadSettingsAndInstallOnlyForAForm) {
+  run([&]() -> awaitable<void> {
+    const plugins::InstalledPlugin asked = plugin(R"(
+ def said(self, ctx):
+  for method, params in [("settings.get", {"keys": ["max_runs"]}), ("settings.put", {"values": {}}),
+                         ("catalog.install", {"entry": "e"}), ("items.query", {})]:
+   try: yield str(ctx.call(method, params))
+   except RpcError as refusal: yield str(refusal)
+ def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, params={"said": [*self.said(ctx)]}) for url in urls]
+ def searches(self, ctx): return Searches([SearchOffer("\n".join(self.said(ctx)), "h")])
+ def ask_about(self, ctx, url, answers=None, *, wizard=False):
+  return AskAbout(url, menu=Menu("s", "f", [Offer("\n".join(self.said(ctx)))])))",
+                                                  R"("per_address_settings": true, "offers_searches": true)");
+    std::string installed;
+    questions->installs_through([&](std::string plugin_id, std::string entry) -> awaitable<void> {
+      installed += plugin_id + ' ' + entry;
+      co_return;
+    });
+    const std::string no_write = "settings.put: settings.put has nowhere to write on this core";
+    const std::string no_install = "catalog.install: catalog.install has nowhere to go on this core";
+    const std::string unknown = "items.query: unknown rpc method 'items.query'";
+    const std::string reading = fmt::format("{{'max_runs': 2}}\n{}\n{}\n{}", no_write, no_install, unknown);
+    const Json probed = (co_await questions->probe(asked, {"u"})).front();
+    EXPECT_EQ(fmt::format("{}", fmt::join(texts_in(probed["params"]["said"]), "\n")), reading);
+    EXPECT_EQ((co_await questions->searches(asked)).offers.at(0)["id"], Json(reading));
+    EXPECT_EQ(installed, "");
+    const qv_sdk::AskAbout form = co_await questions->ask_about(asked, "u", {}, false);
+    EXPECT_EQ(form.menu->options.at(0).id,
+              fmt::format("{{'max_runs': 2}}\n{}\n{{'entry': 'e'}}\n{}", no_write, unknown));
+    EXPECT_EQ(installed, "asked e");
+  });
+}
+
+}  // namespace
+}  // namespace qv_core::questions
