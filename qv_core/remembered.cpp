@@ -79,19 +79,30 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
     named.insert(id);
   }
   for (const std::string& id : named) {
-    const Section& section = known[id];
-    Keys keys = section.secrecy.secret;
-    if (!section.secrecy.has_form) {  // the damaged list becomes one of all that it may have held
-      std::ranges::transform(section.stored, std::inserter(keys, keys.end()), &text::JsonMember::name);
-    }
-    if (!section.stored.empty() || !keys.empty()) {
-      db_.execute(
-          "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
-          "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets "
-          "WHERE settings IS NOT excluded.settings OR secrets IS NOT excluded.secrets",
-          plugin_id, id, storage::stored_text(settings::resealed(section.stored, {keys}, sealer_)),
-          storage::stored_text(text::array_of(keys)));
-    }
+    store(plugin_id, id, known[id]);
+  }
+}
+
+void RememberedAnswers::store(std::string_view plugin_id, std::string_view id, const Section& section) {
+  Keys keys = section.secrecy.secret;
+  if (!section.secrecy.has_form) {  // the damaged list becomes one of all that it may have held
+    std::ranges::transform(section.stored, std::inserter(keys, keys.end()), &text::JsonMember::name);
+  }
+  if (section.stored.empty() && keys.empty()) {
+    return;
+  }
+  const std::string answers = storage::stored_text(settings::resealed(section.stored, {keys}, sealer_));
+  const std::string secrets = storage::stored_text(text::array_of(keys));
+  // Forms are asked for far more often than they change, and nobody should have to wait for the disk then.
+  const bool is_known = db_.value<bool>(
+      "SELECT EXISTS (SELECT 1 FROM remembered_answer WHERE plugin_id = ? AND section_id = ? AND settings = ? AND "
+      "secrets = ?)",
+      plugin_id, id, answers, secrets);
+  if (!is_known) {
+    db_.execute(
+        "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
+        "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets",
+        plugin_id, id, answers, secrets);
   }
 }
 

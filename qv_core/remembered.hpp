@@ -46,6 +46,7 @@ class RememberedAnswers {
   };
 
   std::map<std::string, Section> sections_of(std::string_view plugin_id) const;
+  void store(std::string_view plugin_id, std::string_view id, const Section& section);
 
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;

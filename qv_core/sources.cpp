@@ -49,13 +49,4 @@ std::string with_scheme(std::string_view typed) {
   return begins_with_host(typed) ? "https://" + std::string(typed) : std::string(typed);
 }
 
-std::string without_login(std::string_view address) {
-  std::string shown(address);
-  if (const std::size_t scheme = address.find("//"); scheme != std::string_view::npos) {
-    const std::string_view host = text::before_first(address.substr(scheme + 2), "/?#");
-    shown.erase(scheme + 2, host.rfind('@') + 1);
-  }
-  return shown;
-}
-
 }  // namespace qv_core

@@ -10,7 +10,4 @@ namespace qv_core {
 /// The caller trims first.
 std::string with_scheme(std::string_view typed);
 
-/// The address as it may stand in the log, without a name and password before its host.
-std::string without_login(std::string_view address);
-
 }  // namespace qv_core

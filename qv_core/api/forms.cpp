@@ -62,7 +62,7 @@ JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words, con
   JsonObject form{
       {"id", field.id},
       {"type", field.type},
-      {"default", field.default_value},
+      {"default", field.is_secret() ? Json() : field.default_value},  // which may be what the person has just typed
       {"label", caption(field.label, field.id, words)},
       {"help", resolved(field.help, words)},
       {"options", resolved_options(field.options, words)},

@@ -52,7 +52,8 @@ awaitable<http::Response> Route::answer(const Call& call, Given given) const {
       co_return co_await run_(call, given, status_);
     }
     auto answer = co_await loop::with_limit(run_(call, given, status_), call.request.until_unwanted());
-    co_return answer ? *std::move(answer) : http::HttpError(503, "nobody waits for this answer").response();
+    co_return answer ? *std::move(answer)
+                     : http::HttpError(503, "given up: the client has left, or the core is stopping").response();
   } catch (...) {
     throw_as_http(std::current_exception());
   }

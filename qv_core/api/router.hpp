@@ -56,8 +56,8 @@ class Route {
     return std::move(*this);
   }
 
-  /// For a handler that changes nothing before its last wait: it is cancelled when nobody waits for its answer any
-  /// more.
+  /// For a handler that leaves nothing half done wherever it is cut short: it is cancelled when nobody waits for its
+  /// answer any more.
   Route while_wanted() && {
     is_only_while_wanted_ = true;
     return std::move(*this);

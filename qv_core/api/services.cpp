@@ -79,7 +79,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       saving(settings, pool, [this] { return downloads(); },
              {.adopt = [this] { runs.retune(run_settings()); },
               .tell = [this](std::string_view address, const auto& change) { return runs.tell(address, change); },
-              .judge_plugins = [this] { return plugins.reload(); }}),
+              .judge_plugins = [this] { return reload_plugins(); }}),
       common_methods(settings),
       remembered(core_db, sealer),
       remembered_settings(core_db),
@@ -142,6 +142,11 @@ std::optional<std::int64_t> CoreServices::trash_limit() const {
 std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(std::string_view plugin_id) const {
   const auto installed = plugins.find(plugin_id);
   return installed ? std::optional(installed->manifest->settings_fields()) : std::nullopt;
+}
+
+awaitable<void> CoreServices::reload_plugins() {
+  co_await plugins.reload();
+  questions.forget_all_probes();
 }
 
 awaitable<JsonObject> CoreServices::capabilities() {

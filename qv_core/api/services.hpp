@@ -53,6 +53,9 @@ class CoreServices {
   /// What a plug-in declares as a project's settings. Nothing when it isn't installed.
   std::optional<std::vector<qv_sdk::SettingField>> settings_fields(std::string_view plugin_id) const;
 
+  /// Reads the plug-ins anew. What they have said of addresses is forgotten, since any may be another one now.
+  awaitable<void> reload_plugins();
+
   /// What this machine can do.
   awaitable<qv_sdk::text::JsonObject> capabilities();
 

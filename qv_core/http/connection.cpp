@@ -300,7 +300,8 @@ awaitable<void> Connection::until_client_closes() {
   }
 }
 
-/// As above, but takes nothing from what may be the client's next request.
+/// As above, but reads nothing of what may be the client's next request. Once there is one, the client counts as there:
+/// nobody can tell without reading on.
 awaitable<void> Connection::until_client_leaves() {
   boost::system::error_code gone = std::get<0>(co_await socket_.async_wait(tcp::socket::wait_read, WITH_ERROR));
   if (!gone && socket_.available(gone) > 0) {

@@ -38,8 +38,8 @@ class CommonMethods {
   awaitable<qv_sdk::text::Json> dispatch(std::string method, qv_sdk::text::JsonObject params, std::string address,
                                          std::string owner = "");
 
-  /// The same for a worker, or for what is left once its caller has taken its own methods: what nobody handles is
-  /// refused in words for the worker's author.
+  /// As `dispatch`, once the worker's caller has taken the methods that are its own: what is left over is refused in
+  /// words for the plug-in's author.
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params, std::string address,
                                        std::string owner);
 

@@ -4,7 +4,8 @@
 #include <map>
 
 #include "qv_core/questions/readable.hpp"
-#include "qv_core/sources.hpp"
+#include "qv_sdk/domains.hpp"
+#include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/messages.hpp"
 #include "qv_sdk/probe.hpp"
@@ -23,24 +24,24 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
+/// How an address is called in the log. The rest of it may hold a login.
+std::string host_in(std::string_view address) { return qv_sdk::host_of(address).value_or("an address without a host"); }
+
 /// What a person can do without: nothing when it fails, and a warning that says what is missing.
 awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question, std::string missing) {
   try {
     co_return co_await std::move(question);
   } catch (const std::exception&) {
-    const std::exception_ptr failure = std::current_exception();
-    if (loop::is_cancellation(failure)) {
-      throw;
-    }
-    LOG.because(failure).warning("{}", missing);
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("{}", missing);
     co_return std::nullopt;
   }
 }
 
 }  // namespace
 
-Questions::Questions(Surroundings surroundings)
-    : core_(std::move(surroundings)), reading_(core_.settings), installing_(core_.settings), verdicts_(core_.clock) {}
+Questions::Questions(const Surroundings& surroundings)
+    : core_(surroundings), reading_(core_.settings), installing_(core_.settings), verdicts_(core_.clock) {}
 
 template <class Ask>
 std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin plugin, messaging::CommonMethods& methods,
@@ -56,7 +57,10 @@ std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin pl
                                           .home_dir = home_dir,
                                           .catalog_dir = core_.paths.catalog_dir(plugin.id()),
                                           .engines = core_.engines});
-  co_return co_await harness.within(ask(harness));
+  co_return co_await loop::finally(harness.within(ask(harness)), [&]() -> awaitable<void> {
+    core_.settings.forget_reader(address);
+    co_return;
+  });
 }
 
 awaitable<std::vector<JsonObject>> Questions::probe(InstalledPlugin plugin, std::vector<std::string> urls) {
@@ -94,6 +98,7 @@ awaitable<std::vector<Candidate>> Questions::ask_candidates(std::string source) 
     candidates.push_back({std::move(plugin)});
   }
   std::vector<awaitable<void>> questions;
+  questions.reserve(candidates.size());
   for (Candidate& candidate : candidates) {
     questions.push_back(judge(candidate, source));
   }
@@ -110,11 +115,8 @@ awaitable<void> Questions::judge(Candidate& candidate, std::string source) {
   try {
     verdict = std::move((co_await probe(plugin, {source})).front());
   } catch (const std::exception& error) {
-    const std::exception_ptr failure = std::current_exception();
-    if (loop::is_cancellation(failure)) {
-      throw;
-    }
-    LOG.because(failure).error("probe of {} failed for {}", plugin.id(), without_login(source));
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("probe of {} failed for {}", plugin.id(), host_in(source));
     verdict = {{"verdict", qv_sdk::Verdict::UNREACHABLE},
                {"error_key", "probe.failed"},
                {"params", JsonObject{{"detail", text::replace_invalid(error.what())}}}};
@@ -127,11 +129,11 @@ awaitable<AskAbout> Questions::ask_about(InstalledPlugin plugin, std::string url
     co_return asked;
   }
   const auto ask = [&](WorkerHarness& harness) { return harness.ask_about(url, std::move(answers), wizard); };
-  const auto answer =
+  auto answer =
       co_await if_answered(converse(plugin, installing_, ask),
-                           fmt::format("plugin {} did not answer ask_about for {}", plugin.id(), without_login(url)));
+                           fmt::format("plugin {} did not answer ask_about for {}", plugin.id(), host_in(url)));
   if (answer) {
-    asked = co_await core_.pool.run([id = plugin.id(), url, answer = *answer] {
+    asked = co_await core_.pool.run([id = plugin.id(), url, answer = *std::move(answer)] {
       return AskAbout{url, readable_sections(answer["settings_schema"], id), qv_sdk::read_menu(answer["menu"]),
                       readable_words(answer["i18n"], id)};
     });
@@ -149,7 +151,9 @@ awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
   if (!answer) {
     co_return Offers();
   }
-  co_return Offers{objects_in(answer->take("searches")), readable_words(answer->take("i18n"), plugin.id())};
+  co_return co_await core_.pool.run([id = plugin.id(), answer = *std::move(answer)] {
+    return Offers{objects_in(answer["searches"]), readable_words(answer["i18n"], id)};
+  });
 }
 
 void Questions::catalog_changed(const std::set<std::string>& plugin_ids) {

@@ -43,9 +43,10 @@ struct Offers {
 /// cancelled. Belongs to the loop's thread.
 class Questions {
  public:
-  explicit Questions(Surroundings surroundings);
+  explicit Questions(const Surroundings& surroundings);
 
-  /// For workers that are asked about one address: they may fetch what they lack for it.
+  /// For workers that are asked about one address: they may fetch what they lack for it. What `install` has begun it
+  /// must end by itself, as the person may leave meanwhile.
   void installs_through(messaging::CommonMethods::Install install) { installing_.installs_through(std::move(install)); }
 
   /// One answer for each address, in their order. All that no verdict is remembered for go to one worker. Fails if

@@ -39,40 +39,52 @@ JsonObject section_of(JsonObject header, JsonArray fields) {
   return header;
 }
 
-std::string id_in(const Json& value) { return std::string(text::trim(to_text(value))); }
+std::string id_in(const Json& value) { return std::string(text::trim(text_or_empty(value))); }
 
-std::set<std::string> ids_of(const std::vector<Entry>& entries) {
-  std::set<std::string> ids;
-  for (const Entry& entry : entries) {
-    std::ranges::transform(entry.fields, std::inserter(ids, ids.end()),
-                           [](const Json& field) { return id_in(field["id"]); });
-  }
-  return ids;
-}
+/// The field that decides whether this one is shown, if it names one.
+std::string condition_of(const Json& field) { return id_in(field["visible_when"]["field"]); }
 
-/// Whether a field reads alone in its section. One that is shown on a condition needs the field which that names, and
-/// another stands in for it, since it may be in any section.
-bool reads(const Entry& entry, const Json& field, const std::set<std::string>& ids) {
+/// Whether a field reads alone in its section. Another stands in for the one that its condition names, which may be in
+/// any section.
+bool reads(const Entry& entry, const Json& field) {
   JsonArray fields{field};
-  if (const std::string named = id_in(field["visible_when"]["field"]); ids.contains(named)) {
+  if (const std::string named = condition_of(field); !named.empty()) {
     fields.emplace_back(JsonObject{{"id", named}, {"type", qv_sdk::SettingType::BOOLEAN}, {"label", named}});
   }
   return parsed(JsonArray{section_of(entry.header, std::move(fields))}).has_value();
 }
 
-/// The schema without the fields that don't read, nor those whose conditions name one of these.
+/// Removes the fields whose conditions name one that isn't there, until there are none.
+void drop_stranded(std::vector<Entry>& entries) {
+  std::set<std::string> ids;
+  for (const Entry& entry : entries) {
+    std::ranges::transform(entry.fields, std::inserter(ids, ids.end()),
+                           [](const Json& field) { return id_in(field["id"]); });
+  }
+  const auto is_stranded = [&](const Json& field) {
+    const std::string named = condition_of(field);
+    if (named.empty() || ids.contains(named)) {
+      return false;
+    }
+    ids.erase(id_in(field["id"]));
+    return true;
+  };
+  for (std::size_t dropped = 1; dropped > 0;) {
+    dropped = 0;
+    for (Entry& entry : entries) {
+      dropped += std::erase_if(entry.fields, is_stranded);
+    }
+  }
+}
+
 JsonArray readable_part(const Json& schema) {
   std::vector<Entry> entries;
   for (JsonObject& section : objects_in(schema)) {
     auto fields = text::or_empty<JsonArray>(section.take("fields"));
-    entries.push_back({std::move(section), std::move(fields)});
+    Entry& entry = entries.emplace_back(Entry{std::move(section), std::move(fields)});
+    std::erase_if(entry.fields, [&](const Json& field) { return !reads(entry, field); });
   }
-  for (std::size_t dropped = 1; dropped > 0;) {
-    dropped = 0;
-    for (const auto ids = ids_of(entries); Entry & entry : entries) {
-      dropped += std::erase_if(entry.fields, [&](const Json& field) { return !reads(entry, field, ids); });
-    }
-  }
+  drop_stranded(entries);
   std::erase_if(entries, [](const Entry& entry) { return entry.fields.empty(); });
   return text::array_of(entries, [](const Entry& entry) { return section_of(entry.header, entry.fields); });
 }

@@ -114,10 +114,8 @@ awaitable<void> Run::attempt(awaitable<void> step) {
   try {
     co_await std::move(step);
   } catch (const std::exception&) {
+    loop::rethrow_cancellation();
     const std::exception_ptr failure = std::current_exception();
-    if (loop::is_cancellation(failure)) {
-      throw;
-    }
     LOG.of_run(id()).because(failure).error("run {} of project {} blew up", id(), project().id);
     const RunError error = to_run_error(failure);
     ending_ = {RunResult::FAILED, error.key(), error.params()};

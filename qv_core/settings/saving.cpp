@@ -92,9 +92,7 @@ awaitable<void> Saving::judge(const std::string& owner) {
   try {
     co_await followers_.judge_plugins();
   } catch (const std::exception&) {
-    if (loop::is_cancellation(std::current_exception())) {
-      throw;
-    }
+    loop::rethrow_cancellation();
     LOG.because(std::current_exception()).warning("the plug-ins could not be judged by the new settings");
   }
 }

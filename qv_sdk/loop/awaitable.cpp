@@ -15,4 +15,10 @@ bool is_cancellation(const std::exception_ptr& failure) {
   }
 }
 
+void rethrow_cancellation() {
+  if (const std::exception_ptr failure = std::current_exception(); is_cancellation(failure)) {
+    std::rethrow_exception(failure);
+  }
+}
+
 }  // namespace qv_sdk::loop

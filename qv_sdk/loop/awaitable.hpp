@@ -28,6 +28,9 @@ inline void leave_if_cancelled(const boost::asio::cancellation_state& task) {
 /// Whether the failure is what a cancelled wait throws.
 bool is_cancellation(const std::exception_ptr& failure);
 
+/// For a `catch` that goes on after whatever has failed: a cancelling isn't for it, and is thrown on.
+void rethrow_cancellation();
+
 /// Lets work that has a value go where only work without one is taken.
 template <class T>
 awaitable<void> keep_in(std::optional<T>& place, awaitable<T> work) {

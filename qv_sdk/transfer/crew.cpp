@@ -106,9 +106,7 @@ awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, 
   } catch (const work::TransferError& error) {
     co_return error;
   } catch (const std::exception& error) {
-    if (loop::is_cancellation(std::current_exception())) {
-      throw;
-    }
+    loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("fetching {} blew up", text::quote(file.key()));
     co_return work::TransferError("download.unexpected", {{"detail", work::in_short(error)}});
   }
@@ -211,9 +209,7 @@ awaitable<void> Crew::stop() {
   try {
     co_await loop::with_limit(settle(), LAST_MOMENT);
   } catch (const std::exception& error) {
-    if (loop::is_cancellation(std::current_exception())) {
-      throw;
-    }
+    loop::rethrow_cancellation();
     LOG.debug("what has landed is left for the next run to settle: {}", error.what());
   }
 }

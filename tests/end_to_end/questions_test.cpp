@@ -2,7 +2,7 @@
 
 #include "qv_core/questions/questions.hpp"
 
-#include <fmt/core.h>
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -22,6 +22,7 @@ using namespace qv_sdk::text;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using namespace std::string_literals;
 
 /// Writes a plug-in with the body of its class, which notes each start of a worker, into the installation.
 void install(const TemporaryFolder& home, const std::string& id, const std::string& methods,
@@ -74,7 +75,9 @@ TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
   return [Probe(url, Verdict.MINE, error_key="half", params={"n": 2}, available_values={"size": ["s", "xl"], "x": [1]})
           for url in urls])",
           R"("i18n": {"en": {"half": "only {n}"}, "de": {"half": "nur {n}"}}, "settings_schema": [{"id": "s", "label":
-          "s", "fields": [{"id": "size", "type": "choice", "label": "s", "options": [{"value": "s"}, {"value": "m"}]}]}])");
+          "s", "fields": [{"id": "size", "type": "choice", "label": "s", "options": [{"value": "s"}, {"value": "m"}]}]}],
+          "global_settings": [{"id": "s", "label": "s", "fields": [{"id": "key", "type": "secret", "label": "s",
+          "level": "basic", "apply": "live"}]}])");
   install(home, "b", "\n def probe(self, ctx, urls): os._exit(1)");
   install(home, "c", "\n pass", R"("protocol": 99)");
   install(home, "d", "\n pass", R"("addresses": ["*.elsewhere.example"])");
@@ -97,11 +100,15 @@ TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
   EXPECT_EQ(starts_of(home, "b").size(), 2);
   EXPECT_EQ(starts_of(home, "c").size() + starts_of(home, "d").size(), 0);
 
-  ask("POST /api/plugins/refresh");
-  EXPECT_THAT(detect("https://user:S3CRET@www.site.example").front(), HasSubstr("'text': 'only 2'"));
-  EXPECT_EQ(starts_of(home, "a").size(), 2);
-  EXPECT_THAT(core->log(), Not(HasSubstr("S3CRET")));
+  // The plug-in may say something else once it has a login, or is another one.
+  for (const char* change : {R"(PATCH /api/settings/plugin:a)", "POST /api/plugins/refresh"}) {
+    ask(change, R"({"values": {"key": "S3CRET"}})");
+    EXPECT_THAT(detect("www.site.example").front(), HasSubstr("'text': 'only 2'"));
+  }
+  EXPECT_EQ(starts_of(home, "a").size(), 3);
 
+  EXPECT_THAT(detect("https://user:S3CRET@www.site.example").at(1), HasSubstr("probe.failed"));
+  EXPECT_THAT(core->log(), Not(HasSubstr("S3CRET")));
   EXPECT_THAT(detect("nobody.example"), ElementsAre());
   EXPECT_THAT(detect("  "), ElementsAre());
   EXPECT_EQ(repr(detected), "{'detail': 'source is required'}");
@@ -110,8 +117,10 @@ TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
 /// Is content only with the password that its form has asked for. The text itself stands nowhere in the script.
 constexpr const char* WITH_LOGIN = R"(
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
-  fields = [SettingField("name", "string", label="name"), SettingField("word", "secret", label="word")]
-  if wizard: fields.append(SettingField("album", "string", default=answers["login"]["name"], label="album"))
+  pick = answers.get("login", {}).get("name")
+  fields = [SettingField("name", "secret" if pick == "hidden" else "string", label="name"),
+            SettingField("word", "secret", default=answers.get("login", {}).get("word"), label="word")]
+  if wizard: fields.append(SettingField("album", "string", default=pick, label="album"))
   return AskAbout(url, [SettingSection("login", "login", fields=fields)], Menu("login", "name", [Offer("1", "name")]),
                   {"en": {"login": "Login", "name": "Name", "word": "Password"}})
  def discover(self, ctx):
@@ -119,7 +128,9 @@ constexpr const char* WITH_LOGIN = R"(
   ctx.finish(Result.COMPLETED if told == {"name": "me", "word": "TERC3S"[::-1]} else Result.FAILED))";
 
 TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
-  install(home, "login", WITH_LOGIN, R"("per_address_settings": true)");
+  install(home, "login", WITH_LOGIN,
+          R"("per_address_settings": true, "settings_schema": [{"id": "s", "label": "s", "fields": [
+             {"id": "size", "type": "string", "label": "s"}]}])");
   core.emplace(home.path());
   std::string answers;
   const auto form = [&](const std::string& more = "") {
@@ -129,11 +140,12 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
       return to_text(each["label"]) + (is_true(each["filled"]) ? " filled" : "") + ' ' + repr(each["default"]);
     };
     const auto shown = each(form["sections"].as<JsonArray>().at(0)["fields"], field);
-    return fmt::format("{} {} {}", fmt::join(shown, ", "), repr(form["menu"]), repr(form["remembered"]));
+    return fmt::format("{} {} {} {}", fmt::join(shown, ", "), repr(form["menu"]), repr(form["remembered"]),
+                       repr(form["remembered_settings"]));
   };
   const auto run = [&](const std::string& name, const std::string& answered) {
     const Json created = ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.site.example"],
-        "plugin_id": "login", "section_settings": {{"login": {}}}}})",
+        "plugin_id": "login", "settings": {{"size": "xl"}}, "section_settings": {{"login": {}}}}})",
                                                                name, answered));
     answers += repr(created);
     start(to_text(created["id"]));
@@ -142,21 +154,49 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
   const std::string menu =
       " {'section': 'login', 'field': 'name', 'options': [{'id': '1', 'label': 'Name', 'help': None}]} ";
 
-  EXPECT_EQ(form(), "Name None, Password None" + menu + "{}");
+  EXPECT_EQ(form(), "Name None, Password None" + menu + "{} None");
   EXPECT_EQ(run("first", R"({"name": "me", "word": "S3CRET"})"), "completed None");
-  EXPECT_EQ(form(R"(, "wizard": 1, "answers": {"login": {"name": "you"}})"),
-            "Name None, Password filled None, album 'you'" + menu + "{'login': {'name': 'me'}}");
+  EXPECT_EQ(form(R"(, "wizard": 1, "answers": {"login": {"name": "you", "word": "S3CRET"}})"),
+            "Name None, Password filled None, album 'you'" + menu + "{'login': {'name': 'me'}} {'size': 'xl'}");
   EXPECT_EQ(run("second", R"({"name": "me"})"), "completed None");
   detect("a.site.example");
   answers += repr(detected);
   EXPECT_EQ(detected["existing_projects"].as<JsonArray>().size(), 2);
   EXPECT_EQ(repr(detected["domain_memory"]["section_settings"]), "{'login': {'name': 'me'}}");
+  EXPECT_EQ(repr(detected["candidates"].as<JsonArray>().at(0)["remembered_settings"]), "{'size': 'xl'}");
+
+  // What was a secret once stays one.
+  for (const char* pick : {"hidden", "shown"}) {
+    EXPECT_THAT(form(fmt::format(R"(, "answers": {{"login": {{"name": "{}"}}}})", pick)),
+                testing::AllOf(testing::StartsWith(pick == "hidden"s ? "Name filled None" : "Name None"),
+                               HasSubstr("{'login': {}}")));
+  }
   EXPECT_THAT(answers, Not(HasSubstr("S3CRET")));
 
   core->stop();
   for (const fs::path& file : fs::recursive_directory_iterator(core->install_dir)) {
     EXPECT_THAT(fs::is_regular_file(file) ? qv_sdk::read_file(file) : "", Not(HasSubstr("S3CRET"))) << file;
   }
+}
+
+TEST_F(QuestionsToACore, AboutAnAddressGoOnlyToAPlugInThatWantsThem) {
+  install(home, "plain", "\n pass");
+  install(home, "broken", "\n def ask_about(self, ctx, url, answers=None, *, wizard=False): os._exit(1)",
+          R"("per_address_settings": true)");
+  core.emplace(home.path());
+  const std::string cases[][2] = {
+      {R"({"plugin_id": "plain", "source": "a"})", R"(200 {"sections":[],"remembered":{}})"},
+      {R"({"plugin_id": "broken", "source": "u:S3CRET@a"})", R"(200 {"sections":[],"remembered":{}})"},
+      {R"({"plugin_id": "none", "source": "a"})", R"(404 {"detail":"no plugin 'none' is installed"})"},
+      {R"({"plugin_id": "plain", "source": " "})", R"(400 {"detail":"plugin_id and source are required"})"},
+      {R"({"source": "a"})", R"(400 {"detail":"plugin_id and source are required"})"},
+  };
+  for (const auto& [body, answer] : cases) {
+    EXPECT_EQ(core->client().ask("POST /api/ask-about", "", body).summary(), answer);
+  }
+  EXPECT_EQ(starts_of(home, "plain").size(), 0);
+  EXPECT_THAT(core->log(),
+              testing::AllOf(HasSubstr("plugin broken did not answer ask_about for "), Not(HasSubstr("S3CRET"))));
 }
 
 TEST_F(QuestionsToACore, ListWhereAPhraseLeads) {
@@ -168,6 +208,7 @@ TEST_F(QuestionsToACore, ListWhereAPhraseLeads) {
           R"("offers_searches": true, "name": "name", "i18n": {"en": {"name": "An A"}})");
   install(home, "b", "\n def searches(self, ctx): os._exit(1)", R"("offers_searches": true)");
   install(home, "c", "\n pass");
+  install(home, "unusable", "\n pass", R"("offers_searches": true, "protocol": 99)");
   install(home, "d", "\n def searches(self, ctx): return Searches([SearchOffer('5', 'h')])",
           R"("offers_searches": true)");
   core.emplace(home.path());
@@ -176,7 +217,7 @@ TEST_F(QuestionsToACore, ListWhereAPhraseLeads) {
                           "{'pattern': '/find/.+', 'space': '-'}, 'catalog_entry': 'e'}",
                           "{'plugin_id': 'a', 'id': '2', 'home': 'https://2.example', 'label': 'An A'}",
                           "{'plugin_id': 'd', 'id': '5', 'home': 'h', 'label': 'd'}"));
-  EXPECT_EQ(starts_of(home, "c").size(), 0);
+  EXPECT_EQ(starts_of(home, "c").size() + starts_of(home, "unusable").size(), 0);
 }
 
 TEST_F(QuestionsToACore, EndWithWhoeverHasAskedAndWithTheCore) {
@@ -236,6 +277,7 @@ TEST_F(Asked, TakeAllAddressesToOneWorkerAndMatchTheVerdictsByTheirOwn) {
     const plugins::InstalledPlugin asked = plugin(R"(
  def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, size=len(urls)) for url in reversed(urls) if url != "u7"])");
     std::vector<std::string> urls;
+    urls.reserve(500);
     for (int n = 0; n < 500; ++n) {
       urls.push_back(fmt::format("u{}", n));
     }

@@ -65,8 +65,7 @@ awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
 
 awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   CoreServices& core = call.services;
-  co_await core.plugins.reload();
-  core.questions.forget_all_probes();
+  co_await core.reload_plugins();
   co_return co_await core.pool.run([installed = core.plugins.installed(), locale = std::move(locale)] {
     return JsonObject{{"plugins", array_of(installed, [&](const auto& each) { return plugin_dict(each, locale); })}};
   });

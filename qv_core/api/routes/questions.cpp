@@ -100,14 +100,15 @@ void set_if_any(JsonObject& form, std::string_view name, JsonObject members) {
   }
 }
 
-JsonObject candidate_dict(const CoreServices& core, const questions::Candidate& candidate, std::string_view locale) {
+JsonObject candidate_dict(const questions::Candidate& candidate, const JsonObject& remembered,
+                          std::string_view locale) {
   const auto& [plugin, verdict] = candidate;
   JsonObject form{{"plugin", plugin_dict(plugin, locale)}};
   form.update(narrowed_to_schema(verdict, *plugin.manifest));
   if (const std::string key = text_or_empty(verdict["error_key"]); !key.empty()) {
     form.set("text", render(plugin.manifest.get(), key, text::or_empty<JsonObject>(verdict["params"]), locale));
   }
-  set_if_any(form, "remembered_settings", offered_settings(core, plugin));
+  set_if_any(form, "remembered_settings", remembered);
   return form;
 }
 
@@ -139,44 +140,74 @@ std::map<std::string, settings::Keys> secrets_in(const qv_sdk::AskAbout& asked) 
   return secrets;
 }
 
-}  // namespace
-
-awaitable<JsonObject> list_searches(const Call& call, std::string locale) {
-  CoreServices& core = call.services;
-  JsonArray tiles;
-  for (const InstalledPlugin& plugin : core.plugins.installed()) {
-    if (!plugin.usable()) {
-      continue;
-    }
-    const auto [offers, words] = co_await core.questions.searches(plugin);
-    for (const JsonObject& offer : offers) {
-      if (Json tile = tile_dict(plugin, words, offer, locale); !tile.is_null()) {
-        tiles.push_back(std::move(tile));
-      }
-    }
+JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held,
+                     const JsonObject& remembered_settings, std::string_view locale) {
+  const Words words{&asked.i18n, locale};
+  const auto filled = [&](const qv_sdk::SettingSection& section) {
+    const auto answers = held.find(section.id);
+    return section_dict(section, words, answers == held.end() ? JsonObject() : answers->second.whole());
+  };
+  JsonObject form{{"sections", array_of(asked.sections, filled)}};
+  if (asked.menu) {
+    form.set("menu", menu_dict(*asked.menu, words));
   }
-  co_return JsonObject{{"searches", std::move(tiles)}};
+  form.set("remembered", remembered_answers(held, asked));
+  set_if_any(form, "remembered_settings", remembered_settings);
+  return form;
 }
 
-awaitable<JsonObject> detect(const Call& call, JsonObject body, std::string locale) {
+}  // namespace
+
+// What the plug-ins have said may be long, so the pool puts it in form.
+
+awaitable<http::Response> list_searches(const Call& call, std::string locale) {
+  CoreServices& core = call.services;
+  std::vector<std::pair<InstalledPlugin, questions::Offers>> found;
+  for (const InstalledPlugin& plugin : core.plugins.installed()) {
+    if (plugin.usable()) {
+      found.emplace_back(plugin, co_await core.questions.searches(plugin));
+    }
+  }
+  co_return co_await core.pool.run([found = std::move(found), locale = std::move(locale)] {
+    JsonArray tiles;
+    for (const auto& [plugin, offered] : found) {
+      for (const JsonObject& offer : offered.offers) {
+        if (Json tile = tile_dict(plugin, offered.words, offer, locale); !tile.is_null()) {
+          tiles.push_back(std::move(tile));
+        }
+      }
+    }
+    return http::json_response(JsonObject{{"searches", std::move(tiles)}});
+  });
+}
+
+awaitable<http::Response> detect(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   const std::string source = with_scheme(trimmed(body["source"]));
   if (source.empty()) {
     throw http::HttpError(400, "source is required");
   }
-  const std::vector<questions::Candidate> candidates = co_await core.questions.ask_candidates(source);
-  const ProjectForm projects(core, locale);
-  JsonObject answer{
-      {"source", source},
-      {"candidates", array_of(candidates, [&](const auto& each) { return candidate_dict(core, each, locale); })},
-      {"existing_projects",
-       array_of(core.projects.with_source(source), [&](const Project& each) { return projects.brief(each); })},
-  };
-  answer.set_present({{"domain_memory", core.domain_memory.for_host(site_host(source))}});
-  co_return answer;
+  auto candidates = co_await core.questions.ask_candidates(source);
+  std::vector<JsonObject> remembered;
+  std::ranges::transform(candidates, std::back_inserter(remembered),
+                         [&](const questions::Candidate& each) { return offered_settings(core, each.plugin); });
+  co_return co_await core.pool.run([=, candidates = std::move(candidates), remembered = std::move(remembered),
+                                    form = ProjectForm(core, locale), existing = core.projects.with_source(source),
+                                    memory = core.domain_memory.for_host(site_host(source))] {
+    JsonArray shown;
+    std::ranges::transform(candidates, remembered, std::back_inserter(shown),
+                           [&](const auto& each, const auto& last) { return candidate_dict(each, last, locale); });
+    JsonObject answer{
+        {"source", source},
+        {"candidates", std::move(shown)},
+        {"existing_projects", array_of(existing, [&](const Project& each) { return form.brief(each); })},
+    };
+    answer.set_present({{"domain_memory", memory}});
+    return http::json_response(answer);
+  });
 }
 
-awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string locale) {
+awaitable<http::Response> ask_about(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   const std::string source = with_scheme(trimmed(body["source"]));
   const std::string plugin_id = trimmed(body["plugin_id"]);
@@ -187,23 +218,13 @@ awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string l
   if (!plugin) {
     throw http::HttpError(404, "no plugin " + text::quote(plugin_id) + " is installed");
   }
-  const qv_sdk::AskAbout asked = co_await core.questions.ask_about(
-      *plugin, source, text::or_empty<JsonObject>(body["answers"]), is_true(body["wizard"]));
-
-  const Words words{&asked.i18n, locale};
-  const auto held = core.remembered.all_for(plugin_id);
+  auto asked = co_await core.questions.ask_about(*plugin, source, text::or_empty<JsonObject>(body.take("answers")),
+                                                 is_true(body["wizard"]));
+  auto held = core.remembered.all_for(plugin_id);  // before a field that has become a secret counts as one
   core.remembered.remember(plugin_id, {}, secrets_in(asked));
-  const auto filled = [&](const qv_sdk::SettingSection& section) {
-    const auto answers = held.find(section.id);
-    return section_dict(section, words, answers == held.end() ? JsonObject() : answers->second.whole());
-  };
-  JsonObject answer{{"sections", array_of(asked.sections, filled)}};
-  if (asked.menu) {
-    answer.set("menu", menu_dict(*asked.menu, words));
-  }
-  answer.set("remembered", remembered_answers(held, asked));
-  set_if_any(answer, "remembered_settings", offered_settings(core, *plugin));
-  co_return answer;
+  co_return co_await core.pool.run(
+      [asked = std::move(asked), held = std::move(held), remembered = offered_settings(core, *plugin),
+       locale = std::move(locale)] { return http::json_response(form_dict(asked, held, remembered, locale)); });
 }
 
 }  // namespace qv_core::api

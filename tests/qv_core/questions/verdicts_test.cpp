@@ -8,8 +8,6 @@
 namespace qv_core::questions {
 namespace {
 
-using qv_sdk::text::JsonObject;
-
 class RememberedVerdicts : public testing::Test {
  protected:
   void hear(const std::string& plugin_id, const std::string& url, const std::string& said = "mine") {

@@ -104,9 +104,10 @@ TEST_F(Waiting, ALimitWaitsForTheEndingOfWhatItCutsShort) {
 }
 
 TEST_F(Waiting, AllEndWithTheLastOrWithTheFirstFailure) {
-  const auto all_of = [&](std::vector<double> times, double failing) {
+  const auto all_of = [&](const std::vector<double>& times, double failing) {
     tasks.start(noting([=, this]() -> awaitable<void> {
       std::vector<awaitable<void>> works;
+      works.reserve(times.size() + 1);
       for (const double time : times) {
         works.push_back(noting([=, this]() { return clock.sleep(ClockSeconds(time)); }));
       }
