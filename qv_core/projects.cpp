@@ -44,7 +44,7 @@ std::vector<std::string> clean_sources(const std::vector<std::string>& typed) {
   std::vector<std::string> sources;
   for (const std::string_view each : typed) {
     if (!text::is_blank(each)) {
-      sources.push_back(with_scheme(text::trim(each)));
+      sources.push_back(with_scheme(each));
     }
   }
   if (sources.empty()) {

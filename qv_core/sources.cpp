@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -46,7 +47,8 @@ bool begins_with_host(std::string_view typed) {
 }  // namespace
 
 std::string with_scheme(std::string_view typed) {
-  return begins_with_host(typed) ? "https://" + std::string(typed) : std::string(typed);
+  const std::string_view address = text::trim(typed);
+  return (begins_with_host(address) ? "https://" : "") + std::string(address);
 }
 
 }  // namespace qv_core

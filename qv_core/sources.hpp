@@ -5,9 +5,8 @@
 
 namespace qv_core {
 
-/// The address that a person means by what they typed: with "https://" in front when it begins with a host's name, and
-/// else as it is. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay themselves.
-/// The caller trims first.
+/// The address that a person means by what they typed: trimmed, and with "https://" in front when it begins with a
+/// host's name. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay themselves.
 std::string with_scheme(std::string_view typed);
 
 }  // namespace qv_core

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "qv_core/plugins/harness.hpp"
 #include "qv_core/questions/readable.hpp"
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/loop/ending.hpp"

@@ -6,13 +6,17 @@
 #include <type_traits>
 #include <vector>
 
+#include "qv_core/engines/leases.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/messaging/methods.hpp"
 #include "qv_core/paths.hpp"
-#include "qv_core/plugins/harness.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/questions/verdicts.hpp"
 #include "qv_sdk/ask_about.hpp"
+
+namespace qv_core::plugins {
+class WorkerHarness;
+}
 
 /// What the core asks plug-ins while a person waits, outside any run.
 namespace qv_core::questions {

@@ -22,14 +22,12 @@ using text::JsonArray;
 using text::JsonMember;
 using text::JsonObject;
 
-std::string trimmed(const Json& member) { return std::string(text::trim(text_member(member))); }
-
 /// How a site's addresses hold a phrase, in the one shape that the search dialog reads, or null. The pattern is for the
 /// interface's engine, so it isn't looked into.
 Json phrase_dict(const Json& phrase) {
-  const Json& pattern = phrase["pattern"];
-  const auto* const object = phrase.get_if<JsonObject>();
-  const Json space = object != nullptr && object->contains("space") ? phrase["space"] : "";
+  const auto given = text::or_empty<JsonObject>(phrase);
+  const Json& pattern = given["pattern"];
+  const Json space = given.contains("space") ? given["space"] : "";
   const bool is_readable = pattern.is<std::string>() && is_true(pattern) && space.is<std::string>();
   return is_readable ? Json(JsonObject{{"pattern", pattern}, {"space", space}}) : Json();
 }
@@ -172,18 +170,17 @@ awaitable<http::Response> list_searches(const Call& call, std::string locale) {
     JsonArray tiles;
     for (const auto& [plugin, offered] : found) {
       for (const JsonObject& offer : offered.offers) {
-        if (Json tile = tile_dict(plugin, offered.words, offer, locale); !tile.is_null()) {
-          tiles.push_back(std::move(tile));
-        }
+        tiles.push_back(tile_dict(plugin, offered.words, offer, locale));
       }
     }
+    std::erase_if(tiles, std::mem_fn(&Json::is_null));
     return http::json_response(JsonObject{{"searches", std::move(tiles)}});
   });
 }
 
 awaitable<http::Response> detect(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
-  const std::string source = with_scheme(trimmed(body["source"]));
+  const std::string source = with_scheme(text_member(body["source"]));
   if (source.empty()) {
     throw http::HttpError(400, "source is required");
   }
@@ -209,8 +206,8 @@ awaitable<http::Response> detect(const Call& call, JsonObject body, std::string 
 
 awaitable<http::Response> ask_about(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
-  const std::string source = with_scheme(trimmed(body["source"]));
-  const std::string plugin_id = trimmed(body["plugin_id"]);
+  const std::string source = with_scheme(text_member(body["source"]));
+  const std::string plugin_id(text::trim(text_member(body["plugin_id"])));
   if (source.empty() || plugin_id.empty()) {
     throw http::HttpError(400, "plugin_id and source are required");
   }
