@@ -5,6 +5,8 @@ file(MAKE_DIRECTORY ${DIST}/bin) # for outside tools, such as ffmpeg
 
 set_target_properties(qv-core PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${DIST} BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH $ORIGIN)
 
+set_target_properties(pictures PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${DIST} PREFIX "")
+
 cmake_path(GET PYTHON_LIBRARY FILENAME PYTHON_LIBRARY_NAME)
 add_custom_command(
   OUTPUT ${DIST}/${PYTHON_LIBRARY_NAME}
@@ -25,4 +27,4 @@ add_custom_command(
   DEPENDS ${CERTIFI} ${TOOLCHAIN}/certificates.pem)
 
 add_custom_target(
-  dist ALL DEPENDS qv-core ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip ${DIST}/libs/certifi/__init__.py)
+  dist ALL DEPENDS qv-core pictures ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip ${DIST}/libs/certifi/__init__.py)

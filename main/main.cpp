@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "main/core.hpp"
+#include "main/pictures.hpp"
 #include "main/worker.hpp"
 #include "qv_core/frozen.hpp"
 
@@ -18,12 +19,15 @@ int missing(std::string_view role) {
   return 1;
 }
 
-/// The program is four, and its arguments say which. Only whole words count, so that a worker's own arguments and a
+/// The program is five, and its arguments say which. Only whole words count, so that a worker's own arguments and a
 /// person's typing errors never choose a role.
 int run(const std::vector<std::string>& arguments) {
   const std::string_view first = arguments.empty() ? "" : std::string_view(arguments.front());
   if (first == qv_core::RUN_WORKER) {
     return run_worker({arguments.begin() + 1, arguments.end()});
+  }
+  if (first == qv_core::DRAW_PICTURES) {
+    return draw_pictures({arguments.begin() + 1, arguments.end()});
   }
   if (first == qv_core::PACK_ENGINE) {
     return missing("the packing of engines");

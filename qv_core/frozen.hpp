@@ -10,12 +10,14 @@ namespace qv_core {
 /// As the first argument of the program, these choose what the process is.
 inline constexpr std::string_view RUN_WORKER = "--run-worker";
 inline constexpr std::string_view PACK_ENGINE = "--pack-engine";
+inline constexpr std::string_view DRAW_PICTURES = "--draw-pictures";
 
 /// What lies in the shipped folder. Each may be missing; its users then do without it.
 inline constexpr std::string_view LIBS_DIR = "libs";          ///< shipped packages with data or native code
 inline constexpr std::string_view LIBS_ZIP = "libs.zip";      ///< shipped packages of Python code alone
 inline constexpr std::string_view STDLIB_ZIP = "stdlib.zip";  ///< Python's standard library, compiled
 inline constexpr std::string_view TOOLS_DIR = "bin";          ///< outside programs, such as ffmpeg
+inline constexpr std::string_view PICTURES = "pictures.so";   ///< what decodes pictures, for one kind of process
 
 /// Prepares the process for every role; the entry's first step. It points the TLS libraries of this process and its
 /// children at the shipped root certificates, unless the environment names others.

@@ -334,9 +334,7 @@ awaitable<void> ProjectRepository::remove(std::string id) {
   db_.execute("DELETE FROM project WHERE id = ?", id);
   announce(id, "deleted");
   const fs::path folder = paths_.project_dir(id);
-  if (surroundings_.before_drop) {
-    surroundings_.before_drop(folder);
-  }
+  co_await surroundings_.before_drop(folder);
   co_await surroundings_.until_durable();  // or a power cut could bring the project back, without its records
   co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
 }

@@ -91,8 +91,10 @@ class ProjectRepository {
     /// Waits until what was committed is on the disk.
     std::function<awaitable<void>()> until_durable;
 
-    /// Called before a project's folder is removed, for whoever holds a file open in it.
-    std::function<void(const std::filesystem::path& folder)> before_drop{};
+    /// Awaited before a project's folder is removed, for whoever holds a file open in it.
+    std::function<awaitable<void>(std::filesystem::path folder)> before_drop = [](auto) -> awaitable<void> {
+      co_return;
+    };
   };
 
   ProjectRepository(storage::Database& core_db, ProjectSettings settings, CorePaths paths, loop::Pool& pool,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qv_sdk/domains.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
@@ -50,5 +51,7 @@ std::string with_scheme(std::string_view typed) {
   const std::string_view address = text::trim(typed);
   return (begins_with_host(address) ? "https://" : "") + std::string(address);
 }
+
+std::string host_in(std::string_view address) { return qv_sdk::host_of(address).value_or("an address without a host"); }
 
 }  // namespace qv_core

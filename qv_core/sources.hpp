@@ -9,4 +9,7 @@ namespace qv_core {
 /// host's name. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay themselves.
 std::string with_scheme(std::string_view typed);
 
+/// How an address is called in the log. The rest of it may hold a login.
+std::string host_in(std::string_view address);
+
 }  // namespace qv_core

@@ -43,6 +43,7 @@ JsonObject ProjectForm::brief(const Project& project, const run::RunStatus* run)
   const auto state_dir = [&] {
     return qv_sdk::commands::state_dir_of(paths_.project_dir(project.id), *project.plugin_id).string();
   };
+  const std::optional<std::string> cover_at = thumbs::cover_stamp(paths_.project_dir(project.id));
   return {
       {"id", project.id},
       {"name", project.name},
@@ -63,8 +64,8 @@ JsonObject ProjectForm::brief(const Project& project, const run::RunStatus* run)
       {"run", run == nullptr ? Json() : Json(localised_run(manifest_of(run->plugin_id), run->to_dict(), locale_))},
       {"files_count", project.files_count},
       {"files_size", project.files_size},
-      {"has_cover", false},
-      {"cover_at", nullptr},
+      {"has_cover", cover_at.has_value()},
+      {"cover_at", cover_at},
   };
 }
 

@@ -47,6 +47,10 @@ Router build_router() {
       Route("GET", "/projects/{project}/file", project_file, project, Query<>{"key"}),
       Route("GET", "/projects/{project}/file/where", project_file_where, project, Query<>{"key"}),
 
+      Route("GET", "/projects/{project}/thumb", project_thumb, project, Query<>{"item"}),
+      Route("POST", "/projects/{project}/cover", set_project_cover, project, Body(), locale),
+      Route("GET", "/projects/{project}/cover", project_cover, project),
+
       Route("GET", "/projects/{project}/journal", project_journal, project, Query<std::int64_t>{"limit", 200},
             OptionalQuery<>{"category"}, locale),
 

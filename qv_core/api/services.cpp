@@ -81,6 +81,15 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
               .tell = [this](std::string_view address, const auto& change) { return runs.tell(address, change); },
               .judge_plugins = [this] { return reload_plugins(); }}),
       common_methods(settings),
+      http(loop.executor()),
+      drawing(loop.executor(), qv_sdk::system_clock()),
+      thumb_outcomes(pool, qv_sdk::system_clock(), events),
+      thumbs({.executor = loop.executor(),
+              .pool = pool,
+              .drawing = drawing,
+              .video_tools = std::bind_front(&CoreServices::video_tools, this),
+              .report = std::bind_front(&run::ThumbOutcomes::record, &thumb_outcomes)}),
+      covers(drawing, http, pool),
       remembered(core_db, sealer),
       remembered_settings(core_db),
       domain_memory(core_db, remembered, std::bind_front(&CoreServices::settings_fields, this)),
@@ -89,11 +98,13 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                {.downloads = [this] { return downloads().in_force; },
                 .subfolders = [this] { return project_subfolders(); },
                 .on_changed = std::bind_front(&CoreServices::announce, this),
-                .until_durable = std::bind_front(&CoreServices::until_durable, this)}),
+                .until_durable = std::bind_front(&CoreServices::until_durable, this),
+                .before_drop = std::bind_front(&thumbs::ThumbQueue::release, &thumbs)}),
       trash(core_db, projects, [this] { return trash_limit(); }),
       lifetime(core_db),
-      runs(core_db, {loop.executor(), plugins, lifetime, events},
-           {paths, pool, qv_sdk::system_clock(), projects, common_methods, engines::NO_ENGINES}),
+      runs(core_db, {plugins, lifetime, events},
+           {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines::NO_ENGINES, thumbs,
+            covers}),
       files({paths, pool, projects, runs, events}),
       questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines::NO_ENGINES}),
       background(loop.executor(), "background-work") {
@@ -117,6 +128,8 @@ void CoreServices::start() {
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
       {"the background work", [this] { return loop::stop_background(background); }},
+      {"the thumbnails", [this] { return thumbs.close(); }},
+      {"the drawing of pictures", [this] { return drawing.close(); }},
       {"the runs", [this] { return runs.shutdown(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
       {"the core database", [this] { return close_database(core_db); }},
@@ -149,12 +162,21 @@ awaitable<void> CoreServices::reload_plugins() {
   questions.forget_all_probes();
 }
 
-awaitable<JsonObject> CoreServices::capabilities() {
+awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string url) {
+  if (co_await covers.fetch(paths.project_dir(project_id), std::move(url))) {
+    announce(project_id, "updated");
+  }
+}
+
+awaitable<std::optional<thumbs::VideoTools>> CoreServices::video_tools() const {
   const std::string ffmpeg = optional_text(core_setting(settings::FFMPEG_PATH)).value_or("");
   const auto configured = ffmpeg.empty() ? std::nullopt : std::optional(text::to_path(ffmpeg));
-  const auto video_tools = co_await pool.run([configured] { return thumbs::find_tools(configured); });
+  return pool.run([configured] { return thumbs::find_tools(configured); });
+}
+
+awaitable<JsonObject> CoreServices::capabilities() {
   co_return JsonObject{
-      {"video_thumbnails", video_tools.has_value()},
+      {"video_thumbnails", co_await thumbs.video_supported()},
       {"walled_hosts", second_client_present()},
       {"browser_wire", browser_for_plugins()},
   };

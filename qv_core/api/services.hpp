@@ -17,11 +17,15 @@
 #include "qv_core/remembered.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/manager.hpp"
+#include "qv_core/run/thumb_outcomes.hpp"
 #include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/storage/flusher.hpp"
 #include "qv_core/support/loop.hpp"
+#include "qv_core/thumbs/covers.hpp"
+#include "qv_core/thumbs/queue.hpp"
 #include "qv_core/trash.hpp"
+#include "qv_sdk/http/client.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/text/json.hpp"
@@ -56,6 +60,9 @@ class CoreServices {
   /// Reads the plug-ins anew. What they have said of addresses is forgotten, since any may be another one now.
   awaitable<void> reload_plugins();
 
+  /// Makes a picture from the web the project's cover.
+  awaitable<void> fetch_cover(std::string project_id, std::string url);
+
   /// What this machine can do.
   awaitable<qv_sdk::text::JsonObject> capabilities();
 
@@ -77,6 +84,12 @@ class CoreServices {
   settings::Saving saving;
   messaging::CommonMethods common_methods;  ///< for workers that may change settings
 
+  qv_sdk::http::Client http;
+  thumbs::DrawingPool drawing;
+  run::ThumbOutcomes thumb_outcomes;
+  thumbs::ThumbQueue thumbs;
+  thumbs::Covers covers;
+
   RememberedAnswers remembered;
   RememberedSettings remembered_settings;
   DomainMemory domain_memory;
@@ -90,6 +103,7 @@ class CoreServices {
 
  private:
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
+  awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 };
 

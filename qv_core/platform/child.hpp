@@ -17,6 +17,7 @@ struct Launch {
   std::optional<int> output{};  ///< descriptors for its standard output and error; without one, the null device
   std::optional<int> errors{};
   std::vector<int> inherited{};  ///< the only other descriptors that it has, under the same numbers
+  bool in_background = false;    ///< gets a processor when the core and its workers leave one
 };
 
 /// A process that this one has started and alone may reap. Nothing here waits for it to end.

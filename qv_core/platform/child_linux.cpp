@@ -139,6 +139,10 @@ Child::Child(const Launch& launch) {
       throw std::system_error(error, std::generic_category(), "cannot start " + program);
     }
     ending_ = Descriptor(checked(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)), "cannot watch a process"));
+    if (launch.in_background) {
+      constexpr int NICE = 10;
+      setpriority(PRIO_PROCESS, static_cast<id_t>(id_), NICE);  // before its start, the loop would wait behind others
+    }
   } catch (...) {
     kill();
     TEMP_FAILURE_RETRY(waitpid(id_, nullptr, 0));

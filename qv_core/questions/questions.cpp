@@ -5,6 +5,7 @@
 
 #include "qv_core/plugins/harness.hpp"
 #include "qv_core/questions/readable.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -24,9 +25,6 @@ using text::JsonArray;
 using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
-
-/// How an address is called in the log. The rest of it may hold a login.
-std::string host_in(std::string_view address) { return qv_sdk::host_of(address).value_or("an address without a host"); }
 
 /// What a person can do without: nothing when it fails, and a warning that says what is missing.
 awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question, std::string missing) {
@@ -160,6 +158,15 @@ awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
 void Questions::catalog_changed(const std::set<std::string>& plugin_ids) {
   std::ranges::for_each(plugin_ids, [this](const std::string& id) { forget_probes(id); });
   core_.events.publish(CATALOG_CHANGED, {{"plugins", text::array_of(plugin_ids)}});
+}
+
+std::string Questions::preview_for(std::string_view plugin_id, const std::vector<std::string>& urls) const {
+  for (const std::string& url : urls) {
+    if (std::string preview = verdicts_.preview_of(plugin_id, url); !preview.empty()) {
+      return preview;
+    }
+  }
+  return "";
 }
 
 }  // namespace qv_core::questions

@@ -69,6 +69,9 @@ class Questions {
   /// Nothing when the plug-in has none, or fails.
   awaitable<Offers> searches(plugins::InstalledPlugin plugin);
 
+  /// The address of a picture for a project of these sources, as far as the plug-in has told of one. Empty without one.
+  std::string preview_for(std::string_view plugin_id, const std::vector<std::string>& urls) const;
+
   // For when a plug-in has become another one, or may have.
   void forget_probes(std::string_view plugin_id) { verdicts_.forget(plugin_id); }
   void forget_all_probes() { verdicts_.forget_all(); }

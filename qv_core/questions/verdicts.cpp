@@ -25,6 +25,11 @@ std::optional<JsonObject> Verdicts::recall(std::string_view plugin_id, std::stri
   return copy;
 }
 
+std::string Verdicts::preview_of(std::string_view plugin_id, std::string_view url) const {
+  const auto found = heard_.find(Key(plugin_id, url));
+  return found == heard_.end() ? "" : text_or_empty(found->second.verdict["preview_url"]);
+}
+
 std::uint64_t Verdicts::edition_of(std::string_view plugin_id) const {
   const auto its_own = forgotten_.find(plugin_id);
   return all_forgotten_ + (its_own == forgotten_.end() ? 0 : its_own->second);

@@ -26,6 +26,10 @@ class Verdicts {
   /// A copy of what the plug-in has said, marked as "cached". Nothing when it must be asked.
   std::optional<qv_sdk::text::JsonObject> recall(std::string_view plugin_id, std::string_view url) const;
 
+  /// The picture that the plug-in has seen at an address and that its author made for it. Empty without one. It is a
+  /// matter of the address, so any verdict tells, also an old one.
+  std::string preview_of(std::string_view plugin_id, std::string_view url) const;
+
   /// Differs once the plug-in's verdicts have been forgotten. Take it before the plug-in is asked.
   std::uint64_t edition_of(std::string_view plugin_id) const;
 

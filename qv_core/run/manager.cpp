@@ -26,14 +26,14 @@ constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core clo
 }  // namespace
 
 RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, RunServices services)
-    : core_(std::move(surroundings)),
+    : core_(surroundings),
       history_(core_db),
       services_(std::move(services)),
-      queue_(services_.paths.install_dir / QUEUE_FILE, core_.executor, services_.pool),
+      queue_(services_.paths.install_dir / QUEUE_FILE, services_.executor, services_.pool),
       latest_(history_, services_.pool, services_.paths),
       published_queue_(queue_payload()),
-      runs_(core_.executor, "runs"),
-      rhythms_(core_.executor, "the rhythms of the runs"),
+      runs_(services_.executor, "runs"),
+      rhythms_(services_.executor, "the rhythms of the runs"),
       offer_(core_.events, services_.clock, rhythms_) {}
 
 // The window.
@@ -181,6 +181,7 @@ awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
   return loop::finally(run->execute(), [this, run]() -> awaitable<void> {
     const auto held = co_await count_files(services_.pool, services_.paths.project_dir(run->project().id));
     conclude(*run, held);
+    co_await run->finish_cover();
   });
 }
 

@@ -50,7 +50,6 @@ using Hold = qv_sdk::Claims<>::Claim;
 class RunManager {
  public:
   struct Surroundings {
-    loop::Executor executor;
     plugins::PluginRegistry& plugins;
     Lifetime& lifetime;
     Broadcaster& events;

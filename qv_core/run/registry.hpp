@@ -15,6 +15,7 @@
 #include "qv_core/run/counts.hpp"
 #include "qv_core/run/file_list.hpp"
 #include "qv_core/run/journal.hpp"
+#include "qv_core/run/thumb_records.hpp"
 #include "qv_core/storage/project_db.hpp"
 
 namespace qv_core::run {
@@ -90,9 +91,11 @@ class ProjectRegistry {
         plugin_id_(std::move(plugin_id)),
         destination_(std::move(destination)),
         files_(project_db, plugin_id_),
+        thumbs_(project_db, plugin_id_),
         journal_(project_db) {}
 
   FileList& files() { return files_; }
+  ThumbRecords& thumbs() { return thumbs_; }
   Journal& journal() { return journal_; }
 
   // What a worker says.
@@ -178,6 +181,7 @@ class ProjectRegistry {
   std::filesystem::path destination_;
   std::optional<Tally> tally_;
   FileList files_;
+  ThumbRecords thumbs_;
   Journal journal_;
 };
 
@@ -186,17 +190,20 @@ bool has_records(const std::filesystem::path& project_dir);
 void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< with the exception that is being handled
 
 /// Does `work` with a project's records, through a connection of its own. The database is made if it is missing.
-auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
-  storage::Database db = storage::open_project_db(project_dir);
+auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work,
+                  storage::OpenOptions options = {}) {
+  storage::Database db = storage::open_project_db(project_dir, options);
   ProjectRegistry registry(db, plugin_id);
   return work(registry);
 }
 
-/// The same, but nothing is made: a project that never ran, or has no plug-in, gives what nothing would.
+/// The same, but nothing is made: a project that never ran, has no plug-in or is deleted at this moment gives what
+/// nothing would, or a DatabaseError.
 auto with_any_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
                       const auto& work) {
   using Found = decltype(with_records(project_dir, *plugin_id, work));
-  return plugin_id && has_records(project_dir) ? with_records(project_dir, *plugin_id, work) : Found();
+  return plugin_id && has_records(project_dir) ? with_records(project_dir, *plugin_id, work, {.create_parents = false})
+                                               : Found();
 }
 
 /// The same for whoever looks at many projects. Records that can't be read are a warning and give no value, so they

@@ -7,6 +7,7 @@
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/run/destination.hpp"
+#include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/records.hpp"
@@ -93,6 +94,7 @@ Run::Run(Order order, const RunServices& services, History& history)
                order_.project.destination),
       batches_(records_, std::bind_front(&Run::take, this)),
       progress_(services.clock),
+      cover_(services, order_.project),
       audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
 
 awaitable<void> Run::execute() {
@@ -133,6 +135,7 @@ awaitable<void> Run::prepare() {
   if (is_new) {
     services_.projects.note_destination_created(order_.project.id);
   }
+  shows_videos_ = co_await services_.thumbs.video_supported();
   counts_ = co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);
     const auto [stranded, forgotten] = records.reconcile();
@@ -256,6 +259,7 @@ void Run::take(const Applied& applied) {
   counts_ = applied.tally.counts;
   for (const Landed& file : applied.landed) {
     progress_.landed(file.key, file.size);
+    show(file);
   }
   if (!applied.landed.empty()) {
     arrivals_.add(applied.tally.latest_landed, applied.landed.size());
@@ -266,6 +270,14 @@ void Run::take(const Applied& applied) {
   }
   if (applied.outcome) {
     take_outcome(*applied.outcome);
+  }
+}
+
+void Run::show(const Landed& file) {
+  if (thumbs::can_render(file.path, shows_videos_)) {
+    const thumbs::ThumbRequest picture = cover_.request_for(file.key, file.path);
+    services_.thumbs.submit(picture);
+    cover_.offer(picture);
   }
 }
 

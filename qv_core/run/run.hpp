@@ -5,28 +5,17 @@
 #include <optional>
 #include <string>
 
-#include "qv_core/engines/leases.hpp"
 #include "qv_core/ipc/requests.hpp"
-#include "qv_core/messaging/methods.hpp"
-#include "qv_core/projects.hpp"
 #include "qv_core/run/audience.hpp"
 #include "qv_core/run/batches.hpp"
+#include "qv_core/run/cover_drawing.hpp"
 #include "qv_core/run/history.hpp"
 #include "qv_core/run/progress.hpp"
+#include "qv_core/run/services.hpp"
 #include "qv_core/run/settings.hpp"
 #include "qv_sdk/manifest.hpp"
 
 namespace qv_core::run {
-
-/// What every run uses of the core.
-struct RunServices {
-  CorePaths paths;
-  loop::Pool& pool;
-  qv_sdk::Clock& clock;
-  ProjectRepository& projects;
-  messaging::CommonMethods& common_methods;
-  engines::Leases& engines;
-};
 
 /// What landed in a run, as far as the interface hasn't been told.
 class Arrivals {
@@ -75,6 +64,9 @@ class Run {
   /// From now on it is finished, for those who watch it too.
   void end();
 
+  /// For after that: the project gets a cover if any of its files can give it one.
+  awaitable<void> finish_cover() { return cover_.finish(); }
+
   RunStatus status() const;
   std::optional<bool> resumable() const { return resumable_; }
 
@@ -99,6 +91,7 @@ class Run {
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
   void take(const Applied& applied);
+  void show(const Landed& file);
   void take_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
@@ -122,6 +115,7 @@ class Run {
   std::optional<Ending> ending_;
   std::optional<bool> resumable_;  ///< nothing until the worker has said
   bool has_spoken_ = false;        ///< the worker has given an outcome
+  bool shows_videos_ = false;      ///< this machine can make thumbnails of them
   loop::Condition stopping_;
 
   std::filesystem::path home_dir_;
@@ -131,6 +125,7 @@ class Run {
   Counts counts_;
   Progress progress_;
   Arrivals arrivals_;
+  CoverDrawing cover_;
   std::shared_ptr<Audience> audience_;
 };
 

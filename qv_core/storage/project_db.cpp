@@ -196,8 +196,8 @@ constexpr Migration STEPS[] = {
 
 constexpr std::span<const Migration> project_db::MIGRATIONS = STEPS;
 
-Database open_project_db(const std::filesystem::path& project_dir) {
-  return open_database(project_dir / PROJECT_DB_NAME, project_db::MIGRATIONS);
+Database open_project_db(const std::filesystem::path& project_dir, OpenOptions options) {
+  return open_database(project_dir / PROJECT_DB_NAME, project_db::MIGRATIONS, options);
 }
 
 }  // namespace qv_core::storage

@@ -5,8 +5,7 @@
 #include <span>
 #include <string_view>
 
-#include "qv_core/storage/database.hpp"
-#include "qv_core/storage/migrations.hpp"
+#include "qv_core/storage/connection.hpp"
 
 /// A project's own database: its files, their groups and its journal. All of it can grow again from what the core's
 /// database holds, so deleting a project's folder is a repair and no loss.
@@ -37,7 +36,8 @@ extern const std::span<const Migration> MIGRATIONS;
 }
 
 /// Opens it at the newest version, and makes the folder and the file when they are missing: a caller that must make
-/// nothing looks for the folder first. There can be hundreds of these, so each is migrated only when it is opened.
-Database open_project_db(const std::filesystem::path& project_dir);
+/// nothing looks for the file first, and has no folder made. There can be hundreds of these, so each is migrated only
+/// when it is opened.
+Database open_project_db(const std::filesystem::path& project_dir, OpenOptions options = {});
 
 }  // namespace qv_core::storage

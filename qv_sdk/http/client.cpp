@@ -91,6 +91,10 @@ std::optional<std::string_view> value_of(const Headers& headers, std::string_vie
   return found == headers.end() ? std::nullopt : std::optional<std::string_view>(found->second);
 }
 
+bool is_redirect(int status) {
+  return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
 Client::~Client() = default;
 
 awaitable<Answer> Client::open(Request request) {

@@ -28,6 +28,7 @@ enum class Trouble {
   CERTIFICATE,  ///< the other side can't prove who it is
   TIMEOUT,
   CUT_SHORT,  ///< the body has ended before its time
+  ANSWER,     ///< it isn't what was asked for; only `fetch` judges that
 };
 
 /// `what()` is the cause in a few words, for the end of a sentence.
@@ -114,6 +115,9 @@ class Client {
   loop::Executor executor_;
   std::shared_ptr<Transfers> transfers_;  ///< made for the first request
 };
+
+/// Whether such an answer names another address in its Location.
+bool is_redirect(int status);
 
 /// The address that `link` names in an answer from `base`: a Location may be relative. Throws Failure for none.
 std::string resolve(std::string_view base, std::string_view link);

@@ -38,4 +38,12 @@ void Watched::when_readable(std::function<void()> then) { open_->wait(stream_des
 
 void Watched::when_writable(std::function<void()> then) { open_->wait(stream_descriptor::wait_write, std::move(then)); }
 
+awaitable<void> Watched::until_readable() {
+  return open_->on_loop.async_wait(stream_descriptor::wait_read, USE_AWAITABLE);
+}
+
+awaitable<void> Watched::until_writable() {
+  return open_->on_loop.async_wait(stream_descriptor::wait_write, USE_AWAITABLE);
+}
+
 }  // namespace qv_sdk::loop

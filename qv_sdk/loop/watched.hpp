@@ -22,6 +22,10 @@ class Watched {
   void when_readable(std::function<void()> then);
   void when_writable(std::function<void()> then);
 
+  // The same for a task, which may be cancelled meanwhile. This must not go before that.
+  awaitable<void> until_readable();
+  awaitable<void> until_writable();
+
   void close() { open_.reset(); }
 
  private:

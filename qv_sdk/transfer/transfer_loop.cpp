@@ -27,8 +27,6 @@ constexpr std::int64_t SMALL_FILE = 64 << 10;
 constexpr int OK = 200;
 constexpr int PARTIAL_CONTENT = 206;
 constexpr int RANGE_NOT_SATISFIABLE = 416;
-constexpr std::array REDIRECTS = {301, 302, 303, 307, 308};
-
 constexpr std::array<std::string_view, 3> LOGINS = {"authorization", "cookie", "proxy-authorization"};
 
 JsonObject to_json(const http::Headers& headers) {
@@ -49,6 +47,7 @@ JsonObject to_json(const http::Headers& headers) {
       throw TransientError("download.timeout");
     case http::Trouble::CONNECTION:
     case http::Trouble::CUT_SHORT:
+    case http::Trouble::ANSWER:
       break;
   }
   throw TransientError("download.connection", detail);
@@ -220,7 +219,7 @@ class TransferLoop::Journey {
     if (status != OK && status != PARTIAL_CONTENT) {
       co_await answer.skip_rest();  // the host's next file may start as soon as this one has failed
     }
-    if (std::ranges::count(REDIRECTS, status) > 0) {
+    if (http::is_redirect(status)) {
       co_return target_of(answer);
     }
     if (status == RANGE_NOT_SATISFIABLE && kept > 0) {

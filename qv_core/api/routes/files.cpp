@@ -1,9 +1,12 @@
 #include "qv_core/api/routes/files.hpp"
 
+#include "qv_core/api/project_form.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/serving.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/served_file.hpp"
+#include "qv_core/thumbs/kinds.hpp"
+#include "qv_sdk/loop/race.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -14,6 +17,9 @@ using storage::ItemState;
 
 constexpr const char* NO_ITEM = "no such item";
 constexpr const char* NO_FILE = "no file for this item";
+constexpr const char* NO_PICTURE = "this file has no picture in it";
+
+constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< whoever shows a picture waits no longer for an answer
 
 /// What `look` finds in the project's records, and what `use` makes of that and the project, in the pool. The records
 /// are closed by then, since the disk with the files may take its time.
@@ -35,6 +41,29 @@ auto with_place(const Call& call, const std::string& project_id, const std::stri
       [=](const Project& project, const std::optional<std::string>& path) {
         return use((path ? inside_destination(project.destination, *path) : std::nullopt).value_or(fs::path()));
       });
+}
+
+/// An item whose file has landed, which may not be there any more.
+struct Picture {
+  thumbs::ThumbRequest request;
+  run::ThumbState state;
+  bool is_there;
+};
+
+awaitable<std::optional<Picture>> find_picture(const Call& call, const std::string& project_id,
+                                               const std::string& key) {
+  const auto look = [=](run::ProjectRegistry& records) { return records.thumbs().thumb_state(key); };
+  const auto find = [=, project_dir = call.services.paths.project_dir(project_id)](
+                        const Project& project, const std::optional<run::ThumbState>& state) {
+    const auto source =
+        state && state->has_file() ? inside_destination(project.destination, *state->path) : std::nullopt;
+    std::error_code unknown;
+    return source ? std::optional(Picture{{project_dir, key, *source, project.plugin_id.value_or("")},
+                                          *state,
+                                          fs::is_regular_file(*source, unknown)})
+                  : std::nullopt;
+  };
+  return look_up(call, project_id, look, find);
 }
 
 /// Whether the records have a file that isn't there now. That is never written down: its disk may only be unplugged.
@@ -167,6 +196,79 @@ awaitable<JsonObject> project_file_where(const Call& call, std::string project_i
     throw http::HttpError(404, NO_FILE);
   }
   co_return JsonObject{{"path", path}};
+}
+
+awaitable<http::Response> project_thumb(const Call& call, std::string project_id, std::string item) {
+  CoreServices& core = call.services;
+  const std::optional<Picture> picture = co_await find_picture(call, project_id, item);
+  if (!picture) {
+    throw http::HttpError(404, NO_FILE);
+  }
+  const auto& [request, state, is_there] = *picture;
+  if (!co_await core.thumbs.can_make(request.source)) {
+    throw http::HttpError(404, "no thumbnail for this kind of file");
+  }
+  if (state.fresh()) {  // the file itself may be on a disk that isn't plugged in
+    if (auto cached = co_await core.thumbs.read(request.project_dir, item)) {
+      const std::string tag = thumb_etag(*state.thumb_at);
+      if (!http::offers_tag(call.request, tag)) {
+        co_return thumb_response(*std::move(cached), tag);
+      }
+      http::Response unchanged{304, {{"ETag", tag}}};
+      unchanged.headers.add(THUMB_HEADERS);
+      co_return unchanged;
+    }
+  }
+  if (!is_there) {
+    throw http::HttpError(404, NO_FILE);
+  }
+  if (state.refused()) {
+    throw http::HttpError(422, NO_PICTURE);
+  }
+  auto made = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
+  if (!made) {
+    co_return http::Response{202, {{"Retry-After", "2"}}};
+  }
+  if (!*made) {
+    throw http::HttpError(422, NO_PICTURE);
+  }
+  co_return thumb_response(**std::move(made));
+}
+
+awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id, JsonObject body, std::string locale) {
+  CoreServices& core = call.services;
+  const std::string key = text_or_empty(body["key"]);
+  const std::optional<Picture> picture = co_await find_picture(call, project_id, key);
+  if (!picture || !picture->is_there) {
+    throw http::HttpError(404, NO_FILE);
+  }
+  const fs::path& project_dir = picture->request.project_dir;
+  const fs::path& source = picture->request.source;
+  // The file itself is sharper than its thumbnail. Of a video, that is the very frame that the person has pointed at.
+  bool is_saved = !thumbs::is_video(source) && co_await core.covers.save(project_dir, source);
+  if (!is_saved) {
+    const auto thumbnail = co_await core.thumbs.read(project_dir, key);
+    is_saved = thumbnail && co_await core.covers.save(project_dir, *thumbnail);
+  }
+  if (!is_saved) {
+    throw http::HttpError(422, NO_PICTURE);
+  }
+  core.announce(project_id, "updated");
+  co_return co_await core.pool.run([form = ProjectForm(core, std::move(locale)),
+                                    project = core.projects.get(project_id)] { return form.brief(project); });
+}
+
+awaitable<http::Response> project_cover(const Call& call, std::string project_id) {
+  const CoreServices& core = call.services;
+  core.projects.get(project_id);
+  const auto cover = co_await core.pool.run(
+      [place = thumbs::cover_path(core.paths.project_dir(project_id))] { return http::ServedFile::open(place); });
+  if (!cover) {
+    throw http::HttpError(404, "this project has no cover");
+  }
+  http::Response response = cover->response(call.request, "image/webp", core.pool);
+  response.headers.add(THUMB_HEADERS);
+  co_return response;
 }
 
 }  // namespace qv_core::api

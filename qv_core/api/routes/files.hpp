@@ -31,4 +31,12 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
 /// Where it lies, for a program on this machine.
 awaitable<qv_sdk::text::JsonObject> project_file_where(const Call& call, std::string project_id, std::string key);
 
+/// A thumbnail that takes long is made all the same: the answer is 202 then, and it is there next time.
+awaitable<http::Response> project_thumb(const Call& call, std::string project_id, std::string item);
+
+/// Makes one of the project's files its cover.
+awaitable<qv_sdk::text::JsonObject> set_project_cover(const Call& call, std::string project_id,
+                                                      qv_sdk::text::JsonObject body, std::string locale);
+awaitable<http::Response> project_cover(const Call& call, std::string project_id);
+
 }  // namespace qv_core::api

@@ -134,6 +134,10 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
     core.remembered.remember(*plugin_id, answered);
     remember_settings(core, *plugin_id, chosen);
     core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, given);
+    // Only what a plug-in has found is asked for: from the request, it could be any address.
+    if (std::string preview = core.questions.preview_for(*plugin_id, project.sources); !preview.empty()) {
+      core.background.start(core.fetch_cover(project.id, std::move(preview)));
+    }
   }
   co_return co_await answer_about(core, project, locale);
 }
@@ -172,9 +176,10 @@ awaitable<JsonObject> update_project(const Call& call, const std::string& projec
 
 awaitable<JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale) {
   CoreServices& core = call.services;
-  const Project project = core.projects.mark_seen(project_id);
-  const auto runs = co_await core.runs.for_projects({project_id});
-  co_return ProjectForm(core, std::move(locale)).brief(project, run_in(runs, project));
+  Project project = core.projects.mark_seen(project_id);
+  auto runs = co_await core.runs.for_projects({project_id});
+  co_return co_await core.pool.run([form = ProjectForm(core, std::move(locale)), project = std::move(project),
+                                    runs = std::move(runs)] { return form.brief(project, run_in(runs, project)); });
 }
 
 awaitable<JsonObject> delete_project(const Call& call, std::string project_id, bool files) {

@@ -37,7 +37,7 @@ using testing::Pair;
 using Visit = LoopbackSite::Visit;
 
 std::string name_of(Trouble trouble) {
-  constexpr const char* NAMES[] = {"ADDRESS", "REQUEST", "CONNECTION", "CERTIFICATE", "TIMEOUT", "CUT_SHORT"};
+  constexpr const char* NAMES[] = {"ADDRESS", "REQUEST", "CONNECTION", "CERTIFICATE", "TIMEOUT", "CUT_SHORT", "ANSWER"};
   return NAMES[static_cast<int>(trouble)];
 }
 

@@ -1,0 +1,47 @@
+#include "qv_core/ipc/bytes.hpp"
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+#include "qv_sdk/platform/pipe.hpp"
+
+namespace qv_core::ipc {
+namespace {
+
+/// What is there: empty after the end, and nothing when that is still to come.
+std::optional<std::string> read_present(loop::Watched& pipe, std::size_t most) {
+  std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
+  const auto bytes = qv_sdk::platform::read_some(pipe.descriptor(), std::span(room).first(std::min(room.size(), most)));
+  return bytes ? std::optional<std::string>(*bytes) : std::nullopt;
+}
+
+}  // namespace
+
+awaitable<void> write_bytes(loop::Watched& pipe, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const std::size_t taken =
+        qv_sdk::platform::write_some(pipe.descriptor(), bytes.substr(0, qv_sdk::platform::PIPE_CAPACITY));
+    bytes.remove_prefix(taken);
+    if (taken == 0) {
+      co_await pipe.until_writable();
+    }
+  }
+}
+
+awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count) {
+  std::string bytes;
+  while (bytes.size() < count) {
+    const auto some = read_present(pipe, count - bytes.size());
+    if (!some) {
+      co_await pipe.until_readable();
+    } else if (some->empty()) {
+      break;
+    } else {
+      bytes += *some;
+    }
+  }
+  co_return bytes;
+}
+
+}  // namespace qv_core::ipc

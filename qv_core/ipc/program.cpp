@@ -1,0 +1,28 @@
+#include "qv_core/ipc/program.hpp"
+
+#include <boost/asio/this_coro.hpp>
+
+#include "qv_core/ipc/bytes.hpp"
+#include "qv_core/ipc/child_process.hpp"
+#include "qv_core/platform/process.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/pipe.hpp"
+
+namespace qv_core::ipc {
+
+awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, std::size_t most, RealSeconds limit) {
+  const loop::Executor executor = co_await boost::asio::this_coro::executor;
+  const loop::Deadline deadline = loop::after(limit);
+  std::optional<qv_sdk::platform::Pipe> pipe(std::in_place);
+  ChildProcess process(executor, {.command = std::move(command),
+                                  .environment = platform::own_environment(),
+                                  .output = pipe->writing.number(),
+                                  .in_background = true});
+  loop::Watched output(executor, std::move(pipe->reading));
+  pipe.reset();  // its other end is the program's alone, so that its end is seen
+  auto written = co_await loop::with_limit(read_bytes(output, most + 1), limit);
+  const bool is_done = written && written->size() <= most && co_await process.wait(deadline);
+  co_return is_done&& process.poll() == 0 ? std::move(written) : std::nullopt;
+}
+
+}  // namespace qv_core::ipc

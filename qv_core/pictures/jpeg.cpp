@@ -1,0 +1,108 @@
+// clang-format off
+#include <cstdio>
+#include <jpeglib.h>  // forgets to include that
+// clang-format on
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "qv_core/pictures/decoders.hpp"
+#include "qv_core/pictures/trap.hpp"
+
+namespace qv_core::pictures {
+namespace {
+
+constexpr int EXIF_MARKER = JPEG_APP0 + 1;
+constexpr unsigned LONGEST_MARKER = 0xFFFF;
+constexpr std::array<std::uint8_t, 6> EXIF = {'E', 'x', 'i', 'f', 0, 0};
+
+class Decoder {
+ public:
+  Decoder() {
+    info_.err = jpeg_std_error(&errors_);
+    info_.client_data = this;
+    errors_.error_exit = [](j_common_ptr info) { static_cast<Decoder*>(info->client_data)->trap_.spring(); };
+    errors_.emit_message = [](j_common_ptr /*info*/, int /*level*/) {};
+    trap_.run([&] { jpeg_create_decompress(&info_); });
+  }
+  Decoder(const Decoder&) = delete;
+  Decoder& operator=(const Decoder&) = delete;
+  ~Decoder() { jpeg_destroy_decompress(&info_); }
+
+  Size read_header(std::FILE* file) {
+    trap_.run([&] { jpeg_stdio_src(&info_, file); });
+    trap_.run([&] { jpeg_save_markers(&info_, EXIF_MARKER, LONGEST_MARKER); });
+    trap_.run([&] { jpeg_read_header(&info_, TRUE); });
+    return {info_.image_width, info_.image_height};
+  }
+
+  Orientation orientation() const {
+    for (auto marker = info_.marker_list; marker != nullptr; marker = marker->next) {
+      const Bytes data(marker->data, marker->data_length);
+      if (data.size() > EXIF.size() && std::ranges::equal(data.first(EXIF.size()), EXIF)) {
+        return orientation_in(data.subspan(EXIF.size()));
+      }
+    }
+    return {};
+  }
+
+  /// Leaves out all the detail that nobody will see.
+  Size start(Size enough) {
+    info_.scale_denom = 8;
+    for (info_.scale_num = 1; info_.scale_num < 8; info_.scale_num *= 2) {
+      if (info_.image_width * info_.scale_num >= 8 * enough.width &&
+          info_.image_height * info_.scale_num >= 8 * enough.height) {
+        break;
+      }
+    }
+    is_inked_ = info_.jpeg_color_space == JCS_CMYK || info_.jpeg_color_space == JCS_YCCK;
+    info_.out_color_space = is_inked_ ? JCS_CMYK : JCS_EXT_RGBA;
+    trap_.run([&] { jpeg_start_decompress(&info_); });
+    row_.resize(static_cast<std::size_t>(info_.output_width) * 4);
+    return {info_.output_width, info_.output_height};
+  }
+
+  const std::uint8_t* next_row() {
+    std::uint8_t* row = row_.data();
+    trap_.run([&] { jpeg_read_scanlines(&info_, &row, 1); });
+    if (is_inked_) {
+      to_light();
+    }
+    return row_.data();
+  }
+
+ private:
+  /// Inks take light away. Adobe's programs, which nearly all such files come from, write down what is left of it.
+  void to_light() {
+    const auto left = [&](unsigned ink) { return info_.saw_Adobe_marker != 0 ? ink : 255 - ink; };
+    for (std::size_t i = 0; i < row_.size(); i += 4) {
+      const unsigned black = left(row_[i + 3]);
+      for (std::size_t colour = i; colour < i + 3; ++colour) {
+        row_[colour] = static_cast<std::uint8_t>(left(row_[colour]) * black / 255);
+      }
+      row_[i + 3] = 255;
+    }
+  }
+
+  Trap trap_;
+  jpeg_error_mgr errors_{};
+  jpeg_decompress_struct info_{};
+  bool is_inked_ = false;
+  std::vector<std::uint8_t> row_;
+};
+
+}  // namespace
+
+void read_jpeg(std::FILE* file, Canvas& canvas) {
+  Decoder decoder;
+  const Size enough = canvas.measure(decoder.read_header(file));
+  canvas.turn(decoder.orientation());
+  const Size decoded = decoder.start(enough);
+  canvas.begin(decoded);
+  for (std::uint32_t row = 0; row < decoded.height; ++row) {
+    canvas.add(decoder.next_row());
+  }
+}
+
+}  // namespace qv_core::pictures

@@ -1,0 +1,7 @@
+#include "qv_core/pictures/module.hpp"
+
+using namespace qv_core::pictures;
+
+extern "C" [[gnu::visibility("default")]] DrawFunction qv_draw_picture;
+
+void qv_draw_picture(std::FILE* file, Shape shape, Drawn& drawn) { drawn = draw(file, shape); }

@@ -1,0 +1,93 @@
+#include "qv_core/run/cover_drawing.hpp"
+
+#include "qv_core/run/registry.hpp"
+#include "qv_core/thumbs/kinds.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::run {
+namespace {
+
+constexpr qv_sdk::Logger LOG("qv_core.run.manager");
+
+}  // namespace
+
+thumbs::ThumbRequest CoverDrawing::request_for(std::string key, std::string_view path) const {
+  return {.project_dir = core_.paths.project_dir(project_.id),
+          .key = std::move(key),
+          .source = project_.destination / qv_sdk::text::to_path(path),
+          .plugin_id = project_.plugin_id.value_or("")};
+}
+
+void CoverDrawing::offer(thumbs::ThumbRequest picture) {
+  if (is_settled_ || taken_up_ == COVER_TRIES) {
+    return;
+  }
+  ++taken_up_;
+  waiting_.push_back(std::move(picture));
+  if (!task_ || task_->done()) {
+    task_.emplace(core_.executor, "cover-" + project_.id, draw_offered());
+  }
+}
+
+awaitable<void> CoverDrawing::draw_offered() {
+  while (!waiting_.empty() && !is_settled_) {
+    thumbs::ThumbRequest picture = std::move(waiting_.front());
+    waiting_.pop_front();
+    co_await draw(std::move(picture));
+  }
+}
+
+awaitable<void> CoverDrawing::finish() {
+  if (task_) {
+    co_await task_->wait();
+  }
+  if (is_settled_) {
+    co_return;
+  }
+  const auto look = [](ProjectRegistry& records) {
+    return records.thumbs().representative(thumbs::RENDERABLE_EXTENSIONS);
+  };
+  const auto first = co_await core_.pool.run([look, project_dir = core_.paths.project_dir(project_.id)] {
+    return look_into_records(project_dir, "", look).value_or(std::nullopt);
+  });
+  if (first) {
+    co_await draw(request_for(first->key, first->path));
+  }
+}
+
+awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
+  const auto look = [project_dir = picture.project_dir] { return thumbs::has_cover(project_dir); };
+  try {
+    is_settled_ = co_await core_.pool.run(look);
+    if (is_settled_) {
+      co_return;
+    }
+    const auto found = co_await loop::with_limit(picture_of(picture), core_.clock, COVER_BUDGET);
+    if (!found) {
+      LOG.info("cover for project {} gave up waiting on its picture", project_.id);
+    } else if (*found && co_await core_.covers.save(picture.project_dir, **found, /*replace=*/false)) {
+      is_settled_ = true;
+      core_.projects.announce(project_.id, "updated");
+    } else {
+      is_settled_ = co_await core_.pool.run(look);
+    }
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("could not draw a cover for project {}", project_.id);
+  }
+}
+
+/// It is made rather than waited for, as the thumbnail may lie below a thousand others.
+awaitable<std::optional<std::string>> CoverDrawing::picture_of(thumbs::ThumbRequest picture) {
+  if (auto cached = co_await core_.thumbs.read(picture.project_dir, picture.key)) {
+    co_return cached;
+  }
+  if (!co_await core_.thumbs.can_make(picture.source)) {
+    co_return std::nullopt;
+  }
+  co_return co_await core_.thumbs.make_now(picture);
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "qv_core/events.hpp"
+#include "qv_core/thumbs/queue.hpp"
+#include "qv_sdk/clock.hpp"
+#include "qv_sdk/loop/pool.hpp"
+
+namespace qv_core::run {
+
+inline constexpr ClockSeconds MEASURED_EVERY{1.0};  ///< the least time between two announcements for one project
+
+/// Puts what came of thumbnails into the records of their projects, and tells the interfaces when rows that they show
+/// have learned something: a file is listed as soon as it lands, and measured a moment later.
+class ThumbOutcomes {
+ public:
+  ThumbOutcomes(loop::Pool& pool, qv_sdk::Clock& clock, Broadcaster& events)
+      : pool_(pool), clock_(clock), events_(events) {}
+
+  /// An outcome for a project that has been deleted meanwhile is dropped.
+  awaitable<void> record(const thumbs::ThumbRequest& request, const thumbs::Rendered* made);
+
+ private:
+  void say_something_was_measured(const std::string& project_id);
+
+  loop::Pool& pool_;
+  qv_sdk::Clock& clock_;
+  Broadcaster& events_;
+  std::map<std::string, ClockSeconds> measured_at_;  ///< when that was last said, by project
+};
+
+}  // namespace qv_core::run

@@ -1,0 +1,60 @@
+#include "qv_core/run/thumb_records.hpp"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <vector>
+
+#include "qv_sdk/categories.hpp"
+
+namespace qv_core::run {
+
+using storage::Row;
+using MaybeText = std::optional<std::string>;
+
+std::optional<ThumbState> ThumbRecords::thumb_state(std::string_view key) const {
+  for (const Row& row : db_.query("SELECT state, path, updated_at, thumb_at, thumb_failed_at FROM item "
+                                  "WHERE key = ? AND plugin_id = ?",
+                                  key, plugin_id_)) {
+    return ThumbState{.key = std::string(key),
+                      .state = row.get<storage::ItemState>("state"),
+                      .path = row.get<MaybeText>("path"),
+                      .updated_at = row.get<std::string>("updated_at"),
+                      .thumb_at = row.get<MaybeText>("thumb_at"),
+                      .thumb_failed_at = row.get<MaybeText>("thumb_failed_at")};
+  }
+  return std::nullopt;
+}
+
+void ThumbRecords::note(std::string_view key, const Findings& findings) {
+  const auto update = [&](std::string_view set, const auto&... values) {
+    db_.execute(fmt::format("UPDATE item SET {} WHERE key = ? AND plugin_id = ?", set), values..., key, plugin_id_);
+  };
+  db_.transaction([&] {
+    update(findings.has_thumb ? "thumb_at = updated_at, thumb_failed_at = NULL"
+                              : "thumb_failed_at = updated_at, thumb_at = NULL");
+    if (findings.has_measures()) {
+      update("width = ?, height = ?, duration = ?", findings.width, findings.height, findings.duration);
+    }
+    if (findings.is_sound) {
+      update("category = ?", qv_sdk::FileCategory::AUDIO);
+    }
+  });
+}
+
+std::optional<ThumbRecords::Representative> ThumbRecords::representative(
+    std::span<const std::string_view> extensions) const {
+  std::vector<std::string> endings;
+  for (const std::string_view extension : extensions) {
+    endings.push_back(fmt::format("%.{}", extension));
+  }
+  const std::vector<std::string_view> conditions(endings.size(), "path LIKE ?");  // in any case
+  for (const Row& row : db_.query(
+           fmt::format("SELECT key, path FROM item WHERE {} ORDER BY rowid LIMIT 1", fmt::join(conditions, " OR ")),
+           endings)) {
+    return Representative{row.get<std::string>("key"), row.get<std::string>("path")};
+  }
+  return std::nullopt;
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "qv_core/storage/project_db.hpp"
+
+namespace qv_core::run {
+
+/// An item as far as its thumbnail goes. A version of a file is when it was last changed: a thumbnail that was made of
+/// an older one is never shown, and a file that holds no picture is worth one more try once it has changed.
+struct ThumbState {
+  std::string key;
+  storage::ItemState state;
+  std::optional<std::string> path;  ///< from the destination folder
+  std::string updated_at;
+  std::optional<std::string> thumb_at;         ///< the version that the stored thumbnail was made of
+  std::optional<std::string> thumb_failed_at;  ///< the version that had no picture in it
+
+  bool has_file() const { return state == storage::ItemState::DONE && path && !path->empty(); }
+  bool fresh() const { return thumb_at == updated_at; }
+  bool refused() const { return thumb_failed_at == updated_at; }
+};
+
+/// What opening a file has brought. Its source may have said something else, of another file.
+struct Findings {
+  bool has_thumb = false;
+  std::optional<std::int64_t> width{};  ///< pixels
+  std::optional<std::int64_t> height{};
+  std::optional<std::int64_t> duration{};  ///< seconds
+  bool is_sound = false;                   ///< whatever its name says
+
+  bool has_measures() const { return width || height || duration; }
+};
+
+/// What a project's database knows of the thumbnails of one plug-in's files. None of it changes a file, so that keeps
+/// its version.
+class ThumbRecords {
+ public:
+  ThumbRecords(storage::Database& project_db, std::string plugin_id)
+      : db_(project_db), plugin_id_(std::move(plugin_id)) {}
+
+  std::optional<ThumbState> thumb_state(std::string_view key) const;
+
+  /// For the file's present version. The measures are written together, or else stay as they are.
+  void note(std::string_view key, const Findings& findings);
+
+  struct Representative {
+    std::string key;
+    std::string path;  ///< from the destination folder
+  };
+
+  /// The first file of any plug-in that has one of these extensions. It stays the same from run to run, or a card would
+  /// look like another project's.
+  std::optional<Representative> representative(std::span<const std::string_view> extensions) const;
+
+ private:
+  storage::Database& db_;
+  std::string plugin_id_;
+};
+
+}  // namespace qv_core::run

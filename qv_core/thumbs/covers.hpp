@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "qv_core/thumbs/drawing_pool.hpp"
+#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/support/claims.hpp"
+
+/// The one picture that stands for a project on its card. It is a file in the project's own folder.
+namespace qv_core::thumbs {
+
+std::filesystem::path cover_path(const std::filesystem::path& project_dir);
+
+// These wait for the disk.
+
+bool has_cover(const std::filesystem::path& project_dir);
+
+/// Another text for each new cover. Nothing when there is none.
+std::optional<std::string> cover_stamp(const std::filesystem::path& project_dir);
+
+/// Makes covers, two at a time. Belongs to the loop's thread.
+class Covers {
+ public:
+  Covers(DrawingPool& drawing, qv_sdk::http::Client& http, loop::Pool& pool)
+      : drawing_(drawing), http_(http), pool_(pool) {}
+
+  /// Answers whether the picture has become the cover. It hasn't when it is none, when it can't be written, and when
+  /// there is another cover that it may not replace.
+  ///
+  /// The project's folder must be there. It isn't made, since the project may have been deleted meanwhile.
+  awaitable<bool> save(std::filesystem::path project_dir, DrawingPool::Source picture, bool replace = true);
+
+  /// Saves the picture that a site has at this address, for a project that has just been created. Answers whether
+  /// anything was there, be it a picture or not.
+  awaitable<bool> fetch(std::filesystem::path project_dir, std::string url);
+
+ private:
+  using Desks = qv_sdk::Claims<std::size_t>;
+
+  awaitable<Desks::Claim> free_desk();
+
+  DrawingPool& drawing_;
+  qv_sdk::http::Client& http_;
+  loop::Pool& pool_;
+  loop::Condition desk_is_free_;
+  Desks desks_{[this] { desk_is_free_.notify(); }};
+};
+
+}  // namespace qv_core::thumbs

@@ -1,0 +1,96 @@
+#include "qv_core/thumbs/drawing.hpp"
+
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <system_error>
+
+#include "qv_core/frozen.hpp"
+#include "qv_core/pictures/module.hpp"
+#include "qv_sdk/platform/pipe.hpp"
+
+namespace qv_core::thumbs {
+namespace {
+
+using qv_sdk::platform::Descriptor;
+
+/// Answers whether all the room was filled before the core has closed its end.
+bool read(const Descriptor& from_core, std::span<char> room) {
+  while (!room.empty()) {
+    const std::size_t count = qv_sdk::platform::read_some(from_core, room).value_or("").size();
+    if (count == 0) {
+      return false;
+    }
+    room = room.subspan(count);
+  }
+  return true;
+}
+
+void write(const Descriptor& to_core, std::string_view bytes) {
+  while (!bytes.empty()) {
+    bytes.remove_prefix(qv_sdk::platform::write_some(to_core, bytes));
+  }
+}
+
+using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+
+/// A named pipe would keep the process waiting, and a device might never end.
+File open(const DrawingOrder& order, std::string& content) {
+  std::FILE* file = nullptr;
+  if (!order.is_file) {
+    file = fmemopen(content.data(), content.size(), "rb");
+  } else if (std::error_code unknown; std::filesystem::is_regular_file(content, unknown)) {
+    file = std::fopen(content.c_str(), "rbe");
+  }
+  return {file, std::fclose};
+}
+
+DrawingResult draw(pictures::DrawFunction& draw_picture, const DrawingOrder& order, std::string& content,
+                   pictures::Drawn& drawn) {
+  using enum DrawingResult::Outcome;
+  const File file = open(order, content);
+  if (!file) {
+    return {UNREADABLE};
+  }
+  try {
+    draw_picture(file.get(), order.shape, drawn);
+    return {DRAWN, drawn.size, drawn.webp.size()};
+  } catch (const std::exception&) {  // also for want of memory, which is limited here
+    return {std::ferror(file.get()) != 0 ? UNREADABLE : NO_PICTURE};
+  }
+}
+
+pictures::DrawFunction& load_module() {
+  void* const module = dlopen((dist_dir() / PICTURES).c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* const function = module == nullptr ? nullptr : dlsym(module, pictures::DRAW_FUNCTION);
+  if (function == nullptr) {
+    throw std::runtime_error(dlerror());
+  }
+  return *reinterpret_cast<pictures::DrawFunction*>(function);
+}
+
+}  // namespace
+
+int draw_pictures(const Descriptor& from_core, const Descriptor& to_core) {
+  pictures::DrawFunction& draw_picture = load_module();
+  write(to_core, READY);
+  DrawingOrder order;
+  while (read(from_core, {reinterpret_cast<char*>(&order), sizeof(order)})) {
+    std::string content(order.size, '\0');
+    if (!read(from_core, content)) {
+      break;
+    }
+    pictures::Drawn drawn;
+    const DrawingResult result = draw(draw_picture, order, content, drawn);
+    write(to_core, bytes_of(result));
+    write(to_core, std::string_view(drawn.webp).substr(0, result.size));
+  }
+  return 0;
+}
+
+}  // namespace qv_core::thumbs

@@ -1,0 +1,146 @@
+#include "qv_core/thumbs/drawing_pool.hpp"
+
+#include <cstring>
+#include <system_error>
+
+#include "qv_core/frozen.hpp"
+#include "qv_core/ipc/bytes.hpp"
+#include "qv_core/ipc/child_process.hpp"
+#include "qv_core/platform/process.hpp"
+#include "qv_core/thumbs/drawing.hpp"
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/pipe.hpp"
+
+namespace qv_core::thumbs {
+
+using qv_sdk::platform::Pipe;
+
+class DrawingPool::Drawer {
+ public:
+  explicit Drawer(const loop::Executor& executor) : Drawer(executor, Pipe(), Pipe()) {}
+
+  /// Throws Deadly when the process is gone before it has answered, and Unreachable when it never began.
+  awaitable<std::optional<pictures::Drawn>> draw(const Source& source, pictures::Shape shape) {
+    if (!is_ready_ && co_await ipc::read_bytes(from_, READY.size()) != READY) {
+      throw Unreachable("no process that draws pictures can be started");
+    }
+    is_ready_ = true;
+
+    const bool is_file = std::holds_alternative<std::filesystem::path>(source);
+    const std::string_view content =
+        is_file ? std::get<std::filesystem::path>(source).native() : std::get<std::string>(source);
+    const DrawingOrder order{.shape = shape, .is_file = is_file, .size = content.size()};
+    co_await ipc::write_bytes(to_, bytes_of(order));
+    co_await ipc::write_bytes(to_, content);
+
+    DrawingResult result;
+    std::memcpy(&result, (co_await read(sizeof(result))).data(), sizeof(result));
+    switch (result.outcome) {
+      case DrawingResult::Outcome::DRAWN:
+        co_return pictures::Drawn{co_await read(result.size), result.picture};
+      case DrawingResult::Outcome::NO_PICTURE:
+        co_return std::nullopt;
+      case DrawingResult::Outcome::UNREADABLE:
+        throw Unreachable("the file can't be read");
+    }
+  }
+
+  bool is_there() const { return !process_.poll(); }
+
+  ClockSeconds resting_since{};
+
+ private:
+  Drawer(const loop::Executor& executor, Pipe to_child, Pipe from_child)
+      : process_(executor,
+                 {.command = {executable(), std::string(DRAW_PICTURES), std::to_string(to_child.reading.number()),
+                              std::to_string(from_child.writing.number())},
+                  .environment = platform::own_environment(),
+                  .inherited = {to_child.reading.number(), from_child.writing.number()},
+                  .in_background = true}),
+        to_(executor, std::move(to_child.writing)),
+        from_(executor, std::move(from_child.reading)) {}
+
+  awaitable<std::string> read(std::size_t size) {
+    std::string bytes = co_await ipc::read_bytes(from_, size);
+    if (bytes.size() < size) {
+      throw Deadly("the process that draws pictures is gone");
+    }
+    co_return bytes;
+  }
+
+  ipc::ChildProcess process_;
+  loop::Watched to_;
+  loop::Watched from_;
+  bool is_ready_ = false;
+};
+
+DrawingPool::DrawingPool(loop::Executor executor, qv_sdk::Clock& clock)
+    : executor_(std::move(executor)), clock_(clock), rhythm_(executor_, "the drawing of pictures") {}
+
+DrawingPool::~DrawingPool() = default;
+
+awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
+  std::unique_ptr<Drawer> drawer = take();
+  std::optional<std::optional<pictures::Drawn>> drawn;
+  try {
+    drawn = co_await loop::with_limit(drawer->draw(source, shape), LONGEST_DRAWING);
+  } catch (const Unreachable&) {
+    if (drawer->is_there()) {
+      give_back(std::move(drawer));
+    }
+    throw;
+  } catch (const std::system_error& error) {  // the pipe is broken
+    throw Deadly(error.what());
+  }
+  if (!drawn) {
+    throw Deadly("the process that draws pictures hangs");
+  }
+  give_back(std::move(drawer));
+  co_return *std::move(drawn);
+}
+
+std::unique_ptr<DrawingPool::Drawer> DrawingPool::take() {
+  if (is_closed_) {
+    throw Unreachable("no more pictures are drawn");
+  }
+  std::erase_if(resting_, [](const auto& drawer) { return !drawer->is_there(); });
+  if (resting_.empty()) {
+    try {
+      return std::make_unique<Drawer>(executor_);
+    } catch (const std::system_error& error) {
+      throw Unreachable(error.what());
+    }
+  }
+  std::unique_ptr<Drawer> drawer = std::move(resting_.back());
+  resting_.pop_back();
+  return drawer;
+}
+
+void DrawingPool::give_back(std::unique_ptr<Drawer> drawer) {
+  drawer->resting_since = clock_.monotonic();
+  resting_.push_back(std::move(drawer));
+  if (!std::exchange(is_watching_, true)) {
+    rhythm_.start(end_the_idle());
+  }
+}
+
+awaitable<void> DrawingPool::end_the_idle() {
+  while (!resting_.empty()) {
+    const ClockSeconds rest = clock_.monotonic() - resting_.front()->resting_since;
+    if (rest >= LONGEST_REST) {
+      resting_.erase(resting_.begin());
+    } else {
+      co_await clock_.sleep(LONGEST_REST - rest);
+    }
+  }
+  is_watching_ = false;
+}
+
+awaitable<void> DrawingPool::close() {
+  is_closed_ = true;
+  resting_.clear();
+  return loop::stop_background(rhythm_);
+}
+
+}  // namespace qv_core::thumbs

@@ -1,0 +1,196 @@
+#include "qv_core/thumbs/queue.hpp"
+
+#include <algorithm>
+#include <thread>
+
+#include "qv_core/thumbs/kinds.hpp"
+#include "qv_core/thumbs/videos.hpp"
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::thumbs {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr qv_sdk::Logger LOG("qv_core.thumbs.queue");
+
+/// How many thumbnails are made at once that nobody waits for.
+std::size_t most_in_background() {
+  static const std::size_t most = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
+  return most;
+}
+
+std::string name_of(const ThumbRequest& request) { return request.project_dir.native() + '\0' + request.key; }
+
+std::optional<Rendered> rendered(std::optional<pictures::Drawn> drawn) {
+  return drawn ? std::optional(
+                     Rendered{.data = std::move(drawn->webp), .width = drawn->size.width, .height = drawn->size.height})
+               : std::nullopt;
+}
+
+}  // namespace
+
+ThumbQueue::ThumbQueue(Surroundings surroundings)
+    : core_(std::move(surroundings)), workers_(core_.executor, "the making of thumbnails") {}
+
+awaitable<bool> ThumbQueue::video_supported() { co_return (co_await core_.video_tools()).has_value(); }
+
+awaitable<bool> ThumbQueue::can_make(fs::path file) {
+  co_return can_render(file, is_video(file) && co_await video_supported());
+}
+
+void ThumbQueue::submit(ThumbRequest request) { add(std::move(request), /*is_urgent=*/false); }
+
+awaitable<std::optional<std::string>> ThumbQueue::make_now(ThumbRequest request) {
+  const std::shared_ptr<Job> job = add(std::move(request), /*is_urgent=*/true);
+  co_await job->done.wait([&] { return job->is_done; });
+  co_return job->picture;
+}
+
+std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_urgent) {
+  const std::string name = name_of(request);
+  const auto place = places_.find(name);
+  if (place != places_.end()) {
+    const std::shared_ptr<Job> job = *place->second;
+    if (is_urgent) {
+      job->is_urgent = true;
+      waiting_.splice(waiting_.begin(), waiting_, place->second);
+    }
+    return job;
+  }
+  // One that was begun for a run may be of an older version of the file, so a run always asks anew.
+  const auto begun = std::ranges::find(under_way_, name, [](const auto& job) { return name_of(job->request); });
+  if (is_urgent && begun != under_way_.end()) {
+    return *begun;
+  }
+  const auto job = std::make_shared<Job>();
+  job->request = std::move(request);
+  job->is_urgent = is_urgent;
+  if (is_closed_) {
+    finish(*job);
+    return job;
+  }
+  places_.emplace(name, waiting_.insert(is_urgent ? waiting_.begin() : waiting_.end(), job));
+  if (workers_.size() <= most_in_background()) {  // with one more for what is urgent
+    workers_.start(work());
+  }
+  return job;
+}
+
+std::shared_ptr<ThumbQueue::Job> ThumbQueue::take() {
+  const auto in_background = std::ranges::count(under_way_, false, &Job::is_urgent);
+  if (waiting_.empty() ||
+      (!waiting_.front()->is_urgent && std::cmp_greater_equal(in_background, most_in_background()))) {
+    return nullptr;
+  }
+  const std::shared_ptr<Job> job = waiting_.front();
+  places_.erase(name_of(job->request));
+  under_way_.splice(under_way_.end(), waiting_, waiting_.begin());
+  return job;
+}
+
+void ThumbQueue::finish(Job& job) {
+  job.is_done = true;
+  job.done.notify();
+}
+
+awaitable<void> ThumbQueue::work() {
+  while (const std::shared_ptr<Job> job = take()) {
+    co_await make(*job);
+    under_way_.remove(job);
+    finish(*job);
+  }
+}
+
+awaitable<void> ThumbQueue::make(Job& job) {
+  const ThumbRequest& request = job.request;
+  std::optional<Rendered> made;
+  try {
+    made = co_await render(request.source);
+  } catch (const Deadly&) {
+    LOG.because(std::current_exception()).warning("thumbnail worker died on {}", request.key);
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("thumbnail worker died on {}", request.key);
+    co_return;  // the next look may find a picture
+  }
+  if (made && made->data) {
+    job.picture = made->data;
+    const auto write = [store = store_, request, picture = *made->data] {
+      store->write(request.project_dir, request.key, picture);
+    };
+    try {
+      co_await core_.pool.run(write);
+    } catch (const std::exception&) {
+      loop::rethrow_cancellation();
+      LOG.because(std::current_exception()).warning("could not store a thumbnail for {}", request.key);
+      co_return;
+    }
+  }
+  try {
+    co_await core_.report(request, made ? &*made : nullptr);
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("thumbnail callback failed for {}", request.key);
+  }
+}
+
+awaitable<std::optional<Rendered>> ThumbQueue::render(fs::path source) {
+  if (is_video(source)) {
+    co_return co_await render_video(source);
+  }
+  co_return rendered(co_await core_.drawing.draw(source, pictures::Shape::THUMBNAIL));
+}
+
+awaitable<std::optional<Rendered>> ThumbQueue::render_video(fs::path source) {
+  const auto tools = co_await core_.video_tools();
+  if (!tools) {
+    throw Unreachable("there are no programs for videos");
+  }
+  if (!co_await core_.pool.run([source] { return fs::is_regular_file(source); })) {
+    throw Unreachable("the file is gone");
+  }
+  const std::optional<Footage> footage = co_await look_at_video(*tools, source);
+  if (!footage) {
+    co_return std::nullopt;
+  }
+  Rendered made;
+  if (!footage->frame.empty()) {
+    made = rendered(co_await core_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL)).value_or(Rendered());
+  }
+  made.duration = footage->duration;
+  made.audio_only = !footage->has_pictures && footage->duration.has_value();
+  co_return made;
+}
+
+awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std::string key) {
+  return core_.pool.run([store = store_, project_dir = std::move(project_dir), key = std::move(key)] {
+    return store->read(project_dir, key);
+  });
+}
+
+awaitable<void> ThumbQueue::release(fs::path project_dir) {
+  std::erase_if(waiting_, [&](const std::shared_ptr<Job>& job) {
+    const bool is_of_it = job->request.project_dir == project_dir;
+    if (is_of_it) {
+      places_.erase(name_of(job->request));
+      finish(*job);
+    }
+    return is_of_it;
+  });
+  return core_.pool.run([store = store_, project_dir] { store->release(project_dir); });
+}
+
+awaitable<void> ThumbQueue::close() {
+  is_closed_ = true;
+  for (Jobs* const jobs : {&waiting_, &under_way_}) {
+    std::ranges::for_each(*jobs, [this](const auto& job) { finish(*job); });
+  }
+  waiting_.clear();
+  places_.clear();
+  co_await loop::stop_background(workers_);
+  co_await core_.pool.run([store = store_] { store->close(); });
+}
+
+}  // namespace qv_core::thumbs

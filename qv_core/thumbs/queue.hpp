@@ -1,0 +1,105 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "qv_core/thumbs/drawing_pool.hpp"
+#include "qv_core/thumbs/store.hpp"
+#include "qv_core/thumbs/video_tools.hpp"
+#include "qv_sdk/loop/pool.hpp"
+
+namespace qv_core::thumbs {
+
+/// One thumbnail to make, of a file whose name says that it can have one. The project's folder and the file's key name
+/// it.
+struct ThumbRequest {
+  std::filesystem::path project_dir;
+  std::string key;
+  std::filesystem::path source;
+  std::string plugin_id{};
+};
+
+/// What came of it. A file without a picture may still have told something.
+struct Rendered {
+  std::optional<std::string> data{};  ///< the thumbnail
+  std::optional<std::int64_t> width{};
+  std::optional<std::int64_t> height{};
+  std::optional<std::int64_t> duration{};  ///< seconds
+  bool audio_only = false;                 ///< the file was read, has a length, and carries no picture
+};
+
+/// Makes thumbnails, a few at a time. What a person is waiting for is on top of the stack, and one worker is kept for
+/// it: it never waits behind what a run has landed, be that ten thousand pictures. Belongs to the loop's thread.
+class ThumbQueue {
+ public:
+  struct Surroundings {
+    loop::Executor executor;
+    loop::Pool& pool;
+    DrawingPool& drawing;
+
+    /// Where the person has the programs for videos, looked for anew each time.
+    std::function<awaitable<std::optional<VideoTools>>()> video_tools;
+
+    /// Hears of every outcome, once the thumbnail is in the store. Nothing stands for a file that holds none at all.
+    std::function<awaitable<void>(const ThumbRequest& request, const Rendered* made)> report;
+  };
+
+  explicit ThumbQueue(Surroundings surroundings);
+
+  awaitable<bool> video_supported();
+
+  /// By the file's name, and by what this machine has.
+  awaitable<bool> can_make(std::filesystem::path file);
+
+  /// Puts it under all that waits, and answers nobody. One that waits already isn't added twice.
+  void submit(ThumbRequest request);
+
+  /// Makes it next, and gives the picture. Nothing when there is none, or when the queue is closed. If the task that
+  /// waits is cancelled, the thumbnail is made all the same.
+  awaitable<std::optional<std::string>> make_now(ThumbRequest request);
+
+  /// The thumbnail as it was last made, from whichever version of the file.
+  awaitable<std::optional<std::string>> read(std::filesystem::path project_dir, std::string key);
+
+  /// Drops what waits for a project whose folder is about to be removed, and lets go of its thumbnails.
+  awaitable<void> release(std::filesystem::path project_dir);
+
+  /// Drops all that waits and all that is being made.
+  awaitable<void> close();
+
+ private:
+  struct Job {
+    ThumbRequest request;
+    bool is_urgent = false;
+    bool is_done = false;
+    std::optional<std::string> picture{};
+    loop::Condition done{};
+  };
+  using Jobs = std::list<std::shared_ptr<Job>>;
+
+  std::shared_ptr<Job> add(ThumbRequest request, bool is_urgent);
+  std::shared_ptr<Job> take();
+  void finish(Job& job);
+
+  awaitable<void> work();
+  awaitable<void> make(Job& job);
+  awaitable<std::optional<Rendered>> render(std::filesystem::path source);
+  awaitable<std::optional<Rendered>> render_video(std::filesystem::path source);
+
+  Surroundings core_;
+  std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();
+  Jobs waiting_;  ///< the next one first
+  std::unordered_map<std::string, Jobs::iterator> places_;
+  Jobs under_way_;
+  loop::TaskGroup workers_;
+  bool is_closed_ = false;
+};
+
+}  // namespace qv_core::thumbs

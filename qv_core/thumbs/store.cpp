@@ -1,0 +1,69 @@
+#include "qv_core/thumbs/store.hpp"
+
+#include <algorithm>
+#include <span>
+
+#include "qv_core/storage/connection.hpp"
+
+namespace qv_core::thumbs {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr storage::Migration MIGRATIONS[] = {
+    {1, "thumbnails by the keys of their files",
+     [](storage::Database& db) {
+       storage::apply_statements(db, {"CREATE TABLE thumb (key TEXT PRIMARY KEY, picture BLOB NOT NULL)"});
+     }},
+};
+
+}  // namespace
+
+std::optional<std::string> ThumbStore::read(const fs::path& project_dir, std::string_view key) {
+  const std::lock_guard lock(mutex_);
+  if (std::error_code unknown; !fs::exists(project_dir / THUMBS_DB_NAME, unknown)) {
+    return std::nullopt;
+  }
+  const auto picture =
+      open(project_dir).value<std::optional<storage::Blob>>("SELECT picture FROM thumb WHERE key = ?", key);
+  return picture ? std::optional(std::string(reinterpret_cast<const char*>(picture->data()), picture->size()))
+                 : std::nullopt;
+}
+
+void ThumbStore::write(const fs::path& project_dir, std::string_view key, std::string_view picture) {
+  const std::lock_guard lock(mutex_);
+  open(project_dir)
+      .execute("INSERT OR REPLACE INTO thumb (key, picture) VALUES (?, ?)", key, std::as_bytes(std::span(picture)));
+}
+
+storage::Database& ThumbStore::open(const fs::path& project_dir) {
+  if (is_closed_) {
+    throw storage::DatabaseError("the thumbnails are closed");
+  }
+  const auto found = std::ranges::find(open_, project_dir, &Cache::project_dir);
+  if (found != open_.end()) {
+    open_.splice(open_.begin(), open_, found);
+    open_.front().db.take_over();
+  } else {
+    storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS, {.create_parents = false});
+    db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
+    open_.push_front({project_dir, std::move(db)});
+    if (open_.size() > MOST_OPEN) {
+      open_.pop_back();
+    }
+  }
+  return open_.front().db;
+}
+
+void ThumbStore::release(const fs::path& project_dir) {
+  const std::lock_guard lock(mutex_);
+  open_.remove_if([&](const Cache& cache) { return cache.project_dir == project_dir; });
+}
+
+void ThumbStore::close() {
+  const std::lock_guard lock(mutex_);
+  is_closed_ = true;
+  open_.clear();
+}
+
+}  // namespace qv_core::thumbs

@@ -1,0 +1,86 @@
+#include "qv_core/thumbs/videos.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "qv_core/ipc/program.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_core::thumbs {
+namespace {
+
+using namespace qv_sdk::text;
+using Command = std::vector<std::string>;
+
+constexpr RealSeconds LONGEST_LOOK{20.0};
+constexpr std::size_t LONGEST_REPORT = 1 << 20;
+constexpr std::size_t LARGEST_FRAME = 32 << 20;
+
+/// What holds films and sounds. Lists of other files are no part of it.
+constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
+
+/// In seconds. A file may claim anything.
+constexpr double LONGEST_FILM = 1e9;
+
+/// Films often begin in the dark.
+constexpr double WHERE_TO_LOOK = 0.1;
+
+/// The whole command, whose last words may depend on the file.
+Command command_for(const std::filesystem::path& program, Command before, const std::filesystem::path& file,
+                    const Command& after) {
+  Command command{program, "-v", "error", "-protocol_whitelist", "file", "-format_whitelist", std::string(CONTAINERS)};
+  command.insert(command.end(), before.begin(), before.end());
+  command.insert(command.end(), {"-i", "file:" + file.string()});
+  command.insert(command.end(), after.begin(), after.end());
+  return command;
+}
+
+awaitable<std::optional<Footage>> read_contents(VideoTools tools, std::filesystem::path file) {
+  const auto report = co_await ipc::output_of(
+      command_for(tools.ffprobe, {"-show_entries", "format=duration:stream=codec_type", "-of", "json"}, file, {}),
+      LONGEST_REPORT, LONGEST_LOOK);
+  if (!report) {
+    co_return std::nullopt;
+  }
+  const Json whole = read_json(*report);
+  Footage footage;
+  const auto seconds = read_real(text_or_empty(or_empty<JsonObject>(whole["format"])["duration"]));
+  if (seconds && *seconds >= 0 && *seconds <= LONGEST_FILM) {
+    footage.duration = std::llround(*seconds);
+  }
+  footage.has_pictures = std::ranges::any_of(or_empty<JsonArray>(whole["streams"]), [](const Json& stream) {
+    return or_empty<JsonObject>(stream)["codec_type"] == Json("video");
+  });
+  co_return footage;
+}
+
+/// The frame is turned as the camera was, and its pixels are square. Empty when there is none at that time.
+awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, double seconds) {
+  const Command as_picture = {"-map", "0:v:0",      "-frames:v", "1", "-vf",      "scale=iw*sar:ih,setsar=1",
+                              "-c:v", "mjpeg",      "-q:v",      "2", "-pix_fmt", "yuvj420p",
+                              "-f",   "image2pipe", "pipe:1"};
+  auto frame = co_await ipc::output_of(
+      command_for(tools.ffmpeg, {"-nostdin", "-ss", fmt::format("{:.3f}", seconds)}, file, as_picture), LARGEST_FRAME,
+      LONGEST_LOOK);
+  co_return std::move(frame).value_or("");
+}
+
+}  // namespace
+
+awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file) {
+  std::optional<Footage> footage = co_await read_contents(tools, file);
+  if (footage && footage->has_pictures) {
+    const double place = WHERE_TO_LOOK * static_cast<double>(footage->duration.value_or(0));
+    footage->frame = co_await take_frame(tools, file, place);
+    if (footage->frame.empty() && place > 0) {
+      footage->frame = co_await take_frame(tools, file, 0);
+    }
+  }
+  co_return footage;
+}
+
+}  // namespace qv_core::thumbs

@@ -1,0 +1,192 @@
+// Thumbnails and covers: over HTTP, in the real program, with files from a site on loopback.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <fstream>
+#include <map>
+
+#include "qv_core/platform/environment.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/loopback_site.hpp"
+#include "tests/plugin_files.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+const fs::path PICTURES = fs::path(TESTS_DIR) / "pictures";
+
+/// The site has the files of that folder, and the plug-in fetches those that "names" lists.
+class PicturesOfAProject : public RunsInACore {
+ protected:
+  PicturesOfAProject() {
+    write_plugin(home, "install/plugins/site", R"("addresses": ["*.site.example"])");
+    home.write("install/plugins/site/worker.py", fmt::format(R"(
+from pathlib import Path
+from qv_sdk import *
+from qv_sdk.transfer import Pump, Wanted
+
+class Site(Plugin):
+ def probe(self, ctx, urls):
+  return [Probe(url, Verdict.NOT_MINE, preview_url="{0}moved") for url in urls]
+
+ def discover(self, ctx):
+  with Pump(ctx) as pump:
+   for name in Path(__file__).with_name("names").read_text().splitlines():
+    pump.submit(Wanted(name, "{0}" + name, name))
+
+serve(Site())
+)",
+                                                             site.address("/")));
+  }
+
+  /// With the programs for videos, which `./qv test` installs.
+  void launch(std::vector<std::string> environment = {}) {
+    environment.push_back("PATH=" + qv_core::platform::environment_value("PATH"));
+    core.emplace(home.path(), std::vector<std::string>(), environment);
+  }
+
+  static void answer(LoopbackSite::Visit& visit) {
+    const std::string name = visit.request().target.substr(1);
+    name == "moved" ? visit.answer("302 Found", "Location: /photo.gif\r\n")
+                    : visit.answer("200 OK", "", qv_sdk::read_file(PICTURES / name));
+  }
+
+  std::string land(const std::string& names) {
+    home.write("install/plugins/site/names", names);
+    std::string id = project("P", "all");
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    return id;
+  }
+
+  Answer thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
+    return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
+  }
+
+  /// Kills the process of the core that has decoded pictures for a while, and answers whether there was one.
+  bool kill_drawer() const {
+    std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
+    for (int pid = 0; children >> pid;) {
+      std::string command;
+      std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", pid)), command);
+      if (contains(command, "--draw-pictures")) {
+        std::int64_t nanoseconds = 0;
+        std::ifstream(fmt::format("/proc/{}/schedstat", pid)) >> nanoseconds;
+        return nanoseconds > 300'000'000 && kill(pid, SIGKILL) == 0;
+      }
+    }
+    return false;
+  }
+
+  const LoopbackSite site{answer};
+};
+
+TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
+  launch();
+  struct Case {
+    std::string name;
+    int status;
+    std::string learned;  ///< category, width, height and seconds
+  };
+  const std::vector<Case> cases = {
+      {"photo.jpg", 200, "picture 600 400 None"},  {"photo.png", 200, "picture 600 400 None"},
+      {"photo.gif", 200, "picture 600 400 None"},  {"photo.webp", 200, "picture 600 400 None"},
+      {"photo.bmp", 200, "picture 600 400 None"},  {"photo.tif", 200, "picture 600 400 None"},
+      {"photo.ico", 200, "picture 48 48 None"},    {"photo.avif", 200, "picture 600 400 None"},
+      {"turned.jpg", 200, "picture 400 600 None"}, {"clear.png", 200, "picture 600 400 None"},
+      {"inked.jpg", 200, "picture 600 400 None"},  {"cut.png", 422, "picture None None None"},
+      {"huge.png", 422, "picture None None None"}, {"drawing.png", 422, "picture None None None"},
+      {"film.mp4", 200, "video 320 180 4"},        {"sound.mp4", 422, "audio None None 3"},
+      {"list.mp4", 422, "video None None None"},
+  };
+  std::string names;
+  for (const Case& each : cases) {
+    names += each.name + '\n';
+  }
+  const std::string id = land(names);
+  std::map<std::string, std::string> learned;
+  for (const Case& each : cases) {
+    EXPECT_EQ(thumb(id, each.name).status, each.status) << each.name;
+  }
+  for (const JsonObject& item : objects_in(ask("GET /api/projects/" + id + "/items")["items"])) {
+    learned[to_text(item["key"])] = fmt::format("{} {} {} {}", to_text(item["category"]), to_text(item["width"]),
+                                                to_text(item["height"]), to_text(item["duration"]));
+  }
+  for (const Case& each : cases) {
+    EXPECT_EQ(learned[each.name], each.learned) << each.name;
+  }
+
+  // It is the cached one now, whatever becomes of the file.
+  fs::remove(file("P", "photo.jpg"));
+  const Answer cached = thumb(id, "photo.jpg");
+  EXPECT_EQ(cached.header("content-type") + ' ' + cached.header("cache-control"), "image/webp private, max-age=300");
+  EXPECT_THAT(cached.body, StartsWith("RIFF"));
+  EXPECT_EQ(thumb(id, "photo.jpg", "If-None-Match: " + cached.header("etag") + "\r\n").summary(), "304 ");
+}
+
+TEST_F(PicturesOfAProject, GiveItOneCoverWhichAPersonMayReplace) {
+  launch();
+  const auto cover = [&](const std::string& id) {
+    return core->client().ask("GET /api/projects/" + id + "/cover").body;
+  };
+  const std::string id = land("cut.png\nphoto.jpg\nclear.png\n");
+  wait_until([&] { return is_true(ask("GET /api/projects/" + id)["has_cover"]); });
+  const std::string first = cover(id);
+  EXPECT_THAT(first, StartsWith("RIFF"));
+  start(id);
+  end_of(id);
+  EXPECT_EQ(cover(id), first);
+
+  const auto choose = [&](const std::string& key) {
+    return to_text(ask("POST /api/projects/" + id + "/cover", fmt::format(R"({{"key": "{}"}})", key))["detail"]);
+  };
+  Events events(*core, "en");
+  EXPECT_EQ(choose("clear.png"), "None");
+  events.until("\"what\": \"updated\"");
+  EXPECT_NE(cover(id), first);
+  EXPECT_EQ(choose("cut.png"), "this file has no picture in it");
+  EXPECT_EQ(choose("unknown"), "no file for this item");
+
+  // The author's own picture comes from the address that the plug-in has told.
+  ask("POST /api/detect", R"({"source": "www.site.example/art"})");
+  const std::string other = to_text(ask("POST /api/projects", R"({"name": "Q", "sources": ["www.site.example/art"],
+      "plugin_id": "site"})")["id"]);
+  wait_until([&] { return is_true(ask("GET /api/projects/" + other)["has_cover"]); });
+  EXPECT_THAT(cover(other), StartsWith("RIFF"));
+}
+
+TEST_F(PicturesOfAProject, ThatTakeLongAreThereNextTime) {
+  launch({"QV_TEST_CLOCK_SCALE=0.01"});
+  const std::string id = land("slow.png\n");
+  const Answer later = thumb(id, "slow.png");
+  EXPECT_EQ(later.summary() + later.header("retry-after"), "202 2");
+  wait_until([&] { return thumb(id, "slow.png").status == 200; });
+}
+
+TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
+  launch();
+  const std::string id = land("slow.png\n");
+  wait_until([&] { return kill_drawer(); });
+  EXPECT_EQ(thumb(id, "slow.png").status, 422);
+  EXPECT_THAT(core->log(), HasSubstr("thumbnail worker died on slow.png"));
+  const std::string next = land("photo.jpg\n");
+  EXPECT_EQ(thumb(next, "photo.jpg").status, 200);
+}
+
+TEST_F(PicturesOfAProject, NeedNoToolsForVideos) {
+  core.emplace(home.path());
+  EXPECT_EQ(ask("GET /api/capabilities")["video_thumbnails"], Json(false));
+  const std::string id = land("film.mp4\nphoto.jpg\n");
+  EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
+  EXPECT_EQ(thumb(id, "film.mp4").summary(), R"(404 {"detail":"no thumbnail for this kind of file"})");
+}
+
+}  // namespace
