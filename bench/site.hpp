@@ -16,6 +16,17 @@ inline double seconds_since(std::chrono::steady_clock::time_point moment) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - moment).count();
 }
 
+/// The most memory that a process has had so far, in MB, or nothing when it has ended.
+inline double peak_of(pid_t process) {
+  std::ifstream status(fmt::format("/proc/{}/status", process));
+  std::string word;
+  double kilobytes = 0;
+  while (status >> word && word != "VmHWM:") {
+  }
+  status >> kilobytes;
+  return kilobytes / 1024;
+}
+
 /// A core with one project, whose plug-in runs these lines. All of it lies in `place`.
 class Site {
  public:
@@ -52,15 +63,7 @@ class Site {
   }
 
   /// The core's, in MB, at its highest.
-  double memory() const {
-    std::ifstream status(fmt::format("/proc/{}/status", core_->process.id()));
-    std::string word;
-    double kilobytes = 0;
-    while (status >> word && word != "VmHWM:") {
-    }
-    status >> kilobytes;
-    return kilobytes / 1024;
-  }
+  double memory() const { return peak_of(core_->process.id()); }
 
  private:
   qv_sdk::text::Json ask(const std::string& request, const std::string& body = "") {

@@ -81,6 +81,11 @@ class Header {
     } else {
       throw NoPicture("it is of an unknown kind");
     }
+    const bool has_runs = (packing == Packing::RUNS_OF_8 && bits == 8) || (packing == Packing::RUNS_OF_4 && bits == 4);
+    const bool has_masks = (packing == Packing::MASKS || packing == Packing::MASKS_WITH_ALPHA) && bits > 8;
+    if (packing != Packing::NONE && !has_runs && !has_masks) {
+      throw NoPicture("it is of an unknown kind");
+    }
     end = length;
     if (bits > 8) {
       read_channels(bytes, length);
@@ -117,7 +122,7 @@ class Header {
     if (bits != 16 && bits != 24 && bits != 32) {
       throw NoPicture("it is of an unknown kind");
     }
-    if (packing == Packing::MASKS || packing == Packing::MASKS_WITH_ALPHA) {
+    if (packing != Packing::NONE) {
       red = Channel(number_at(bytes, USUAL));
       green = Channel(number_at(bytes, USUAL + 4));
       blue = Channel(number_at(bytes, USUAL + 8));
@@ -204,7 +209,7 @@ void read_bmp(std::FILE* stream, Canvas& canvas) {
   canvas.measure(header.size);
   Bytes pixels = from(file, std::max<std::size_t>(number_at(file, 10), FILE_HEADER + header.end));
   std::vector<std::uint8_t> plain;
-  if (header.packing == Packing::RUNS_OF_8 || header.packing == Packing::RUNS_OF_4) {
+  if (header.packing != Packing::NONE && header.bits <= 8) {
     plain = unpacked(pixels, header);
     pixels = plain;
     header.bits = 8;

@@ -12,7 +12,7 @@ namespace qv_core::pictures {
 /// Throws NoPicture for one that is empty, or that we don't take the memory for.
 void check(Size size);
 
-/// What an opaque part of a transparent pixel is multiplied with already.
+/// Whether the colours of a transparent pixel are as strong as in an opaque one, or weaker by its opacity.
 enum class Alpha : std::uint8_t { STRAIGHT, PREMULTIPLIED };
 
 /// Takes the rows of a picture as they are decoded, and keeps only the small one that they make. A decoder measures,
@@ -36,7 +36,7 @@ class Canvas {
   /// The size of the whole picture, as a person sees it.
   Size size() const { return orientation_.apply(whole_); }
 
-  /// Without opacity in the colours. Rows that never came are transparent.
+  /// With colours that are STRAIGHT. Rows that never came are transparent.
   Pixels finish() const;
 
  private:

@@ -59,7 +59,7 @@ void write_to_console(std::string_view text) {
   }
 }
 
-void limit_memory(std::size_t bytes) {
+void limit_memory([[maybe_unused]] std::size_t bytes) {
   const rlimit none{0, 0};
   qv_sdk::platform::checked(setrlimit(RLIMIT_CORE, &none), "cannot turn off core dumps");
 #if !__has_feature(address_sanitizer)  // it takes terabytes of addresses for itself

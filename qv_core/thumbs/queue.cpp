@@ -56,6 +56,7 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_u
     if (is_urgent) {
       job->is_urgent = true;
       waiting_.splice(waiting_.begin(), waiting_, place->second);
+      employ();
     }
     return job;
   }
@@ -72,10 +73,15 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_u
     return job;
   }
   places_.emplace(name, waiting_.insert(is_urgent ? waiting_.begin() : waiting_.end(), job));
-  if (workers_.size() <= most_in_background()) {  // with one more for what is urgent
+  employ();
+  return job;
+}
+
+/// One more worker than that is for what is urgent.
+void ThumbQueue::employ() {
+  if (workers_.size() <= most_in_background()) {
     workers_.start(work());
   }
-  return job;
 }
 
 std::shared_ptr<ThumbQueue::Job> ThumbQueue::take() {
@@ -108,12 +114,12 @@ awaitable<void> ThumbQueue::make(Job& job) {
   std::optional<Rendered> made;
   try {
     made = co_await render(request.source);
-  } catch (const Deadly&) {
-    LOG.because(std::current_exception()).warning("thumbnail worker died on {}", request.key);
-  } catch (const std::exception&) {
+  } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).warning("thumbnail worker died on {}", request.key);
-    co_return;  // the next look may find a picture
+    if (dynamic_cast<const Deadly*>(&error) == nullptr) {
+      co_return;  // the next look may find a picture
+    }
   }
   if (made && made->data) {
     job.picture = made->data;

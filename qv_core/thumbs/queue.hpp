@@ -85,6 +85,7 @@ class ThumbQueue {
   using Jobs = std::list<std::shared_ptr<Job>>;
 
   std::shared_ptr<Job> add(ThumbRequest request, bool is_urgent);
+  void employ();
   std::shared_ptr<Job> take();
   void finish(Job& job);
 

@@ -71,8 +71,8 @@ serve(Site())
     return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
   }
 
-  /// Kills the process of the core that has decoded pictures for a while, and answers whether there was one.
-  bool kill_drawer() const {
+  /// A process of the core that has decoded pictures for so many milliseconds, or 0.
+  int drawer(std::int64_t least = 0) const {
     std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
     for (int pid = 0; children >> pid;) {
       std::string command;
@@ -80,10 +80,10 @@ serve(Site())
       if (contains(command, "--draw-pictures")) {
         std::int64_t nanoseconds = 0;
         std::ifstream(fmt::format("/proc/{}/schedstat", pid)) >> nanoseconds;
-        return nanoseconds > 300'000'000 && kill(pid, SIGKILL) == 0;
+        return nanoseconds >= least * 1'000'000 ? pid : 0;
       }
     }
-    return false;
+    return 0;
   }
 
   const LoopbackSite site{answer};
@@ -169,12 +169,14 @@ TEST_F(PicturesOfAProject, ThatTakeLongAreThereNextTime) {
   const Answer later = thumb(id, "slow.png");
   EXPECT_EQ(later.summary() + later.header("retry-after"), "202 2");
   wait_until([&] { return thumb(id, "slow.png").status == 200; });
+  wait_until([&] { return drawer() == 0; });  // after a minute, of which this core's clock makes little
 }
 
 TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
   launch();
   const std::string id = land("slow.png\n");
-  wait_until([&] { return kill_drawer(); });
+  wait_until([&] { return drawer(300) != 0; });
+  kill(drawer(), SIGKILL);
   EXPECT_EQ(thumb(id, "slow.png").status, 422);
   EXPECT_THAT(core->log(), HasSubstr("thumbnail worker died on slow.png"));
   const std::string next = land("photo.jpg\n");
