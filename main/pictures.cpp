@@ -3,7 +3,6 @@
 #include <iostream>
 
 #include "qv_core/frozen.hpp"
-#include "qv_core/platform/process.hpp"
 #include "qv_core/support/arguments.hpp"
 #include "qv_core/thumbs/drawing.hpp"
 
@@ -15,6 +14,5 @@ int draw_pictures(const std::vector<std::string>& arguments) {
   const auto descriptor = [](const std::string& number) {
     return qv_sdk::platform::inherited(static_cast<int>(qv_core::int_value(number, 0, INT32_MAX)));
   };
-  qv_core::platform::limit_memory(qv_core::thumbs::MOST_MEMORY);
   return qv_core::thumbs::draw_pictures(descriptor(arguments[0]), descriptor(arguments[1]));
 }

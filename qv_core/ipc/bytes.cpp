@@ -4,6 +4,7 @@
 #include <array>
 #include <span>
 
+#include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/platform/pipe.hpp"
 
 namespace qv_core::ipc {
@@ -23,9 +24,7 @@ awaitable<void> write_bytes(loop::Watched& pipe, std::string_view bytes) {
     const std::size_t taken =
         qv_sdk::platform::write_some(pipe.descriptor(), bytes.substr(0, qv_sdk::platform::PIPE_CAPACITY));
     bytes.remove_prefix(taken);
-    if (taken == 0) {
-      co_await pipe.until_writable();
-    }
+    co_await (taken == 0 ? pipe.until_writable() : loop::next_turn());
   }
 }
 
@@ -39,6 +38,7 @@ awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count) {
       break;
     } else {
       bytes += *some;
+      co_await loop::next_turn();
     }
   }
   co_return bytes;

@@ -7,7 +7,8 @@
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/watched.hpp"
 
-/// Plain bytes through a pipe, where no frames travel. A broken pipe is a std::system_error.
+/// Plain bytes through a pipe, where no frames travel. However many they are, the loop goes on. A broken pipe is a
+/// std::system_error.
 namespace qv_core::ipc {
 
 awaitable<void> write_bytes(loop::Watched& pipe, std::string_view bytes);

@@ -46,6 +46,8 @@ std::int64_t ChildProcess::pid() const { return reaper_->child.id(); }
 
 std::optional<int> ChildProcess::poll() const { return reaper_->child.exit_code(); }
 
+bool ChildProcess::was_ended() const { return reaper_->child.was_ended(); }
+
 awaitable<bool> ChildProcess::wait(loop::Deadline deadline) {
   return reaper_->ended.wait([this] { return poll().has_value(); }, deadline);
 }

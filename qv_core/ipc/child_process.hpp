@@ -28,6 +28,9 @@ class ChildProcess {
   /// Nothing while the process runs; then its exit code, or minus the signal that ended it.
   std::optional<int> poll() const;
 
+  /// As `platform::Child` has it.
+  bool was_ended() const;
+
   /// Answers whether it has ended by the deadline.
   awaitable<bool> wait(loop::Deadline deadline);
 

@@ -1,6 +1,7 @@
 #include "qv_core/ipc/program.hpp"
 
 #include <boost/asio/this_coro.hpp>
+#include <stdexcept>
 
 #include "qv_core/ipc/bytes.hpp"
 #include "qv_core/ipc/child_process.hpp"
@@ -10,18 +11,22 @@
 
 namespace qv_core::ipc {
 
-awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, std::size_t most, RealSeconds limit) {
+awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, Limits limits) {
   const loop::Executor executor = co_await boost::asio::this_coro::executor;
-  const loop::Deadline deadline = loop::after(limit);
+  const loop::Deadline deadline = loop::after(limits.time);
   std::optional<qv_sdk::platform::Pipe> pipe(std::in_place);
   ChildProcess process(executor, {.command = std::move(command),
                                   .environment = platform::own_environment(),
                                   .output = pipe->writing.number(),
-                                  .in_background = true});
+                                  .in_background = true,
+                                  .most_memory = limits.memory});
   loop::Watched output(executor, std::move(pipe->reading));
   pipe.reset();  // its other end is the program's alone, so that its end is seen
-  auto written = co_await loop::with_limit(read_bytes(output, most + 1), limit);
-  const bool is_done = written && written->size() <= most && co_await process.wait(deadline);
+  auto written = co_await loop::with_limit(read_bytes(output, limits.output + 1), limits.time);
+  const bool is_done = written && written->size() <= limits.output && co_await process.wait(deadline);
+  if (is_done && process.was_ended()) {
+    throw std::runtime_error("the program was ended before its time");
+  }
   co_return is_done&& process.poll() == 0 ? std::move(written) : std::nullopt;
 }
 

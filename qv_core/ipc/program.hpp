@@ -9,9 +9,16 @@
 
 namespace qv_core::ipc {
 
-/// All that an outside program writes to its standard output. It runs in the background. Nothing when it fails, when it
-/// isn't done after `limit`, and when it writes more than `most` bytes: it is killed then, as it is when the task that
-/// waits is cancelled. Throws std::system_error when it can't be started.
-awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, std::size_t most, RealSeconds limit);
+/// How far an outside program may go that opens a stranger's files.
+struct Limits {
+  std::size_t output;  ///< bytes
+  std::size_t memory;  ///< bytes
+  RealSeconds time;
+};
+
+/// All that it writes to its standard output, in the background. Nothing when it fails or goes too far: it is killed
+/// then, as it is when the task that waits is cancelled. Throws a std::runtime_error when it can't be started, or
+/// when somebody else has ended it.
+awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, Limits limits);
 
 }  // namespace qv_core::ipc

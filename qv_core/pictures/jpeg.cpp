@@ -3,8 +3,6 @@
 #include <jpeglib.h>  // forgets to include that
 // clang-format on
 
-#include <algorithm>
-#include <array>
 #include <vector>
 
 #include "qv_core/pictures/decoders.hpp"
@@ -15,7 +13,6 @@ namespace {
 
 constexpr int EXIF_MARKER = JPEG_APP0 + 1;
 constexpr unsigned LONGEST_MARKER = 0xFFFF;
-constexpr std::array<std::uint8_t, 6> EXIF = {'E', 'x', 'i', 'f', 0, 0};
 
 class Decoder {
  public:
@@ -38,13 +35,11 @@ class Decoder {
   }
 
   Orientation orientation() const {
-    for (auto marker = info_.marker_list; marker != nullptr; marker = marker->next) {
-      const Bytes data(marker->data, marker->data_length);
-      if (data.size() > EXIF.size() && std::ranges::equal(data.first(EXIF.size()), EXIF)) {
-        return orientation_in(data.subspan(EXIF.size()));
-      }
+    Orientation found;
+    for (auto marker = info_.marker_list; marker != nullptr && found == Orientation(); marker = marker->next) {
+      found = orientation_in({marker->data, marker->data_length});  // other programs use this marker for other things
     }
-    return {};
+    return found;
   }
 
   /// Leaves out all the detail that nobody will see.

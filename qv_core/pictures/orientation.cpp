@@ -18,10 +18,14 @@ constexpr std::array<Orientation, 9> BY_NUMBER = {{
     {true, false, true},
 }};
 
+constexpr std::array<std::uint8_t, 6> EXIF = {'E', 'x', 'i', 'f', 0, 0};
+
 /// The numbers of a TIFF structure, which may begin with either end. What lies outside of it is 0.
 class Numbers {
  public:
   explicit Numbers(Bytes bytes) : bytes_(bytes), is_big_endian_(!bytes.empty() && bytes.front() == 'M') {}
+
+  bool are_there() const { return at(2, 2) == 42; }
 
   std::uint32_t at(std::size_t place, std::size_t length) const {
     std::uint32_t number = 0;
@@ -43,9 +47,10 @@ Orientation orientation_of(unsigned number) { return BY_NUMBER.at(number < BY_NU
 Orientation orientation_in(Bytes exif) {
   constexpr std::uint32_t TAG = 0x0112;
   constexpr std::size_t ENTRY = 12;
-  const Numbers numbers(exif);
+  const bool is_named = exif.size() > EXIF.size() && std::ranges::equal(exif.first(EXIF.size()), EXIF);
+  const Numbers numbers(is_named ? exif.subspan(EXIF.size()) : exif);
   const std::size_t directory = numbers.at(4, 4);
-  const std::size_t entries = numbers.at(directory, 2);
+  const std::size_t entries = numbers.are_there() ? numbers.at(directory, 2) : 0;
   for (std::size_t i = 0; i < entries; ++i) {
     const std::size_t entry = directory + 2 + i * ENTRY;
     if (numbers.at(entry, 2) == TAG) {

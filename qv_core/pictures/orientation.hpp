@@ -14,13 +14,15 @@ struct Orientation {
   bool swaps_left_and_right = false;
   bool swaps_top_and_bottom = false;
 
+  bool operator==(const Orientation&) const = default;
+
   Size apply(Size size) const { return is_transposed ? Size{size.height, size.width} : size; }
 };
 
 /// By its number from 1 to 8, as Exif and TIFF have it. Any other one changes nothing.
 Orientation orientation_of(unsigned number);
 
-/// The one that a camera has written down, given the block of Exif data without the word in front.
+/// The one that a camera has written down, given a block of Exif data. Some files have that word in front.
 Orientation orientation_in(Bytes exif);
 
 /// Pixels in rows without gaps.

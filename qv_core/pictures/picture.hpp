@@ -7,7 +7,7 @@
 #include <string>
 
 /// Makes a small picture of a large one. This is where a stranger's files are taken apart, so it runs in a process of
-/// its own (`thumbs/decoders.hpp`), and is a module that no other process loads.
+/// its own (`thumbs/drawing_pool.hpp`), and is a module that no other process loads.
 namespace qv_core::pictures {
 
 using Bytes = std::span<const std::uint8_t>;

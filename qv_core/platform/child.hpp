@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -18,6 +19,9 @@ struct Launch {
   std::optional<int> errors{};
   std::vector<int> inherited{};  ///< the only other descriptors that it has, under the same numbers
   bool in_background = false;    ///< gets a processor when the core and its workers leave one
+
+  /// Bytes that it can have, for one that opens a stranger's files. It leaves no copy of its memory on the disk either.
+  std::optional<std::size_t> most_memory{};
 };
 
 /// A process that this one has started and alone may reap. Nothing here waits for it to end.
@@ -45,6 +49,9 @@ class Child {
 
   /// Nothing until the process is reaped. A negative code is the signal that ended it.
   std::optional<int> exit_code() const { return exit_code_; }
+
+  /// Whether somebody has ended it from outside, as a system does that shuts down. So its end says nothing of its work.
+  bool was_ended() const;
 
   // A request to end, and the end, for the whole group. Both do nothing once it is reaped: its id may be a stranger's
   // by then.

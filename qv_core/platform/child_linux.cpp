@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <csignal>
 #include <stdexcept>
 
@@ -88,6 +89,18 @@ bool restore_descriptor_limit(std::optional<std::size_t> limit) {
   return setrlimit(RLIMIT_NOFILE, &limits) == 0;
 }
 
+bool limit_memory(std::optional<std::size_t> most) {
+  if (!most) {
+    return true;
+  }
+  const rlimit none{0, 0};
+  rlimit memory{*most, *most};
+#if __has_feature(address_sanitizer)
+  memory = {RLIM_INFINITY, RLIM_INFINITY};  // a child of this build takes terabytes of addresses
+#endif
+  return setrlimit(RLIMIT_CORE, &none) == 0 && setrlimit(RLIMIT_AS, &memory) == 0;
+}
+
 /// What the core's own starter had it ignore stays ignored, so a core under `nohup` keeps its workers.
 bool restore_signals() {
   for (int number = 1; number < NSIG; ++number) {
@@ -103,7 +116,8 @@ bool restore_signals() {
 
 [[noreturn, gnu::noinline]] void become(Prepared& prepared) {
   if (die_with(prepared.parent) && setpgid(0, 0) == 0 && connect_descriptors(prepared.launch) &&
-      restore_descriptor_limit(prepared.descriptor_limit) && restore_signals()) {
+      restore_descriptor_limit(prepared.descriptor_limit) && limit_memory(prepared.launch.most_memory) &&
+      restore_signals()) {
     execve(prepared.command.list()[0], prepared.command.list(), prepared.environment.list());
   }
   prepared.error = errno;
@@ -163,6 +177,12 @@ void Child::reap() {
     waitpid(id_, &status, 0);
     exit_code_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   }
+}
+
+bool Child::was_ended() const {
+  constexpr int AFTER_REQUEST = 255;  // as some programs leave when they are asked to
+  constexpr std::array REQUESTS = {-SIGTERM, -SIGKILL, -SIGINT, -SIGHUP, -SIGQUIT, AFTER_REQUEST};
+  return exit_code_ && std::ranges::find(REQUESTS, *exit_code_) != REQUESTS.end();
 }
 
 void Child::terminate() const {

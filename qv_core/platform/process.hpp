@@ -17,9 +17,6 @@ void secure_standard_output();
 /// Writes to standard error, and drops what a pipe that nobody reads has no room for. A terminal may still be paused.
 void write_to_console(std::string_view text);
 
-/// From now on this process gets no more memory than so many bytes, and a crash leaves no copy of it on the disk.
-void limit_memory(std::size_t bytes);
-
 /// How many descriptors this process may have open.
 std::size_t descriptor_limit();
 

@@ -59,15 +59,6 @@ void write_to_console(std::string_view text) {
   }
 }
 
-void limit_memory([[maybe_unused]] std::size_t bytes) {
-  const rlimit none{0, 0};
-  qv_sdk::platform::checked(setrlimit(RLIMIT_CORE, &none), "cannot turn off core dumps");
-#if !__has_feature(address_sanitizer)  // it takes terabytes of addresses for itself
-  const rlimit memory{bytes, bytes};
-  qv_sdk::platform::checked(setrlimit(RLIMIT_AS, &memory), "cannot limit the memory");
-#endif
-}
-
 std::size_t descriptor_limit() { return descriptor_limits().rlim_cur; }
 
 void raise_descriptor_limit() {

@@ -1,8 +1,14 @@
 #include "qv_core/run/thumb_outcomes.hpp"
 
 #include "qv_core/run/registry.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::run {
+namespace {
+
+constexpr qv_sdk::Logger LOG("qv_core.api.services");
+
+}  // namespace
 
 awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const thumbs::Rendered* made) {
   Findings findings;
@@ -19,7 +25,12 @@ awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const
       return true;
     });
   };
-  const bool is_noted = co_await pool_.run(note);
+  bool is_noted = false;
+  try {
+    is_noted = co_await pool_.run(note);
+  } catch (const storage::DatabaseError&) {
+    LOG.because(std::current_exception()).warning("could not record a thumbnail for {}", request.key);
+  }
   if (is_noted && (findings.has_measures() || findings.is_sound)) {
     say_something_was_measured(request.project_dir.filename().string());
   }

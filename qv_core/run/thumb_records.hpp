@@ -11,8 +11,8 @@
 
 namespace qv_core::run {
 
-/// An item as far as its thumbnail goes. A version of a file is when it was last changed: a thumbnail that was made of
-/// an older one is never shown, and a file that holds no picture is worth one more try once it has changed.
+/// An item as far as its thumbnail goes. A file's version is the moment of its last change. Once there is a newer one,
+/// its thumbnail isn't shown any more, and a file that held no picture is worth another try.
 struct ThumbState {
   std::string key;
   storage::ItemState state;

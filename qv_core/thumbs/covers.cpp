@@ -97,8 +97,8 @@ awaitable<bool> Covers::fetch(fs::path project_dir, std::string url) {
         .info("no cover for project {}: {} could not be fetched", project_dir.filename().string(), host_in(url));
     co_return false;
   }
-  co_await save(std::move(project_dir), std::move(picture));
-  co_return true;
+  co_await save(project_dir, std::move(picture));
+  co_return co_await pool_.run([project_dir] { return fs::exists(project_dir); });
 }
 
 }  // namespace qv_core::thumbs

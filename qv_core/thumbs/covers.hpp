@@ -36,7 +36,7 @@ class Covers {
   awaitable<bool> save(std::filesystem::path project_dir, DrawingPool::Source picture, bool replace = true);
 
   /// Saves the picture that a site has at this address, for a project that has just been created. Answers whether
-  /// anything was there, be it a picture or not.
+  /// anything was there, be it a picture or not, and there is still a project to show it.
   awaitable<bool> fetch(std::filesystem::path project_dir, std::string url);
 
  private:

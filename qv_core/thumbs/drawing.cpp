@@ -59,10 +59,13 @@ DrawingResult draw(pictures::DrawFunction& draw_picture, const DrawingOrder& ord
   }
   try {
     draw_picture(file.get(), order.shape, drawn);
-    return {DRAWN, drawn.size, drawn.webp.size()};
   } catch (const std::exception&) {  // also for want of memory, which is limited here
-    return {std::ferror(file.get()) != 0 ? UNREADABLE : NO_PICTURE};
+    drawn = {};
   }
+  if (std::ferror(file.get()) != 0) {
+    return {UNREADABLE};  // what was drawn is a part of the picture at best
+  }
+  return drawn.webp.empty() ? DrawingResult{NO_PICTURE} : DrawingResult{DRAWN, drawn.size, drawn.webp.size()};
 }
 
 pictures::DrawFunction& load_module() {

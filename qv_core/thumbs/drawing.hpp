@@ -13,6 +13,7 @@
 namespace qv_core::thumbs {
 
 inline constexpr std::size_t MOST_MEMORY = std::size_t{1} << 30;  ///< of a drawing process, its libraries included
+inline constexpr std::size_t LARGEST_DRAWN = 4 << 20;             ///< bytes
 
 inline constexpr std::string_view READY = "+";
 

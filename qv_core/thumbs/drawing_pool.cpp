@@ -20,13 +20,15 @@ class DrawingPool::Drawer {
  public:
   explicit Drawer(const loop::Executor& executor) : Drawer(executor, Pipe(), Pipe()) {}
 
-  /// Throws Deadly when the process is gone before it has answered, and Unreachable when it never began.
-  awaitable<std::optional<pictures::Drawn>> draw(const Source& source, pictures::Shape shape) {
+  /// Throws Unreachable when it doesn't get ready.
+  awaitable<void> start() {
     if (!is_ready_ && co_await ipc::read_bytes(from_, READY.size()) != READY) {
       throw Unreachable("no process that draws pictures can be started");
     }
     is_ready_ = true;
+  }
 
+  awaitable<std::optional<pictures::Drawn>> draw(const Source& source, pictures::Shape shape) {
     const bool is_file = std::holds_alternative<std::filesystem::path>(source);
     const std::string_view content =
         is_file ? std::get<std::filesystem::path>(source).native() : std::get<std::string>(source);
@@ -34,16 +36,24 @@ class DrawingPool::Drawer {
     co_await ipc::write_bytes(to_, bytes_of(order));
     co_await ipc::write_bytes(to_, content);
 
+    // A picture may have taken the process over, so nothing that it says is believed.
     DrawingResult result;
     std::memcpy(&result, (co_await read(sizeof(result))).data(), sizeof(result));
-    switch (result.outcome) {
-      case DrawingResult::Outcome::DRAWN:
-        co_return pictures::Drawn{co_await read(result.size), result.picture};
-      case DrawingResult::Outcome::NO_PICTURE:
-        co_return std::nullopt;
-      case DrawingResult::Outcome::UNREADABLE:
-        throw Unreachable("the file can't be read");
+    if (result.outcome == DrawingResult::Outcome::DRAWN && result.size <= LARGEST_DRAWN) {
+      co_return pictures::Drawn{co_await read(result.size), result.picture};
     }
+    if (result.outcome == DrawingResult::Outcome::UNREADABLE) {
+      throw Unreachable("the file can't be read");
+    }
+    if (result.outcome != DrawingResult::Outcome::NO_PICTURE) {
+      throw Deadly("the process that draws pictures talks nonsense");
+    }
+    co_return std::nullopt;
+  }
+
+  /// For when the pipes are broken: whether the process has ended by itself.
+  awaitable<bool> has_crashed() {
+    co_return co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended();
   }
 
   bool is_there() const { return !process_.poll(); }
@@ -57,14 +67,15 @@ class DrawingPool::Drawer {
                               std::to_string(from_child.writing.number())},
                   .environment = platform::own_environment(),
                   .inherited = {to_child.reading.number(), from_child.writing.number()},
-                  .in_background = true}),
+                  .in_background = true,
+                  .most_memory = MOST_MEMORY}),
         to_(executor, std::move(to_child.writing)),
         from_(executor, std::move(from_child.reading)) {}
 
   awaitable<std::string> read(std::size_t size) {
     std::string bytes = co_await ipc::read_bytes(from_, size);
     if (bytes.size() < size) {
-      throw Deadly("the process that draws pictures is gone");
+      throw std::system_error(std::make_error_code(std::errc::broken_pipe));
     }
     co_return bytes;
   }
@@ -82,19 +93,24 @@ DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
   std::unique_ptr<Drawer> drawer = take();
+  if (!co_await loop::with_limit(drawer->start(), LONGEST_DRAWING)) {
+    throw Unreachable("a process that draws pictures doesn't get ready");
+  }
   std::optional<std::optional<pictures::Drawn>> drawn;
+  bool is_gone = false;
   try {
     drawn = co_await loop::with_limit(drawer->draw(source, shape), LONGEST_DRAWING);
   } catch (const Unreachable&) {
-    if (drawer->is_there()) {
-      give_back(std::move(drawer));
-    }
+    give_back(std::move(drawer));
     throw;
-  } catch (const std::system_error& error) {  // the pipe is broken
-    throw Deadly(error.what());
+  } catch (const std::system_error&) {
+    is_gone = true;
+  }
+  if (is_gone && !co_await drawer->has_crashed()) {
+    throw Unreachable("the process that draws pictures was ended");
   }
   if (!drawn) {
-    throw Deadly("the process that draws pictures hangs");
+    throw Deadly(is_gone ? "the process that draws pictures has crashed" : "the process that draws pictures hangs");
   }
   give_back(std::move(drawer));
   co_return *std::move(drawn);

@@ -21,7 +21,7 @@ class Unreachable : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// The process that was to draw it died or hung. It had done nothing else, so this was the picture's doing.
+/// The process crashed or hung while it drew this picture, whose doing that was.
 class Deadly : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;

@@ -6,6 +6,7 @@
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::thumbs {
@@ -53,6 +54,7 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_u
   const auto place = places_.find(name);
   if (place != places_.end()) {
     const std::shared_ptr<Job> job = *place->second;
+    job->request = std::move(request);  // the file may have another name by now
     if (is_urgent) {
       job->is_urgent = true;
       waiting_.splice(waiting_.begin(), waiting_, place->second);
@@ -61,14 +63,16 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_u
     return job;
   }
   // One that was begun for a run may be of an older version of the file, so a run always asks anew.
-  const auto begun = std::ranges::find(under_way_, name, [](const auto& job) { return name_of(job->request); });
+  const auto begun = std::ranges::find_if(under_way_, [&](const auto& job) {
+    return name_of(job->request) == name && job->request.source == request.source;
+  });
   if (is_urgent && begun != under_way_.end()) {
     return *begun;
   }
   const auto job = std::make_shared<Job>();
   job->request = std::move(request);
   job->is_urgent = is_urgent;
-  if (is_closed_) {
+  if (is_closed_ || (!is_urgent && waiting_.size() >= MOST_WAITING)) {
     finish(*job);
     return job;
   }
@@ -121,8 +125,11 @@ awaitable<void> ThumbQueue::make(Job& job) {
       co_return;  // the next look may find a picture
     }
   }
+  job.picture = made ? made->data : std::nullopt;
+  if (places_.contains(name_of(request))) {
+    co_return;  // the file has landed again meanwhile, so this is of an older version
+  }
   if (made && made->data) {
-    job.picture = made->data;
     const auto write = [store = store_, request, picture = *made->data] {
       store->write(request.project_dir, request.key, picture);
     };
@@ -143,6 +150,8 @@ awaitable<void> ThumbQueue::make(Job& job) {
 }
 
 awaitable<std::optional<Rendered>> ThumbQueue::render(fs::path source) {
+  // If its disk sleeps, that is woken here, where no time limit makes it look like the file's fault.
+  co_await core_.pool.run([source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
   if (is_video(source)) {
     co_return co_await render_video(source);
   }
@@ -153,9 +162,6 @@ awaitable<std::optional<Rendered>> ThumbQueue::render_video(fs::path source) {
   const auto tools = co_await core_.video_tools();
   if (!tools) {
     throw Unreachable("there are no programs for videos");
-  }
-  if (!co_await core_.pool.run([source] { return fs::is_regular_file(source); })) {
-    throw Unreachable("the file is gone");
   }
   const std::optional<Footage> footage = co_await look_at_video(*tools, source);
   if (!footage) {

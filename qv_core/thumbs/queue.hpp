@@ -39,6 +39,8 @@ struct Rendered {
 /// it: it never waits behind what a run has landed, be that ten thousand pictures. Belongs to the loop's thread.
 class ThumbQueue {
  public:
+  static constexpr std::size_t MOST_WAITING = 50'000;
+
   struct Surroundings {
     loop::Executor executor;
     loop::Pool& pool;
@@ -58,7 +60,8 @@ class ThumbQueue {
   /// By the file's name, and by what this machine has.
   awaitable<bool> can_make(std::filesystem::path file);
 
-  /// Puts it under all that waits, and answers nobody. One that waits already isn't added twice.
+  /// Puts it under all that waits, and answers nobody. One that waits already isn't added twice. Beyond `MOST_WAITING`
+  /// it is left for when somebody looks at the file.
   void submit(ThumbRequest request);
 
   /// Makes it next, and gives the picture. Nothing when there is none, or when the queue is closed. If the task that

@@ -16,9 +16,9 @@ namespace {
 using namespace qv_sdk::text;
 using Command = std::vector<std::string>;
 
-constexpr RealSeconds LONGEST_LOOK{20.0};
-constexpr std::size_t LONGEST_REPORT = 1 << 20;
-constexpr std::size_t LARGEST_FRAME = 32 << 20;
+constexpr std::size_t MOST_MEMORY = std::size_t{2} << 30;
+constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .time = RealSeconds(20)};
+constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .time = RealSeconds(20)};
 
 /// What holds films and sounds. Lists of other files are no part of it.
 constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
@@ -26,8 +26,10 @@ constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,og
 /// In seconds. A file may claim anything.
 constexpr double LONGEST_FILM = 1e9;
 
-/// Films often begin in the dark.
-constexpr double WHERE_TO_LOOK = 0.1;
+/// Films often begin in the dark. So this is the part of one that is passed over, or so many seconds when it doesn't
+/// say how long it is.
+constexpr double PART_TO_SKIP = 0.1;
+constexpr double SECONDS_TO_SKIP = 5.0;
 
 /// The whole command, whose last words may depend on the file.
 Command command_for(const std::filesystem::path& program, Command before, const std::filesystem::path& file,
@@ -42,7 +44,7 @@ Command command_for(const std::filesystem::path& program, Command before, const 
 awaitable<std::optional<Footage>> read_contents(VideoTools tools, std::filesystem::path file) {
   const auto report = co_await ipc::output_of(
       command_for(tools.ffprobe, {"-show_entries", "format=duration:stream=codec_type", "-of", "json"}, file, {}),
-      LONGEST_REPORT, LONGEST_LOOK);
+      FOR_CONTENTS);
   if (!report) {
     co_return std::nullopt;
   }
@@ -64,8 +66,8 @@ awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, 
                               "-c:v", "mjpeg",      "-q:v",      "2", "-pix_fmt", "yuvj420p",
                               "-f",   "image2pipe", "pipe:1"};
   auto frame = co_await ipc::output_of(
-      command_for(tools.ffmpeg, {"-nostdin", "-ss", fmt::format("{:.3f}", seconds)}, file, as_picture), LARGEST_FRAME,
-      LONGEST_LOOK);
+      command_for(tools.ffmpeg, {"-nostdin", "-threads", "2", "-ss", fmt::format("{:.3f}", seconds)}, file, as_picture),
+      FOR_FRAME);
   co_return std::move(frame).value_or("");
 }
 
@@ -74,9 +76,9 @@ awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, 
 awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file) {
   std::optional<Footage> footage = co_await read_contents(tools, file);
   if (footage && footage->has_pictures) {
-    const double place = WHERE_TO_LOOK * static_cast<double>(footage->duration.value_or(0));
-    footage->frame = co_await take_frame(tools, file, place);
-    if (footage->frame.empty() && place > 0) {
+    const double skipped = footage->duration ? PART_TO_SKIP * static_cast<double>(*footage->duration) : SECONDS_TO_SKIP;
+    footage->frame = co_await take_frame(tools, file, skipped);
+    if (footage->frame.empty()) {
       footage->frame = co_await take_frame(tools, file, 0);
     }
   }

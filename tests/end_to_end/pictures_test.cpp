@@ -18,7 +18,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
-using testing::HasSubstr;
 using testing::StartsWith;
 
 const fs::path PICTURES = fs::path(TESTS_DIR) / "pictures";
@@ -54,7 +53,8 @@ serve(Site())
   }
 
   static void answer(LoopbackSite::Visit& visit) {
-    const std::string name = visit.request().target.substr(1);
+    std::string name = visit.request().target.substr(1);
+    name.erase(0, name.find('-') + 1);  // "2-photo.jpg" is the same picture once more
     name == "moved" ? visit.answer("302 Found", "Location: /photo.gif\r\n")
                     : visit.answer("200 OK", "", qv_sdk::read_file(PICTURES / name));
   }
@@ -91,6 +91,7 @@ serve(Site())
 
 TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
   launch();
+  Events events(*core, "en");
   struct Case {
     std::string name;
     int status;
@@ -112,6 +113,7 @@ TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
     names += each.name + '\n';
   }
   const std::string id = land(names);
+  events.until("event: items.measured\ndata: {\"project_id\": \"" + id);
   std::map<std::string, std::string> learned;
   for (const Case& each : cases) {
     EXPECT_EQ(thumb(id, each.name).status, each.status) << each.name;
@@ -132,35 +134,37 @@ TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
   EXPECT_EQ(thumb(id, "photo.jpg", "If-None-Match: " + cached.header("etag") + "\r\n").summary(), "304 ");
 }
 
-TEST_F(PicturesOfAProject, GiveItOneCoverWhichAPersonMayReplace) {
+TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   launch();
+  const auto has_cover = [&](const std::string& id) { return is_true(ask("GET /api/projects/" + id)["has_cover"]); };
   const auto cover = [&](const std::string& id) {
     return core->client().ask("GET /api/projects/" + id + "/cover").body;
   };
-  const std::string id = land("cut.png\nphoto.jpg\nclear.png\n");
-  wait_until([&] { return is_true(ask("GET /api/projects/" + id)["has_cover"]); });
+  const std::string id = land("cut.png\nphoto.jpg\n");
+  wait_until([&] { return has_cover(id); });
   const std::string first = cover(id);
   EXPECT_THAT(first, StartsWith("RIFF"));
-  start(id);
-  end_of(id);
-  EXPECT_EQ(cover(id), first);
 
   const auto choose = [&](const std::string& key) {
     return to_text(ask("POST /api/projects/" + id + "/cover", fmt::format(R"({{"key": "{}"}})", key))["detail"]);
   };
+  EXPECT_EQ(choose("cut.png"), "this file has no picture in it");
+  EXPECT_EQ(choose("unknown"), "no file for this item");
+  home.write("install/plugins/site/names", "clear.png\nphoto.gif\n");
+  start(id);
+  end_of(id);
+  EXPECT_EQ(thumb(id, "photo.gif").status, 200);
+  EXPECT_EQ(cover(id), first);
   Events events(*core, "en");
   EXPECT_EQ(choose("clear.png"), "None");
   events.until("\"what\": \"updated\"");
   EXPECT_NE(cover(id), first);
-  EXPECT_EQ(choose("cut.png"), "this file has no picture in it");
-  EXPECT_EQ(choose("unknown"), "no file for this item");
 
   // The author's own picture comes from the address that the plug-in has told.
   ask("POST /api/detect", R"({"source": "www.site.example/art"})");
-  const std::string other = to_text(ask("POST /api/projects", R"({"name": "Q", "sources": ["www.site.example/art"],
-      "plugin_id": "site"})")["id"]);
-  wait_until([&] { return is_true(ask("GET /api/projects/" + other)["has_cover"]); });
-  EXPECT_THAT(cover(other), StartsWith("RIFF"));
+  const Json other = ask("POST /api/projects", R"({"name": "Q", "sources": ["www.site.example/art"],
+      "plugin_id": "site"})");
+  wait_until([&] { return has_cover(to_text(other["id"])); });
 }
 
 TEST_F(PicturesOfAProject, ThatTakeLongAreThereNextTime) {
@@ -172,15 +176,30 @@ TEST_F(PicturesOfAProject, ThatTakeLongAreThereNextTime) {
   wait_until([&] { return drawer() == 0; });  // after a minute, of which this core's clock makes little
 }
 
-TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
+TEST_F(PicturesOfAProject, AreDrawnAtOnceForWhoeverLooks) {
   launch();
-  const std::string id = land("slow.png\n");
-  wait_until([&] { return drawer(300) != 0; });
-  kill(drawer(), SIGKILL);
-  EXPECT_EQ(thumb(id, "slow.png").status, 422);
-  EXPECT_THAT(core->log(), HasSubstr("thumbnail worker died on slow.png"));
+  std::string names;
+  for (int n = 0; n < 20; ++n) {
+    names += fmt::format("{}-slow.png\n", n);
+  }
+  const std::string id = land(names + "photo.jpg\n");
+  EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
+}
+
+TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
+  const auto thumb_after = [&](int signal) {
+    launch();
+    const std::string name = fmt::format("{}-slow.png", signal);
+    const std::string id = land(name + '\n');
+    wait_until([&] { return drawer(300) != 0; });
+    kill(drawer(), signal);
+    wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
+    return thumb(id, name).status;
+  };
+  EXPECT_EQ(thumb_after(SIGSEGV), 422);  // the picture would do that again
   const std::string next = land("photo.jpg\n");
   EXPECT_EQ(thumb(next, "photo.jpg").status, 200);
+  EXPECT_EQ(thumb_after(SIGTERM), 200);  // it was somebody else's doing
 }
 
 TEST_F(PicturesOfAProject, NeedNoToolsForVideos) {

@@ -33,31 +33,31 @@ std::string colours_of(const std::string& webp) {
 }
 
 TEST(Pictures, OfEveryKindAreMadeSmall) {
-  struct Case {
-    const char* file;
-    const char* thumbnail;
-    const char* cover;
-  };
   constexpr const char* WHOLE = "512x341 red green blue white";
-  constexpr const char* SQUARE = "512x512 red green blue white";
-  const Case cases[] = {
-      {"photo.jpg", WHOLE, SQUARE},
-      {"photo.png", WHOLE, SQUARE},
-      {"photo.gif", WHOLE, SQUARE},
-      {"photo.webp", WHOLE, SQUARE},
-      {"photo.bmp", WHOLE, SQUARE},
-      {"photo.tif", WHOLE, SQUARE},
-      {"photo.avif", WHOLE, SQUARE},
-      {"inked.jpg", WHOLE, SQUARE},
-      {"turned.jpg", "341x512 blue red white green", "512x512 blue red white green"},
-      {"clear.png", "512x341 clear green clear green", "512x512 clear green clear green"},
-      {"photo.ico", "48x48 red green clear clear", "512x512 red green clear clear"},
+  constexpr const char* TURNED = "341x512 blue red white green";
+  const std::pair<const char*, std::string> cases[] = {
+      {"photo.jpg", WHOLE},
+      {"photo.png", WHOLE},
+      {"photo.gif", WHOLE},
+      {"photo.webp", WHOLE},
+      {"photo.bmp", WHOLE},
+      {"photo.tif", WHOLE},
+      {"photo.avif", WHOLE},
+      {"inked.jpg", WHOLE},
+      {"turned.jpg", TURNED},
+      {"turned.webp", TURNED},
+      {"turned.tif", TURNED},
+      {"turned.avif", TURNED},
+      {"clear.png", "512x341 clear green clear green"},
+      {"photo.ico", "48x48 red green clear clear"},
   };
-  for (const auto& [file, thumbnail, cover] : cases) {
-    for (const Shape shape : {Shape::THUMBNAIL, Shape::COVER}) {
+  for (const auto& [file, thumbnail] : cases) {
+    const auto drawn_as = [&](Shape shape) {
       const File stream(std::fopen((TESTS_DIR + "/pictures/"s + file).c_str(), "rb"), std::fclose);
-      EXPECT_EQ(colours_of(draw(stream.get(), shape).webp), shape == Shape::COVER ? cover : thumbnail) << file;
-    }
+      return colours_of(draw(stream.get(), shape).webp);
+    };
+    EXPECT_EQ(drawn_as(Shape::THUMBNAIL), thumbnail) << file;
+    EXPECT_EQ(drawn_as(Shape::COVER), "512x512" + thumbnail.substr(thumbnail.find(' '))) << file;
   }
 }
 

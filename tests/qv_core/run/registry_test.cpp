@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include <array>
 #include <tuple>
 
 #include "qv_core/run/item_meta.hpp"
@@ -120,6 +121,30 @@ TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
               lands ? fmt::format("{} 'picture' 1 1\n", std::string_view(content).size()) : "5 '' 1 0\n");
   }
   EXPECT_TRUE(say(R"({"kind": "item", "key": "k", "url": "u", "path": "elsewhere"})").landed.empty());
+}
+
+TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {
+  home.write("a.mp4", "1");
+  say(R"({"kind": "item", "key": "k", "url": "u"}, {"kind": "item", "key": "k", "url": "u", "path": "a.mp4"})");
+  db.execute("UPDATE item SET updated_at = '2020'");
+  const auto state = [&] {
+    const auto known = site->thumbs().thumb_state("k").value();
+    return fmt::format("{}{}{}", known.has_file() ? "file" : "", known.fresh() ? " fresh" : "",
+                       known.refused() ? " refused" : "");
+  };
+  constexpr auto LEARNED = "width, height, duration, category, updated_at";
+  EXPECT_EQ(state(), "file");
+  site->thumbs().note("k", {.has_thumb = true, .width = 3, .height = 2});
+  EXPECT_EQ(state(), "file fresh");
+  site->thumbs().note("k", {});
+  EXPECT_EQ(state() + ' ' + column(LEARNED), "file refused 3 2 None 'video' '2020'\n");
+  site->thumbs().note("k", {.duration = 12, .is_sound = true});
+  EXPECT_EQ(column(LEARNED), "None None 12 'audio' '2020'\n");
+
+  site->files().rename("k", "b.mp4");
+  EXPECT_EQ(state(), "file");
+  EXPECT_FALSE(other->thumbs().thumb_state("k"));
+  EXPECT_EQ(other->thumbs().representative(std::array<std::string_view, 2>{"jpg", "mp4"}).value().path, "b.mp4");
 }
 
 TEST_F(ProjectRecords, WhatAnItemsStateAllows) {

@@ -10,6 +10,7 @@
 #include <ctime>
 #include <thread>
 
+#include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "tests/certificate.hpp"
@@ -316,6 +317,32 @@ TEST_F(HttpClient, MayGoAwayInAnyOrder) {
     co_await read_into(body, answer);
     EXPECT_EQ(body, "half-done");
   }());
+}
+
+TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
+  const LoopbackSite site([](Visit& visit) {
+    const std::string& target = visit.request().target;
+    target == "/found"     ? visit.answer("201 Created", "", "0123456789")
+    : target == "/large"   ? visit.answer("200 OK", "", "0123456789+")
+    : target == "/missing" ? visit.answer("404 Not Found")
+    : target == "/moved"   ? visit.answer("307 Temporary Redirect", "Location: found\r\n")
+    : target == "/away"    ? visit.answer("302 Found", "Location: file:///etc/passwd\r\n")
+                           : visit.answer("301 Moved Permanently", "Location: /circle\r\n");
+  });
+  const std::pair<std::string, std::string> cases[] = {{"/found", "0123456789"}, {"/moved", "0123456789"},
+                                                       {"/large", "ANSWER"},     {"/missing", "ANSWER"},
+                                                       {"/circle", "ANSWER"},    {"/away", "ADDRESS"}};
+  for (const auto& [target, expected] : cases) {
+    run([&](Client& client) -> awaitable<void> {
+      std::string outcome;
+      try {
+        outcome = co_await fetch(client, {.url = site.address(target)}, 10);
+      } catch (const Failure& failure) {
+        outcome = name_of(failure.trouble());
+      }
+      EXPECT_EQ(outcome, expected) << target;
+    });
+  }
 }
 
 TEST(Resolve, FollowsALinkAsABrowserDoes) {
