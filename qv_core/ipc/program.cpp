@@ -23,11 +23,13 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
   loop::Watched output(executor, std::move(pipe->reading));
   pipe.reset();  // its other end is the program's alone, so that its end is seen
   auto written = co_await loop::with_limit(read_bytes(output, limits.output + 1), limits.time);
-  const bool is_done = written && written->size() <= limits.output && co_await process.wait(deadline);
-  if (is_done && process.was_ended()) {
+  if (!written || written->size() > limits.output || !co_await process.wait(deadline)) {
+    co_return std::nullopt;
+  }
+  if (process.was_ended()) {
     throw std::runtime_error("the program was ended before its time");
   }
-  co_return is_done&& process.poll() == 0 ? std::move(written) : std::nullopt;
+  co_return process.poll() == 0 ? std::move(written) : std::nullopt;
 }
 
 }  // namespace qv_core::ipc

@@ -177,9 +177,10 @@ awaitable<std::optional<Rendered>> ThumbQueue::render_video(fs::path source) {
 }
 
 awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std::string key) {
-  return core_.pool.run([store = store_, project_dir = std::move(project_dir), key = std::move(key)] {
-    return store->read(project_dir, key);
-  });
+  if (is_closed_) {
+    co_return std::nullopt;
+  }
+  co_return co_await core_.pool.run([store = store_, project_dir, key] { return store->read(project_dir, key); });
 }
 
 awaitable<void> ThumbQueue::release(fs::path project_dir) {
