@@ -47,7 +47,7 @@ Router build_router() {
       Route("GET", "/projects/{project}/file", project_file, project, Query<>{"key"}),
       Route("GET", "/projects/{project}/file/where", project_file_where, project, Query<>{"key"}),
 
-      Route("GET", "/projects/{project}/thumb", project_thumb, project, Query<>{"item"}),
+      Route("GET", "/projects/{project}/thumb", project_thumb, project, Query<>{"item"}).while_wanted(),
       Route("POST", "/projects/{project}/cover", set_project_cover, project, Body(), locale),
       Route("GET", "/projects/{project}/cover", project_cover, project),
 

@@ -1,5 +1,8 @@
 #include "qv_core/ipc/child_process.hpp"
 
+#include <algorithm>
+#include <stdexcept>
+
 #include "qv_sdk/loop/watched.hpp"
 
 namespace qv_core::ipc {
@@ -47,6 +50,18 @@ std::int64_t ChildProcess::pid() const { return reaper_->child.id(); }
 std::optional<int> ChildProcess::poll() const { return reaper_->child.exit_code(); }
 
 bool ChildProcess::was_ended() const { return reaper_->child.was_ended(); }
+
+awaitable<void> ChildProcess::worn_out(RealSeconds work) const {
+  constexpr RealSeconds SHORTEST_NAP{0.1};
+  const RealSeconds end = reaper_->child.worked() + work;
+  const loop::Deadline deadline = loop::after(10 * work);
+  for (RealSeconds left = work; left.count() > 0; left = end - reaper_->child.worked()) {
+    if (loop::now() >= deadline) {
+      throw std::runtime_error("a process gets neither processor nor data");
+    }
+    co_await loop::sleep(std::max(left, SHORTEST_NAP));
+  }
+}
 
 awaitable<bool> ChildProcess::wait(loop::Deadline deadline) {
   return reaper_->ended.wait([this] { return poll().has_value(); }, deadline);

@@ -31,6 +31,10 @@ class ChildProcess {
   /// As `platform::Child` has it.
   bool was_ended() const;
 
+  /// For `loop::with_limit`: ends when the process has had a processor for so long from now on. When it doesn't get
+  /// that in ten times as long, this throws a std::runtime_error: the machine is slow then, and not the process.
+  awaitable<void> worn_out(RealSeconds work) const;
+
   /// Answers whether it has ended by the deadline.
   awaitable<bool> wait(loop::Deadline deadline);
 

@@ -13,7 +13,6 @@ namespace qv_core::ipc {
 
 awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, Limits limits) {
   const loop::Executor executor = co_await boost::asio::this_coro::executor;
-  const loop::Deadline deadline = loop::after(limits.time);
   std::optional<qv_sdk::platform::Pipe> pipe(std::in_place);
   ChildProcess process(executor, {.command = std::move(command),
                                   .environment = platform::own_environment(),
@@ -22,8 +21,8 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
                                   .most_memory = limits.memory});
   loop::Watched output(executor, std::move(pipe->reading));
   pipe.reset();  // its other end is the program's alone, so that its end is seen
-  auto written = co_await loop::with_limit(read_bytes(output, limits.output + 1), limits.time);
-  if (!written || written->size() > limits.output || !co_await process.wait(deadline)) {
+  auto written = co_await loop::with_limit(read_bytes(output, limits.output + 1), process.worn_out(limits.work));
+  if (!written || written->size() > limits.output || !co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
     co_return std::nullopt;
   }
   if (process.was_ended()) {

@@ -13,12 +13,12 @@ namespace qv_core::ipc {
 struct Limits {
   std::size_t output;  ///< bytes
   std::size_t memory;  ///< bytes
-  RealSeconds time;
+  RealSeconds work;    ///< of a processor
 };
 
 /// All that it writes to its standard output, in the background. Nothing when it fails or goes too far: it is killed
-/// then, as it is when the task that waits is cancelled. Throws a std::runtime_error when it can't be started, or
-/// when somebody else has ended it.
+/// then, as it is when the task that waits is cancelled. Throws a std::runtime_error when that isn't the program's
+/// doing: it can't be started, somebody has ended it, or the machine has no time for it.
 awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, Limits limits);
 
 }  // namespace qv_core::ipc

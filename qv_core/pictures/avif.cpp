@@ -37,45 +37,58 @@ Orientation orientation_of(const avifImage& image) {
   return found;
 }
 
-}  // namespace
+using Decoder = std::unique_ptr<avifDecoder, decltype(&avifDecoderDestroy)>;
 
-void read_avif(std::FILE* file, Canvas& canvas) {
-  const std::vector<std::uint8_t> contents = contents_of(file);
-  const std::unique_ptr<avifDecoder, decltype(&avifDecoderDestroy)> decoder(avifDecoderCreate(), avifDecoderDestroy);
+/// Reads all but the picture itself.
+Decoder open(const std::vector<std::uint8_t>& contents, avifCodecChoice codec) {
+  Decoder decoder(avifDecoderCreate(), avifDecoderDestroy);
   if (!decoder) {
     throw std::bad_alloc();
   }
+  decoder->codecChoice = codec;
   decoder->ignoreExif = AVIF_TRUE;  // the container itself says how the picture is turned
   decoder->ignoreXMP = AVIF_TRUE;
   decoder->strictFlags = AVIF_STRICT_DISABLED;
   decoder->imageSizeLimit = MOST_PIXELS;
   require(avifDecoderSetIOMemory(decoder.get(), contents.data(), contents.size()));
   require(avifDecoderParse(decoder.get()));
-  const avifImage& image = *decoder->image;
-  const Size size{image.width, image.height};
-  canvas.measure(size);
-  canvas.turn(orientation_of(image));
-  require(avifDecoderNextImage(decoder.get()));
+  return decoder;
+}
 
+void add_rows(const avifImage& image, Canvas& canvas) {
   // Tints are often shared by two rows, which must come in one piece.
-  const auto step = static_cast<std::uint32_t>(std::max<std::size_t>(PIECE / size.width, 2) & ~std::size_t{1});
-  std::vector<std::uint8_t> rows(std::size_t{4} * size.width * std::min(step, size.height));
+  const auto step = static_cast<std::uint32_t>(std::max<std::size_t>(PIECE / image.width, 2) & ~std::size_t{1});
+  std::vector<std::uint8_t> rows(std::size_t{4} * image.width * std::min(step, image.height));
   const std::unique_ptr<avifImage, decltype(&avifImageDestroy)> piece(avifImageCreateEmpty(), avifImageDestroy);
-  canvas.begin(size, Alpha::PREMULTIPLIED);
-  for (std::uint32_t top = 0; top < size.height; top += step) {
-    const avifCropRect part{0, top, size.width, std::min(step, size.height - top)};
+  canvas.begin({image.width, image.height}, Alpha::PREMULTIPLIED);
+  for (std::uint32_t top = 0; top < image.height; top += step) {
+    const avifCropRect part{0, top, image.width, std::min(step, image.height - top)};
     require(avifImageSetViewRect(piece.get(), &image, &part));
     avifRGBImage colours;
     avifRGBImageSetDefaults(&colours, piece.get());
     colours.depth = 8;
     colours.alphaPremultiplied = AVIF_TRUE;
     colours.pixels = rows.data();
-    colours.rowBytes = 4 * size.width;
+    colours.rowBytes = 4 * image.width;
     require(avifImageYUVToRGB(piece.get(), &colours));
     for (std::size_t row = 0; row < part.height; ++row) {
       canvas.add(rows.data() + row * colours.rowBytes);
     }
   }
+}
+
+}  // namespace
+
+void read_avif(std::FILE* file, Canvas& canvas) {
+  const std::vector<std::uint8_t> contents = contents_of(file);
+  Decoder decoder = open(contents, AVIF_CODEC_CHOICE_AUTO);
+  canvas.measure({decoder->image->width, decoder->image->height});
+  canvas.turn(orientation_of(*decoder->image));
+  if (avifDecoderNextImage(decoder.get()) != AVIF_RESULT_OK) {
+    decoder = open(contents, AVIF_CODEC_CHOICE_AOM);  // slower, but it takes some large pictures that others refuse
+    require(avifDecoderNextImage(decoder.get()));
+  }
+  add_rows(*decoder->image, canvas);
 }
 
 }  // namespace qv_core::pictures

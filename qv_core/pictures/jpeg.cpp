@@ -12,6 +12,10 @@ namespace qv_core::pictures {
 namespace {
 
 constexpr int EXIF_MARKER = JPEG_APP0 + 1;
+
+/// How often a picture may be refined. Each time costs as much as a plain one, and some say it thousands of times.
+constexpr int MOST_SCANS = 100;
+
 constexpr unsigned LONGEST_MARKER = 0xFFFF;
 
 class Decoder {
@@ -22,6 +26,13 @@ class Decoder {
     errors_.error_exit = [](j_common_ptr info) { static_cast<Decoder*>(info->client_data)->trap_.spring(); };
     errors_.emit_message = [](j_common_ptr /*info*/, int /*level*/) {};
     trap_.run([&] { jpeg_create_decompress(&info_); });
+    progress_.progress_monitor = [](j_common_ptr info) {
+      auto& decoder = *static_cast<Decoder*>(info->client_data);
+      if (decoder.info_.input_scan_number > MOST_SCANS) {
+        decoder.trap_.spring();
+      }
+    };
+    info_.progress = &progress_;
   }
   Decoder(const Decoder&) = delete;
   Decoder& operator=(const Decoder&) = delete;
@@ -82,6 +93,7 @@ class Decoder {
 
   Trap trap_;
   jpeg_error_mgr errors_{};
+  jpeg_progress_mgr progress_{};
   jpeg_decompress_struct info_{};
   bool is_inked_ = false;
   std::vector<std::uint8_t> row_;

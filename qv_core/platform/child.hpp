@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -49,6 +50,9 @@ class Child {
 
   /// Nothing until the process is reaped. A negative code is the signal that ended it.
   std::optional<int> exit_code() const { return exit_code_; }
+
+  /// For how long it has had a processor. Nothing once it has ended.
+  std::chrono::nanoseconds worked() const;
 
   /// Whether somebody has ended it from outside, as a system does that shuts down. So its end says nothing of its work.
   bool was_ended() const;

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <ctime>
 #include <stdexcept>
 
 #include "qv_core/platform/child.hpp"
@@ -177,6 +178,15 @@ void Child::reap() {
     waitpid(id_, &status, 0);
     exit_code_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   }
+}
+
+std::chrono::nanoseconds Child::worked() const {
+  clockid_t clock{};
+  timespec time{};
+  if (exit_code_ || clock_getcpuclockid(id_, &clock) != 0 || clock_gettime(clock, &time) != 0) {
+    return {};
+  }
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
 bool Child::was_ended() const {

@@ -49,9 +49,11 @@ std::optional<ThumbRecords::Representative> ThumbRecords::representative(
     endings.push_back(fmt::format("%.{}", extension));
   }
   const std::vector<std::string_view> conditions(endings.size(), "path LIKE ?");  // in any case
-  for (const Row& row : db_.query(
-           fmt::format("SELECT key, path FROM item WHERE {} ORDER BY rowid LIMIT 1", fmt::join(conditions, " OR ")),
-           endings)) {
+  for (const Row& row :
+       db_.query(fmt::format("SELECT key, path FROM item WHERE ({}) AND thumb_failed_at IS NOT updated_at "
+                             "ORDER BY rowid LIMIT 1",
+                             fmt::join(conditions, " OR ")),
+                 endings)) {
     return Representative{row.get<std::string>("key"), row.get<std::string>("path")};
   }
   return std::nullopt;

@@ -54,8 +54,8 @@ class ThumbRecords {
     std::string path;  ///< from the destination folder
   };
 
-  /// The first file of any plug-in that has one of these extensions. It stays the same from run to run, or a card would
-  /// look like another project's.
+  /// The first file of any plug-in that has one of these extensions, and isn't known to hold no picture. It stays the
+  /// same from run to run, or a card would look like another project's.
   std::optional<Representative> representative(std::span<const std::string_view> extensions) const;
 
  private:

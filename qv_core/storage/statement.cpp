@@ -13,6 +13,17 @@ namespace qv_core::storage {
 
 namespace text = qv_sdk::text;
 
+namespace {
+
+DatabaseError failure_of(sqlite3* connection) {
+  using enum DatabaseError::Cause;
+  const int code = sqlite3_errcode(connection);
+  const bool is_damage = code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
+  return DatabaseError(sqlite3_errmsg(connection), code == SQLITE_BUSY ? BUSY : is_damage ? DAMAGE : OTHER);
+}
+
+}  // namespace
+
 text::JsonObject Row::to_json() const {
   std::vector<text::JsonMember> members;
   members.reserve(names_.size());
@@ -105,7 +116,7 @@ Statement::Statement(sqlite3* connection, std::string_view sql) {
   sqlite3_stmt* prepared = nullptr;
   const char* tail = nullptr;
   if (sqlite3_prepare_v2(connection, sql.data(), static_cast<int>(sql.size()), &prepared, &tail) != SQLITE_OK) {
-    throw DatabaseError(sqlite3_errmsg(connection));
+    throw failure_of(connection);
   }
   handle_.reset(prepared);
   // SQLite takes the first statement of a text and says nothing about the rest, which would never run.
@@ -160,7 +171,7 @@ void Statement::check_all_bound() const {
 
 void Statement::check(int result) const {
   if (result != SQLITE_OK) {
-    throw DatabaseError(sqlite3_errmsg(sqlite3_db_handle(handle_.get())), result == SQLITE_BUSY);
+    throw failure_of(sqlite3_db_handle(handle_.get()));
   }
 }
 

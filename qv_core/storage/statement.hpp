@@ -25,13 +25,19 @@ namespace qv_core::storage {
 /// What SQLite refused, in its own words, or a statement or a column that was used in a way it can't be.
 class DatabaseError : public std::runtime_error {
  public:
-  explicit DatabaseError(const std::string& what, bool is_busy = false) : std::runtime_error(what), is_busy_(is_busy) {}
+  enum class Cause { OTHER, BUSY, DAMAGE };
+
+  explicit DatabaseError(const std::string& what, Cause cause = Cause::OTHER)
+      : std::runtime_error(what), cause_(cause) {}
 
   /// Whether another connection's lock was in the way, so that a later try may succeed.
-  bool is_busy() const { return is_busy_; }
+  bool is_busy() const { return cause_ == Cause::BUSY; }
+
+  /// Whether the file isn't, or isn't any more, what SQLite has written.
+  bool is_damage() const { return cause_ == Cause::DAMAGE; }
 
  private:
-  bool is_busy_;
+  Cause cause_;
 };
 
 using Blob = std::vector<std::byte>;

@@ -51,6 +51,8 @@ class DrawingPool::Drawer {
     co_return std::nullopt;
   }
 
+  awaitable<void> worn_out() const { return process_.worn_out(MOST_WORK); }
+
   /// For when the pipes are broken: whether the process has ended by itself.
   awaitable<bool> has_crashed() {
     co_return co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended();
@@ -93,13 +95,13 @@ DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
   std::unique_ptr<Drawer> drawer = take();
-  if (!co_await loop::with_limit(drawer->start(), LONGEST_DRAWING)) {
+  if (!co_await loop::with_limit(drawer->start(), LONGEST_START)) {
     throw Unreachable("a process that draws pictures doesn't get ready");
   }
   std::optional<std::optional<pictures::Drawn>> drawn;
   bool is_gone = false;
   try {
-    drawn = co_await loop::with_limit(drawer->draw(source, shape), LONGEST_DRAWING);
+    drawn = co_await loop::with_limit(drawer->draw(source, shape), drawer->worn_out());
   } catch (const Unreachable&) {
     give_back(std::move(drawer));
     throw;
@@ -110,7 +112,8 @@ awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictu
     throw Unreachable("the process that draws pictures was ended");
   }
   if (!drawn) {
-    throw Deadly(is_gone ? "the process that draws pictures has crashed" : "the process that draws pictures hangs");
+    throw Deadly(is_gone ? "the process that draws pictures has crashed"
+                         : "the process that draws pictures finds no end");
   }
   give_back(std::move(drawer));
   co_return *std::move(drawn);

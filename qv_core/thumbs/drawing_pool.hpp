@@ -21,7 +21,7 @@ class Unreachable : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// The process crashed or hung while it drew this picture, whose doing that was.
+/// The process has crashed or found no end while it drew this picture, whose doing that was.
 class Deadly : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -32,7 +32,8 @@ class Deadly : public std::runtime_error {
 /// had nothing to do for a while. Whoever draws sees to it that this isn't done for a thousand pictures at once.
 class DrawingPool {
  public:
-  static constexpr RealSeconds LONGEST_DRAWING{20.0};
+  static constexpr RealSeconds LONGEST_START{30.0};
+  static constexpr RealSeconds MOST_WORK{15.0};  ///< of a processor, for one picture
   static constexpr ClockSeconds LONGEST_REST{60.0};
 
   using Source = std::variant<std::filesystem::path, std::string>;  ///< a file, or a picture itself

@@ -4,11 +4,14 @@
 #include <span>
 
 #include "qv_core/storage/connection.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::thumbs {
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr qv_sdk::Logger LOG("qv_core.thumbs.store");
 
 constexpr storage::Migration MIGRATIONS[] = {
     {1, "thumbnails by the keys of their files",
@@ -19,21 +22,41 @@ constexpr storage::Migration MIGRATIONS[] = {
 
 }  // namespace
 
+/// What `work` gives with the project's cache, which is begun anew when it is damaged.
+auto ThumbStore::with_cache(const fs::path& project_dir, const auto& work) {
+  try {
+    return work(open(project_dir));
+  } catch (const storage::DatabaseError& error) {
+    if (!error.is_damage()) {
+      throw;
+    }
+    LOG.because(std::current_exception()).warning("the thumbnails in {} are made anew", project_dir.string());
+  }
+  forget(project_dir);
+  for (const std::string_view side_file : {"", "-wal", "-shm"}) {
+    fs::remove((project_dir / THUMBS_DB_NAME) += side_file);
+  }
+  return work(open(project_dir));
+}
+
 std::optional<std::string> ThumbStore::read(const fs::path& project_dir, std::string_view key) {
   const std::lock_guard lock(mutex_);
   if (std::error_code unknown; !fs::exists(project_dir / THUMBS_DB_NAME, unknown)) {
     return std::nullopt;
   }
-  const auto picture =
-      open(project_dir).value<std::optional<storage::Blob>>("SELECT picture FROM thumb WHERE key = ?", key);
+  const auto picture = with_cache(project_dir, [&](storage::Database& cache) {
+    return cache.value<std::optional<storage::Blob>>("SELECT picture FROM thumb WHERE key = ?", key);
+  });
   return picture ? std::optional(std::string(reinterpret_cast<const char*>(picture->data()), picture->size()))
                  : std::nullopt;
 }
 
 void ThumbStore::write(const fs::path& project_dir, std::string_view key, std::string_view picture) {
   const std::lock_guard lock(mutex_);
-  open(project_dir)
-      .execute("INSERT OR REPLACE INTO thumb (key, picture) VALUES (?, ?)", key, std::as_bytes(std::span(picture)));
+  with_cache(project_dir, [&](storage::Database& cache) {
+    return cache.execute("INSERT OR REPLACE INTO thumb (key, picture) VALUES (?, ?)", key,
+                         std::as_bytes(std::span(picture)));
+  });
 }
 
 storage::Database& ThumbStore::open(const fs::path& project_dir) {
@@ -57,6 +80,10 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
 
 void ThumbStore::release(const fs::path& project_dir) {
   const std::lock_guard lock(mutex_);
+  forget(project_dir);
+}
+
+void ThumbStore::forget(const fs::path& project_dir) {
   open_.remove_if([&](const Cache& cache) { return cache.project_dir == project_dir; });
 }
 

@@ -39,7 +39,10 @@ class ThumbStore {
     storage::Database db;
   };
 
+  // Of whoever has the lock.
+  auto with_cache(const std::filesystem::path& project_dir, const auto& work);
   storage::Database& open(const std::filesystem::path& project_dir);
+  void forget(const std::filesystem::path& project_dir);
 
   std::mutex mutex_;
   std::list<Cache> open_;  ///< the one that was used last comes first

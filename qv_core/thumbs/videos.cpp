@@ -17,8 +17,8 @@ using namespace qv_sdk::text;
 using Command = std::vector<std::string>;
 
 constexpr std::size_t MOST_MEMORY = std::size_t{2} << 30;
-constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .time = RealSeconds(20)};
-constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .time = RealSeconds(20)};
+constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .work = RealSeconds(30)};
+constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .work = RealSeconds(30)};
 
 /// What holds films and sounds. Lists of other files are no part of it.
 constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
@@ -60,14 +60,15 @@ awaitable<std::optional<Footage>> read_contents(VideoTools tools, std::filesyste
   co_return footage;
 }
 
-/// The frame is turned as the camera was, and its pixels are square. Empty when there is none at that time.
-awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, double seconds) {
-  const Command as_picture = {"-map", "0:v:0",      "-frames:v", "1", "-vf",      "scale=iw*sar:ih,setsar=1",
-                              "-c:v", "mjpeg",      "-q:v",      "2", "-pix_fmt", "yuvj420p",
-                              "-f",   "image2pipe", "pipe:1"};
-  auto frame = co_await ipc::output_of(
-      command_for(tools.ffmpeg, {"-nostdin", "-threads", "2", "-ss", fmt::format("{:.3f}", seconds)}, file, as_picture),
-      FOR_FRAME);
+/// The frame is turned as the camera was, and its pixels are square. Empty when there is none from there on.
+awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, const Command& from) {
+  Command before = {"-nostdin", "-threads", "2"};
+  before.insert(before.end(), from.begin(), from.end());
+  const Command as_picture = {
+      "-map",  "0:v:0", "-frames:v", "1", "-threads", "1",        "-vf", "scale=iw*sar:ih,setsar=1",
+      "-c:v",  "mjpeg", "-q:v",      "2", "-pix_fmt", "yuvj420p", "-f",  "image2pipe",
+      "pipe:1"};
+  auto frame = co_await ipc::output_of(command_for(tools.ffmpeg, before, file, as_picture), FOR_FRAME);
   co_return std::move(frame).value_or("");
 }
 
@@ -77,9 +78,9 @@ awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesyste
   std::optional<Footage> footage = co_await read_contents(tools, file);
   if (footage && footage->has_pictures) {
     const double skipped = footage->duration ? PART_TO_SKIP * static_cast<double>(*footage->duration) : SECONDS_TO_SKIP;
-    footage->frame = co_await take_frame(tools, file, skipped);
+    footage->frame = co_await take_frame(tools, file, {"-ss", fmt::format("{:.3f}", skipped)});
     if (footage->frame.empty()) {
-      footage->frame = co_await take_frame(tools, file, 0);
+      footage->frame = co_await take_frame(tools, file, {});  // a sound's only picture is lost by any search for a time
     }
   }
   co_return footage;
