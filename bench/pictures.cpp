@@ -97,8 +97,8 @@ void draw_with_vips(benchmark::State& state, const char* name) {
     Process process({"/usr/bin/vipsthumbnail", "--size", "512", "-o", "thumbnail.webp[Q=80]", name}, {},
                     gallery() / "");
     peak = std::max(peak, peak_until_end(process));
-    if (const Ended ended = process.wait(); ended.code != 0) {
-      state.SkipWithError(ended.err.c_str());
+    if (process.wait().code != 0) {
+      state.SkipWithError("no thumbnail was made");
       break;
     }
   }
