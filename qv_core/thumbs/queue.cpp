@@ -126,10 +126,13 @@ awaitable<void> ThumbQueue::make(Job& job) {
     }
   }
   job.picture = made ? made->data : std::nullopt;
-  if (places_.contains(name_of(request))) {
-    co_return;  // the file has landed again meanwhile, so this is of an older version
+  if (!places_.contains(name_of(request))) {  // else the file has landed again, and this is of an older version
+    co_await keep(request, made ? &*made : nullptr);
   }
-  if (made && made->data) {
+}
+
+awaitable<void> ThumbQueue::keep(const ThumbRequest& request, const Rendered* made) {
+  if (made != nullptr && made->data) {
     const auto write = [store = store_, request, picture = *made->data] {
       store->write(request.project_dir, request.key, picture);
     };
@@ -142,7 +145,7 @@ awaitable<void> ThumbQueue::make(Job& job) {
     }
   }
   try {
-    co_await core_.report(request, made ? &*made : nullptr);
+    co_await core_.report(request, made);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("thumbnail callback failed for {}", request.key);

@@ -26,7 +26,7 @@ struct ThumbRequest {
   std::string plugin_id{};
 };
 
-/// What came of it. A file without a picture may still have told something.
+/// What a file told, be there a picture in it or not.
 struct Rendered {
   std::optional<std::string> data{};  ///< the thumbnail
   std::optional<std::int64_t> width{};
@@ -49,7 +49,7 @@ class ThumbQueue {
     /// Where the person has the programs for videos, looked for anew each time.
     std::function<awaitable<std::optional<VideoTools>>()> video_tools;
 
-    /// Hears of every outcome, once the thumbnail is in the store. Nothing stands for a file that holds none at all.
+    /// Hears of every outcome, once the thumbnail is in the store. `made` is null when the file told nothing.
     std::function<awaitable<void>(const ThumbRequest& request, const Rendered* made)> report;
   };
 
@@ -94,6 +94,7 @@ class ThumbQueue {
 
   awaitable<void> work();
   awaitable<void> make(Job& job);
+  awaitable<void> keep(const ThumbRequest& request, const Rendered* made);
   awaitable<std::optional<Rendered>> render(std::filesystem::path source);
   awaitable<std::optional<Rendered>> render_video(std::filesystem::path source);
 
