@@ -30,6 +30,8 @@ void apply(Database& db, const Migration& step) {
         return;
       }
       LOG.info("applying migration {}: {}", step.version, step.description);
+      // SQLite renames columns by what it remembers of the schema. A query has it look whether that is still true.
+      db.value<std::int64_t>("SELECT COUNT(*) FROM sqlite_schema");
       step.apply(db);
       if (!db.in_transaction()) {
         throw MigrationError(fmt::format(

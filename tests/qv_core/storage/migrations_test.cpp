@@ -81,6 +81,16 @@ TEST_F(Migrations, AStepThatAnotherConnectionAppliedMeanwhileIsNotRepeated) {
   EXPECT_EQ(table(second, "SELECT n FROM t"), "1\n");
 }
 
+TEST_F(Migrations, AStepKnowsTheColumnsThatAnotherConnectionHasAdded) {
+  constexpr Migration COLUMN{2, "a column", [](Database& db) { db.execute("ALTER TABLE t ADD COLUMN old"); }};
+  constexpr Migration NAME{3, "its name", [](Database& db) { db.execute("ALTER TABLE t RENAME COLUMN old TO new"); }};
+  Database late = open_database(file, std::array{TABLE});
+  late.value<std::int64_t>("SELECT COUNT(*) FROM t");
+  open_database(file, std::array{TABLE, COLUMN});
+  migrate(late, std::array{TABLE, COLUMN, NAME});
+  EXPECT_EQ(late.value<std::int64_t>("SELECT COUNT(new) FROM t"), 0);
+}
+
 TEST_F(Migrations, ANewerDatabaseIsRefusedAndStaysByteForByte) {
   const auto expect_untouched = [&] {
     const auto before = files();
