@@ -10,18 +10,10 @@ constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
 }  // namespace
 
-awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const thumbs::Rendered* made) {
-  Findings findings;
-  if (made != nullptr) {
-    findings = {.has_thumb = made->data.has_value(),
-                .width = made->width,
-                .height = made->height,
-                .duration = made->duration,
-                .is_sound = made->audio_only};
-  }
-  const auto note = [project_dir = request.project_dir, plugin_id = request.plugin_id, key = request.key, findings] {
-    return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
-      records.thumbs().note(key, findings);
+awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const thumbs::Rendered& made) {
+  const auto note = [request, made] {
+    return with_any_records(request.project_dir, request.plugin_id, [&](ProjectRegistry& records) {
+      records.thumbs().note(request.key, made);
       return true;
     });
   };
@@ -31,7 +23,7 @@ awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const
   } catch (const storage::DatabaseError&) {
     LOG.because(std::current_exception()).warning("could not record a thumbnail for {}", request.key);
   }
-  if (is_noted && (findings.has_measures() || findings.is_sound)) {
+  if (is_noted && (made.has_measures() || made.audio_only)) {
     say_something_was_measured(request.project_dir.filename().string());
   }
 }

@@ -4,7 +4,8 @@
 #include <string>
 
 #include "qv_core/events.hpp"
-#include "qv_core/thumbs/queue.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_core/thumbs/request.hpp"
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
@@ -20,7 +21,7 @@ class ThumbOutcomes {
       : pool_(pool), clock_(clock), events_(events) {}
 
   /// An outcome for a project that has been deleted meanwhile is dropped.
-  awaitable<void> record(const thumbs::ThumbRequest& request, const thumbs::Rendered* made);
+  awaitable<void> record(const thumbs::ThumbRequest& request, const thumbs::Rendered& made);
 
  private:
   void say_something_was_measured(const std::string& project_id);

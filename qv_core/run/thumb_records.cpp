@@ -16,8 +16,7 @@ std::optional<ThumbState> ThumbRecords::thumb_state(std::string_view key) const 
   for (const Row& row : db_.query("SELECT state, path, updated_at, thumb_at, thumb_failed_at FROM item "
                                   "WHERE key = ? AND plugin_id = ?",
                                   key, plugin_id_)) {
-    return ThumbState{.key = std::string(key),
-                      .state = row.get<storage::ItemState>("state"),
+    return ThumbState{.state = row.get<storage::ItemState>("state"),
                       .path = row.get<MaybeText>("path"),
                       .updated_at = row.get<std::string>("updated_at"),
                       .thumb_at = row.get<MaybeText>("thumb_at"),
@@ -26,17 +25,17 @@ std::optional<ThumbState> ThumbRecords::thumb_state(std::string_view key) const 
   return std::nullopt;
 }
 
-void ThumbRecords::note(std::string_view key, const Findings& findings) {
+void ThumbRecords::note(std::string_view key, const thumbs::Rendered& made) {
   const auto update = [&](std::string_view set, const auto&... values) {
     db_.execute(fmt::format("UPDATE item SET {} WHERE key = ? AND plugin_id = ?", set), values..., key, plugin_id_);
   };
   db_.transaction([&] {
-    update(findings.has_thumb ? "thumb_at = updated_at, thumb_failed_at = NULL"
-                              : "thumb_failed_at = updated_at, thumb_at = NULL");
-    if (findings.has_measures()) {
-      update("width = ?, height = ?, duration = ?", findings.width, findings.height, findings.duration);
+    update(made.data ? "thumb_at = updated_at, thumb_failed_at = NULL"
+                     : "thumb_failed_at = updated_at, thumb_at = NULL");
+    if (made.has_measures()) {
+      update("width = ?, height = ?, duration = ?", made.width, made.height, made.duration);
     }
-    if (findings.is_sound) {
+    if (made.audio_only) {
       update("category = ?", qv_sdk::FileCategory::AUDIO);
     }
   });

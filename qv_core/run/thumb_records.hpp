@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
@@ -8,13 +7,13 @@
 #include <utility>
 
 #include "qv_core/storage/project_db.hpp"
+#include "qv_core/thumbs/request.hpp"
 
 namespace qv_core::run {
 
 /// An item as far as its thumbnail goes. A file's version is the moment of its last change. Once there is a newer one,
 /// its thumbnail isn't shown any more, and a file that held no picture is worth another try.
 struct ThumbState {
-  std::string key;
   storage::ItemState state;
   std::optional<std::string> path;  ///< from the destination folder
   std::string updated_at;
@@ -24,17 +23,6 @@ struct ThumbState {
   bool has_file() const { return state == storage::ItemState::DONE && path && !path->empty(); }
   bool fresh() const { return thumb_at == updated_at; }
   bool refused() const { return thumb_failed_at == updated_at; }
-};
-
-/// What opening a file has brought. Its source may have said something else, of another file.
-struct Findings {
-  bool has_thumb = false;
-  std::optional<std::int64_t> width{};  ///< pixels
-  std::optional<std::int64_t> height{};
-  std::optional<std::int64_t> duration{};  ///< seconds
-  bool is_sound = false;                   ///< whatever its name says
-
-  bool has_measures() const { return width || height || duration; }
 };
 
 /// What a project's database knows of the thumbnails of one plug-in's files. None of it changes a file, so that keeps
@@ -47,7 +35,7 @@ class ThumbRecords {
   std::optional<ThumbState> thumb_state(std::string_view key) const;
 
   /// For the file's present version. The measures are written together, or else stay as they are.
-  void note(std::string_view key, const Findings& findings);
+  void note(std::string_view key, const thumbs::Rendered& made);
 
   struct Representative {
     std::string key;

@@ -29,6 +29,24 @@ class DrawingPool::Drawer {
   }
 
   awaitable<std::optional<pictures::Drawn>> draw(const Source& source, pictures::Shape shape) {
+    try {
+      co_return co_await converse(source, shape);
+    } catch (const std::system_error&) {  // a pipe is broken, since the process is gone  NOLINT(bugprone-empty-catch)
+    }
+    if (co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended()) {
+      throw Deadly("the process that draws pictures has crashed");
+    }
+    throw Unreachable("the process that draws pictures was ended");
+  }
+
+  awaitable<void> worn_out() const { return process_.worn_out(MOST_WORK); }
+
+  bool is_there() const { return !process_.poll(); }
+
+  ClockSeconds resting_since{};
+
+ private:
+  awaitable<std::optional<pictures::Drawn>> converse(const Source& source, pictures::Shape shape) {
     const bool is_file = std::holds_alternative<std::filesystem::path>(source);
     const std::string_view content =
         is_file ? std::get<std::filesystem::path>(source).native() : std::get<std::string>(source);
@@ -51,18 +69,6 @@ class DrawingPool::Drawer {
     co_return std::nullopt;
   }
 
-  awaitable<void> worn_out() const { return process_.worn_out(MOST_WORK); }
-
-  /// For when the pipes are broken: whether the process has ended by itself.
-  awaitable<bool> has_crashed() {
-    co_return co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended();
-  }
-
-  bool is_there() const { return !process_.poll(); }
-
-  ClockSeconds resting_since{};
-
- private:
   Drawer(const loop::Executor& executor, Pipe to_child, Pipe from_child)
       : process_(executor,
                  {.command = {executable(), std::string(DRAW_PICTURES), std::to_string(to_child.reading.number()),
@@ -98,22 +104,9 @@ awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictu
   if (!co_await loop::with_limit(drawer->start(), LONGEST_START)) {
     throw Unreachable("a process that draws pictures doesn't get ready");
   }
-  std::optional<std::optional<pictures::Drawn>> drawn;
-  bool is_gone = false;
-  try {
-    drawn = co_await loop::with_limit(drawer->draw(source, shape), drawer->worn_out());
-  } catch (const Unreachable&) {
-    give_back(std::move(drawer));
-    throw;
-  } catch (const std::system_error&) {
-    is_gone = true;
-  }
-  if (is_gone && !co_await drawer->has_crashed()) {
-    throw Unreachable("the process that draws pictures was ended");
-  }
+  auto drawn = co_await loop::with_limit(drawer->draw(source, shape), drawer->worn_out());
   if (!drawn) {
-    throw Deadly(is_gone ? "the process that draws pictures has crashed"
-                         : "the process that draws pictures finds no end");
+    throw Deadly("the process that draws pictures finds no end");
   }
   give_back(std::move(drawer));
   co_return *std::move(drawn);

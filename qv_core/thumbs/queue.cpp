@@ -24,10 +24,9 @@ std::size_t most_in_background() {
 
 std::string name_of(const ThumbRequest& request) { return request.project_dir.native() + '\0' + request.key; }
 
-std::optional<Rendered> rendered(std::optional<pictures::Drawn> drawn) {
-  return drawn ? std::optional(
-                     Rendered{.data = std::move(drawn->webp), .width = drawn->size.width, .height = drawn->size.height})
-               : std::nullopt;
+Rendered rendered(std::optional<pictures::Drawn> drawn) {
+  return drawn ? Rendered{.data = std::move(drawn->webp), .width = drawn->size.width, .height = drawn->size.height}
+               : Rendered();
 }
 
 }  // namespace
@@ -115,7 +114,7 @@ awaitable<void> ThumbQueue::work() {
 
 awaitable<void> ThumbQueue::make(Job& job) {
   const ThumbRequest& request = job.request;
-  std::optional<Rendered> made;
+  Rendered made;
   try {
     made = co_await render(request.source);
   } catch (const std::exception& error) {
@@ -125,15 +124,15 @@ awaitable<void> ThumbQueue::make(Job& job) {
       co_return;  // the next look may find a picture
     }
   }
-  job.picture = made ? made->data : std::nullopt;
+  job.picture = made.data;
   if (!places_.contains(name_of(request))) {  // else the file has landed again, and this is of an older version
-    co_await keep(request, made ? &*made : nullptr);
+    co_await keep(request, made);
   }
 }
 
-awaitable<void> ThumbQueue::keep(const ThumbRequest& request, const Rendered* made) {
-  if (made != nullptr && made->data) {
-    const auto write = [store = store_, request, picture = *made->data] {
+awaitable<void> ThumbQueue::keep(const ThumbRequest& request, const Rendered& made) {
+  if (made.data) {
+    const auto write = [store = store_, request, picture = *made.data] {
       store->write(request.project_dir, request.key, picture);
     };
     try {
@@ -152,7 +151,7 @@ awaitable<void> ThumbQueue::keep(const ThumbRequest& request, const Rendered* ma
   }
 }
 
-awaitable<std::optional<Rendered>> ThumbQueue::render(fs::path source) {
+awaitable<Rendered> ThumbQueue::render(fs::path source) {
   // If its disk sleeps, that is woken here, where no time limit makes it look like the file's fault.
   co_await core_.pool.run([source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
   if (is_video(source)) {
@@ -161,21 +160,19 @@ awaitable<std::optional<Rendered>> ThumbQueue::render(fs::path source) {
   co_return rendered(co_await core_.drawing.draw(source, pictures::Shape::THUMBNAIL));
 }
 
-awaitable<std::optional<Rendered>> ThumbQueue::render_video(fs::path source) {
+awaitable<Rendered> ThumbQueue::render_video(fs::path source) {
   const auto tools = co_await core_.video_tools();
   if (!tools) {
     throw Unreachable("there are no programs for videos");
   }
-  const std::optional<Footage> footage = co_await look_at_video(*tools, source);
-  if (!footage) {
-    co_return std::nullopt;
-  }
   Rendered made;
-  if (!footage->frame.empty()) {
-    made = rendered(co_await core_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL)).value_or(Rendered());
+  if (const std::optional<Footage> footage = co_await look_at_video(*tools, source)) {
+    if (!footage->frame.empty()) {
+      made = rendered(co_await core_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL));
+    }
+    made.duration = footage->duration;
+    made.audio_only = !footage->has_pictures && footage->duration.has_value();
   }
-  made.duration = footage->duration;
-  made.audio_only = !footage->has_pictures && footage->duration.has_value();
   co_return made;
 }
 

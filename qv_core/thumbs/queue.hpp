@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <list>
@@ -11,29 +10,12 @@
 #include <unordered_map>
 
 #include "qv_core/thumbs/drawing_pool.hpp"
+#include "qv_core/thumbs/request.hpp"
 #include "qv_core/thumbs/store.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
 namespace qv_core::thumbs {
-
-/// One thumbnail to make, of a file whose name says that it can have one. The project's folder and the file's key name
-/// it.
-struct ThumbRequest {
-  std::filesystem::path project_dir;
-  std::string key;
-  std::filesystem::path source;
-  std::string plugin_id{};
-};
-
-/// What a file told, be there a picture in it or not.
-struct Rendered {
-  std::optional<std::string> data{};  ///< the thumbnail
-  std::optional<std::int64_t> width{};
-  std::optional<std::int64_t> height{};
-  std::optional<std::int64_t> duration{};  ///< seconds
-  bool audio_only = false;                 ///< the file was read, has a length, and carries no picture
-};
 
 /// Makes thumbnails, a few at a time. What a person is waiting for is on top of the stack, and one worker is kept for
 /// it: it never waits behind what a run has landed, be that ten thousand pictures. Belongs to the loop's thread.
@@ -49,8 +31,8 @@ class ThumbQueue {
     /// Where the person has the programs for videos, looked for anew each time.
     std::function<awaitable<std::optional<VideoTools>>()> video_tools;
 
-    /// Hears of every outcome, once the thumbnail is in the store. `made` is null when the file told nothing.
-    std::function<awaitable<void>(const ThumbRequest& request, const Rendered* made)> report;
+    /// Hears of every outcome, once the thumbnail is in the store.
+    std::function<awaitable<void>(const ThumbRequest& request, const Rendered& made)> report;
   };
 
   explicit ThumbQueue(Surroundings surroundings);
@@ -94,9 +76,9 @@ class ThumbQueue {
 
   awaitable<void> work();
   awaitable<void> make(Job& job);
-  awaitable<void> keep(const ThumbRequest& request, const Rendered* made);
-  awaitable<std::optional<Rendered>> render(std::filesystem::path source);
-  awaitable<std::optional<Rendered>> render_video(std::filesystem::path source);
+  awaitable<void> keep(const ThumbRequest& request, const Rendered& made);
+  awaitable<Rendered> render(std::filesystem::path source);
+  awaitable<Rendered> render_video(std::filesystem::path source);
 
   Surroundings core_;
   std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();

@@ -31,8 +31,8 @@ constexpr double LONGEST_FILM = 1e9;
 constexpr double PART_TO_SKIP = 0.1;
 constexpr double SECONDS_TO_SKIP = 5.0;
 
-/// The whole command, whose last words may depend on the file.
-Command command_for(const std::filesystem::path& program, Command before, const std::filesystem::path& file,
+/// `before` says how the file is read, and `after` what is made of it.
+Command command_for(const std::filesystem::path& program, const Command& before, const std::filesystem::path& file,
                     const Command& after) {
   Command command{program, "-v", "error", "-protocol_whitelist", "file", "-format_whitelist", std::string(CONTAINERS)};
   command.insert(command.end(), before.begin(), before.end());

@@ -32,21 +32,7 @@ std::string repeated(std::string_view piece, int times) {
 class FilesOfAProject : public RunsInACore {
  protected:
   FilesOfAProject() {
-    write_plugin(home, "install/plugins/site");
-    home.write("install/plugins/site/worker.py", fmt::format(R"(
-from pathlib import Path
-from qv_sdk import *
-from qv_sdk.transfer import Pump, Wanted
-
-class Site(Plugin):
- def discover(self, ctx):
-  with Pump(ctx) as pump:
-   for name in Path(__file__).with_name("names").read_text().splitlines():
-    pump.submit(Wanted(name, "{}" + name, name))
-
-serve(Site())
-)",
-                                                             site.address("/")));
+    fetch_from(site.address("/"));
     core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01"});
   }
 
@@ -58,8 +44,6 @@ serve(Site())
     }
     name == "missing" ? visit.answer("404 Not Found") : visit.answer("200 OK", "", name);
   }
-
-  void offer(const std::string& names) { home.write("install/plugins/site/names", names); }
 
   std::string path_of(const std::string& id) const { return "/api/projects/" + id; }
 

@@ -26,24 +26,12 @@ const fs::path PICTURES = fs::path(TESTS_DIR) / "pictures";
 class PicturesOfAProject : public RunsInACore {
  protected:
   PicturesOfAProject() {
-    write_plugin(home, "install/plugins/site", R"("addresses": ["*.site.example"])");
-    home.write("install/plugins/site/worker.py", fmt::format(R"(
-from pathlib import Path
-from qv_sdk import *
-from qv_sdk.transfer import Pump, Wanted
-
-class Site(Plugin):
+    fetch_from(site.address("/"), R"("addresses": ["*.site.example"])",
+               fmt::format(R"(
  def probe(self, ctx, urls):
-  return [Probe(url, Verdict.NOT_MINE, preview_url="{0}moved") for url in urls]
-
- def discover(self, ctx):
-  with Pump(ctx) as pump:
-   for name in Path(__file__).with_name("names").read_text().splitlines():
-    pump.submit(Wanted(name, "{0}" + name, name))
-
-serve(Site())
+  return [Probe(url, Verdict.NOT_MINE, preview_url="{}moved") for url in urls]
 )",
-                                                             site.address("/")));
+                           site.address("/")));
   }
 
   /// With the programs for videos, which `./qv test` installs.
@@ -60,7 +48,7 @@ serve(Site())
   }
 
   std::string land(const std::string& names) {
-    home.write("install/plugins/site/names", names);
+    offer(names);
     std::string id = project("P", "all");
     start(id);
     EXPECT_EQ(end_of(id), "completed None");
@@ -150,7 +138,7 @@ TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   };
   EXPECT_EQ(choose("cut.png"), "this file has no picture in it");
   EXPECT_EQ(choose("unknown"), "no file for this item");
-  home.write("install/plugins/site/names", "clear.png\nphoto.gif\n");
+  offer("clear.png\nphoto.gif\n");
   start(id);
   end_of(id);
   EXPECT_EQ(thumb(id, "photo.gif").status, 200);

@@ -11,6 +11,7 @@
 
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/running_core.hpp"
+#include "tests/plugin_files.hpp"
 
 /// Projects of a plug-in "site", which the test writes, and their runs over HTTP. The test starts the core.
 class RunsInACore : public testing::Test {
@@ -22,6 +23,26 @@ class RunsInACore : public testing::Test {
     status = answer.status;
     return answer.body.empty() ? Json() : qv_sdk::text::read_json(answer.body);
   }
+
+  /// Writes the plug-in: it fetches from a web site what `offer` names. `methods` are further ones of its class.
+  void fetch_from(const std::string& address, const std::string& manifest = "", const std::string& methods = "") const {
+    write_plugin(home, "install/plugins/site", manifest);
+    home.write("install/plugins/site/worker.py", fmt::format(R"(
+from pathlib import Path
+from qv_sdk import *
+from qv_sdk.transfer import Pump, Wanted
+
+class Site(Plugin):
+ def discover(self, ctx):
+  with Pump(ctx) as pump:
+   for name in Path(__file__).with_name("names").read_text().splitlines():
+    pump.submit(Wanted(name, "{}" + name, name))
+{}
+serve(Site())
+)",
+                                                             address, methods));
+  }
+  void offer(const std::string& names) const { home.write("install/plugins/site/names", names); }
 
   /// The id of a new project. `settings` is JSON.
   std::string project(const std::string& name, const std::string& does, const std::string& settings = "{}") {

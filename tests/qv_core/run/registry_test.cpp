@@ -134,11 +134,11 @@ TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {
   };
   constexpr auto LEARNED = "width, height, duration, category, updated_at";
   EXPECT_EQ(state(), "file");
-  site->thumbs().note("k", {.has_thumb = true, .width = 3, .height = 2});
+  site->thumbs().note("k", {.data = "picture", .width = 3, .height = 2});
   EXPECT_EQ(state(), "file fresh");
   site->thumbs().note("k", {});
   EXPECT_EQ(state() + ' ' + column(LEARNED), "file refused 3 2 None 'video' '2020'\n");
-  site->thumbs().note("k", {.duration = 12, .is_sound = true});
+  site->thumbs().note("k", {.duration = 12, .audio_only = true});
   EXPECT_EQ(column(LEARNED), "None None 12 'audio' '2020'\n");
 
   site->files().rename("k", "b.mp4");

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+namespace qv_core::thumbs {
+
+/// One thumbnail to make, of a file whose name says that it can have one. The project's folder and the file's key name
+/// it.
+struct ThumbRequest {
+  std::filesystem::path project_dir;
+  std::string key;
+  std::filesystem::path source;
+  std::string plugin_id{};
+};
+
+/// What a file told, be there a picture in it or not. Its source may have said something else, of another file.
+struct Rendered {
+  std::optional<std::string> data{};    ///< the thumbnail
+  std::optional<std::int64_t> width{};  ///< pixels
+  std::optional<std::int64_t> height{};
+  std::optional<std::int64_t> duration{};  ///< seconds
+  bool audio_only = false;                 ///< the file was read, has a length, and carries no picture
+
+  bool has_measures() const { return width || height || duration; }
+};
+
+}  // namespace qv_core::thumbs
