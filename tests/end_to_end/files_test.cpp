@@ -28,6 +28,19 @@ std::string repeated(std::string_view piece, int times) {
   return text;
 }
 
+/// False while somebody else has the database open.
+bool leaves_write_ahead(storage::Database& db) {
+  try {
+    db.execute("PRAGMA journal_mode = DELETE");
+    return true;
+  } catch (const storage::DatabaseError& error) {
+    if (!error.is_busy()) {
+      throw;
+    }
+    return false;
+  }
+}
+
 /// Each file holds its own name. "stalled" never comes whole, and there is no "missing".
 class FilesOfAProject : public RunsInACore {
  protected:
@@ -206,7 +219,7 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
 
   // As if its disk were asleep, until the transaction ends.
   storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
-  db.execute("PRAGMA journal_mode = DELETE");
+  wait_until([&] { return leaves_write_ahead(db); });  // not while the core still looks at the run's records
   db.execute("BEGIN EXCLUSIVE");
   Client person = core->client();
   person.send(fmt::format("DELETE {}?files=true HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\n\r\n",
