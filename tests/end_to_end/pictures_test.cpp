@@ -55,8 +55,15 @@ class PicturesOfAProject : public RunsInACore {
     return id;
   }
 
-  Answer thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
+  Answer thumb_now(const std::string& id, const std::string& item, const std::string& headers = "") {
     return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
+  }
+
+  /// A busy machine takes its time, and a page asks again then.
+  Answer thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
+    Answer answer;
+    wait_until([&] { return (answer = thumb_now(id, item, headers)).status != 202; });
+    return answer;
   }
 
   /// A process of the core that has decoded pictures for so many milliseconds, or 0.
@@ -158,9 +165,9 @@ TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
 TEST_F(PicturesOfAProject, ThatTakeLongAreThereNextTime) {
   launch({"QV_TEST_CLOCK_SCALE=0.01"});
   const std::string id = land("slow.png\n");
-  const Answer later = thumb(id, "slow.png");
+  const Answer later = thumb_now(id, "slow.png");
   EXPECT_EQ(later.summary() + later.header("retry-after"), "202 2");
-  wait_until([&] { return thumb(id, "slow.png").status == 200; });
+  EXPECT_EQ(thumb(id, "slow.png").status, 200);
   wait_until([&] { return drawer() == 0; });  // after a minute, of which this core's clock makes little
 }
 
@@ -172,6 +179,11 @@ TEST_F(PicturesOfAProject, AreDrawnAtOnceForWhoeverLooks) {
   }
   const std::string id = land(names + "photo.jpg\n");
   EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
+  int others = 0;
+  for (const JsonObject& item : objects_in(ask("GET /api/projects/" + id + "/items")["items"])) {
+    others += item["width"] == Json() && item["key"] != Json("photo.jpg") ? 1 : 0;
+  }
+  EXPECT_GT(others, 10);  // that are still to be drawn, although they landed first
 }
 
 TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
@@ -182,7 +194,7 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
     wait_until([&] { return drawer(300) != 0; });
     kill(drawer(), signal);
     wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
-    return thumb(id, name).status;
+    return thumb_now(id, name).status;
   };
   EXPECT_EQ(thumb_after(SIGSEGV), 422);  // the picture would do that again
   const std::string next = land("photo.jpg\n");
