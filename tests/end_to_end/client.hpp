@@ -9,7 +9,7 @@
 #include "qv_sdk/platform/descriptor.hpp"
 
 struct Answer {
-  int status;
+  int status = 0;
   qv_core::http::Headers headers;
   std::string body;  ///< empty for a stream, which `Client::chunk` reads
 

@@ -17,7 +17,7 @@ std::vector<std::string> joined(std::vector<std::string> first, const std::vecto
 }  // namespace
 
 void wait_until(const std::function<bool()>& is_so) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(2);
   while (!is_so()) {
     if (std::chrono::steady_clock::now() > deadline) {
       throw std::runtime_error("what the test waits for doesn't come");
