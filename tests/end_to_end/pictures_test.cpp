@@ -194,7 +194,7 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
     wait_until([&] { return drawer(300) != 0; });
     kill(drawer(), signal);
     wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
-    return thumb_now(id, name).status;
+    return thumb(id, name).status;
   };
   EXPECT_EQ(thumb_after(SIGSEGV), 422);  // the picture would do that again
   const std::string next = land("photo.jpg\n");

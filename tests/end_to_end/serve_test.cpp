@@ -23,7 +23,8 @@ using testing::HasSubstr;
 
 const fs::path PLUGINS = fs::path(TESTS_DIR) / "plugins";
 
-/// What a worker has said from some moment to its end: a line for each record and each other frame but the progress.
+/// What a worker has said from some moment to its end: a line for each frame but the progress, then one for each
+/// record. Records wait until a batch of them is sent, and it depends on the machine what overtakes them.
 struct Rest {
   std::string said;
   int code = -1;
@@ -61,12 +62,14 @@ class Plugin : public WithWorkers {
     Rest rest;
     const auto conversation = [&]() -> awaitable<void> {
       co_await talk(harness);
+      std::string records;
       while (const auto frame = co_await harness.session().receive(PATIENCE)) {
         for (const Json& record : qv_sdk::text::or_empty<JsonArray>((*frame)["records"])) {
-          rest.said += repr(record) + '\n';
+          records += repr(record) + '\n';
         }
         rest.said += frame->contains("records") || frame->contains("rows") ? "" : line_of(*frame);
       }
+      rest.said += records;
       rest.code = co_await exit_code(harness);
     };
     co_await harness.within(conversation());
@@ -89,7 +92,7 @@ std::string journal(const std::string& key, const std::string& params = "{}") {
   return fmt::format("{{'key': '{}', 'params': {}, 'category': None, 'request_id': None}}\n", key, params);
 }
 
-/// `before` are the records that were still in the open batch.
+/// `before` are the records that came before it.
 std::string crash(const std::string& error, const std::string& detail, const std::string& before = "") {
   const std::string params = fmt::format("{{'error': '{}', 'detail': {}}}", error, detail);
   return journal("plugin.crashed", params) + before +
