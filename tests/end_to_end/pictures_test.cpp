@@ -66,19 +66,27 @@ class PicturesOfAProject : public RunsInACore {
     return answer;
   }
 
-  /// A process of the core that has decoded pictures for so many milliseconds, or 0.
-  int drawer(std::int64_t least = 0) const {
+  /// A process of the core that draws pictures, or 0. With a name, it has that picture open.
+  int drawer(const std::string& picture = "") const {
     std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
     for (int pid = 0; children >> pid;) {
       std::string command;
       std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", pid)), command);
-      if (contains(command, "--draw-pictures")) {
-        std::int64_t nanoseconds = 0;
-        std::ifstream(fmt::format("/proc/{}/schedstat", pid)) >> nanoseconds;
-        return nanoseconds >= least * 1'000'000 ? pid : 0;
+      if (contains(command, "--draw-pictures") && (picture.empty() || has_open(pid, picture))) {
+        return pid;
       }
     }
     return 0;
+  }
+
+  static bool has_open(int pid, const std::string& name) {
+    std::error_code gone;
+    for (const fs::directory_entry& open : fs::directory_iterator(fmt::format("/proc/{}/fd", pid), gone)) {
+      if (fs::read_symlink(open, gone).filename() == name) {
+        return true;
+      }
+    }
+    return false;
   }
 
   const LoopbackSite site{answer};
@@ -191,8 +199,9 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
     launch();
     const std::string name = fmt::format("{}-slow.png", signal);
     const std::string id = land(name + '\n');
-    wait_until([&] { return drawer(300) != 0; });
-    kill(drawer(), signal);
+    int drawing = 0;
+    wait_until([&] { return (drawing = drawer(name)) != 0; });
+    kill(drawing, signal);
     wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
     return thumb(id, name).status;
   };
