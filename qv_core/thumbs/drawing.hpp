@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
@@ -11,9 +10,6 @@
 /// picture, and a result for each order; the bytes that they announce follow them. Both ends are one program, so all of
 /// it is sent as it lies in memory.
 namespace qv_core::thumbs {
-
-inline constexpr std::size_t MOST_MEMORY = std::size_t{1} << 30;  ///< of a drawing process, its libraries included
-inline constexpr std::size_t LARGEST_DRAWN = 4 << 20;             ///< bytes
 
 inline constexpr std::string_view READY = "+";
 

@@ -130,6 +130,9 @@ std::unique_ptr<DrawingPool::Drawer> DrawingPool::take() {
 }
 
 void DrawingPool::give_back(std::unique_ptr<Drawer> drawer) {
+  if (is_closed_) {
+    return;
+  }
   drawer->resting_since = clock_.monotonic();
   resting_.push_back(std::move(drawer));
   if (!std::exchange(is_watching_, true)) {

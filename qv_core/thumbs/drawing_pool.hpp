@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -33,7 +34,9 @@ class Deadly : public std::runtime_error {
 class DrawingPool {
  public:
   static constexpr RealSeconds LONGEST_START{30.0};
-  static constexpr RealSeconds MOST_WORK{15.0};  ///< of a processor, for one picture
+  static constexpr RealSeconds MOST_WORK{15.0};                     ///< of a processor, for one picture
+  static constexpr std::size_t MOST_MEMORY = std::size_t{1} << 30;  ///< of a process, its libraries included
+  static constexpr std::size_t LARGEST_DRAWN = 4 << 20;             ///< bytes
   static constexpr ClockSeconds LONGEST_REST{60.0};
 
   using Source = std::variant<std::filesystem::path, std::string>;  ///< a file, or a picture itself
@@ -47,7 +50,7 @@ class DrawingPool {
   /// process can be started, and after `close`. A task that is cancelled takes its process along.
   awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
 
-  /// Ends the processes that have nothing to do, and starts no more.
+  /// Ends the processes that have nothing to do, and starts no more. One that still draws ends after that.
   awaitable<void> close();
 
  private:
