@@ -106,6 +106,16 @@ AskAbout AskAbout::read(const Message& command) {
   return {optional_text(command["url"]).value_or(""), sections_in(command["answers"]), is_true(command["wizard"])};
 }
 
+JsonObject ToolCall::fields() const {
+  return {{"name", name}, {"arguments", arguments}, {"locale", locale}, {"client", client}};
+}
+
+ToolCall ToolCall::read(const Message& command) {
+  const std::string locale = text_or_empty(command["locale"]);
+  return {text_or_empty(command["name"]), or_empty<JsonObject>(command["arguments"]), locale.empty() ? "en" : locale,
+          text_or_empty(command["client"])};
+}
+
 JsonObject RpcResult::fields() const {
   JsonObject form{{"request_id", request_id}};
   error ? form.set("error", *error) : form.set("result", result);

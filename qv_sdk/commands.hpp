@@ -97,6 +97,26 @@ struct Searches {
   static text::JsonObject fields() { return {}; }
 };
 
+/// Which tools the plug-in offers. This and the next are for its tool worker, which lives on.
+struct Tools {
+  static constexpr std::string_view ACTION = "tools";
+
+  static text::JsonObject fields() { return {{"locale", "en"}}; }
+};
+
+/// One call of such a tool. The plug-in's data folder goes with it, as with other questions, and here it must.
+struct ToolCall {
+  static constexpr std::string_view ACTION = "tool_call";
+
+  std::string name;
+  text::JsonObject arguments{};
+  std::string locale = "en";
+  std::string client{};  ///< the name of the AI app that calls; empty for the interface and the core
+
+  text::JsonObject fields() const;
+  static ToolCall read(const Message& command);
+};
+
 // What the worker's reader applies at once, whatever the main thread is doing.
 
 struct Stop {

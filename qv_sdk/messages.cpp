@@ -40,6 +40,7 @@ std::int64_t process_id_in(const Json& value) {
 std::string plugin_address(std::string_view plugin_id) { return fmt::format("{}{}", PLUGIN_OWNER, plugin_id); }
 std::string run_address(std::string_view run_id) { return fmt::format("run:{}", run_id); }
 std::string probe_address(std::string_view token) { return fmt::format("probe:{}", token); }
+std::string tools_address(std::string_view plugin_id) { return fmt::format("tools:{}", plugin_id); }
 std::string handler_address(std::string_view scheme) { return fmt::format("handler:{}", scheme); }
 std::string_view role_of(std::string_view address) { return text::before_first(address, ":"); }
 

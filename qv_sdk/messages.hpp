@@ -42,6 +42,7 @@ inline constexpr std::string_view PLUGIN_OWNER = "plugin:";  ///< what the addre
 std::string plugin_address(std::string_view plugin_id);  ///< the owner of a plug-in's settings, and never a worker
 std::string run_address(std::string_view run_id);
 std::string probe_address(std::string_view token);
+std::string tools_address(std::string_view plugin_id);
 std::string handler_address(std::string_view scheme);
 std::string_view role_of(std::string_view address);
 

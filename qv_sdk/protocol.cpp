@@ -14,6 +14,7 @@ namespace qv_sdk {
 namespace {
 
 constexpr text::JsonForm BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
+constexpr text::JsonForm MEMBER{.blanks = BODY.blanks, .deepest = BODY.deepest - 1};
 
 /// How that form writes the list of a GrowingFrame, whose elements stand two levels deep.
 constexpr text::JsonForm ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest - 2};
@@ -37,7 +38,7 @@ std::string frame_of(std::string body) {
   return body;
 }
 
-std::string blaming_the_value(const auto& encode) {
+auto blaming_the_value(const auto& encode) {
   try {
     return encode();
   } catch (const std::runtime_error& error) {
@@ -103,6 +104,10 @@ std::string encode_frame(Message message) { return frame_of(text::write_json(std
 
 std::string encode_handed(Message message) {
   return blaming_the_value([&] { return encode_frame(std::move(message)); });
+}
+
+std::size_t size_of_member(const text::Json& value) {
+  return blaming_the_value([&] { return text::write_json(value, MEMBER).size(); });
 }
 
 GrowingFrame::GrowingFrame(Message message) : opening_(opening_of(std::move(message))) {}

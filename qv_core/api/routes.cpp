@@ -75,6 +75,8 @@ Router build_router() {
 
       Route("GET", "/plugins", list_plugins, locale),
       Route("POST", "/plugins/refresh", refresh_plugins, locale),
+      Route("POST", "/plugins/{plugin}/tools/{tool}", call_plugin_tool, Path<>{"plugin"}, Path<>{"tool"},
+            OptionalBody()),
 
       Route("GET", "/searches", list_searches, locale).while_wanted(),
       Route("POST", "/detect", detect, Body(), locale).while_wanted(),

@@ -107,6 +107,18 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
             covers}),
       files({paths, pool, projects, runs, events}),
       questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines::NO_ENGINES}),
+      agent({.core_db = core_db,
+             .events = events,
+             .paths = paths,
+             .executor = loop.executor(),
+             .pool = pool,
+             .clock = qv_sdk::system_clock(),
+             .plugins = plugins,
+             .engines = engines::NO_ENGINES,
+             .rpc_for = std::bind_front(&CoreServices::answers_for_tools_of, this),
+             .browser_available = browser_for_plugins,
+             .language = std::bind_front(&CoreServices::language, this),
+             .changed = std::bind_front(&questions::Questions::forget_probes, &questions)}),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
@@ -127,6 +139,7 @@ void CoreServices::start() {
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
+      {"the agent's side", [this] { return agent.close(); }},
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
@@ -160,6 +173,24 @@ std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(s
 awaitable<void> CoreServices::reload_plugins() {
   co_await plugins.reload();
   questions.forget_all_probes();
+}
+
+awaitable<void> CoreServices::refresh_plugins() {
+  co_await reload_plugins();
+  agent.plugins_reloaded();
+}
+
+ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {
+  namespace messages = qv_sdk::messages;
+  return [this, address = messages::tools_address(plugin_id), owner = messages::plugin_address(plugin_id)](
+             std::string method, JsonObject params) {
+    return common_methods.answer(std::move(method), std::move(params), address, owner);
+  };
+}
+
+std::string CoreServices::language() const {
+  const std::string chosen = text_or_empty(core_setting(settings::LANGUAGE));
+  return chosen.empty() ? "en" : chosen;
 }
 
 awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string url) {

@@ -7,7 +7,7 @@
 #include <set>
 
 #include "qv_core/paths.hpp"
-#include "qv_core/settings/pattern.hpp"
+#include "qv_core/support/pattern.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"

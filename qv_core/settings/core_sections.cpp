@@ -42,7 +42,7 @@ SettingField without_help(SettingField field) {
 }
 
 SettingField language() {
-  SettingField field = settings::field("language", CHOICE, "", BASIC, LIVE);
+  SettingField field = settings::field(LANGUAGE, CHOICE, "", BASIC, LIVE);
   field.options = qv_sdk::text::array_of(LANGUAGES, [](std::string_view tag) { return JsonObject{{"value", tag}}; });
   return field;
 }

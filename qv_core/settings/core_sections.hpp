@@ -12,6 +12,7 @@
 namespace qv_core::settings {
 
 // Those that the core asks for by name.
+inline constexpr const char* LANGUAGE = "language";
 inline constexpr const char* DOWNLOADS_DIR = "downloads_dir";
 inline constexpr const char* PROJECT_SUBFOLDERS = "project_subfolders";
 inline constexpr const char* PORT = "port";

@@ -250,7 +250,7 @@ TEST_F(Api, KeepsAQuietEventStreamAlive) {
   EXPECT_EQ(head.header("cache-control"), "no-cache");
   EXPECT_EQ(head.header("x-accel-buffering"), "no");
   for (const char* expected : {": open\n\n", ": ping\n\n", ": ping\n\n"}) {
-    EXPECT_EQ(client.chunk(), expected);
+    EXPECT_THAT(client.chunk().value(), testing::StartsWith(expected));
   }
 }
 

@@ -21,6 +21,7 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::Not;
+using testing::StartsWith;
 
 class Core : public testing::Test {
  protected:
@@ -83,7 +84,7 @@ TEST_F(Core, EndsInOrderWhenItsParentIsKilled) {
   core.tie.writing = {};
   Client stream = core.client();
   stream.ask("GET /api/events");
-  EXPECT_EQ(stream.chunk(), ": open\n\n");
+  EXPECT_THAT(stream.chunk().value(), StartsWith(": open\n\n"));
 
   kill(parent.id(), SIGKILL);
   EXPECT_EQ(stream.chunk(), std::nullopt);

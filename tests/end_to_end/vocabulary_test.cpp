@@ -20,7 +20,9 @@
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/refusals.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_pointer.hpp"
 #include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/tools/declaration.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/retry.hpp"
 #include "tests/end_to_end/program.hpp"
@@ -91,6 +93,15 @@ transfer::HostPolicy host_policy(const Json& fields) {
   return policy;
 }
 
+/// The smallest declaration there is, with these changes.
+Json declaration(const Json& changes) {
+  JsonObject raw = read_json(R"({"name": "count", "description": "d", "hints": {}, "input_schema":
+      {"type": "object", "additionalProperties": false, "properties": {}}})")
+                       .as<JsonObject>();
+  raw.update(object(changes));
+  return raw;
+}
+
 const std::map<std::string, Json (*)(Row)> CALLS = {
     {"addresses_of", [](Row r) -> Json { return texts(addresses_of(str(r[0]))); }},
     {"AskAbout",
@@ -154,6 +165,8 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        return JsonArray{said.protocol_version, said.sdk_version, said.pid};
      }},
     {"parse_retry_after", [](Row r) -> Json { return parse_retry_after(maybe(r[0])); }},
+    {"parse_tool", [](Row r) -> Json { return tools::parse_tool(declaration(r[0]), "here").to_dict(); }},
+    {"parse_tools", [](Row r) -> Json { return tools::parse_tools(r[0]).to_dict(); }},
     {"parse_scale", [](Row r) -> Json { return parse_scale(maybe(r[0])); }},
     {"plugin_address", [](Row r) -> Json { return messages::plugin_address(str(r[0])); }},
     {"probe_address", [](Row r) -> Json { return messages::probe_address(str(r[0])); }},
@@ -167,6 +180,7 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"read_tables", [](Row r) -> Json { return i18n::read_tables(r[0]).to_dict(); }},
     {"relay", [](Row r) -> Json { return messages::relay(object(r[0])); }},
     {"resolve", [](Row r) -> Json { return resolve(i18n::read_tables(r[0]), str(r[1]), str(r[2])); }},
+    {"resolve_pointer", [](Row r) -> Json { return resolve_pointer(r[0], r[1]); }},
     {"resolve_for_write", [](Row r) -> Json { return resolve_for_write(str(r[0]), str(r[1])).string(); }},
     {"resolve_within", [](Row r) -> Json { return resolve_within(str(r[0]), str(r[1])).string(); }},
     {"role_of", [](Row r) -> Json { return messages::role_of(str(r[0])); }},
@@ -218,6 +232,10 @@ Json answer(const std::string& function, Row row) {
     result = raises("UnknownMessageClass: " + std::string(error.what()));
   } catch (const transfer::InvalidHostPolicy& error) {
     result = raises("InvalidHostPolicy: " + std::string(error.what()));
+  } catch (const tools::ToolDeclarationError& error) {
+    result = raises("ToolDeclarationError: " + std::string(error.what()));
+  } catch (const PointerError& error) {
+    result = raises("PointerError: " + std::string(error.what()));
   } catch (const std::invalid_argument& error) {
     result = raises("ValueError: " + std::string(error.what()));
   }
@@ -273,7 +291,7 @@ TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
 INSTANTIATE_TEST_SUITE_P(Module, Vocabulary,
                          testing::Values("addresses", "ask_about", "categories", "clock", "domains", "engine",
                                          "headers", "i18n", "manners", "messages", "metrics", "paths", "refusals",
-                                         "transfer"),
+                                         "tools", "transfer"),
                          [](const auto& test) { return test.param; });
 
 TEST(Package, FeelsLikePythonToAPlugIn) {

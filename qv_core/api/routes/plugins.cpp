@@ -1,15 +1,20 @@
 #include "qv_core/api/routes/plugins.hpp"
 
+#include <fmt/core.h>
+
 #include "qv_core/api/forms.hpp"
 #include "qv_core/api/services.hpp"
+#include "qv_core/http/response.hpp"
 #include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
 
 namespace qv_core::api {
 namespace {
 
 using plugins::InstalledPlugin;
-using qv_sdk::text::array_of;
-using qv_sdk::text::JsonObject;
+namespace text = qv_sdk::text;
+using text::array_of;
+using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.routes");
 
@@ -65,10 +70,27 @@ awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
 
 awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   CoreServices& core = call.services;
-  co_await core.reload_plugins();
+  co_await core.refresh_plugins();
   co_return co_await core.pool.run([installed = core.plugins.installed(), locale = std::move(locale)] {
     return JsonObject{{"plugins", array_of(installed, [&](const auto& each) { return plugin_dict(each, locale); })}};
   });
+}
+
+awaitable<JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
+                                       std::optional<JsonObject> body) {
+  agent::AgentService& agent = call.services.agent;
+  const mcp::Tool tool = co_await agent.registry.find(name, mcp::Audience::UI);
+  if (!tool || !tool->plugin || tool->plugin->id != plugin_id) {
+    throw http::HttpError(
+        404, fmt::format("plugin {} has no tool {} for the interface", text::quote(plugin_id), text::quote(name)));
+  }
+  const text::Json given = body ? body->take("arguments") : text::Json();
+  if (is_true(given) && !given.is<JsonObject>()) {
+    throw http::HttpError(400, "arguments must be an object");
+  }
+  mcp::CallOutcome outcome =
+      co_await agent.caller.call(std::move(name), text::or_empty<JsonObject>(given), {.audience = mcp::Audience::UI});
+  co_return std::move(outcome.structured);
 }
 
 }  // namespace qv_core::api

@@ -14,4 +14,9 @@ awaitable<qv_sdk::text::JsonObject> list_plugins(const Call& call, std::string l
 /// For a person who has just put a plug-in or a missing program in its place.
 awaitable<qv_sdk::text::JsonObject> refresh_plugins(const Call& call, std::string locale);
 
+/// Calls a tool that the plug-in offers to the interface. A refusal is the tool's answer, and no failure of the
+/// request.
+awaitable<qv_sdk::text::JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
+                                                     std::optional<qv_sdk::text::JsonObject> body);
+
 }  // namespace qv_core::api

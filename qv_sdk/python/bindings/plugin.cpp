@@ -48,6 +48,15 @@ py::tuple read_ask_about(const Command& command) {
   return py::make_tuple(to_str(url), answers, wizard);
 }
 
+/// The tool's name, its arguments, and the arguments of a ToolContext, but for its buffer.
+py::tuple read_tool_call(const Command& command) {
+  const auto [name, arguments, locale, client] = commands::ToolCall::read(command.frame);
+  py::dict context = read_question(command);
+  context["locale"] = to_str(locale);
+  context["client"] = to_str(client);
+  return py::make_tuple(to_str(name), arguments, context);
+}
+
 std::optional<Command> next_command(plugin::Runtime& runtime) {
   std::optional<Message> frame = runtime.next_command();
   return frame ? std::optional(Command{*std::move(frame)}) : std::nullopt;
@@ -63,6 +72,8 @@ void add_commands(py::module_& module) {
   module.attr("PROBE") = commands::Probe::ACTION;
   module.attr("ASK_ABOUT") = commands::AskAbout::ACTION;
   module.attr("SEARCHES") = commands::Searches::ACTION;
+  module.attr("TOOLS") = commands::Tools::ACTION;
+  module.attr("TOOL_CALL") = commands::ToolCall::ACTION;
   module.attr("VERDICTS") = commands::Probe::VERDICTS;
 
   py::class_<Command>(module, "Command")
@@ -70,7 +81,9 @@ void add_commands(py::module_& module) {
       .def("read_start", read_start)
       .def("read_question", read_question)
       .def("read_probe", read_probe)
-      .def("read_ask_about", read_ask_about);
+      .def("read_ask_about", read_ask_about)
+      .def("read_tool_call", read_tool_call);
+  module.def("size_of", size_of_member);
 }
 
 void add_threads(py::module_& module) {

@@ -1,20 +1,214 @@
 #include "qv_sdk/python/bindings/bindings.hpp"
+#include "qv_sdk/python/json.hpp"
 #include "qv_sdk/python/record.hpp"
+#include "qv_sdk/text/json_pointer.hpp"
+#include "qv_sdk/tools/answer.hpp"
+#include "qv_sdk/tools/declaration.hpp"
 
 namespace qv_sdk::python {
 namespace {
 
-struct Tools {
-  std::vector<py::object> tools;
-  std::string instructions;
+using text::Json;
+using namespace tools;
+
+constexpr const char* TO_DICT = "As it travels to the core: a new dict.";
+
+/// Any value at all: whoever takes it says best what is wrong with it. Any mapping counts as a dict.
+Json as_handed(py::handle value) {
+  if (!is_mapping(value)) {
+    return to_json_or_repr(value);
+  }
+  return value.cast<text::JsonObject>();
+}
+
+template <std::size_t INDEX>
+bool hint_in(py::handle value) {
+  if (!py::isinstance<py::bool_>(value)) {
+    throw ToolDeclarationError("hint " + std::string(HINTS[INDEX].name) + " must be true or false");
+  }
+  return value.cast<bool>();
+}
+
+std::optional<Hints> hints_in(py::handle value) {
+  return py::isinstance<Hints>(value) ? std::optional(value.cast<Hints>()) : std::nullopt;
+}
+
+/// Keeps what was declared, which is what a plug-in reads back.
+struct PluginTool : Declared {
+  void check() const { declaration(); }
+  ToolDeclaration declaration() const { return ToolDeclaration(*this); }
+  text::JsonObject to_dict() const { return declaration().to_dict(); }
 };
+
+struct PluginTools {
+  std::vector<py::object> tools{};
+  Json instructions = "";
+
+  void check() const { offered(); }
+
+  Tools offered() const {
+    Tools offered;
+    for (const py::object& tool : tools) {
+      if (!py::isinstance<PluginTool>(tool)) {
+        throw ToolDeclarationError("tools must be ToolDeclaration, got " + kind_of(tool));
+      }
+      offered.tools.push_back(tool.cast<const PluginTool&>().declaration());
+    }
+    offered.check();
+    if (!instructions.is<std::string>()) {
+      throw ToolDeclarationError("instructions must be a string");
+    }
+    offered.instructions = instructions.as<std::string>();
+    return offered;
+  }
+
+  text::JsonObject to_dict() const { return offered().to_dict(); }
+};
+
+PluginTool in_python(ToolDeclaration tool) {
+  return {{.name = std::move(tool.name),
+           .description = std::move(tool.description),
+           .input_schema = std::move(tool.input_schema),
+           .hints = tool.hints,
+           .audience = text::array_of(tool.audience),
+           .timeout_s = std::move(tool.timeout_s),
+           .requirements = text::array_of(tool.requirements)}};
+}
+
+PluginTools in_python(Tools offered) {
+  PluginTools form{.instructions = std::move(offered.instructions)};
+  for (ToolDeclaration& tool : offered.tools) {
+    form.tools.push_back(py::cast(in_python(std::move(tool))));
+  }
+  return form;
+}
+
+void add_declarations(py::module_& module) {
+  module.attr("NAME_PATTERN") = NAME_PATTERN;
+  module.attr("DEFAULT_TIMEOUT_S") = DEFAULT_TIMEOUT_S;
+  module.attr("MAX_TIMEOUT_S") = MAX_TIMEOUT_S;
+  module.attr("AUDIENCES") = frozenset_of(text::TEXTS<Audience>);
+  module.attr("REQUIREMENTS") = frozenset_of(text::TEXTS<Requirement>);
+  error_type<ToolDeclarationError>(module, "ToolDeclarationError", "A declaration that the core would refuse.",
+                                   PyExc_ValueError);
+
+  record<Hints>(module, "Hints",
+                "What a call does to the world. An AI app decides by it whether to ask the person first.",
+                {{"read_only", &Hints::read_only, "it only reads", OPTIONAL, hint_in<0>},
+                 {"destructive", &Hints::destructive, "it leaves a lasting change behind", OPTIONAL, hint_in<1>},
+                 {"idempotent", &Hints::idempotent, "the same call again changes nothing more", OPTIONAL, hint_in<2>},
+                 {"open_world", &Hints::open_world, "it goes out to the network", OPTIONAL, hint_in<3>}})
+      .def("to_dict", &Hints::to_dict, TO_DICT);
+  record<PluginTool>(
+      module, "ToolDeclaration", "One tool. An AI model reads all of it, so leave nothing to guess.",
+      {{"name", &PluginTool::name, "small letters, digits and underscores; no other plug-in's tool may have it",
+        REQUIRED, as_handed},
+       {"description", &PluginTool::description, "what it does, and when to use it", REQUIRED, as_handed},
+       {"input_schema", &PluginTool::input_schema,
+        "the JSON Schema of the arguments: an object with `additionalProperties` false, and for each property a type "
+        "and a description",
+        REQUIRED, as_handed},
+       {"hints", &PluginTool::hints, "its Hints", REQUIRED, hints_in},
+       {"audience", &PluginTool::audience, "who may call it: \"agent\", \"ui\" or \"core\"", OPTIONAL, as_handed},
+       {"timeout_s", &PluginTool::timeout_s, "the seconds that a call may take, 120 at most", OPTIONAL, as_handed},
+       {"requires", &PluginTool::requirements, "(\"browser\",) if it needs one", OPTIONAL, as_handed}})
+      .def("to_dict", &PluginTool::to_dict, TO_DICT);
+  record<PluginTools>(
+      module, "Tools", "The answer of `Plugin.tools`.",
+      {{"tools", &PluginTools::tools, "a ToolDeclaration of each", OPTIONAL},
+       {"instructions", &PluginTools::instructions, "a paragraph about them, for the agent", OPTIONAL, as_handed}})
+      .def("to_dict", &PluginTools::to_dict, TO_DICT);
+
+  module.def(
+      "parse_tool", [](const Json& raw, const Text& where) { return in_python(parse_tool(raw, where)); },
+      py::arg("raw"), py::arg("where") = "tool", "The ToolDeclaration of such a dict, read as the core reads it.");
+  module.def(
+      "parse_tools", [](const Json& raw, const Text& where) { return in_python(parse_tools(raw, where)); },
+      py::arg("raw"), py::arg("where") = "tools", "The same for a whole Tools. One bad declaration refuses it all.");
+}
+
+struct PluginImage : Image {
+  py::object bytes;
+
+  void check() {
+    data = py::isinstance<py::bytes>(bytes) ? bytes.cast<std::string>() : "";
+    Image::check();
+  }
+};
+
+struct PluginResult : ToolResult {
+  std::vector<PluginImage> pictures;
+
+  void check() {
+    images.assign(pictures.begin(), pictures.end());
+    ToolResult::check();
+  }
+};
+
+void add_answers(py::module_& module) {
+  module.attr("CODE_PATTERN") = CODE_PATTERN;
+  module.attr("STOPPED_CODE") = STOPPED_CODE;
+  module.attr("INTERNAL_CODE") = INTERNAL_CODE;
+
+  record<PluginImage>(module, "Image", "A picture beside a result.",
+                      {{"mime", &PluginImage::mime, "its media type, such as \"image/png\"", REQUIRED, as_handed},
+                       {"data", &PluginImage::bytes, "its bytes"}})
+      .def("to_dict", &PluginImage::to_dict, TO_DICT);
+  record<Activity>(module, "Activity", "The line about a call that a person reads in the agent's window. It is stored.",
+                   {{"key", &Activity::key, "the i18n key of the sentence, from your plugin.json", REQUIRED, as_handed},
+                    {"params", &Activity::params, "a dict of its parameters: an address or a count, but never a secret",
+                     OPTIONAL, as_handed},
+                    {"site", &Activity::site, "the site that it was about", OPTIONAL, as_handed},
+                    {"off_site", &Activity::off_site, "whether it went beyond that site", OPTIONAL, truth_of},
+                    {"page", &Activity::page, "the page that it was about", OPTIONAL, as_handed},
+                    {"ask", &Activity::ask, "what the person is asked, if anything", OPTIONAL, as_handed}})
+      .def("to_dict", &Activity::to_dict, TO_DICT);
+  record<PluginResult, py::value_error>(
+      module, "ToolResult", "The answer to a call that worked.",
+      {{"result", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, as_handed},
+       {"images", &PluginResult::pictures, "Images beside it", OPTIONAL},
+       {"activity", &PluginResult::activity, "an Activity", OPTIONAL},
+       {"untrusted", &PluginResult::untrusted,
+        "a JSON Pointer, such as \"/rows/0/title\", to each value whose text is from somebody else's page", OPTIONAL}})
+      .def("to_dict", &PluginResult::to_dict, TO_DICT);
+  record<Refusal, py::value_error>(module, "Refusal", "What a ToolError says.",
+                                   {{"code", &Refusal::code, "", REQUIRED, as_handed},
+                                    {"message", &Refusal::message, "", REQUIRED, as_handed},
+                                    {"hint", &Refusal::hint, "", OPTIONAL, as_handed},
+                                    {"details", &Refusal::details, "", OPTIONAL, as_handed},
+                                    {"activity", &Refusal::activity, "", OPTIONAL},
+                                    {"untrusted", &Refusal::untrusted, "", OPTIONAL}})
+      .def("to_dict", &Refusal::to_dict)
+      .def("to_answer", &Refusal::to_answer);
+}
+
+std::pair<text::Parts, std::optional<py::object>> part_of(const py::object& value, const std::string& token) {
+  if (is_mapping(value)) {
+    const py::str name = to_str(token);
+    const bool is_there = value.contains(name);
+    return {text::Parts::NAMED, is_there ? std::optional<py::object>(value[name]) : std::nullopt};
+  }
+  if (py::isinstance<py::list>(value) || py::isinstance<py::tuple>(value)) {
+    const auto index = text::index_in(py::len(value), token);
+    return {text::Parts::NUMBERED, index ? std::optional<py::object>(value[py::int_(*index)]) : std::nullopt};
+  }
+  return {text::Parts::NONE, std::nullopt};
+}
 
 }  // namespace
 
 void fill_tools(py::module_& module) {
-  record<Tools>(module, "Tools", "The answer of `Plugin.tools`.",
-                {{"tools", &Tools::tools, "the declaration of each", OPTIONAL},
-                 {"instructions", &Tools::instructions, "a paragraph about them, for the agent", OPTIONAL}});
+  add_declarations(module);
+  add_answers(module);
+  error_type<text::PointerError>(module, "PointerError", "A JSON Pointer that names nothing in its document.",
+                                 PyExc_ValueError);
+  module.def(
+      "resolve_pointer",
+      [](const py::object& document, py::handle pointer) {
+        return text::follow_pointer(document, as_handed(pointer), part_of);
+      },
+      py::arg("document"), py::arg("pointer"),
+      "The value that a JSON Pointer such as \"/rows/0/title\" names. Raises PointerError.");
 }
 
 }  // namespace qv_sdk::python

@@ -8,11 +8,13 @@ from qv_sdk.ask_about import AskAbout
 from qv_sdk.context import ProbeContext, RunContext, Stopped
 from qv_sdk.manifest import parse_sections
 from qv_sdk.probe import Probe, Verdict
+from qv_sdk.protocol import MAX_MESSAGE_SIZE
 from qv_sdk.records import Result
 from qv_sdk.searches import Searches
 from qv_sdk.worker import WorkerConnection
 
 CRASH_KEY = "plugin.crashed"
+TOOL_ANSWER_CEILING = MAX_MESSAGE_SIZE - 65_536  # bytes; the frame around it has room in the rest
 
 _LONGEST_DETAIL = 10_000  # characters; an error may quote a whole page, and the traceback has it all
 
@@ -54,13 +56,20 @@ class Plugin:
         return AskAbout(url)
 
     def tools(self, ctx):
-        """The `qv_sdk.tools.Tools` for AI agents. Asked only if the manifest says `offers_tools`."""
+        """The `qv_sdk.tools.Tools` for AI agents. Asked only if the manifest says `offers_tools`.
+
+        The same process then serves the calls, one at a time, and lives on between them.
+        """
         from qv_sdk.tools import Tools
 
         return Tools()
 
     def call_tool(self, ctx, name, arguments):
-        """Does one call of such a tool, or refuses it with a `qv_sdk.tools.ToolError`."""
+        """The `qv_sdk.tools.ToolResult` of one call, or a refusal: raise a `qv_sdk.tools.ToolError` for that.
+
+        `ctx` is a `qv_sdk.tools.ToolContext`, and `arguments` a dict that matches the tool's schema. For work that
+        takes longer than a call may, start a thread, and offer another tool that asks how it goes.
+        """
         from qv_sdk.tools import ToolError
 
         raise ToolError("UNKNOWN_TOOL", f"this plugin has no tool named {name!r}", "See tools/list.")
@@ -111,6 +120,11 @@ def _serve(plugin, runtime):
                 _ask_about(plugin, command, runtime)
             case _plugin.SEARCHES:
                 _searches(plugin, command, runtime)
+            case _plugin.TOOLS:
+                _tools(plugin, command, runtime)
+            case _plugin.TOOL_CALL:
+                if _tool_call(plugin, command, runtime):
+                    break
             case unknown:
                 logger(__name__).warning("ignoring unknown control action %r", unknown)
     return 0
@@ -183,6 +197,80 @@ def _ask_about(plugin, command, runtime):
 
 def _searches(plugin, command, runtime):
     _answer(command, runtime, lambda context: plugin.searches(context).to_dict(), lambda error: Searches().to_dict())
+
+
+def _tools(plugin, command, runtime):
+    from qv_sdk.tools import Tools, parse_tools
+
+    def ask(context):
+        listing = plugin.tools(context).to_dict()
+        parse_tools(listing, f"{type(plugin).__name__}.tools()")  # so that its author learns of a fault
+        return listing
+
+    _answer(command, runtime, ask, lambda error: Tools().to_dict())
+
+
+def _tool_call(plugin, command, runtime):
+    """Answers the call, and says whether the worker is to end: a stop may only come while it does something."""
+    from qv_sdk.tools import ToolContext
+
+    name, arguments, told = command.read_tool_call()
+    if told["home_dir"] is None:
+        runtime.answer(command, _internal("the call came without home_dir"))
+        return False
+    context = ToolContext(runtime.buffer, **told)
+    runtime.set_live(context._line)
+    try:
+        answer = _call(plugin, context, name, arguments)
+    finally:
+        runtime.set_live(None)
+    runtime.answer(command, answer)
+    return context.stopping
+
+
+def _call(plugin, context, name, arguments):
+    from qv_sdk.tools import STOPPED_CODE, ToolError, ToolResult
+
+    stopped = ToolError(STOPPED_CODE, "The person stopped the agent in Quivane.").to_answer()
+    if context.stopping:
+        return stopped
+    try:
+        with _NoReturnFromForks():
+            returned = plugin.call_tool(context, name, arguments)
+        if not isinstance(returned, ToolResult):
+            raise TypeError(f"call_tool({name!r}) returned {type(returned).__name__}, not a ToolResult")
+        answer = returned.to_dict()
+    except ToolError as refusal:
+        answer = refusal.to_answer()
+    except Stopped:
+        answer = stopped
+    except Exception as error:
+        _report(error)
+        answer = _internal(f"{type(error).__name__}: {_detail_of(error)}")
+    return _fits_the_wire(answer)
+
+
+def _fits_the_wire(answer):
+    """The answer, or a refusal that says why no frame can carry it."""
+    try:
+        size = _plugin.size_of(answer)
+    except ValueError as error:
+        _report(error)
+        return _internal(f"the answer is not JSON: {_detail_of(error)}")
+    if size <= TOOL_ANSWER_CEILING:
+        return answer
+    refusal = {
+        "code": "RESULT_TOO_LARGE",
+        "message": f"the answer is {size} bytes, more than the {TOOL_ANSWER_CEILING} one message carries",
+        "hint": "Ask for less: a narrower selector, a lower limit, no screenshot.",
+    }
+    return {"error": refusal} | {key: answer[key] for key in answer if key == "activity"}
+
+
+def _internal(message):
+    from qv_sdk.tools import INTERNAL_CODE
+
+    return {"error": {"code": INTERNAL_CODE, "message": message}}
 
 
 def _answer(command, runtime, ask, instead):

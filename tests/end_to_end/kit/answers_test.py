@@ -3,7 +3,7 @@
 import unittest
 
 from qv_sdk import AskAbout, Phrase, Plugin, Probe, Searches, SearchOffer, Verdict, sift
-from qv_sdk.tools import ToolError, Tools
+from qv_sdk.tools import Activity, Hints, Image, PointerError, ToolDeclaration, ToolError, ToolResult, Tools
 
 
 class Answers(unittest.TestCase):
@@ -44,6 +44,58 @@ class Answers(unittest.TestCase):
         with self.assertRaisesRegex(ToolError, "^UNKNOWN_TOOL: this plugin has no tool named 'x'$") as caught:
             Plugin().call_tool(None, "x", {})
         self.assertEqual(caught.exception.hint, "See tools/list.")
+
+    def test_a_declaration_says_what_is_wrong_with_it(self):
+        schema = {"type": "object", "additionalProperties": False, "properties": {}}
+        tool = ToolDeclaration("count", "d", schema, Hints(read_only=True), ("ui",))
+        self.assertEqual((tool.requires, tool.timeout_s, tool.hints.read_only), ([], 50.0, True))
+        for refused, words in [
+            (lambda: Hints(1), "hint read_only must be true or false"),
+            (lambda: ToolDeclaration("count", "d", schema, {}), "tool 'count': hints must be Hints"),
+            (lambda: Tools([tool, "x"]), "tools must be ToolDeclaration, got str"),
+            (lambda: Tools([tool, tool]), "tool 'count' is declared twice"),
+            (lambda: Tools([tool], 5), "instructions must be a string"),
+        ]:
+            self.assertRaisesRegex(ValueError, f"^{words}$", refused)
+
+    def test_a_call_is_answered_with_what_it_was_built_of(self):
+        line = Activity("read", {"n": 1}, page="p")
+        shown = {"key": "read", "params": {"n": 1}, "site": None, "off_site": False, "page": "p", "ask": None}
+        result = ToolResult({"a": [{"b": "c"}]}, [Image("image/png", b"abcd")], line, ["/a/0/b", ""])
+        self.assertEqual(
+            list(result.to_dict().items()),
+            [
+                ("result", {"a": [{"b": "c"}]}),
+                ("images", [{"mime": "image/png", "data": "YWJjZA=="}]),
+                ("activity", shown),
+                ("untrusted", ["/a/0/b", ""]),
+            ],
+        )
+        self.assertEqual(ToolResult().to_dict(), {"result": {}})
+
+        details = {"a": 1}
+        refusal = ToolError("NO_PAGE", "m", "", details, activity=line, untrusted=["/a"])
+        details["a"] = 2
+        error = {"code": "NO_PAGE", "message": "m", "hint": "", "details": {"a": 1}, "untrusted": ["/a"]}
+        self.assertEqual(list(refusal.to_answer().items()), [("error", error), ("activity", shown)])
+        self.assertEqual((str(refusal), refusal.details, refusal.activity), ("NO_PAGE: m", {"a": 1}, line))
+        self.assertEqual(ToolError("A", "m").to_answer(), {"error": {"code": "A", "message": "m"}})
+
+    def test_an_answer_that_nobody_could_read_is_refused_where_it_is_built(self):
+        for refused, words in [
+            (lambda: Image("text/plain", b"x"), "an image needs an image/. type, got 'text/plain'"),
+            (lambda: Image("image/png", "x"), "an image needs its bytes"),
+            (lambda: Activity(" "), "an activity line needs its key"),
+            (lambda: Activity("k", ["x"]), "activity 'k': params must be a mapping"),
+            (lambda: ToolResult(["x"]), "a tool's result must be a mapping: it travels as an object"),
+            (lambda: ToolResult({"x": {1}}), ".*Object of type set is not JSON serializable"),
+            (lambda: ToolError("no_page", "m"), "a refusal's code is UPPER_SNAKE, got 'no_page'"),
+            (lambda: ToolError("A\n", "m"), r"a refusal's code is UPPER_SNAKE, got 'A\\n'"),
+            (lambda: ToolError("A", " "), "refusal A: the message is required"),
+            (lambda: ToolError("A", "m", untrusted=[""]), "refusal A: untrusted points into details, and there are none"),
+        ]:
+            self.assertRaisesRegex(ValueError, f"^{words}$", refused)
+        self.assertRaisesRegex(PointerError, "^'/a/1': no index '1' here$", ToolResult, {"a": [0]}, untrusted=["/a/1"])
 
 
 unittest.main()

@@ -49,6 +49,12 @@ def waits_from(limit, active, waiting, buckets):
     return gates.waits_from(GateSnapshot(limit, active, waiting, states))
 
 
+def parse_tool(changes):
+    schema = {"type": "object", "additionalProperties": False, "properties": {}}
+    smallest = {"name": "count", "description": "d", "hints": {}, "input_schema": schema}
+    return module.parse_tool(smallest | changes, "here").to_dict()
+
+
 # For what isn't simply called with the arguments of a row.
 CALLS = {
     "AskAbout": ask_about,
@@ -62,6 +68,8 @@ CALLS = {
     "limits_for": limits_for,
     "mount": mount,
     "parse_handshake": parse_handshake,
+    "parse_tool": parse_tool,
+    "parse_tools": lambda raw: module.parse_tools(raw).to_dict(),
     "read_menu": lambda raw: (menu := module.read_menu(raw)) and menu.to_dict(),
     "ScaledClock": lambda scale: module.ScaledClock(scale).scale,
     "server_pause": lambda headers, now: module.server_pause(headers, now=lambda: now),

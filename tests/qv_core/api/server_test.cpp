@@ -58,12 +58,13 @@ class RunningServer : public testing::Test {
 TEST_F(RunningServer, OpensAStreamWithTheStateAndNoticesAClientThatGoes) {
   with_services([](CoreServices& services) {
     services.events.on_join([&] { services.announce("é\n", "created"); });
-    services.events.provide([] { return std::vector<Event>{{AGENT_STATE, {{"stopped", false}}}}; });
   });
   {
     Client stream = client();
     stream.ask("GET /api/events");
-    EXPECT_EQ(stream.chunk(), ": open\n\nevent: agent.state\ndata: {\"stopped\": false}\n\n");
+    EXPECT_EQ(stream.chunk(),
+              ": open\n\nevent: agent.state\ndata: {\"connected\": false, \"active\": false, \"stopped\": false, "
+              "\"last_client\": null, \"last_call_at\": null}\n\n");
     EXPECT_EQ(stream.chunk(), "event: project.changed\ndata: {\"project_id\": \"é\\n\", \"what\": \"created\"}\n\n");
     EXPECT_EQ(listening(), 1);
   }

@@ -1,4 +1,4 @@
-#include "qv_core/settings/pattern.hpp"
+#include "qv_core/support/pattern.hpp"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include "tests/end_to_end/program.hpp"
 #include "tests/refusal.hpp"
 
-namespace qv_core::settings {
+namespace qv_core {
 namespace {
 
 using namespace qv_sdk::text;
@@ -57,4 +57,4 @@ TEST(Pattern, IsRefusedWhenItIsNoneOrWouldNeverEnd) {
 }
 
 }  // namespace
-}  // namespace qv_core::settings
+}  // namespace qv_core

@@ -1,4 +1,4 @@
-#include "qv_core/settings/pattern.hpp"
+#include "qv_core/support/pattern.hpp"
 
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <fmt/core.h>
@@ -11,7 +11,7 @@
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
-namespace qv_core::settings {
+namespace qv_core {
 namespace {
 
 namespace text = qv_sdk::text;
@@ -90,15 +90,13 @@ std::string respelled(std::string_view pattern) {
   throw PatternError(reinterpret_cast<const char*>(reason.data()));
 }
 
-}  // namespace
-
-bool matches_whole(std::string_view pattern, std::string_view value) {
+bool matches(std::string_view pattern, std::string_view value, std::uint32_t place_of_match) {
   const std::string spelled = respelled(pattern);
   int fault = 0;
   PCRE2_SIZE place = 0;
   const std::unique_ptr<pcre2_code, decltype(&pcre2_code_free)> code(
       pcre2_compile(reinterpret_cast<PCRE2_SPTR>(spelled.data()), spelled.size(),
-                    PCRE2_UTF | PCRE2_ANCHORED | PCRE2_ENDANCHORED | PCRE2_NEVER_BACKSLASH_C, &fault, &place, nullptr),
+                    PCRE2_UTF | PCRE2_NEVER_BACKSLASH_C | place_of_match, &fault, &place, nullptr),
       pcre2_code_free);
   if (!code) {
     refuse(fault);
@@ -116,4 +114,12 @@ bool matches_whole(std::string_view pattern, std::string_view value) {
   return result >= 0;
 }
 
-}  // namespace qv_core::settings
+}  // namespace
+
+bool matches_whole(std::string_view pattern, std::string_view value) {
+  return matches(pattern, value, PCRE2_ANCHORED | PCRE2_ENDANCHORED);
+}
+
+bool matches_part(std::string_view pattern, std::string_view value) { return matches(pattern, value, 0); }
+
+}  // namespace qv_core

@@ -1,0 +1,84 @@
+"""Writes which characters a stranger could hide a tag with as a C++ source file: disguise_tables.py OUTPUT"""
+
+import itertools
+import pathlib
+import sys
+import unicodedata
+
+CHARACTERS = [chr(point) for point in range(sys.maxunicode + 1)]
+
+# Besides what Unicode calls a format character, these show nothing.
+INVISIBLE = [
+    (0x034F, 0x034F),  # combining grapheme joiner
+    (0x115F, 0x1160),  # Hangul fillers
+    (0x17B4, 0x17B5),  # Khmer inherent vowels
+    (0x180B, 0x180F),  # Mongolian variation selectors and vowel separator
+    (0x3164, 0x3164),  # Hangul filler
+    (0xFE00, 0xFE0F),  # variation selectors
+    (0xFFA0, 0xFFA0),  # half-width Hangul filler
+    (0x1BCA0, 0x1BCA3),  # shorthand format controls
+    (0xE0000, 0xE0FFF),  # tag characters, and more variation selectors
+]
+
+# What looks like another character, and has nothing to do with it. A capital is looked up as itself, and then by its
+# small letter.
+LOOK_ALIKE = {
+    **dict.fromkeys("˂‹⟨〈ᐸ", "<"),
+    **dict.fromkeys("∕⁄⧸", "/"),
+    **dict(zip("аеорсѕԁтухі", "aeopcsdtyxi")),  # Cyrillic
+    **dict(zip("αεορτυνΝ", "aeoptuvn")),  # Greek
+    **dict(zip("ռոս", "nnu")),  # Armenian
+}
+
+# What a tag's beginning is made of.
+OF_TAGS = set("</_ untrusted_data")
+LONGEST = 3
+
+
+def is_invisible(character):
+    point = ord(character)
+    return unicodedata.category(character) == "Cf" or any(first <= point <= last for first, last in INVISIBLE)
+
+
+def looks(character):
+    """What a reader sees of it in a tag: small letters without their marks."""
+    if character.isspace():
+        return " "
+    seen = ""
+    for part in unicodedata.normalize("NFKD", character):
+        if not unicodedata.category(part).startswith("M"):
+            seen += LOOK_ALIKE.get(part) or LOOK_ALIKE.get(part.lower()) or part.lower()
+    return seen
+
+
+def of_tags(character):
+    """The same, or None for a character that no tag could have there."""
+    seen = "" if character.isascii() else looks(character)
+    if character.isascii() or (seen and seen[0] not in OF_TAGS):
+        return None
+    assert seen == "<" or "<" not in seen, "the one who looks for tags takes an opening for a character of its own"
+    return seen[:LONGEST]
+
+
+def runs(key):
+    for held, run in itertools.groupby(CHARACTERS, key):
+        if held not in (None, False):
+            run = list(run)
+            yield ord(run[0]), ord(run[-1]), held
+
+
+def row(first, last, *more):
+    return f"{{{', '.join([hex(first), hex(last), *more])}}}"
+
+
+invisible = [row(first, last) for first, last, _ in runs(is_invisible)]
+disguises = [row(first, last, f'"{seen.encode("ascii", "replace").decode()}"') for first, last, seen in runs(of_tags)]
+
+pathlib.Path(sys.argv[1]).write_text(
+    '#include "qv_core/mcp/disguises.hpp"\n\nnamespace qv_core::mcp {\n\n'
+    f"constexpr Invisible INVISIBLE_ROWS[] = {{{', '.join(invisible)}}};\n"
+    "constinit const std::span<const Invisible> INVISIBLE = INVISIBLE_ROWS;\n\n"
+    f"constexpr Disguise DISGUISE_ROWS[] = {{{', '.join(disguises)}}};\n"
+    "constinit const std::span<const Disguise> DISGUISES = DISGUISE_ROWS;\n\n"
+    "}  // namespace qv_core::mcp\n"
+)

@@ -1,0 +1,82 @@
+#include "qv_core/agent/activity.hpp"
+
+#include <algorithm>
+
+#include "qv_core/agent/state.hpp"
+#include "qv_core/isotime.hpp"
+#include "qv_core/storage/stored_json.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::agent {
+namespace {
+
+namespace text = qv_sdk::text;
+using storage::Row;
+
+constexpr qv_sdk::Logger LOG("qv_core.agent.activity");
+
+constexpr std::size_t LONGEST_TOOL = 64;  // characters
+
+StoredRow stored(const Row& row) {
+  return {.seq = row.get<std::int64_t>("seq"),
+          .at = row.get<std::string>("at"),
+          .row = {.tool = row.get<std::string>("tool"),
+                  .outcome = row.get<Outcome>("outcome"),
+                  .line_key = row.get<std::string>("line_key"),
+                  .line_params = storage::read_stored_object(row, "line_params", "the agent's activity"),
+                  .plugin = row.get<std::optional<std::string>>("plugin"),
+                  .client = row.get<std::string>("client"),
+                  .code = row.get<std::optional<std::string>>("code"),
+                  .site = row.get<std::optional<std::string>>("site"),
+                  .off_site = row.get<bool>("off_site"),
+                  .page = row.get<std::optional<std::string>>("page"),
+                  .ask = row.get<std::optional<std::string>>("ask")}};
+}
+
+}  // namespace
+
+std::int64_t AgentActivity::add(const ActivityRow& row) {
+  db_.execute(
+      "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
+      "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+      iso_now<std::chrono::microseconds>(), text::cut(row.client, LONGEST_CLIENT), row.plugin,
+      text::cut(row.tool, LONGEST_TOOL), row.outcome, row.code, row.line_key, storage::stored_text(row.line_params),
+      row.site, row.off_site, row.page, row.ask);
+  const std::int64_t seq = db_.last_row_id();
+  db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - ceiling_);
+  events_.publish(AGENT_ACTIVITY, {{"up_to", seq}});
+  return seq;
+}
+
+std::int64_t AgentActivity::clear() {
+  const std::int64_t count = db_.execute("DELETE FROM agent_activity");
+  events_.publish(AGENT_ACTIVITY, {{"up_to", up_to()}, {"cleared", true}});
+  return count;
+}
+
+std::int64_t AgentActivity::up_to() const {
+  return db_.value<std::int64_t>("SELECT IFNULL(MAX(seq), 0) FROM agent_activity");
+}
+
+std::vector<StoredRow> AgentActivity::rows_since(std::optional<std::int64_t> since, std::int64_t limit) const {
+  const std::int64_t most = std::clamp<std::int64_t>(limit, 1, ceiling_);
+  std::vector<StoredRow> rows;
+  const auto take = [&](storage::Database::Rows found) {
+    for (const Row& row : found) {
+      try {
+        rows.push_back(stored(row));
+      } catch (const storage::DatabaseError& error) {  // written by a later version; the others are still of use
+        LOG.warning("a row of the agent's activity can't be read: {}", error.what());
+      }
+    }
+  };
+  if (since) {
+    take(db_.query("SELECT * FROM agent_activity WHERE seq > ? ORDER BY seq LIMIT ?", *since, most));
+  } else {
+    take(db_.query("SELECT * FROM (SELECT * FROM agent_activity ORDER BY seq DESC LIMIT ?) ORDER BY seq", most));
+  }
+  return rows;
+}
+
+}  // namespace qv_core::agent

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_core/events.hpp"
+#include "qv_core/storage/database.hpp"
+#include "qv_sdk/text/enumeration.hpp"
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_core::agent {
+
+inline constexpr std::int64_t CEILING = 5000;  ///< rows that are kept, and that a page may have
+inline constexpr std::int64_t PAGE = 500;
+
+/// How a call of a tool has ended.
+enum class Outcome { OK, ERROR, CRASH, TIMEOUT, STOPPED };
+constexpr auto texts_of(Outcome) {
+  return std::to_array<std::string_view>({"ok", "error", "crash", "timeout", "stopped"});
+}
+
+/// One call as a person reads of it: a sentence, and never what was sent or answered.
+struct ActivityRow {
+  std::string tool;
+  Outcome outcome = Outcome::OK;
+  std::string line_key;
+  qv_sdk::text::JsonObject line_params{};
+  std::optional<std::string> plugin{};  ///< nothing for a tool of the core's, or of nobody's
+  std::string client{};
+  std::optional<std::string> code{};  ///< of a refusal
+  std::optional<std::string> site{};
+  bool off_site = false;
+  std::optional<std::string> page{};
+  std::optional<std::string> ask{};
+
+  bool operator==(const ActivityRow&) const = default;
+};
+
+struct StoredRow {
+  std::int64_t seq;
+  std::string at;
+  ActivityRow row;
+};
+
+/// What the agent has done, for the person's eyes. An event says only up to which number there are rows, since a client
+/// may miss one; the window then asks for those that it lacks.
+///
+/// Belongs to the loop's thread. Every failure is the database's.
+class AgentActivity {
+ public:
+  AgentActivity(storage::Database& core_db, Broadcaster& events, std::int64_t ceiling = CEILING)
+      : db_(core_db), events_(events), ceiling_(ceiling) {}
+
+  /// Answers with the row's number, which no other row ever gets.
+  std::int64_t add(const ActivityRow& row);
+
+  /// Answers with how many rows there were.
+  std::int64_t clear();
+
+  /// The highest number of a row, or 0 without one.
+  std::int64_t up_to() const;
+
+  /// The first rows after that number, or else the latest; either way the oldest stands first.
+  std::vector<StoredRow> rows_since(std::optional<std::int64_t> since, std::int64_t limit = PAGE) const;
+
+ private:
+  storage::Database& db_;
+  Broadcaster& events_;
+  std::int64_t ceiling_;
+};
+
+}  // namespace qv_core::agent

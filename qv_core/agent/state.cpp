@@ -1,0 +1,72 @@
+#include "qv_core/agent/state.hpp"
+
+#include "qv_core/isotime.hpp"
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::agent {
+
+namespace text = qv_sdk::text;
+using std::chrono::microseconds;
+
+bool AgentState::stopped() const { return db_.value<bool>("SELECT stopped FROM agent_state WHERE id = 1"); }
+
+bool AgentState::connected() const {
+  return db_.value<bool>("SELECT connected_at IS NOT NULL FROM agent_state WHERE id = 1");
+}
+
+bool AgentState::active() const { return last_call_ && clock_.monotonic() - *last_call_ < ACTIVE_FOR; }
+
+void AgentState::stop() {
+  db_.execute("UPDATE agent_state SET stopped = 1 WHERE id = 1");
+  announce();
+}
+
+void AgentState::resume() {
+  db_.execute("UPDATE agent_state SET stopped = 0 WHERE id = 1");
+  announce();
+}
+
+void AgentState::note_hello() {
+  if (!connected()) {
+    db_.execute("UPDATE agent_state SET connected_at = ? WHERE id = 1", iso_now<microseconds>());
+    announce();
+  }
+}
+
+/// Only the edge is announced: a call a second must not become a stream of events.
+void AgentState::note_call(std::string_view client) {
+  const bool was_active = active();
+  last_call_ = clock_.monotonic();
+  if (watch_.done()) {
+    watch_.start(announce_quiet());
+  }
+  if (!client.empty()) {
+    db_.execute("UPDATE agent_state SET last_client = ?, last_call_at = ? WHERE id = 1",
+                text::cut(client, LONGEST_CLIENT), iso_now<microseconds>());
+  }
+  if (!connected()) {
+    note_hello();
+  } else if (!was_active) {
+    announce();
+  }
+}
+
+awaitable<void> AgentState::announce_quiet() {
+  while (active()) {
+    co_await clock_.sleep(*last_call_ + ACTIVE_FOR - clock_.monotonic());
+  }
+  announce();
+}
+
+text::JsonObject AgentState::to_dict() const {
+  text::JsonObject form{{"connected", connected()}, {"active", active()}, {"stopped", stopped()}};
+  for (const storage::Row& row : db_.query("SELECT last_client, last_call_at FROM agent_state WHERE id = 1")) {
+    form.update(row.to_json());
+  }
+  return form;
+}
+
+awaitable<void> AgentState::close() { return loop::stop_background(watch_); }
+
+}  // namespace qv_core::agent

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_core/events.hpp"
+#include "qv_core/storage/database.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/clock.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+
+namespace qv_core::agent {
+
+inline constexpr ClockSeconds ACTIVE_FOR{60.0};     ///< after its last call, the agent counts as working
+inline constexpr std::size_t LONGEST_CLIENT = 200;  ///< characters of an AI app's name that are kept
+
+/// Whether an AI agent works on this installation, and whether the person lets it. The core can't stop somebody's AI
+/// app, but it can stop answering it, and goes on with that after a restart.
+///
+/// Belongs to the loop's thread. Every failure is the database's.
+class AgentState {
+ public:
+  AgentState(storage::Database& core_db, Broadcaster& events, const loop::Executor& executor, qv_sdk::Clock& clock)
+      : db_(core_db), events_(events), clock_(clock), watch_(executor, "the watch over the agent") {}
+
+  bool stopped() const;
+
+  /// Whether an AI app has ever greeted this installation.
+  bool connected() const;
+
+  /// Whether it is working now.
+  bool active() const;
+
+  void stop();
+  void resume();
+
+  /// An AI app has greeted the core.
+  void note_hello();
+
+  /// It has called a tool. The name may be empty.
+  void note_call(std::string_view client);
+
+  qv_sdk::text::JsonObject to_dict() const;
+
+  /// For the broadcaster: what an interface must know that has just come.
+  std::vector<Event> snapshot() const { return {{AGENT_STATE, to_dict()}}; }
+
+  /// Ends the watch for the agent's going quiet.
+  awaitable<void> close();
+
+ private:
+  void announce() { events_.publish(AGENT_STATE, to_dict()); }
+  awaitable<void> announce_quiet();
+
+  storage::Database& db_;
+  Broadcaster& events_;
+  qv_sdk::Clock& clock_;
+  std::optional<ClockSeconds> last_call_;
+  loop::TaskGroup watch_;  ///< at most one task, for as long as the agent works
+};
+
+}  // namespace qv_core::agent

@@ -1,0 +1,227 @@
+#include "qv_core/mcp/argument_schema.hpp"
+
+#include <jsoncons/json.hpp>
+#include <jsoncons_ext/jsonschema/jsonschema.hpp>
+#include <map>
+
+#include "qv_core/support/pattern.hpp"
+
+namespace {
+
+using Document = jsoncons::json;
+
+/// How many steps into a schema one value may take: more than any sound schema needs for the deepest arguments, and few
+/// enough for a thread's stack. A schema can refer to itself without end.
+constexpr int DEEPEST = 4000;
+
+/// One of those steps, in this thread.
+class Descent {
+ public:
+  Descent() {
+    if (++depth > DEEPEST) {
+      --depth;
+      throw qv_core::mcp::SchemaError("the schema refers to itself without end");
+    }
+  }
+  Descent(const Descent&) = delete;
+  Descent& operator=(const Descent&) = delete;
+  ~Descent() { --depth; }
+
+ private:
+  static thread_local int depth;
+};
+thread_local int Descent::depth = 0;
+
+/// For a text that a pattern can't be compared with in the time and the memory that it has.
+std::string too_much_for(const std::string& pattern, const qv_core::PatternError& error) {
+  return "The text is too much for the pattern '" + pattern + "': " + error.what() + ".";
+}
+
+}  // namespace
+
+// The library matches patterns with `std::regex`, which a long text sends through the end of the stack, and which may
+// take forever. It knows no other way, so these functions of its templates are ours. `std::regex` also refuses patterns
+// that are sound, and is never given one.
+namespace jsoncons::jsonschema {
+
+// The way into the schema, which nobody reads. The library copies all of it at each step.
+template <>
+eval_context<Document>::eval_context(const eval_context& parent, const std::string& /*name*/)
+    : dynamic_scope_(parent.dynamic_scope_), flags_(parent.flags_) {}
+template <>
+eval_context<Document>::eval_context(const eval_context& parent, std::size_t /*index*/)
+    : dynamic_scope_(parent.dynamic_scope_), flags_(parent.flags_) {}
+template <>
+eval_context<Document>::eval_context(const eval_context& parent, const std::string& /*name*/, evaluation_flags flags)
+    : dynamic_scope_(parent.dynamic_scope_), flags_(flags) {}
+template <>
+eval_context<Document>::eval_context(const eval_context& parent, std::size_t /*index*/, evaluation_flags flags)
+    : dynamic_scope_(parent.dynamic_scope_), flags_(flags) {}
+
+template <>
+walk_result validator_base<Document>::validate(const eval_context<Document>& context, const Document& instance,
+                                               const jsonpointer::json_pointer& location, evaluation_results& results,
+                                               error_reporter& reporter, Document& patch) const {
+  const Descent descent;
+  return do_validate(context, instance, location, results, reporter, patch);
+}
+
+template <>
+std::unique_ptr<pattern_validator<Document>> keyword_validator_factory<Document>::make_pattern_validator(
+    const compilation_context<Document>& context, const Document& pattern, const Document& parent) {
+  auto written = pattern.as<std::string>();
+  qv_core::matches_part(written, "");
+  return std::make_unique<pattern_validator<Document>>(parent, context.make_schema_location("pattern"), "", written,
+                                                       std::regex());
+}
+
+template <>
+walk_result pattern_validator<Document>::do_validate(const eval_context<Document>& context, const Document& instance,
+                                                     const jsonpointer::json_pointer& location,
+                                                     evaluation_results& /*results*/, error_reporter& reporter,
+                                                     Document& /*patch*/) const {
+  if (!instance.is_string()) {
+    return walk_result::advance;
+  }
+  std::string fault = "The text does not match the pattern '" + pattern_string_ + "'.";
+  try {
+    if (qv_core::matches_part(pattern_string_, instance.as<std::string>())) {
+      return walk_result::advance;
+    }
+  } catch (const qv_core::PatternError& error) {
+    fault = too_much_for(pattern_string_, error);
+  }
+  return reporter.error(make_validation_message(context.eval_path(), location, fault));
+}
+
+template <>
+std::unique_ptr<pattern_properties_validator<Document>>
+keyword_validator_factory<Document>::make_pattern_properties_validator(const compilation_context<Document>& context,
+                                                                       const Document& patterns, const Document& parent,
+                                                                       anchor_uri_map_type& anchors) {
+  std::vector<std::pair<std::regex, schema_validator_ptr_type>> schemas;
+  for (const auto& pattern : patterns.object_range()) {
+    qv_core::matches_part(pattern.key(), "");
+    schemas.emplace_back(std::regex(),
+                         factory_->make_cross_draft_schema_validator(context, pattern.value(), {}, anchors));
+  }
+  return std::make_unique<pattern_properties_validator<Document>>(parent, context.get_base_uri(), "",
+                                                                  std::move(schemas));
+}
+
+template <>
+walk_result pattern_properties_validator<Document>::validate(const eval_context<Document>& context,
+                                                             const Document& instance,
+                                                             const jsonpointer::json_pointer& location,
+                                                             evaluation_results& results, error_reporter& reporter,
+                                                             Document& patch,
+                                                             std::unordered_set<std::string>& allowed) const {
+  if (!instance.is_object()) {
+    return walk_result::advance;
+  }
+  for (const auto& member : instance.object_range()) {
+    auto schema_of = pattern_properties_.begin();  // in the order of the patterns
+    for (const auto& pattern : schema().at("patternProperties").object_range()) {
+      const auto& [unused, member_schema] = *schema_of++;
+      const std::size_t errors = reporter.error_count();
+      try {
+        if (!qv_core::matches_part(pattern.key(), member.key())) {
+          continue;
+        }
+      } catch (const qv_core::PatternError& error) {
+        reporter.error(make_validation_message(context.eval_path(), location, too_much_for(pattern.key(), error)));
+      }
+      allowed.insert(member.key());
+      member_schema->validate({context, member.key(), {}}, member.value(), location / member.key(), results, reporter,
+                              patch);
+      if (errors == reporter.error_count()) {
+        results.evaluated_properties.insert(member.key());
+      }
+    }
+  }
+  return walk_result::advance;
+}
+
+}  // namespace jsoncons::jsonschema
+
+namespace qv_core::mcp {
+namespace {
+
+namespace jsonschema = jsoncons::jsonschema;
+namespace text = qv_sdk::text;
+using Schema = jsonschema::json_schema<Document>;
+using Fault = jsonschema::validation_message;
+
+struct InDocument {
+  Document operator()(std::nullptr_t) const { return Document::null(); }
+  Document operator()(const text::BigInteger& number) const { return {number.digits, jsoncons::semantic_tag::bigint}; }
+  Document operator()(const text::JsonArray& elements) const {
+    Document array(jsoncons::json_array_arg);
+    array.reserve(elements.size());
+    for (const text::Json& element : elements) {
+      array.push_back(std::visit(*this, element.variant()));
+    }
+    return array;
+  }
+  Document operator()(const text::JsonObject& members) const {
+    std::map<std::string_view, const text::Json*> in_order;  // in which each finds its place at once, at the end
+    for (const auto& [name, value] : members) {
+      in_order.emplace(name, &value);
+    }
+    Document object(jsoncons::json_object_arg);
+    object.reserve(members.size());
+    for (const auto& [name, value] : in_order) {
+      object.try_emplace(name, std::visit(*this, value->variant()));
+    }
+    return object;
+  }
+  Document operator()(const auto& scalar) const { return Document(scalar); }
+};
+
+ArgumentFault fault_of(const Fault& fault) {
+  std::vector<std::string> path(fault.instance_location().begin(), fault.instance_location().end());
+  if (fault.keyword() == "additionalProperties" && fault.message().ends_with("not allowed by schema.")) {
+    path.pop_back();  // it is the object that has one too many
+  }
+  return {std::move(path), fault.keyword(), fault.message()};
+}
+
+std::vector<ArgumentFault> faults(const Schema& schema, const text::JsonObject& value) {
+  std::vector<ArgumentFault> found;
+  schema.validate(InDocument()(value), [&](const Fault& fault) {
+    found.push_back(fault_of(fault));
+    return jsonschema::walk_result::advance;
+  });
+  return found;
+}
+
+const Schema& schema_of_schemas() {
+  static const Schema schema =
+      jsonschema::make_json_schema(jsonschema::draft202012::schema_draft202012<Document>::get_schema());
+  return schema;
+}
+
+}  // namespace
+
+struct ArgumentSchema::Compiled {
+  Schema schema;
+};
+
+ArgumentSchema::ArgumentSchema(const text::JsonObject& schema) {
+  if (const auto unsound = faults(schema_of_schemas(), schema); !unsound.empty()) {
+    throw SchemaError(unsound.front().message);
+  }
+  text::JsonObject own = schema;
+  own.erase("$schema");  // whatever it says, this is the draft that is spoken here
+  try {
+    compiled_ = std::make_shared<const Compiled>(jsonschema::make_json_schema(InDocument()(own)));
+  } catch (const std::exception& error) {  // of a pattern, or of a reference that leads nowhere
+    throw SchemaError(error.what());
+  }
+}
+
+std::vector<ArgumentFault> ArgumentSchema::faults_in(const text::JsonObject& arguments) const {
+  return faults(compiled_->schema, arguments);
+}
+
+}  // namespace qv_core::mcp

@@ -1,0 +1,189 @@
+#include "qv_core/mcp/registry.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "qv_core/plugins/tool_workers.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::mcp {
+namespace {
+
+namespace text = qv_sdk::text;
+using plugins::InstalledPlugin;
+using qv_sdk::tools::Requirement;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.mcp.registry");
+
+constexpr const char* THE_CORE = "the core";
+
+bool is_for_core_alone(const Registered& tool) {
+  return std::ranges::equal(tool.declaration.audience, std::array{Audience::CORE});
+}
+
+Tool find_in(const std::vector<Tool>& tools, std::string_view name) {
+  const auto found = std::ranges::find(tools, name, [](const Tool& tool) -> std::string_view { return tool->name(); });
+  return found == tools.end() ? nullptr : *found;
+}
+
+}  // namespace
+
+bool Registered::offered_to(Audience audience) const {
+  return std::ranges::find(declaration.audience, audience) != declaration.audience.end();
+}
+
+bool Registered::needs_browser() const {
+  return std::ranges::find(declaration.requirements, Requirement::BROWSER) != declaration.requirements.end();
+}
+
+ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
+                           loop::Pool& pool)
+    : core_tools_(std::move(core_tools)), plugins_(std::move(plugins)), workers_(workers), pool_(pool) {}
+
+awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
+  co_await load();
+  std::vector<Tool> offered = all(audience);
+  std::erase_if(offered, [&](const Tool& tool) { return !tool->offered_to(audience); });
+  co_return offered;
+}
+
+awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::optional<std::string> plugin_id) {
+  Tool tool;
+  if (plugin_id) {
+    co_await load();
+    const auto offered = offered_.find(*plugin_id);
+    tool = offered == offered_.end() ? nullptr : find_in(offered->second.tools, name);
+  } else {
+    tool = find_in(core(), name);
+    if (!tool) {
+      co_await load();
+      tool = find_in(all(audience), name);
+    }
+  }
+  co_return tool && tool->offered_to(audience) ? tool : nullptr;
+}
+
+awaitable<std::vector<std::string>> ToolRegistry::instructions() {
+  co_await load();
+  std::vector<std::string> paragraphs;
+  for (const InstalledPlugin& plugin : plugins_()) {
+    const auto offered = offered_.find(plugin.id());
+    if (offered != offered_.end() && !offered->second.instructions.empty()) {
+      paragraphs.push_back(offered->second.instructions);
+    }
+  }
+  co_return paragraphs;
+}
+
+void ToolRegistry::forget() {
+  offered_.clear();
+  ++edition_;
+}
+
+const std::vector<Tool>& ToolRegistry::core() {
+  if (core_.size() < core_tools_.size()) {
+    std::vector<Tool> made;
+    made.reserve(core_tools_.size());
+    for (const CoreTool& tool : core_tools_) {
+      made.push_back(std::make_shared<const Registered>(
+          Registered{tool.declaration, ArgumentSchema(tool.declaration.input_schema), nullptr, tool.handler}));
+    }
+    core_ = std::move(made);
+  }
+  return core_;
+}
+
+awaitable<void> ToolRegistry::load() {
+  const loop::Lock::Turn turn(loading_);
+  co_await turn.comes();
+  std::vector<awaitable<void>> questions;
+  for (const InstalledPlugin& plugin : plugins_()) {
+    if (plugin.manifest->offers_tools && plugin.usable() && !offered_.contains(plugin.id())) {
+      questions.push_back(ask(plugin));
+    }
+  }
+  co_await loop::all(std::move(questions));
+}
+
+awaitable<void> ToolRegistry::ask(InstalledPlugin plugin) {
+  const std::uint64_t edition = edition_;
+  try {
+    JsonObject listing = co_await workers_.of(plugin.manifest)->tools();
+    Offered offered = co_await pool_.run([manifest = plugin.manifest, listing = std::move(listing)]() mutable {
+      return read_listing(manifest, std::move(listing));
+    });
+    if (edition == edition_) {
+      offered_.insert_or_assign(plugin.id(), std::move(offered));
+    }
+  } catch (const plugins::WorkerUnavailable& error) {
+    warn_once(plugin.id(), "", fmt::format("plugin {} offers no tools: {}", plugin.id(), error.what()));
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("plugin {} did not list its tools", plugin.id());
+  }
+}
+
+ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
+                                                 JsonObject listing) {
+  Offered offered;
+  const auto declared = text::or_empty<JsonArray>(listing.take("tools"));
+  for (std::size_t i = 0; i < declared.size(); ++i) {
+    try {
+      auto declaration = qv_sdk::tools::parse_tool(declared[i], fmt::format("plugin {}: tool #{}", plugin->id, i));
+      ArgumentSchema schema(declaration.input_schema);
+      offered.tools.push_back(
+          std::make_shared<const Registered>(Registered{std::move(declaration), std::move(schema), plugin, nullptr}));
+    } catch (const std::exception& error) {
+      const std::string name = text::text_or_empty(declared[i]["name"]);
+      LOG.warning("plugin {}: tool {} dropped: {}", plugin->id,
+                  text::quote(name.empty() ? fmt::format("#{}", i) : name), error.what());
+    }
+  }
+  if (const auto* const instructions = listing["instructions"].get_if<std::string>()) {
+    offered.instructions = text::trim(*instructions);
+  }
+  return offered;
+}
+
+/// Every tool that has its name to itself, and for the core also those that are meant for it alone.
+std::vector<Tool> ToolRegistry::all(Audience audience) {
+  std::vector<Tool> tools = core();
+  std::map<std::string, std::string, std::less<>> owners;
+  for (const Tool& tool : tools) {
+    owners.emplace(tool->name(), THE_CORE);
+  }
+  for (const InstalledPlugin& plugin : plugins_()) {
+    const auto offered = offered_.find(plugin.id());
+    for (const Tool& tool : offered == offered_.end() ? std::vector<Tool>() : offered->second.tools) {
+      if (is_for_core_alone(*tool)) {
+        if (audience == Audience::CORE) {
+          tools.push_back(tool);
+        }
+        continue;
+      }
+      const auto& [owner, is_first] = owners.emplace(tool->name(), plugin.id());
+      if (is_first) {
+        tools.push_back(tool);
+      } else {
+        warn_once(plugin.id(), tool->name(),
+                  fmt::format("plugin {}: tool '{}' dropped, the name is already {}'s", plugin.id(), tool->name(),
+                              owner->second));
+      }
+    }
+  }
+  return tools;
+}
+
+void ToolRegistry::warn_once(const std::string& plugin_id, const std::string& tool, const std::string& warning) {
+  if (warned_.emplace(plugin_id, tool).second) {
+    LOG.warning("{}", warning);
+  }
+}
+
+}  // namespace qv_core::mcp

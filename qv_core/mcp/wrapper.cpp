@@ -1,0 +1,199 @@
+#include "qv_core/mcp/wrapper.hpp"
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <cmath>
+
+#include "qv_core/agent/activity.hpp"
+#include "qv_core/agent/state.hpp"
+#include "qv_core/mcp/arguments.hpp"
+#include "qv_core/plugins/tool_workers.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::mcp {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.mcp.wrapper");
+
+constexpr const char* FALLBACK_LINE = "agent.tool";
+
+awaitable<JsonObject> ask_core(Tool tool, JsonObject arguments) {
+  try {
+    const qv_sdk::tools::ToolResult result = co_await tool->handler(std::move(arguments));
+    co_return result.to_dict();
+  } catch (const qv_sdk::tools::ToolError& error) {
+    co_return error.refusal().to_answer();
+  }
+}
+
+std::optional<std::string> words_in(const Json& value) {
+  const std::string words = value.is<std::string>() ? value.as<std::string>() : "";
+  return words.empty() ? std::nullopt : std::optional(text::replace_invalid(words));
+}
+
+/// Does what must not change how a call ends.
+void aside(const std::function<void()>& work, const std::string& trouble) {
+  try {
+    work();
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).error("{}", trouble);
+  }
+}
+
+}  // namespace
+
+awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, Caller caller) {
+  if (!core_.journal) {
+    co_return co_await through(std::move(name), std::move(arguments), std::move(caller));
+  }
+  const loop::Deadline begin = loop::now();
+  CallOutcome outcome = co_await through(name, arguments, caller);
+  const auto record = [&] {
+    const std::chrono::duration<double, std::milli> taken = loop::now() - begin;
+    core_.journal({{"client", caller.client},
+                   {"audience", caller.audience},
+                   {"tool", name},
+                   {"arguments", arguments},
+                   {"outcome", outcome.outcome},
+                   {"code", outcome.code},
+                   {"duration_ms", std::llrint(taken.count())}});
+  };
+  aside(record, fmt::format("the agent's journal could not take the call to {}", name));
+  co_return outcome;
+}
+
+awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject arguments, Caller caller) {
+  const bool is_agent = caller.audience == Audience::AGENT;
+  if (is_agent && core_.state.stopped()) {
+    co_return stopped().outcome();
+  }
+  Tool tool;
+  Answered answered;
+  try {
+    tool = co_await core_.registry.find(name, caller.audience, caller.plugin_id);
+    if (!tool) {
+      throw Refused(UNKNOWN_TOOL, fmt::format("No tool named {}.", text::quote(name)),
+                    "Call tools/list for the tools there are.");
+    }
+    answered = co_await answer(tool, std::move(arguments), caller);
+  } catch (const Refused& refusal) {
+    answered = {refusal.outcome()};
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("tool {} failed", name);
+    answered = {failed(name).outcome()};
+  }
+  if (is_agent) {
+    aside([&] { note(name, tool, answered.outcome, answered.activity, caller.client); },
+          fmt::format("the activity row for {} was not written", name));
+  }
+  co_return std::move(answered.outcome);
+}
+
+awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Caller caller) {
+  // Both ends of a call may hold megabytes.
+  JsonObject given = co_await core_.pool.run([tool, arguments = std::move(arguments)]() mutable {
+    JsonObject really_given = sent(tool->declaration.input_schema, std::move(arguments));
+    check(tool->schema, really_given);
+    return really_given;
+  });
+  if (tool->needs_browser() && !core_.browser_available()) {
+    throw co_await no_browser(tool, caller.audience);
+  }
+  JsonObject said = co_await run(tool, std::move(given), caller);
+  Answered answered = co_await core_.pool.run(
+      [name = tool->name(), said = std::move(said), is_agent = caller.audience == Audience::AGENT]() mutable {
+        return read_answer(name, std::move(said), is_agent);
+      });
+  if (!answered.outcome.is_error) {
+    forget_answers_of(tool);
+  }
+  co_return answered;
+}
+
+awaitable<Refused> ToolCaller::no_browser(Tool tool, Audience audience) {
+  text::JsonArray others;
+  for (const Tool& other : co_await core_.registry.tools(audience)) {
+    if (!other->needs_browser()) {
+      others.emplace_back(other->name());
+    }
+  }
+  co_return Refused(BROWSER_UNAVAILABLE,
+                    tool->name() + " needs Quivane's browser, and this installation has none right now.",
+                    "The tools that do not need a browser still work.", JsonObject{{"without_browser", others}});
+}
+
+awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Caller caller) {
+  const double limit = tool->declaration.timeout_s.number().value_or(qv_sdk::tools::DEFAULT_TIMEOUT_S);
+  try {
+    awaitable<JsonObject> answer =
+        tool->plugin ? ask_plugin(tool, std::move(arguments), std::move(caller)) : ask_core(tool, std::move(arguments));
+    if (auto said = co_await loop::with_limit(std::move(answer), RealSeconds(limit))) {
+      co_return *std::move(said);
+    }
+  } catch (const plugins::ToolWorkerError& error) {
+    if (error.code() == AGENT_STOPPED) {
+      throw stopped();
+    }
+    if (error.code() == INTERNAL) {
+      LOG.warning("tool {}: {}", tool->name(), error.what());
+      throw failed(tool->name());
+    }
+    throw Refused(error.code(), error.what(), "The plugin's own log in Quivane says why.");
+  }
+  forget_answers_of(tool);  // it may have done its work already
+  throw Refused(TIMEOUT, fmt::format("{} did not finish in {:g} s.", tool->name(), limit),
+                tool->declaration.hints.read_only
+                    ? "Long work is started and then asked about; narrow the request or ask again."
+                    : "It may still have taken effect: check the state before repeating it.");
+}
+
+awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Caller caller) {
+  plugins::CallHooks hooks{.on_late_end = [this, tool] { forget_answers_of(tool); }};
+  if (caller.audience == Audience::AGENT) {  // the switch doesn't stop the person
+    hooks.is_stopped = [this] { return core_.state.stopped(); };
+  }
+  const auto worker = core_.workers.of(tool->plugin);
+  co_return co_await worker->call({tool->name(), std::move(arguments), core_.locale(), std::move(caller.client)},
+                                  std::move(hooks));
+}
+
+/// A lasting change by a plug-in may also change what it says about addresses.
+void ToolCaller::forget_answers_of(const Tool& tool) {
+  if (tool->plugin && tool->declaration.hints.destructive) {
+    const std::string& plugin_id = tool->plugin->id;
+    aside([&] { core_.changed(plugin_id); },
+          fmt::format("what {} answers about addresses was not forgotten", plugin_id));
+  }
+}
+
+void ToolCaller::note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const Json& activity,
+                      const std::string& app) {
+  const std::string client = text::replace_invalid(app);
+  core_.state.note_call(client);
+  const auto key = words_in(activity["key"]);
+  const Json& line = key ? activity : Json();
+  const Json& params = line["params"];
+  const std::string called = text::replace_invalid(name);
+  core_.activity.add({.tool = called,
+                      .outcome = outcome.outcome,
+                      .line_key = key.value_or(FALLBACK_LINE),
+                      .line_params = params.is<JsonObject>() ? params.as<JsonObject>() : JsonObject{{"tool", called}},
+                      .plugin = tool && tool->plugin ? std::optional(tool->plugin->id) : std::nullopt,
+                      .client = client,
+                      .code = outcome.code,
+                      .site = words_in(line["site"]),
+                      .off_site = is_true(line["off_site"]),
+                      .page = words_in(line["page"]),
+                      .ask = words_in(line["ask"])});
+}
+
+}  // namespace qv_core::mcp

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "qv_core/mcp/outcome.hpp"
+#include "qv_core/mcp/registry.hpp"
+
+namespace qv_core::agent {
+class AgentActivity;
+class AgentState;
+}  // namespace qv_core::agent
+
+namespace qv_core::mcp {
+
+/// Who calls a tool.
+struct Caller {
+  Audience audience = Audience::AGENT;
+  std::string client{};                    ///< the name of an agent's AI app, if it has one
+  std::optional<std::string> plugin_id{};  ///< whose tool it must be
+};
+
+/// The one way to call a tool. Whoever does it, the same checks come in the same order. An agent is also refused while
+/// the person has stopped it, gets a stranger's words marked as such, and leaves a line for the person to read.
+class ToolCaller {
+ public:
+  struct Surroundings {
+    ToolRegistry& registry;
+    plugins::ToolWorkers& workers;
+    agent::AgentState& state;
+    agent::AgentActivity& activity;
+    loop::Pool& pool;
+    std::function<bool()> browser_available;
+    std::function<std::string()> locale;                           ///< the person's language
+    std::function<void(const std::string& plugin_id)> changed;     ///< it may now say something else about addresses
+    std::function<void(qv_sdk::text::JsonObject call)> journal{};  ///< notes every call, for the developers of tools
+  };
+
+  explicit ToolCaller(Surroundings surroundings) : core_(std::move(surroundings)) {}
+
+  /// Every failure of a tool is a refusal in the outcome. This fails only if the database can't say whether the agent
+  /// is stopped, or when it is cancelled.
+  awaitable<CallOutcome> call(std::string name, qv_sdk::text::JsonObject arguments, Caller caller = {});
+
+ private:
+  awaitable<CallOutcome> through(std::string name, qv_sdk::text::JsonObject arguments, Caller caller);
+  awaitable<Answered> answer(Tool tool, qv_sdk::text::JsonObject arguments, Caller caller);
+  awaitable<qv_sdk::text::JsonObject> run(Tool tool, qv_sdk::text::JsonObject arguments, Caller caller);
+  awaitable<qv_sdk::text::JsonObject> ask_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Caller caller);
+  awaitable<Refused> no_browser(Tool tool, Audience audience);
+  void note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const qv_sdk::text::Json& activity,
+            const std::string& client);
+  void forget_answers_of(const Tool& tool);
+
+  const Surroundings core_;
+};
+
+}  // namespace qv_core::mcp

@@ -1,0 +1,139 @@
+#include "qv_core/plugins/tool_process.hpp"
+
+#include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::plugins {
+namespace {
+
+namespace messages = qv_sdk::messages;
+using qv_sdk::text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.plugins.tool_worker");
+
+constexpr std::string_view ANSWER = ".result";  ///< ends the method of every answer
+constexpr RealSeconds TO_LEAVE{0.5};            ///< for a process that has closed its pipe
+
+}  // namespace
+
+ToolProcess::ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler)
+    : executor_(executor),
+      name_(std::move(name)),
+      handler_(std::move(handler)),
+      requests_(executor, "the requests of the tool worker of " + name_) {}
+
+std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, std::string name, Open open,
+                                                ipc::RpcHandler handler) {
+  std::shared_ptr<ToolProcess> process(new ToolProcess(executor, std::move(name), std::move(handler)));
+  process->life_.emplace(executor, "tools-" + process->name_, live(process, std::move(open)));
+  return process;
+}
+
+awaitable<void> ToolProcess::until_ready() {
+  co_await changed_.wait([this] { return (session_ && !is_stopped_) || is_over_; });
+}
+
+awaitable<void> ToolProcess::until_gone() { co_await life_->wait(); }
+
+awaitable<void> ToolProcess::live(std::shared_ptr<ToolProcess> self, Open open) {
+  co_await loop::finally(self->serve(std::move(open)), [&] { return self->wind_up(); });
+}
+
+awaitable<void> ToolProcess::serve(Open open) {
+  try {
+    session_.emplace(co_await open());
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    failure_ = std::current_exception();
+    LOG.because(failure_).warning("tool worker of {} did not start", name_);
+    co_return;
+  }
+  changed_.notify();
+  try {
+    co_await read();
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("tool worker of {} stopped reading", name_);
+  }
+}
+
+/// It may stay silent for as long as it likes between two calls.
+awaitable<void> ToolProcess::read() {
+  while (std::optional<qv_sdk::Message> frame = co_await session_->receive(std::nullopt)) {
+    if (messages::known_class(*frame) != messages::RPC) {
+      continue;
+    }
+    ipc::Rpc said = ipc::Rpc::read(*std::move(frame));
+    if (said.method.ends_with(ANSWER)) {
+      take_answer(std::move(said));
+    } else {
+      requests_.start(ipc::answer_request(*session_, std::move(said), handler_));
+    }
+  }
+}
+
+void ToolProcess::take_answer(ipc::Rpc answer) {
+  has_answered_ = true;
+  if (question_ != nullptr && question_->id == answer.request_id && !question_->answer) {
+    question_->answer = std::move(answer.params);
+    changed_.notify();
+    return;
+  }
+  LOG.info("tool worker of {} answered {} after its caller left", name_, answer.request_id);
+  if (const auto late = late_ends_.extract(answer.request_id)) {
+    late.mapped()();
+  }
+}
+
+void ToolProcess::set_over() {
+  is_over_ = true;
+  changed_.notify();
+  for (const auto& [id, on_late_end] : std::exchange(late_ends_, {})) {
+    on_late_end();
+  }
+}
+
+awaitable<void> ToolProcess::wind_up() {
+  set_over();
+  co_await loop::stop_background(requests_);
+  if (session_) {
+    co_await session_->close(TO_LEAVE);
+  }
+}
+
+awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string_view action, JsonObject fields,
+                                                      std::string request_id, std::function<void()> on_late_end) {
+  session_->send_control(action, std::move(fields));
+  Question question{std::move(request_id)};
+  question_ = &question;
+  try {
+    co_await changed_.wait([&] { return question.answer || is_over_; });
+  } catch (...) {
+    question_ = nullptr;
+    if (on_late_end) {
+      question.answer || is_over_ ? on_late_end() : void(late_ends_.emplace(question.id, std::move(on_late_end)));
+    }
+    throw;
+  }
+  question_ = nullptr;
+  co_return std::move(question.answer);
+}
+
+awaitable<void> ToolProcess::stop(RealSeconds patience) {
+  return loop::shield(executor_, end(shared_from_this(), patience));
+}
+
+awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds patience) {
+  self->is_stopped_ = self->is_stopped_ || !self->is_over_;
+  if (self->session_ && !self->is_over_) {
+    self->session_->send_unless_gone(qv_sdk::commands::Stop());
+    co_await self->changed_.wait([&] { return self->is_over_; }, loop::after(patience));
+  }
+  co_await loop::stop_background(*self->life_);
+  if (!self->is_over_) {  // it had not even begun
+    self->set_over();
+  }
+}
+
+}  // namespace qv_core::plugins

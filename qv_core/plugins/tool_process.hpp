@@ -1,0 +1,85 @@
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/ipc/requests.hpp"
+#include "qv_sdk/loop/task.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+
+namespace qv_core::plugins {
+
+/// One process that serves a plug-in's tools, from its start until nothing is left of it. It belongs to no call: a tool
+/// whose limit is short would else never see a plug-in come up that is slow to start.
+class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
+ public:
+  using Open = std::function<awaitable<ipc::WorkerSession>()>;
+
+  /// Begins to start. `handler` answers what the worker asks of the core, and `name` is the plug-in's for the log.
+  static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, std::string name, Open open,
+                                            ipc::RpcHandler handler);
+
+  /// Waits until it can be asked, or is over.
+  awaitable<void> until_ready();
+
+  /// Whether there will be no more answers.
+  bool is_over() const { return is_over_; }
+
+  /// Whether that is because somebody has stopped it.
+  bool is_stopped() const { return is_stopped_; }
+
+  /// Why it never came up.
+  const std::exception_ptr& failure() const { return failure_; }
+
+  /// Whether it has answered anything, be it too late.
+  bool has_answered() const { return has_answered_; }
+
+  /// One question at a time. Nothing when the process ends without an answer. If the caller leaves before that,
+  /// `on_late_end` is called once the plug-in is no longer at it.
+  awaitable<std::optional<qv_sdk::text::JsonObject>> ask(std::string_view action, qv_sdk::text::JsonObject fields,
+                                                         std::string request_id, std::function<void()> on_late_end);
+
+  /// Tells it to leave, and ends it if it hasn't after `patience`: until then it can answer what it is at. Returns when
+  /// nothing of it is left, and goes on if the caller is cancelled.
+  awaitable<void> stop(RealSeconds patience);
+
+  /// Waits until nothing of it is left.
+  awaitable<void> until_gone();
+
+ private:
+  struct Question {
+    std::string id;
+    std::optional<qv_sdk::text::JsonObject> answer{};
+  };
+
+  ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler);
+
+  static awaitable<void> live(std::shared_ptr<ToolProcess> self, Open open);
+  static awaitable<void> end(std::shared_ptr<ToolProcess> self, RealSeconds patience);
+  awaitable<void> serve(Open open);
+  awaitable<void> read();
+  awaitable<void> wind_up();
+  void take_answer(ipc::Rpc answer);
+  void set_over();
+
+  const loop::Executor executor_;
+  const std::string name_;
+  const ipc::RpcHandler handler_;
+  std::optional<ipc::WorkerSession> session_;
+  std::exception_ptr failure_;
+  Question* question_ = nullptr;                            ///< whose caller waits
+  std::map<std::string, std::function<void()>> late_ends_;  ///< of those whose callers have left
+  loop::TaskGroup requests_;                                ///< the worker's own, answered while reading goes on
+  bool is_over_ = false;
+  bool is_stopped_ = false;
+  bool has_answered_ = false;
+  loop::Condition changed_;
+  std::optional<loop::Task> life_;
+};
+
+}  // namespace qv_core::plugins

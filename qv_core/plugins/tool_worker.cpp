@@ -1,0 +1,167 @@
+#include "qv_core/plugins/tool_worker.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/plugins/tool_process.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/real.hpp"
+
+namespace qv_core::plugins {
+namespace {
+
+namespace commands = qv_sdk::commands;
+using qv_sdk::text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.plugins.tool_worker");
+
+std::string text_of(const std::exception_ptr& failure) {
+  try {
+    std::rethrow_exception(failure);
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+}
+
+}  // namespace
+
+ToolWorker::ToolWorker(std::shared_ptr<const qv_sdk::Manifest> manifest, Options options)
+    : manifest_(std::move(manifest)), options_(std::move(options)) {}
+
+awaitable<JsonObject> ToolWorker::tools() {
+  const loop::Deadline deadline = loop::after(options_.list_timeout);
+  const std::string late = fmt::format("tool worker of {} did not list its tools in {} s", manifest_->id,
+                                       qv_sdk::text::write_real(options_.list_timeout.count()));
+  const commands::Tools question;
+  const CallHooks none;
+  {
+    const loop::Lock::Turn turn(lock_);
+    if (!co_await turn.comes(deadline)) {
+      throw std::runtime_error(late + ": it was busy");
+    }
+    auto answer = co_await loop::with_limit(request(question, none), RealSeconds(deadline - loop::now()));
+    if (!answer) {
+      LOG.warning("{}; ended", late);
+      co_await process_->stop(RealSeconds(0));
+      throw std::runtime_error(late);
+    }
+    if (*answer) {
+      co_return **std::move(answer);
+    }
+  }
+  co_return co_await successor()->tools();
+}
+
+awaitable<JsonObject> ToolWorker::call(commands::ToolCall call, CallHooks hooks) {
+  {
+    const loop::Lock::Turn turn(lock_);
+    co_await turn.comes();
+    if (auto answer = co_await request(call, hooks)) {
+      co_return *std::move(answer);
+    }
+  }
+  co_return co_await successor()->call(std::move(call), std::move(hooks));
+}
+
+template <class Command>
+awaitable<std::optional<JsonObject>> ToolWorker::request(const Command& command, const CallHooks& hooks) {
+  const std::shared_ptr<ToolProcess> process = co_await running(hooks.is_stopped);
+  if (!process) {
+    co_return std::nullopt;
+  }
+  commands::Question question{fmt::format("t-{}", ++last_id_)};
+  if constexpr (std::is_same_v<Command, commands::ToolCall>) {
+    question.home_dir = home_dir_;
+    question.catalog_dir = options_.catalog_dir;
+  }
+  std::optional<JsonObject> answer;
+  try {
+    answer = co_await process->ask(Command::ACTION, question.fields_around(command.fields()), question.request_id,
+                                   hooks.on_late_end);
+  } catch (const std::system_error& error) {
+    throw WorkerDied(fmt::format("{}: the tool worker's pipe broke: {}", manifest_->id, error.what()));
+  }
+  if (!answer && process->is_stopped()) {
+    throw WorkerStopped();
+  }
+  if (!answer) {
+    throw WorkerDied(manifest_->id + ": the tool worker exited with the call unanswered");
+  }
+  co_return answer;
+}
+
+/// A process that can be asked; null if this worker would have to start one, and has handed over.
+awaitable<std::shared_ptr<ToolProcess>> ToolWorker::running(const std::function<bool()>& is_stopped) {
+  while (true) {
+    if (is_stopped && is_stopped()) {
+      co_await stop();
+      throw WorkerStopped();
+    }
+    const std::shared_ptr<ToolProcess> process = process_;
+    if (process && !process->is_over()) {
+      co_await process->until_ready();
+      if (process->failure()) {
+        throw WorkerUnavailable(
+            fmt::format("{}: the tool worker did not start: {}", manifest_->id, text_of(process->failure())));
+      }
+      if (!process->is_over() && !(is_stopped && is_stopped())) {
+        co_return process;
+      }
+      continue;
+    }
+    if (process) {
+      co_await process->until_gone();
+    }
+    if (has_handed_over_) {
+      co_return nullptr;
+    }
+    start();
+  }
+}
+
+void ToolWorker::start() {
+  if (process_ && process_->has_answered()) {
+    fruitless_ = 0;
+  }
+  if (fruitless_ >= MAX_FRUITLESS_STARTS) {
+    throw WorkerUnavailable(
+        fmt::format("{}: the tool worker was started {} times without answering; restart Quivane to try again",
+                    manifest_->id, fruitless_));
+  }
+  ++fruitless_;
+  process_ = ToolProcess::start(options_.executor, manifest_->id, [this] { return open(); }, options_.rpc_handler);
+}
+
+awaitable<ipc::WorkerSession> ToolWorker::open() {
+  home_dir_ = co_await options_.pool.run(options_.home_dir);
+  const engines::Lease lease = options_.engines.get().lease(*manifest_);
+  co_return co_await ipc::open_session(ipc::python_worker_command(manifest_->entry_path()),
+                                       qv_sdk::messages::tools_address(manifest_->id),
+                                       {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }});
+}
+
+awaitable<void> ToolWorker::stop() {
+  if (process_) {
+    co_await process_->stop(ipc::STOP_TIMEOUT);
+  }
+}
+
+void ToolWorker::hand_over(std::shared_ptr<ToolWorker> successor) {
+  has_handed_over_ = true;
+  successor_ = std::move(successor);
+}
+
+std::shared_ptr<ToolWorker> ToolWorker::successor() const {
+  if (!successor_) {
+    throw WorkerUnavailable(manifest_->id + ": its tools are no longer offered");
+  }
+  return successor_;
+}
+
+awaitable<void> ToolWorker::stop_when_idle() {
+  const loop::Lock::Turn turn(lock_);
+  co_await turn.comes();
+  co_await stop();
+}
+
+}  // namespace qv_core::plugins
