@@ -6,6 +6,7 @@
 #include <string>
 
 #include "qv_core/mcp/untrusted.hpp"
+#include "qv_sdk/platform/memory.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "tests/end_to_end/running_core.hpp"
@@ -62,6 +63,7 @@ std::string text_for(const benchmark::State& state) {
 }
 
 void read_text(benchmark::State& state) {
+  qv_sdk::platform::keep_freed_memory();  // as the core does
   const std::string json = write_json(text_for(state), COMPACT);
   for (auto _ : state) {
     benchmark::DoNotOptimize(read_json(json));
@@ -69,6 +71,7 @@ void read_text(benchmark::State& state) {
 }
 
 void mark_text(benchmark::State& state) {
+  qv_sdk::platform::keep_freed_memory();
   const JsonObject answer{{"text", text_for(state)}};
   for (auto _ : state) {
     benchmark::DoNotOptimize(qv_core::mcp::wrap(answer, {"/text"}, "tool"));
@@ -78,7 +81,7 @@ void mark_text(benchmark::State& state) {
 BENCHMARK(read_text)->ArgNames({"text", "megabytes"})->ArgsProduct({{0, 1, 2, 3}, {1}})->Unit(benchmark::kMillisecond);
 BENCHMARK(mark_text)
     ->ArgNames({"text", "megabytes"})
-    ->ArgsProduct({{0, 1, 2, 3}, {1, 8}})
+    ->ArgsProduct({{0, 1, 2, 3}, {1, 2}})
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

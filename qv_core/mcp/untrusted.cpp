@@ -3,8 +3,9 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <cstring>
 #include <map>
-#include <optional>
 #include <vector>
 
 #include "qv_core/mcp/disguises.hpp"
@@ -47,90 +48,120 @@ bool may_open_tag(char32_t point) {
   return point == '<' || (point >= openers.front() && std::ranges::binary_search(openers, point));
 }
 
-/// What it looks like as a part of a tag.
-std::string look_of(char32_t point) {
-  if (point >= 0x80) {
-    const Disguise* const disguise = row_of(DISGUISES, point);
-    return disguise == nullptr ? "?" : std::string(disguise->looks_like);
-  }
-  const char c = static_cast<char>(point);
+/// What a character beyond ASCII looks like as a part of a tag.
+std::string_view look_of(char32_t point) {
+  const Disguise* const disguise = row_of(DISGUISES, point);
+  return disguise == nullptr ? "?" : disguise->looks_like;
+}
+
+char small(char c) {
   const bool is_white = (c >= '\t' && c <= '\r') || (c >= '\x1c' && c <= ' ');
-  return {is_white ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c};
+  return is_white ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c;
 }
 
 /// Looks for the beginning of a tag of ours: "<", perhaps a slash, and the element's name, with any white space
 /// between.
 class TagSearch {
  public:
-  /// Begins anew at a character that looks like "<".
-  void open(std::size_t place) {
-    place_ = place;
+  /// Begins anew at a character that looks like "<". The text goes on with `opening`, and after it with `rest`.
+  void open(std::string_view opening, std::string_view rest) {
+    is_on_ = true;
+    opening_ = opening;
+    after_opening_ = rest;
     has_slash_ = false;
     matched_ = 0;
   }
-  bool is_on() const { return place_.has_value(); }
+  bool is_on() const { return is_on_; }
+  std::string_view opening() const { return opening_; }
+  std::string_view after_opening() const { return after_opening_; }
 
-  /// Takes the next character, and gives the place of the first one if it completes a tag's beginning.
-  std::optional<std::size_t> take(char seen) {
+  /// Takes the next character, and answers whether it completes a tag's beginning.
+  bool completes(char seen) {
     if (matched_ == 0 && seen == ' ') {
-      return std::nullopt;
+      return false;
     }
     if (matched_ == 0 && seen == '/' && !has_slash_) {
       has_slash_ = true;
-    } else if (seen != ELEMENT[matched_]) {
-      place_.reset();
-    } else if (++matched_ == ELEMENT.size()) {
-      return std::exchange(place_, std::nullopt);
+      return false;
     }
-    return std::nullopt;
+    is_on_ = seen == ELEMENT[matched_] && ++matched_ < ELEMENT.size();
+    return matched_ == ELEMENT.size();
   }
 
  private:
-  std::optional<std::size_t> place_;
+  bool is_on_ = false;
+  std::string_view opening_;
+  std::string_view after_opening_;
   bool has_slash_ = false;
   std::size_t matched_ = 0;
 };
+
+/// What was taken off the front of `before` to leave `rest`.
+std::string_view taken(std::string_view before, std::string_view rest) {
+  return before.substr(0, before.size() - rest.size());
+}
+
+bool is_ascii_alone(std::string_view text) {
+  text::skip_ascii(text);
+  return text.empty();
+}
 
 std::string without_invisible(std::string_view written) {
   std::string shown;
   shown.reserve(written.size());
   for (std::string_view rest = written; !rest.empty();) {
-    const std::string_view before = rest;
-    if (!is_invisible(text::take_first(rest))) {
-      shown += before.substr(0, before.size() - rest.size());
+    const std::string_view plain = rest;
+    text::skip_ascii(rest);
+    shown += taken(plain, rest);
+    const std::string_view character = rest;
+    if (!rest.empty() && !is_invisible(text::take_first(rest))) {
+      shown += taken(character, rest);
     }
   }
   return shown;
 }
 
-/// Only what opens a tag is replaced, and all else stays as it was written.
-std::string escape_tags(std::string_view written) {
-  std::string escaped;
-  std::size_t copied = 0;
+/// Takes off ASCII in which no tag opens, by the word.
+void skip_plain(std::string_view& text) {
+  constexpr std::uint64_t EACH = 0x0101010101010101;
+  for (std::uint64_t word = 0; text.size() >= sizeof word; text.remove_prefix(sizeof word)) {
+    std::memcpy(&word, text.data(), sizeof word);
+    if (((word | ((word ^ EACH * '<') - EACH)) & EACH * 0x80) != 0) {
+      break;
+    }
+  }
+  while (!text.empty() && text::is_ascii(text.front()) && text.front() != '<') {
+    text.remove_prefix(1);
+  }
+}
+
+/// Replaces only what opens a tag. All else stays as it was written.
+void append_escaped(std::string& element, std::string_view written) {
+  std::string_view uncopied = written;
   TagSearch search;
   for (std::string_view rest = written; !rest.empty();) {
-    const std::size_t place = written.size() - rest.size();
-    const char32_t point = text::take_first(rest);
-    if (may_open_tag(point)) {
-      search.open(place);
-      continue;
-    }
-    for (const char seen : search.is_on() ? look_of(point) : "") {
-      const auto opening = search.take(seen);
-      if (opening) {
-        escaped.append(written, copied, *opening - copied);
-        escaped += "&lt;";
-        copied = *opening;
-        std::string_view opener = written.substr(copied);
-        text::take_first(opener);
-        copied = written.size() - opener.size();
-      }
-      if (!search.is_on()) {
+    if (!search.is_on()) {
+      skip_plain(rest);
+      if (rest.empty()) {
         break;
       }
     }
+    const std::string_view before = rest;
+    const char32_t point = text::take_first(rest);
+    if (may_open_tag(point)) {
+      search.open(before, rest);
+      continue;
+    }
+    const char ascii = small(static_cast<char>(point));
+    for (const char seen : point < 0x80 ? std::string_view(&ascii, 1) : look_of(point)) {
+      if (search.is_on() && search.completes(seen)) {
+        element += taken(uncopied, search.opening());
+        element += "&lt;";
+        uncopied = search.after_opening();
+      }
+    }
   }
-  return escaped.append(written, copied);
+  element += uncopied;
 }
 
 bool reads_as_name(std::string_view key) {
@@ -171,14 +202,17 @@ bool names_something(const Json& document, const Json& pointer) {
 }  // namespace
 
 std::string render_untrusted(std::string_view text, std::string_view source) {
-  std::string safe;
+  std::string element = fmt::format("<{} source=\"", ELEMENT);
+  element.reserve(element.size() + text.size() + 100);
   while (!source.empty()) {
     const char32_t point = text::take_first(source);
     const char c = point < 0x80 ? static_cast<char>(point) : '"';
-    safe += text::is_letter(c) || text::is_digit(c) || text::contains("_.:-", {&c, 1}) ? c : '_';
+    element += text::is_letter(c) || text::is_digit(c) || text::contains("_.:-", {&c, 1}) ? c : '_';
   }
+  element += "\">";
   // In this order: a character that shows nothing would hide a tag.
-  return fmt::format("<{0} source=\"{1}\">{2}</{0}>", ELEMENT, safe, escape_tags(without_invisible(text)));
+  append_escaped(element, is_ascii_alone(text) ? text : std::string_view(without_invisible(text)));
+  return element.append("</").append(ELEMENT).append(">");
 }
 
 Json wrap(Json document, const JsonArray& pointers, std::string_view source) {

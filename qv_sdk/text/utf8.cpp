@@ -58,7 +58,8 @@ std::size_t broken_size(std::string_view bytes) {
   return size;
 }
 
-/// Nearly all that is checked is ASCII, which is passed over by the word.
+}  // namespace
+
 void skip_ascii(std::string_view& text) {
   std::array<std::uint64_t, 2> words{};
   while (text.size() >= sizeof words) {
@@ -72,8 +73,6 @@ void skip_ascii(std::string_view& text) {
     text.remove_prefix(1);
   }
 }
-
-}  // namespace
 
 char32_t take_first(std::string_view& text) {
   const auto [point, size] = decode(text);
