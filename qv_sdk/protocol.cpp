@@ -67,19 +67,6 @@ std::string_view read_exact(std::string_view bytes, std::size_t size) {
   throw FrameCutShort(fmt::format("stream ended mid-frame: got {} of {} bytes", bytes.size(), size));
 }
 
-Message decode_body(std::string_view body) {
-  text::Json value;
-  try {
-    value = text::read_json(body);
-  } catch (const text::JsonError& error) {
-    throw ProtocolError(fmt::format("frame is not valid UTF-8 JSON: {}", error.what()));
-  }
-  if (auto* const message = value.get_if<Message>()) {
-    return std::move(*message);
-  }
-  throw ProtocolError(fmt::format("frame must be a JSON object, got {}", text::type_name(value)));
-}
-
 int descriptor_in(const char* variable) {
   const char* const value = std::getenv(variable);
   if (value == nullptr) {
@@ -98,6 +85,19 @@ const text::Json& required(const Message& message, const char* key) {
     return *value;
   }
   throw MissingKey(key);
+}
+
+Message decode_body(std::string_view body) {
+  text::Json value;
+  try {
+    value = text::read_json(body);
+  } catch (const text::JsonError& error) {
+    throw ProtocolError(fmt::format("frame is not valid UTF-8 JSON: {}", error.what()));
+  }
+  if (auto* const message = value.get_if<Message>()) {
+    return std::move(*message);
+  }
+  throw ProtocolError(fmt::format("frame must be a JSON object, got {}", text::type_name(value)));
 }
 
 std::string encode_frame(Message message) { return frame_of(text::write_json(std::move(message), BODY)); }
@@ -140,27 +140,37 @@ void FrameBuffer::add(std::string_view bytes) {
   bytes_ += bytes;
 }
 
+std::size_t FrameBuffer::next_length() const { return unread().size() < HEADER ? 0 : body_length(unread()); }
+
 bool FrameBuffer::is_ready() const {
-  if (unread().size() < HEADER) {
-    return false;
-  }
-  const std::size_t length = body_length(unread());
-  return length > MAX_MESSAGE_SIZE || unread().size() >= HEADER + length;
+  return unread().size() >= HEADER && (next_length() > MAX_MESSAGE_SIZE || unread().size() >= HEADER + next_length());
 }
 
-Message FrameBuffer::read_message() {
+/// It is valid until bytes are added or dropped.
+std::string_view FrameBuffer::next_body() {
   const std::size_t length = body_length(read_exact(unread(), HEADER));
   if (length > MAX_MESSAGE_SIZE) {
     throw ProtocolError(fmt::format("message too large: {} bytes (max {})", length, MAX_MESSAGE_SIZE));
   }
   const std::string_view body = read_exact(unread().substr(HEADER), length);
   taken_ += HEADER + length;
-  Message message = decode_body(body);
+  return body;
+}
+
+Message FrameBuffer::read_message() {
+  Message message = decode_body(next_body());
   if (taken_ > MOST_KEPT) {
     drop_taken();
     bytes_.shrink_to_fit();
   }
   return message;
+}
+
+std::string FrameBuffer::take_body() {
+  std::string body(next_body());
+  drop_taken();
+  bytes_.shrink_to_fit();
+  return body;
 }
 
 std::pair<int, int> read_ipc_fds_from_env() {

@@ -85,6 +85,9 @@ class GrowingFrame {
   std::size_t count_ = 0;
 };
 
+/// The message in a frame's body. Throws ProtocolError.
+Message decode_body(std::string_view body);
+
 /// The bytes of one stream on their way to becoming messages. They may come in pieces of any size.
 class FrameBuffer {
  public:
@@ -98,7 +101,14 @@ class FrameBuffer {
   /// the next frame would begin.
   Message read_message();
 
+  /// The first half of that, for whoever does `decode_body` elsewhere.
+  std::string take_body();
+
+  /// The length of the next frame's body; 0 until its header is there.
+  std::size_t next_length() const;
+
  private:
+  std::string_view next_body();
   std::string_view unread() const { return std::string_view(bytes_).substr(taken_); }
   void drop_taken() { bytes_.erase(0, std::exchange(taken_, 0)); }
 

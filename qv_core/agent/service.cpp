@@ -39,11 +39,13 @@ AgentService::AgentService(const Surroundings& core)
 }
 
 void AgentService::plugins_reloaded() {
-  registry.forget();
-  workers.retire_changed([this](std::string_view plugin_id) {
+  const auto current = [this](std::string_view plugin_id) {
     const auto installed = plugins_.find(plugin_id);
     return installed ? installed->manifest : nullptr;
-  });
+  };
+  if (workers.retire_changed(current)) {
+    registry.forget();
+  }
 }
 
 awaitable<void> AgentService::close() {

@@ -173,11 +173,12 @@ std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(s
 awaitable<void> CoreServices::reload_plugins() {
   co_await plugins.reload();
   questions.forget_all_probes();
+  agent.plugins_reloaded();
 }
 
 awaitable<void> CoreServices::refresh_plugins() {
   co_await reload_plugins();
-  agent.plugins_reloaded();
+  agent.registry.forget();
 }
 
 ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {

@@ -26,6 +26,10 @@ class FrameReader {
   /// What `wait` has found. Throws as `FrameBuffer` does.
   qv_sdk::Message read_message() { return frames_.read_message(); }
 
+  /// Whether that would hold the loop for long, so that `qv_sdk::decode_body` of `take_body` belongs in a pool.
+  bool is_large() const { return frames_.next_length() > LARGE; }
+  std::string take_body() { return frames_.take_body(); }
+
   /// The worker is gone, and all that it wrote is in the pipe. The stream ends after that, even if a process that the
   /// worker has forked keeps the pipe open, or goes on writing to it.
   void end_when_empty();
@@ -36,6 +40,8 @@ class FrameReader {
   void close();
 
  private:
+  static constexpr std::size_t LARGE = 256 * 1024;
+
   enum class Stage { OPEN, LAST_BYTES, ENDED };
 
   bool fill();

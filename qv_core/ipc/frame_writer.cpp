@@ -12,8 +12,7 @@ constexpr qv_sdk::Logger LOG("qv_core.ipc.frame_writer");
 
 }  // namespace
 
-void FrameWriter::send_message(qv_sdk::Message message) {
-  std::string frame = qv_sdk::encode_frame(std::move(message));
+void FrameWriter::send_frame(std::string frame) {
   if (is_finished_) {
     throw std::system_error(std::make_error_code(std::errc::broken_pipe), "the pipe to the worker is closed");
   }

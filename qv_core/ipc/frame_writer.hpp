@@ -24,7 +24,10 @@ class FrameWriter {
 
   /// Throws what `encode_frame` does, and std::system_error when the pipe is broken or closed, or too much is waiting.
   /// A frame that was taken is lost if the pipe breaks before its turn, as one is that lies in the pipe.
-  void send_message(qv_sdk::Message message);
+  void send_message(qv_sdk::Message message) { send_frame(qv_sdk::encode_frame(std::move(message))); }
+
+  /// The same for a message that was encoded elsewhere, since a large one would hold the loop.
+  void send_frame(std::string frame);
 
   /// Takes no more frames, and closes after the last of those that wait.
   void finish();

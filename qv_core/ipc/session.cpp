@@ -128,8 +128,8 @@ void WorkerSession::send_control(std::string_view action, qv_sdk::text::JsonObje
   worker().writer.send_message(messages::control(action, address_, std::move(fields)));
 }
 
-awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSeconds> timeout) {
-  std::optional<Message> message = co_await read_message_async(worker(), timeout);
+awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSeconds> timeout, loop::Pool* pool) {
+  std::optional<Message> message = co_await read_message_async(worker(), timeout, pool);
   if (!message) {
     co_return std::nullopt;
   }

@@ -67,9 +67,12 @@ class WorkerSession {
     }
   }
 
+  /// The same for a message that was encoded elsewhere, since a large one would hold the loop.
+  void send_frame(std::string frame) { worker().writer.send_frame(std::move(frame)); }
+
   /// As `read_message_async`, and "from" is this session's address whatever the worker wrote. Only the caller knows how
   /// long a worker may rightly be silent. From the call of `close` on, there are no more frames.
-  awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout);
+  awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout, loop::Pool* pool = nullptr);
 
   /// Says "stop", closes the worker's input, and gives it `timeout` before `force_kill_process`. Answers with the exit
   /// code, or -1 for a process that wouldn't die; fails as `on_close` does.

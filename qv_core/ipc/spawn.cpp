@@ -97,14 +97,17 @@ WorkerSilent::WorkerSilent(std::int64_t pid, RealSeconds timeout)
     : std::runtime_error(fmt::format("worker pid={} said nothing within {}s and was killed", pid,
                                      text::write_real(timeout.count()))) {}
 
-awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker,
-                                                             std::optional<RealSeconds> timeout) {
+awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout,
+                                                             loop::Pool* pool) {
   if (!co_await worker.reader.wait(timeout ? loop::after(*timeout) : loop::NEVER)) {
     worker.reader.discard_the_rest();
     co_await force_kill_process(worker.process);
     throw WorkerSilent(worker.pid(), *timeout);
   }
   try {
+    if (pool != nullptr && worker.reader.is_large()) {
+      co_return co_await pool->run([body = worker.reader.take_body()] { return qv_sdk::decode_body(body); });
+    }
     co_return worker.reader.read_message();
   } catch (const qv_sdk::EndOfStream&) {
     co_return std::nullopt;

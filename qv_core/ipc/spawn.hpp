@@ -13,6 +13,7 @@
 #include "qv_core/ipc/frame_reader.hpp"
 #include "qv_core/ipc/frame_writer.hpp"
 #include "qv_core/platform/environment.hpp"
+#include "qv_sdk/loop/pool.hpp"
 
 /// A worker as a process with two pipes. All of it belongs to the loop's thread, and none of it holds the loop.
 namespace qv_core::ipc {
@@ -57,7 +58,9 @@ class WorkerSilent : public std::runtime_error {
 };
 
 /// The next frame, or nothing once the worker's output has ended, be it in the middle of a frame. Throws WorkerSilent
-/// after `timeout`, and ProtocolError for garbage, which doesn't end the worker.
-awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout);
+/// after `timeout`, and ProtocolError for garbage, which doesn't end the worker. A large frame is read in the pool, if
+/// there is one.
+awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout,
+                                                             loop::Pool* pool = nullptr);
 
 }  // namespace qv_core::ipc

@@ -1,10 +1,15 @@
 #include "qv_core/mcp/argument_schema.hpp"
 
+#include <fmt/core.h>
+
 #include <jsoncons/json.hpp>
 #include <jsoncons_ext/jsonschema/jsonschema.hpp>
 #include <map>
+#include <optional>
+#include <set>
 
 #include "qv_core/support/pattern.hpp"
+#include "qv_sdk/text/quote.hpp"
 
 namespace {
 
@@ -142,6 +147,42 @@ walk_result pattern_properties_validator<Document>::validate(const eval_context<
   return walk_result::advance;
 }
 
+/// The library compares each element with every other, which takes minutes for as many as a request may bring.
+template <>
+bool unique_items_validator<Document>::array_has_unique_items(const Document& array) {
+  const auto less = [](const Document* one, const Document* other) { return one->compare(*other) < 0; };
+  std::set<const Document*, decltype(less)> seen(less);
+  return std::ranges::all_of(array.array_range(), [&](const Document& item) { return seen.insert(&item).second; });
+}
+
+// What depends on a member is about the object that has it. The library looks at that, and names the member's place.
+template <>
+walk_result dependent_required_validator<Document>::do_validate(const eval_context<Document>& context,
+                                                                const Document& instance,
+                                                                const jsonpointer::json_pointer& location,
+                                                                evaluation_results& results, error_reporter& reporter,
+                                                                Document& patch) const {
+  for (const auto& [name, needed] : dependent_required_) {
+    if (instance.is_object() && instance.contains(name)) {
+      needed->validate(context, instance, location, results, reporter, patch);
+    }
+  }
+  return walk_result::advance;
+}
+template <>
+walk_result dependent_schemas_validator<Document>::do_validate(const eval_context<Document>& context,
+                                                               const Document& instance,
+                                                               const jsonpointer::json_pointer& location,
+                                                               evaluation_results& results, error_reporter& reporter,
+                                                               Document& patch) const {
+  for (const auto& [name, schema] : dependent_schemas_) {
+    if (instance.is_object() && instance.contains(name)) {
+      schema->validate(context, instance, location, results, reporter, patch);
+    }
+  }
+  return walk_result::advance;
+}
+
 }  // namespace jsoncons::jsonschema
 
 namespace qv_core::mcp {
@@ -201,6 +242,22 @@ const Schema& schema_of_schemas() {
   return schema;
 }
 
+/// Of what the library nests, the innermost is to the point.
+std::string words_of(const Fault& fault) {
+  return fault.details().empty() ? fault.instance_location().string() + ": " + fault.message()
+                                 : words_of(fault.details().front());
+}
+
+/// What is wrong with a schema, or nothing.
+std::optional<std::string> fault_of_schema(const text::Json& schema) {
+  std::optional<std::string> found;
+  schema_of_schemas().validate(std::visit(InDocument(), schema.variant()), [&](const Fault& fault) {
+    found = words_of(fault);
+    return jsonschema::walk_result::abort;
+  });
+  return found;
+}
+
 }  // namespace
 
 struct ArgumentSchema::Compiled {
@@ -208,8 +265,13 @@ struct ArgumentSchema::Compiled {
 };
 
 ArgumentSchema::ArgumentSchema(const text::JsonObject& schema) {
-  if (const auto unsound = faults(schema_of_schemas(), schema); !unsound.empty()) {
-    throw SchemaError(unsound.front().message);
+  for (const auto& [name, property] : text::or_empty<text::JsonObject>(schema["properties"])) {
+    if (const auto fault = fault_of_schema(property)) {  // of the whole, the library would only name the property
+      throw SchemaError(fmt::format("property {}{}", text::quote(name), *fault));
+    }
+  }
+  if (const auto fault = fault_of_schema(schema)) {
+    throw SchemaError(*fault);
   }
   text::JsonObject own = schema;
   own.erase("$schema");  // whatever it says, this is the draft that is spoken here

@@ -102,13 +102,17 @@ const std::vector<Tool>& ToolRegistry::core() {
 awaitable<void> ToolRegistry::load() {
   const loop::Lock::Turn turn(loading_);
   co_await turn.comes();
-  std::vector<awaitable<void>> questions;
-  for (const InstalledPlugin& plugin : plugins_()) {
-    if (plugin.manifest->offers_tools && plugin.usable() && !offered_.contains(plugin.id())) {
-      questions.push_back(ask(plugin));
+  std::uint64_t edition = 0;
+  do {  // again when the plug-ins were read again meanwhile
+    edition = edition_;
+    std::vector<awaitable<void>> questions;
+    for (const InstalledPlugin& plugin : plugins_()) {
+      if (plugin.manifest->offers_tools && plugin.usable() && !offered_.contains(plugin.id())) {
+        questions.push_back(ask(plugin));
+      }
     }
-  }
-  co_await loop::all(std::move(questions));
+    co_await loop::all(std::move(questions));
+  } while (edition != edition_);
 }
 
 awaitable<void> ToolRegistry::ask(InstalledPlugin plugin) {

@@ -51,6 +51,7 @@ void aside(const std::function<void()>& work, const std::string& trouble) {
 }  // namespace
 
 awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, Caller caller) {
+  caller.client = text::replace_invalid(caller.client);
   if (!core_.journal) {
     co_return co_await through(std::move(name), std::move(arguments), std::move(caller));
   }
@@ -176,8 +177,7 @@ void ToolCaller::forget_answers_of(const Tool& tool) {
 }
 
 void ToolCaller::note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const Json& activity,
-                      const std::string& app) {
-  const std::string client = text::replace_invalid(app);
+                      const std::string& client) {
   core_.state.note_call(client);
   const auto key = words_in(activity["key"]);
   const Json& line = key ? activity : Json();

@@ -17,15 +17,16 @@ constexpr RealSeconds TO_LEAVE{0.5};            ///< for a process that has clos
 
 }  // namespace
 
-ToolProcess::ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler)
+ToolProcess::ToolProcess(const loop::Executor& executor, loop::Pool& pool, std::string name, ipc::RpcHandler handler)
     : executor_(executor),
+      pool_(pool),
       name_(std::move(name)),
       handler_(std::move(handler)),
       requests_(executor, "the requests of the tool worker of " + name_) {}
 
-std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, std::string name, Open open,
-                                                ipc::RpcHandler handler) {
-  std::shared_ptr<ToolProcess> process(new ToolProcess(executor, std::move(name), std::move(handler)));
+std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, loop::Pool& pool, std::string name,
+                                                Open open, ipc::RpcHandler handler) {
+  std::shared_ptr<ToolProcess> process(new ToolProcess(executor, pool, std::move(name), std::move(handler)));
   process->life_.emplace(executor, "tools-" + process->name_, live(process, std::move(open)));
   return process;
 }
@@ -60,7 +61,7 @@ awaitable<void> ToolProcess::serve(Open open) {
 
 /// It may stay silent for as long as it likes between two calls.
 awaitable<void> ToolProcess::read() {
-  while (std::optional<qv_sdk::Message> frame = co_await session_->receive(std::nullopt)) {
+  while (std::optional<qv_sdk::Message> frame = co_await session_->receive(std::nullopt, &pool_)) {
     if (messages::known_class(*frame) != messages::RPC) {
       continue;
     }
@@ -102,9 +103,9 @@ awaitable<void> ToolProcess::wind_up() {
   }
 }
 
-awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string_view action, JsonObject fields,
-                                                      std::string request_id, std::function<void()> on_late_end) {
-  session_->send_control(action, std::move(fields));
+awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string frame, std::string request_id,
+                                                      std::function<void()> on_late_end) {
+  session_->send_frame(std::move(frame));
   Question question{std::move(request_id)};
   question_ = &question;
   try {

@@ -21,8 +21,8 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   using Open = std::function<awaitable<ipc::WorkerSession>()>;
 
   /// Begins to start. `handler` answers what the worker asks of the core, and `name` is the plug-in's for the log.
-  static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, std::string name, Open open,
-                                            ipc::RpcHandler handler);
+  static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, loop::Pool& pool, std::string name,
+                                            Open open, ipc::RpcHandler handler);
 
   /// Waits until it can be asked, or is over.
   awaitable<void> until_ready();
@@ -39,10 +39,10 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   /// Whether it has answered anything, be it too late.
   bool has_answered() const { return has_answered_; }
 
-  /// One question at a time. Nothing when the process ends without an answer. If the caller leaves before that,
-  /// `on_late_end` is called once the plug-in is no longer at it.
-  awaitable<std::optional<qv_sdk::text::JsonObject>> ask(std::string_view action, qv_sdk::text::JsonObject fields,
-                                                         std::string request_id, std::function<void()> on_late_end);
+  /// Sends a frame with a question, one at a time. Nothing when the process ends without an answer. If the caller
+  /// leaves before that, `on_late_end` is called once the plug-in is no longer at it.
+  awaitable<std::optional<qv_sdk::text::JsonObject>> ask(std::string frame, std::string request_id,
+                                                         std::function<void()> on_late_end);
 
   /// Tells it to leave, and ends it if it hasn't after `patience`: until then it can answer what it is at. Returns when
   /// nothing of it is left, and goes on if the caller is cancelled.
@@ -57,7 +57,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
     std::optional<qv_sdk::text::JsonObject> answer{};
   };
 
-  ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler);
+  ToolProcess(const loop::Executor& executor, loop::Pool& pool, std::string name, ipc::RpcHandler handler);
 
   static awaitable<void> live(std::shared_ptr<ToolProcess> self, Open open);
   static awaitable<void> end(std::shared_ptr<ToolProcess> self, RealSeconds patience);
@@ -68,6 +68,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   void set_over();
 
   const loop::Executor executor_;
+  loop::Pool& pool_;
   const std::string name_;
   const ipc::RpcHandler handler_;
   std::optional<ipc::WorkerSession> session_;

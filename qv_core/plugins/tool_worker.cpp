@@ -11,6 +11,7 @@ namespace qv_core::plugins {
 namespace {
 
 namespace commands = qv_sdk::commands;
+namespace messages = qv_sdk::messages;
 using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.plugins.tool_worker");
@@ -32,14 +33,15 @@ awaitable<JsonObject> ToolWorker::tools() {
   const loop::Deadline deadline = loop::after(options_.list_timeout);
   const std::string late = fmt::format("tool worker of {} did not list its tools in {} s", manifest_->id,
                                        qv_sdk::text::write_real(options_.list_timeout.count()));
-  const commands::Tools question;
-  const CallHooks none;
   {
+    const std::string id = next_id();
+    std::string frame = co_await frame_of(std::make_shared<const commands::Tools>(), id);
+    const CallHooks none;
     const loop::Lock::Turn turn(lock_);
     if (!co_await turn.comes(deadline)) {
       throw std::runtime_error(late + ": it was busy");
     }
-    auto answer = co_await loop::with_limit(request(question, none), RealSeconds(deadline - loop::now()));
+    auto answer = co_await loop::with_limit(request(std::move(frame), id, none), RealSeconds(deadline - loop::now()));
     if (!answer) {
       LOG.warning("{}; ended", late);
       co_await process_->stop(RealSeconds(0));
@@ -53,31 +55,42 @@ awaitable<JsonObject> ToolWorker::tools() {
 }
 
 awaitable<JsonObject> ToolWorker::call(commands::ToolCall call, CallHooks hooks) {
+  const auto command = std::make_shared<const commands::ToolCall>(std::move(call));
   {
+    const std::string id = next_id();
+    std::string frame = co_await frame_of(command, id);
     const loop::Lock::Turn turn(lock_);
     co_await turn.comes();
-    if (auto answer = co_await request(call, hooks)) {
+    if (auto answer = co_await request(std::move(frame), id, hooks)) {
       co_return *std::move(answer);
     }
   }
-  co_return co_await successor()->call(std::move(call), std::move(hooks));
+  co_return co_await successor()->call(*command, std::move(hooks));
 }
 
+std::string ToolWorker::next_id() { return fmt::format("t-{}", ++last_id_); }
+
 template <class Command>
-awaitable<std::optional<JsonObject>> ToolWorker::request(const Command& command, const CallHooks& hooks) {
+awaitable<std::string> ToolWorker::frame_of(std::shared_ptr<const Command> command, std::string request_id) const {
+  commands::Question question{std::move(request_id)};
+  if constexpr (std::is_same_v<Command, commands::ToolCall>) {
+    question.home_dir = co_await options_.pool.run(options_.home_dir);
+    question.catalog_dir = options_.catalog_dir;
+  }
+  co_return co_await options_.pool.run([command, question, address = messages::tools_address(manifest_->id)] {
+    return qv_sdk::encode_frame(messages::control(Command::ACTION, address, question.fields_around(command->fields())));
+  });
+}
+
+awaitable<std::optional<JsonObject>> ToolWorker::request(std::string frame, std::string request_id,
+                                                         const CallHooks& hooks) {
   const std::shared_ptr<ToolProcess> process = co_await running(hooks.is_stopped);
   if (!process) {
     co_return std::nullopt;
   }
-  commands::Question question{fmt::format("t-{}", ++last_id_)};
-  if constexpr (std::is_same_v<Command, commands::ToolCall>) {
-    question.home_dir = home_dir_;
-    question.catalog_dir = options_.catalog_dir;
-  }
   std::optional<JsonObject> answer;
   try {
-    answer = co_await process->ask(Command::ACTION, question.fields_around(command.fields()), question.request_id,
-                                   hooks.on_late_end);
+    answer = co_await process->ask(std::move(frame), std::move(request_id), hooks.on_late_end);
   } catch (const std::system_error& error) {
     throw WorkerDied(fmt::format("{}: the tool worker's pipe broke: {}", manifest_->id, error.what()));
   }
@@ -129,14 +142,14 @@ void ToolWorker::start() {
                     manifest_->id, fruitless_));
   }
   ++fruitless_;
-  process_ = ToolProcess::start(options_.executor, manifest_->id, [this] { return open(); }, options_.rpc_handler);
+  process_ = ToolProcess::start(
+      options_.executor, options_.pool, manifest_->id, [this] { return open(); }, options_.rpc_handler);
 }
 
 awaitable<ipc::WorkerSession> ToolWorker::open() {
-  home_dir_ = co_await options_.pool.run(options_.home_dir);
   const engines::Lease lease = options_.engines.get().lease(*manifest_);
   co_return co_await ipc::open_session(ipc::python_worker_command(manifest_->entry_path()),
-                                       qv_sdk::messages::tools_address(manifest_->id),
+                                       messages::tools_address(manifest_->id),
                                        {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }});
 }
 

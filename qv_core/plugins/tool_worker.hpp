@@ -94,20 +94,24 @@ class ToolWorker {
   awaitable<void> stop_when_idle();
 
  private:
-  /// Nothing when this worker has handed over.
+  /// The frame with a question, made where it may take its time.
   template <class Command>
-  awaitable<std::optional<qv_sdk::text::JsonObject>> request(const Command& command, const CallHooks& hooks);
+  awaitable<std::string> frame_of(std::shared_ptr<const Command> command, std::string request_id) const;
+
+  /// Nothing when this worker has handed over.
+  awaitable<std::optional<qv_sdk::text::JsonObject>> request(std::string frame, std::string request_id,
+                                                             const CallHooks& hooks);
   awaitable<std::shared_ptr<ToolProcess>> running(const std::function<bool()>& is_stopped);
   void start();
   awaitable<ipc::WorkerSession> open();
   std::shared_ptr<ToolWorker> successor() const;
+  std::string next_id();
 
   const std::shared_ptr<const qv_sdk::Manifest> manifest_;
   const Options options_;
-  std::optional<std::filesystem::path> home_dir_;
   std::shared_ptr<ToolProcess> process_;  ///< the latest
   int fruitless_ = 0;                     ///< starts since the last answer
-  std::int64_t last_id_ = 0;
+  std::int64_t last_id_ = 0;              ///< of a question; none is given twice, so a late answer is known for one
   bool has_handed_over_ = false;
   std::shared_ptr<ToolWorker> successor_;
   loop::Lock lock_;

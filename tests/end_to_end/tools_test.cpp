@@ -186,7 +186,7 @@ class ToolsForAgents : public qv_core::WithWorkers {
   }
 
   qv_core::awaitable<Outcome> call(std::string tool, const std::string& arguments = "{}") {
-    return service->caller.call(std::move(tool), read_json(arguments).as<JsonObject>(), {.client = "app"});
+    return service->caller.call(std::move(tool), read_json(arguments).as<JsonObject>(), {.client = "app\xed\xa0\x80"});
   }
 
   /// The activity's rows since the last call, oldest first.
@@ -228,7 +228,7 @@ TEST_F(ToolsForAgents, MarkAStrangersWordsAndLeaveALineForThePerson) {
     EXPECT_EQ(page.find('<', 1), page.rfind('<')) << page;
     EXPECT_THAT(page, testing::AllOf(testing::StartsWith("<untrusted_data source=\"read\">&lt;/"),
                                      testing::EndsWith("source=''></untrusted_data>")));
-    EXPECT_THAT(read.text, testing::EndsWith(R"("size":12,"by":["app","de"]})"));
+    EXPECT_THAT(read.text, testing::EndsWith("\"size\":12,\"by\":[\"app\ufffd\ufffd\ufffd\",\"de\"]}"));
     EXPECT_EQ(rows(), "read ok read.line {'url': 'site'} reads\n");
 
     EXPECT_EQ((co_await call("save")).text,
@@ -304,6 +304,49 @@ TEST_F(ToolsForAgents, AreStoppedByThePersonAndStartNothingMore) {
     }
   });
   EXPECT_EQ(starts_of(home, "works").size(), 2);
+}
+
+TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
+  install(home, "works", R"(
+ def tools(self, ctx): return Tools([tool("wait"), tool("pid")])
+ def call_tool(self, ctx, name, arguments):
+  if name == "wait":
+   Path(__file__).with_name("busy").touch()
+   time.sleep(600)
+  return ToolResult({"pid": os.getpid()}))");
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    std::optional<Outcome> first;
+    std::optional<Outcome> second;
+    const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call("wait")));
+    co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/works/busy"); });
+    const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call("pid")));
+    co_await qv_core::loop::sleep(std::chrono::milliseconds(100));  // enough for it to stand in line
+    write_plugin(home, "install/plugins/works", R"("offers_tools": true, "version": "2")");
+    co_await plugins->reload();
+    service->plugins_reloaded();
+    kill(starts_of(home, "works").front(), SIGKILL);
+    co_await running.wait();
+    co_await waiting.wait();
+    EXPECT_EQ(first->code, "INTERNAL");
+    EXPECT_EQ(second->text, fmt::format(R"({{"pid":{}}})", starts_of(home, "works").at(1)));
+  });
+}
+
+TEST_F(ToolsForAgents, AreStillFoundWhenThePlugInsAreReadAgainMeanwhile) {
+  install(home, "lists", R"(
+ def tools(self, ctx):
+  Path(__file__).with_name("busy").touch()
+  time.sleep(0.1)
+  return Tools([tool("found")])
+ def call_tool(self, ctx, name, arguments): return ToolResult())");
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    std::optional<Outcome> found;
+    const qv_core::loop::Task calling = start(qv_core::loop::keep_in(found, call("found")));
+    co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/lists/busy"); });
+    service->registry.forget();
+    co_await calling.wait();
+    EXPECT_EQ(found->text, "{}");
+  });
 }
 
 TEST_F(ToolsForAgents, MayAskTheCoreWhileTheirAnswerComes) {

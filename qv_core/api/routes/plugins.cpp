@@ -76,21 +76,22 @@ awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   });
 }
 
-awaitable<JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
-                                       std::optional<JsonObject> body) {
+awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
+                                           std::optional<JsonObject> body) {
   agent::AgentService& agent = call.services.agent;
   const mcp::Tool tool = co_await agent.registry.find(name, mcp::Audience::UI);
   if (!tool || !tool->plugin || tool->plugin->id != plugin_id) {
     throw http::HttpError(
         404, fmt::format("plugin {} has no tool {} for the interface", text::quote(plugin_id), text::quote(name)));
   }
-  const text::Json given = body ? body->take("arguments") : text::Json();
+  text::Json given = body ? body->take("arguments") : text::Json();
   if (is_true(given) && !given.is<JsonObject>()) {
     throw http::HttpError(400, "arguments must be an object");
   }
-  mcp::CallOutcome outcome =
-      co_await agent.caller.call(std::move(name), text::or_empty<JsonObject>(given), {.audience = mcp::Audience::UI});
-  co_return std::move(outcome.structured);
+  mcp::CallOutcome outcome = co_await agent.caller.call(std::move(name), text::or_empty<JsonObject>(std::move(given)),
+                                                        {.audience = mcp::Audience::UI});
+  co_return co_await call.services.pool.run(  // it may have megabytes
+      [answer = std::move(outcome.structured)] { return http::json_response(answer); });
 }
 
 }  // namespace qv_core::api

@@ -16,7 +16,7 @@ awaitable<qv_sdk::text::JsonObject> refresh_plugins(const Call& call, std::strin
 
 /// Calls a tool that the plug-in offers to the interface. A refusal is the tool's answer, and no failure of the
 /// request.
-awaitable<qv_sdk::text::JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
-                                                     std::optional<qv_sdk::text::JsonObject> body);
+awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
+                                           std::optional<qv_sdk::text::JsonObject> body);
 
 }  // namespace qv_core::api

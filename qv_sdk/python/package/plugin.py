@@ -121,7 +121,8 @@ def _serve(plugin, runtime):
             case _plugin.SEARCHES:
                 _searches(plugin, command, runtime)
             case _plugin.TOOLS:
-                _tools(plugin, command, runtime)
+                if _tools(plugin, command, runtime):
+                    break
             case _plugin.TOOL_CALL:
                 if _tool_call(plugin, command, runtime):
                     break
@@ -199,6 +200,9 @@ def _searches(plugin, command, runtime):
     _answer(command, runtime, lambda context: plugin.searches(context).to_dict(), lambda error: Searches().to_dict())
 
 
+# These two say whether the worker is to end, since a stop may only come while it is at something.
+
+
 def _tools(plugin, command, runtime):
     from qv_sdk.tools import Tools, parse_tools
 
@@ -207,11 +211,10 @@ def _tools(plugin, command, runtime):
         parse_tools(listing, f"{type(plugin).__name__}.tools()")  # so that its author learns of a fault
         return listing
 
-    _answer(command, runtime, ask, lambda error: Tools().to_dict())
+    return _answer(command, runtime, ask, lambda error: Tools().to_dict())
 
 
 def _tool_call(plugin, command, runtime):
-    """Answers the call, and says whether the worker is to end: a stop may only come while it does something."""
     from qv_sdk.tools import ToolContext
 
     name, arguments, told = command.read_tool_call()
@@ -274,7 +277,10 @@ def _internal(message):
 
 
 def _answer(command, runtime, ask, instead):
-    """Sends exactly one answer: `instead(error)` if the plug-in fails, or if no frame can carry what it says."""
+    """Sends exactly one answer: `instead(error)` if the plug-in fails, or if no frame can carry what it says.
+
+    Says whether a stop was asked for meanwhile.
+    """
     context = ProbeContext(runtime.buffer, **command.read_question())
     runtime.set_live(context._line)
     try:
@@ -286,6 +292,7 @@ def _answer(command, runtime, ask, instead):
         runtime.answer(command, instead(error))
     finally:
         runtime.set_live(None)
+    return context.stopping
 
 
 class _NoReturnFromForks:

@@ -88,12 +88,14 @@ TEST(Arguments, MayBeDescribedByAllOfJsonSchema) {
       "tree": {"$ref": "#/$defs/node"}, "when": {"format": "date"}, "name": {"pattern": "^\\p{Lu}\\w+$"},
       "tags": {"patternProperties": {"^x-": {"type": "string"}, "é$": {}}, "additionalProperties": false})",
                                    R"(, "$schema": "http://json-schema.org/draft-04/schema#",
+       "dependentRequired": {"tree": ["name"]}, "dependentSchemas": {"when": {"required": ["name"]}},
        "$defs": {"node": {"type": "array", "prefixItems": [{"type": "string"}], "items": {"$ref": "#/$defs/node"}}})");
   const std::string cases[][2] = {
       {R"({"tree": ["a", ["b", ["c"]]], "when": "never", "name": "Émile", "tags": {"x-a": "", "x-é": "b", "é": 0}})",
        ""},
       {R"({"tree": ["a", ["b", [3]]], "name": "émile"})", "name pattern, tree/1/1/0 type, "},
       {R"({"tags": {"x-a": 1, "y": 2}})", "tags additionalProperties, tags/x-a type, "},
+      {R"({"tree": ["a"], "when": 1})", "(arguments) required, (arguments) required, "},
   };
   for (const auto& [arguments, expected] : cases) {
     EXPECT_EQ(faults(schema, arguments), expected) << arguments;
@@ -101,6 +103,9 @@ TEST(Arguments, MayBeDescribedByAllOfJsonSchema) {
 }
 
 TEST(Arguments, AreNotDescribedByWhatIsNoSchema) {
+  EXPECT_EQ(refusal<SchemaError>([] { ArgumentSchema(taking(R"("a": {"items": {"type": "strnig"}})")); }),
+            "property 'a'/items/type: 'strnig' is not a valid enum value.");
+
   for (const char* property :
        {R"("type": "strnig")", R"("minimum": "1")", R"("pattern": "(")", R"("patternProperties": {"[": {}})",
         R"("$ref": "#/$defs/none")", R"("$ref": "http://127.0.0.1:9/schema")", R"("$ref": "file:///etc/passwd")"}) {
@@ -115,6 +120,14 @@ TEST(Arguments, CantHoldUpOrBringDownTheCore) {
   EXPECT_EQ(faults(slow, fmt::format(R"({{"a": "{}!"}})", a_million)), "a pattern, ");
   EXPECT_EQ(faults(slow, fmt::format(R"({{"b": "{0}", "c": {{"{0}": ""}}}})", a_million)),
             "b pattern, c patternProperties, ");
+
+  std::string numbers = "0";
+  for (int i = 1; i < 100'000; ++i) {
+    numbers += fmt::format(",{}", i);
+  }
+  const JsonObject unique = taking(R"("a": {"uniqueItems": true})");
+  EXPECT_EQ(faults(unique, fmt::format(R"({{"a": [{}]}})", numbers)), "");
+  EXPECT_EQ(faults(unique, fmt::format(R"({{"a": [{}, 7.0]}})", numbers)), "a uniqueItems, ");
 
   const ArgumentSchema endless(
       taking(R"("a": {"$ref": "#/$defs/a"})", R"(, "$defs": {"a": {"anyOf": [{"$ref": "#/$defs/a"}]}})"));
