@@ -25,7 +25,7 @@ AgentService::AgentService(const Surroundings& core)
       activity(core.core_db, core.events),
       workers(core.executor, maker(core)),
       registry(
-          {}, [&plugins = core.plugins] { return plugins.installed(); }, workers, core.pool),
+          {}, [&plugins = core.plugins] { return plugins.installed(); }, workers, core.executor, core.pool),
       caller({.registry = registry,
               .workers = workers,
               .state = state,
@@ -39,18 +39,17 @@ AgentService::AgentService(const Surroundings& core)
 }
 
 void AgentService::plugins_reloaded() {
-  const auto current = [this](std::string_view plugin_id) {
+  registry.forget();
+  workers.retire_changed([this](std::string_view plugin_id) {
     const auto installed = plugins_.find(plugin_id);
     return installed ? installed->manifest : nullptr;
-  };
-  if (workers.retire_changed(current)) {
-    registry.forget();
-  }
+  });
 }
 
 awaitable<void> AgentService::close() {
   return loop::close_in_order({
       {"the tool workers", [this] { return workers.close(); }},
+      {"the questions for tools", [this] { return registry.close(); }},
       {"the watch over the agent", [this] { return state.close(); }},
   });
 }

@@ -33,7 +33,7 @@ class AgentService {
 
   explicit AgentService(const Surroundings& surroundings);
 
-  /// The plug-ins were read again: the workers of those that have changed are replaced, and asked for their tools.
+  /// The plug-ins were read again: their tools are asked for anew, and workers of those that have changed are replaced.
   void plugins_reloaded();
 
   /// Ends every tool worker.

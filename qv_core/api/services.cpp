@@ -176,11 +176,6 @@ awaitable<void> CoreServices::reload_plugins() {
   agent.plugins_reloaded();
 }
 
-awaitable<void> CoreServices::refresh_plugins() {
-  co_await reload_plugins();
-  agent.registry.forget();
-}
-
 ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {
   namespace messages = qv_sdk::messages;
   return [this, address = messages::tools_address(plugin_id), owner = messages::plugin_address(plugin_id)](

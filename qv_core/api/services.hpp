@@ -58,9 +58,9 @@ class CoreServices {
   /// What a plug-in declares as a project's settings. Nothing when it isn't installed.
   std::optional<std::vector<qv_sdk::SettingField>> settings_fields(std::string_view plugin_id) const;
 
-  /// Reads the plug-ins anew, as a person asks for it. Any of them may be another one now, so what they have said of
-  /// addresses and of their tools is forgotten.
-  awaitable<void> refresh_plugins();
+  /// Reads the plug-ins anew. What they have said of addresses and of their tools is asked again, since any may be
+  /// another one now.
+  awaitable<void> reload_plugins();
 
   /// Makes a picture from the web the project's cover.
   awaitable<void> fetch_cover(std::string project_id, std::string url);
@@ -106,7 +106,6 @@ class CoreServices {
 
  private:
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
-  awaitable<void> reload_plugins();
   awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
   ipc::RpcHandler answers_for_tools_of(const std::string& plugin_id);
   std::string language() const;

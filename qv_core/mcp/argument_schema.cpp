@@ -8,6 +8,8 @@
 #include <optional>
 #include <set>
 
+#include "qv_core/platform/process.hpp"
+#include "qv_core/support/loop.hpp"
 #include "qv_core/support/pattern.hpp"
 #include "qv_sdk/text/quote.hpp"
 
@@ -15,27 +17,50 @@ namespace {
 
 using Document = jsoncons::json;
 
-/// How many steps into a schema one value may take: more than any sound schema needs for the deepest arguments, and few
-/// enough for a thread's stack. A schema can refer to itself without end.
-constexpr int DEEPEST = 4000;
+/// What one check may take. A schema can refer to itself without end, and some take ages over a few kilobytes.
+constexpr int DEEPEST =
+    4000;  ///< steps into the schema: more than sound ones need, and few enough for a thread's stack
+constexpr qv_core::RealSeconds MOST_WORK{1.0};
 
-/// One of those steps, in this thread.
+struct Check {
+  int depth = 0;
+  unsigned steps = 0;
+  qv_core::RealSeconds began = qv_core::platform::thread_work();
+};
+thread_local Check check;  ///< that this thread is at
+
+/// One step into the schema.
 class Descent {
  public:
   Descent() {
-    if (++depth > DEEPEST) {
-      --depth;
+    constexpr unsigned BETWEEN_LOOKS = 1000;
+    if (check.depth == 0) {
+      check = {};
+    }
+    if (check.depth == DEEPEST) {
       throw qv_core::mcp::SchemaError("the schema refers to itself without end");
     }
+    if (++check.steps % BETWEEN_LOOKS == 0) {
+      look_at_the_time();
+    }
+    ++check.depth;
   }
   Descent(const Descent&) = delete;
   Descent& operator=(const Descent&) = delete;
-  ~Descent() { --depth; }
+  ~Descent() { --check.depth; }
 
- private:
-  static thread_local int depth;
+  static void look_at_the_time() {
+    if (qv_core::platform::thread_work() - check.began > MOST_WORK) {
+      throw qv_core::mcp::SchemaError("the arguments take too long to check");
+    }
+  }
 };
-thread_local int Descent::depth = 0;
+
+/// As `matches_part`, as a part of a check.
+bool matches(const std::string& pattern, const std::string& value) {
+  Descent::look_at_the_time();
+  return qv_core::matches_part(pattern, value);
+}
 
 /// For a text that a pattern can't be compared with in the time and the memory that it has.
 std::string too_much_for(const std::string& pattern, const qv_core::PatternError& error) {
@@ -90,7 +115,7 @@ walk_result pattern_validator<Document>::do_validate(const eval_context<Document
   }
   std::string fault = "The text does not match the pattern '" + pattern_string_ + "'.";
   try {
-    if (qv_core::matches_part(pattern_string_, instance.as<std::string>())) {
+    if (matches(pattern_string_, instance.as<std::string>())) {
       return walk_result::advance;
     }
   } catch (const qv_core::PatternError& error) {
@@ -130,7 +155,7 @@ walk_result pattern_properties_validator<Document>::validate(const eval_context<
       const auto& [unused, member_schema] = *schema_of++;
       const std::size_t errors = reporter.error_count();
       try {
-        if (!qv_core::matches_part(pattern.key(), member.key())) {
+        if (!matches(pattern.key(), member.key())) {
           continue;
         }
       } catch (const qv_core::PatternError& error) {

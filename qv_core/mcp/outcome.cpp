@@ -53,7 +53,7 @@ Refused refusal_of(std::string_view tool, JsonObject error, bool is_for_agent) {
     return stopped();
   }
   if (code.empty() || code == INTERNAL) {
-    LOG.warning("tool {} failed in its plugin: {}", tool, to_text(error["message"]));
+    LOG.warning("tool {} failed in its plugin: {}", tool, text::quote(to_text(error["message"])));
     return failed(tool);
   }
   std::optional<JsonObject> details;

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "qv_core/plugins/tool_workers.hpp"
-#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -43,11 +43,15 @@ bool Registered::needs_browser() const {
 }
 
 ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-                           loop::Pool& pool)
-    : core_tools_(std::move(core_tools)), plugins_(std::move(plugins)), workers_(workers), pool_(pool) {}
+                           const loop::Executor& executor, loop::Pool& pool)
+    : core_tools_(std::move(core_tools)),
+      plugins_(std::move(plugins)),
+      workers_(workers),
+      pool_(pool),
+      questions_(executor, "the questions for tools") {}
 
 awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
-  co_await load();
+  co_await ask_until([] { return false; });
   std::vector<Tool> offered = all(audience);
   std::erase_if(offered, [&](const Tool& tool) { return !tool->offered_to(audience); });
   co_return offered;
@@ -55,35 +59,52 @@ awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
 
 awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::optional<std::string> plugin_id) {
   Tool tool;
-  if (plugin_id) {
-    co_await load();
-    const auto offered = offered_.find(*plugin_id);
-    tool = offered == offered_.end() ? nullptr : find_in(offered->second.tools, name);
-  } else {
-    tool = find_in(core(), name);
-    if (!tool) {
-      co_await load();
-      tool = find_in(all(audience), name);
+  const auto find_it = [&] {
+    if (!plugin_id) {
+      tool = find_in(core(), name);
+      tool = tool ? tool : find_in(all(audience), name);
+      return tool != nullptr;
     }
-  }
+    const Offered* const offered = offered_by(*plugin_id);
+    tool = offered == nullptr ? nullptr : find_in(offered->tools, name);
+    return tool != nullptr;
+  };
+  co_await ask_until(find_it, plugin_id);
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
 }
 
 awaitable<std::vector<std::string>> ToolRegistry::instructions() {
-  co_await load();
+  co_await ask_until([] { return false; });
   std::vector<std::string> paragraphs;
   for (const InstalledPlugin& plugin : plugins_()) {
-    const auto offered = offered_.find(plugin.id());
-    if (offered != offered_.end() && !offered->second.instructions.empty()) {
-      paragraphs.push_back(offered->second.instructions);
+    const Offered* const offered = offered_by(plugin.id());
+    if (offered != nullptr && !offered->instructions.empty()) {
+      paragraphs.push_back(offered->instructions);
     }
   }
   co_return paragraphs;
 }
 
 void ToolRegistry::forget() {
-  offered_.clear();
   ++edition_;
+  const std::vector<InstalledPlugin> installed = plugins_();
+  std::erase_if(offered_, [&](const auto& entry) {
+    const auto is_same = [&](const InstalledPlugin& plugin) {
+      return plugin.usable() && *plugin.manifest == *entry.second.plugin;
+    };
+    return std::ranges::none_of(installed, is_same);
+  });
+}
+
+awaitable<void> ToolRegistry::close() {
+  co_await loop::stop_background(questions_);
+  asked_.clear();
+  tell_askers();
+}
+
+const ToolRegistry::Offered* ToolRegistry::offered_by(std::string_view plugin_id) const {
+  const auto offered = offered_.find(plugin_id);
+  return offered == offered_.end() ? nullptr : &offered->second;
 }
 
 const std::vector<Tool>& ToolRegistry::core() {
@@ -99,30 +120,41 @@ const std::vector<Tool>& ToolRegistry::core() {
   return core_;
 }
 
-awaitable<void> ToolRegistry::load() {
-  const loop::Lock::Turn turn(loading_);
-  co_await turn.comes();
-  std::uint64_t edition = 0;
-  do {  // again when the plug-ins were read again meanwhile
-    edition = edition_;
-    std::vector<awaitable<void>> questions;
+/// Asks the plug-ins, or that one of them, and waits until `is_enough` or all have answered or failed.
+awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, std::optional<std::string> plugin_id) {
+  std::set<std::pair<std::string, std::uint64_t>> tried;  // a plug-in, and the edition in which it was asked
+  while (!is_enough()) {
+    bool is_one_asked = false;
     for (const InstalledPlugin& plugin : plugins_()) {
-      if (plugin.manifest->offers_tools && plugin.usable() && !offered_.contains(plugin.id())) {
-        questions.push_back(ask(plugin));
+      const Offered* const offered = offered_by(plugin.id());
+      if (!plugin.manifest->offers_tools || !plugin.usable() || (plugin_id && plugin.id() != *plugin_id) ||
+          (offered != nullptr && offered->edition == edition_)) {
+        continue;
+      }
+      const auto asked = asked_.find(plugin.id());
+      if (asked != asked_.end()) {
+        tried.emplace(plugin.id(), asked->second);
+        is_one_asked = true;
+      } else if (tried.emplace(plugin.id(), edition_).second && questions_.start(ask(plugin, edition_))) {
+        asked_.emplace(plugin.id(), edition_);
+        is_one_asked = true;
       }
     }
-    co_await loop::all(std::move(questions));
-  } while (edition != edition_);
+    if (!is_one_asked) {
+      co_return;
+    }
+    co_await answered_.wait([this, before = answers_] { return answers_ != before; });
+  }
 }
 
-awaitable<void> ToolRegistry::ask(InstalledPlugin plugin) {
-  const std::uint64_t edition = edition_;
+awaitable<void> ToolRegistry::ask(InstalledPlugin plugin, std::uint64_t edition) {
   try {
     JsonObject listing = co_await workers_.of(plugin.manifest)->tools();
     Offered offered = co_await pool_.run([manifest = plugin.manifest, listing = std::move(listing)]() mutable {
-      return read_listing(manifest, std::move(listing));
+      return read_listing(std::move(manifest), std::move(listing));
     });
     if (edition == edition_) {
+      offered.edition = edition;
       offered_.insert_or_assign(plugin.id(), std::move(offered));
     }
   } catch (const plugins::WorkerUnavailable& error) {
@@ -131,11 +163,17 @@ awaitable<void> ToolRegistry::ask(InstalledPlugin plugin) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).warning("plugin {} did not list its tools", plugin.id());
   }
+  asked_.erase(plugin.id());
+  tell_askers();
 }
 
-ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
-                                                 JsonObject listing) {
-  Offered offered;
+void ToolRegistry::tell_askers() {
+  ++answers_;
+  answered_.notify();
+}
+
+ToolRegistry::Offered ToolRegistry::read_listing(std::shared_ptr<const qv_sdk::Manifest> plugin, JsonObject listing) {
+  Offered offered{plugin};
   const auto declared = text::or_empty<JsonArray>(listing.take("tools"));
   for (std::size_t i = 0; i < declared.size(); ++i) {
     try {
@@ -163,8 +201,8 @@ std::vector<Tool> ToolRegistry::all(Audience audience) {
     owners.emplace(tool->name(), THE_CORE);
   }
   for (const InstalledPlugin& plugin : plugins_()) {
-    const auto offered = offered_.find(plugin.id());
-    for (const Tool& tool : offered == offered_.end() ? std::vector<Tool>() : offered->second.tools) {
+    const Offered* const offered = offered_by(plugin.id());
+    for (const Tool& tool : offered == nullptr ? std::vector<Tool>() : offered->tools) {
       if (is_for_core_alone(*tool)) {
         if (audience == Audience::CORE) {
           tools.push_back(tool);

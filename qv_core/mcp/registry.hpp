@@ -13,7 +13,7 @@
 
 #include "qv_core/mcp/argument_schema.hpp"
 #include "qv_core/plugins/registry.hpp"
-#include "qv_sdk/loop/lock.hpp"
+#include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/tools/answer.hpp"
 #include "qv_sdk/tools/declaration.hpp"
 
@@ -52,13 +52,15 @@ using Tool = std::shared_ptr<const Registered>;
 /// claim it keeps it. What a plug-in offers to the core alone stands outside of that, since the core says whom it asks.
 ///
 /// Plug-ins are asked when somebody first needs to know, so without an agent none has a tool worker. A bad declaration
-/// costs that tool. One that can't answer is asked again the next time. Belongs to the loop's thread.
+/// costs that tool. One that can't answer is asked again the next time, and holds up nobody who needs another's tool.
+/// Belongs to the loop's thread.
 class ToolRegistry {
  public:
   using Plugins = std::function<std::vector<plugins::InstalledPlugin>()>;
 
   /// `plugins` gives those that are installed now.
-  ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers, loop::Pool& pool);
+  ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
+               const loop::Executor& executor, loop::Pool& pool);
 
   /// What this audience may call.
   awaitable<std::vector<Tool>> tools(Audience audience);
@@ -69,21 +71,29 @@ class ToolRegistry {
   /// What the plug-ins tell agents about their tools, a paragraph from each that does.
   awaitable<std::vector<std::string>> instructions();
 
-  /// The plug-ins were read again, and are asked again.
+  /// The plug-ins were read again, and are asked again. Until one has answered, it has the tools that it had, unless it
+  /// is another one now.
   void forget();
+
+  /// Once the tool workers are closed.
+  awaitable<void> close();
 
  private:
   struct Offered {
+    std::shared_ptr<const qv_sdk::Manifest> plugin;  ///< that has said it
     std::vector<Tool> tools{};
     std::string instructions{};
+    std::uint64_t edition = 0;
   };
 
-  static Offered read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin, qv_sdk::text::JsonObject listing);
+  static Offered read_listing(std::shared_ptr<const qv_sdk::Manifest> plugin, qv_sdk::text::JsonObject listing);
 
   const std::vector<Tool>& core();
-  awaitable<void> load();
-  awaitable<void> ask(plugins::InstalledPlugin plugin);
+  const Offered* offered_by(std::string_view plugin_id) const;
   std::vector<Tool> all(Audience audience);
+  awaitable<void> ask_until(std::function<bool()> is_enough, std::optional<std::string> plugin_id = {});
+  awaitable<void> ask(plugins::InstalledPlugin plugin, std::uint64_t edition);
+  void tell_askers();
   void warn_once(const std::string& plugin_id, const std::string& tool, const std::string& warning);
 
   std::vector<CoreTool> core_tools_;
@@ -91,9 +101,12 @@ class ToolRegistry {
   const Plugins plugins_;
   plugins::ToolWorkers& workers_;
   loop::Pool& pool_;
-  std::map<std::string, Offered, std::less<>> offered_;  ///< by each plug-in that has answered
-  std::uint64_t edition_ = 0;  ///< counts what was forgotten, which no late answer brings back
-  loop::Lock loading_;
+  std::uint64_t edition_ = 1;                            ///< counts how often the plug-ins were read
+  std::map<std::string, Offered, std::less<>> offered_;  ///< by each plug-in that has ever answered
+  std::map<std::string, std::uint64_t> asked_;           ///< who is being asked, and in which edition
+  loop::TaskGroup questions_;
+  loop::Condition answered_;
+  std::uint64_t answers_ = 0;                             ///< and failures
   std::set<std::pair<std::string, std::string>> warned_;  ///< of a plug-in, and of its tool or of all of them
 };
 

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "qv_core/platform/environment.hpp"
+#include "qv_sdk/support/real_time.hpp"
 
 namespace qv_core::platform {
 
@@ -25,5 +26,8 @@ void raise_descriptor_limit();
 
 /// What the limit was before, if it has been raised. Children get that one: programs that use `select` break beyond it.
 std::optional<std::size_t> descriptor_limit_at_start();
+
+/// For how long this thread has had a processor: a busy machine doesn't count.
+qv_sdk::RealSeconds thread_work();
 
 }  // namespace qv_core::platform

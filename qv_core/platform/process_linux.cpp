@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <climits>
 #include <csignal>
+#include <ctime>
 #include <initializer_list>
 
 #include "qv_core/platform/process.hpp"
@@ -71,5 +72,11 @@ void raise_descriptor_limit() {
 }
 
 std::optional<std::size_t> descriptor_limit_at_start() { return limit_at_start; }
+
+qv_sdk::RealSeconds thread_work() {
+  timespec work{};
+  qv_sdk::platform::checked(clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work), "cannot read a thread's time");
+  return std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);
+}
 
 }  // namespace qv_core::platform

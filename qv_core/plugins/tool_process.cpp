@@ -32,7 +32,7 @@ std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, 
 }
 
 awaitable<void> ToolProcess::until_ready() {
-  co_await changed_.wait([this] { return (session_ && !is_stopped_) || is_over_; });
+  co_await changed_.wait([this] { return (session_ && !is_stopped_ && left_.empty()) || is_over_; });
 }
 
 awaitable<void> ToolProcess::until_gone() { co_await life_->wait(); }
@@ -82,16 +82,22 @@ void ToolProcess::take_answer(ipc::Rpc answer) {
     return;
   }
   LOG.info("tool worker of {} answered {} after its caller left", name_, answer.request_id);
-  if (const auto late = late_ends_.extract(answer.request_id)) {
-    late.mapped()();
+  end_left(answer.request_id);
+}
+
+void ToolProcess::end_left(const std::string& id) {
+  const auto left = left_.extract(id);
+  changed_.notify();
+  if (left && left.mapped()) {
+    left.mapped()();
   }
 }
 
 void ToolProcess::set_over() {
   is_over_ = true;
   changed_.notify();
-  for (const auto& [id, on_late_end] : std::exchange(late_ends_, {})) {
-    on_late_end();
+  while (!left_.empty()) {
+    end_left(left_.begin()->first);
   }
 }
 
@@ -112,8 +118,9 @@ awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string frame, std::st
     co_await changed_.wait([&] { return question.answer || is_over_; });
   } catch (...) {
     question_ = nullptr;
-    if (on_late_end) {
-      question.answer || is_over_ ? on_late_end() : void(late_ends_.emplace(question.id, std::move(on_late_end)));
+    left_.emplace(question.id, std::move(on_late_end));
+    if (question.answer || is_over_) {
+      end_left(question.id);
     }
     throw;
   }
@@ -128,7 +135,11 @@ awaitable<void> ToolProcess::stop(RealSeconds patience) {
 awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds patience) {
   self->is_stopped_ = self->is_stopped_ || !self->is_over_;
   if (self->session_ && !self->is_over_) {
-    self->session_->send_unless_gone(qv_sdk::commands::Stop());
+    try {
+      self->session_->send(qv_sdk::commands::Stop());
+    } catch (const std::system_error& error) {  // it is gone, or reads nothing any more
+      LOG.debug("tool worker of {} was not told to stop: {}", self->name_, error.what());
+    }
     co_await self->changed_.wait([&] { return self->is_over_; }, loop::after(patience));
   }
   co_await loop::stop_background(*self->life_);

@@ -24,7 +24,9 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, loop::Pool& pool, std::string name,
                                             Open open, ipc::RpcHandler handler);
 
-  /// Waits until it can be asked, or is over.
+  /// Waits until it can be asked, or is over. It takes one question at a time, and ends the one in hand even when
+  /// nobody waits for that any more: whatever were sent meanwhile would still be done, long after its caller has given
+  /// up.
   awaitable<void> until_ready();
 
   /// Whether there will be no more answers.
@@ -39,7 +41,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   /// Whether it has answered anything, be it too late.
   bool has_answered() const { return has_answered_; }
 
-  /// Sends a frame with a question, one at a time. Nothing when the process ends without an answer. If the caller
+  /// Sends a frame with a question, once it is ready. Nothing when the process ends without an answer. If the caller
   /// leaves before that, `on_late_end` is called once the plug-in is no longer at it.
   awaitable<std::optional<qv_sdk::text::JsonObject>> ask(std::string frame, std::string request_id,
                                                          std::function<void()> on_late_end);
@@ -65,6 +67,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   awaitable<void> read();
   awaitable<void> wind_up();
   void take_answer(ipc::Rpc answer);
+  void end_left(const std::string& id);
   void set_over();
 
   const loop::Executor executor_;
@@ -73,9 +76,9 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   const ipc::RpcHandler handler_;
   std::optional<ipc::WorkerSession> session_;
   std::exception_ptr failure_;
-  Question* question_ = nullptr;                            ///< whose caller waits
-  std::map<std::string, std::function<void()>> late_ends_;  ///< of those whose callers have left
-  loop::TaskGroup requests_;                                ///< the worker's own, answered while reading goes on
+  Question* question_ = nullptr;                       ///< whose caller waits
+  std::map<std::string, std::function<void()>> left_;  ///< what its caller has left, and whom to tell of its end
+  loop::TaskGroup requests_;                           ///< the worker's own, answered while reading goes on
   bool is_over_ = false;
   bool is_stopped_ = false;
   bool has_answered_ = false;

@@ -35,8 +35,7 @@ std::shared_ptr<ToolWorker> ToolWorkers::of(const Plugin& plugin) {
   return worker;
 }
 
-bool ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& current) {
-  bool has_changed = false;
+void ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& current) {
   for (auto place = workers_.begin(); place != workers_.end();) {
     const auto entry = place++;
     const std::shared_ptr<ToolWorker> worker = entry->second;
@@ -44,7 +43,6 @@ bool ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& 
     if (now && *now == worker->manifest()) {
       continue;
     }
-    has_changed = true;
     const std::shared_ptr<ToolWorker> successor = now ? make_(now) : nullptr;
     worker->hand_over(successor);
     retirements_.start(see_off(retired_.insert(retired_.end(), worker)));
@@ -54,7 +52,6 @@ bool ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& 
       workers_.erase(entry);
     }
   }
-  return has_changed;
 }
 
 awaitable<void> ToolWorkers::see_off(std::list<std::shared_ptr<ToolWorker>>::iterator retired) {

@@ -25,8 +25,8 @@ class ToolWorkers {
   std::shared_ptr<ToolWorker> of(const Plugin& plugin);
 
   /// Replaces the workers of plug-ins whose manifest is another one now. They end what they are at, since nobody has
-  /// stopped the agent. `current` gives a plug-in's present manifest, or null. Answers whether there were any.
-  bool retire_changed(const std::function<Plugin(std::string_view plugin_id)>& current);
+  /// stopped the agent. `current` gives a plug-in's present manifest, or null.
+  void retire_changed(const std::function<Plugin(std::string_view plugin_id)>& current);
 
   /// Returns when none has a process left, those that are being replaced included.
   awaitable<void> stop_all();

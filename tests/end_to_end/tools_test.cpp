@@ -9,7 +9,7 @@
 
 #include "qv_core/agent/service.hpp"
 #include "qv_core/storage/core_db.hpp"
-#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/end_to_end/with_workers.hpp"
 
@@ -86,12 +86,12 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
   EXPECT_EQ(call("works", "fail"), "INTERNAL");
   EXPECT_EQ(call("works", "wrong"), "INTERNAL");
   EXPECT_EQ(repr(answer["error"]["message"]), "\"The tool 'wrong' failed; the details are in Quivane's log.\"");
-  EXPECT_THAT(core->log(),
-              HasSubstr("tool wrong failed in its plugin: TypeError: call_tool('wrong') returned NoneType, "
-                        "not a ToolResult"));
+  EXPECT_THAT(core->log(), HasSubstr("tool wrong failed in its plugin: \"TypeError: call_tool('wrong') returned "
+                                     "NoneType, not a ToolResult\""));
   EXPECT_EQ(call("works", "echo", R"({"a": 1, "b": "1", "c": 1, "d": 1, "e": 1, "f": 1, "g": "1"})"),
             "INVALID_ARGUMENTS");
   EXPECT_EQ(answer["error"]["details"]["errors"].as<JsonArray>().size(), 5);
+  EXPECT_EQ(call("works", "echo", "{\"b\": " + std::string(5000, '9') + "}"), "INTERNAL");
   EXPECT_EQ(call("works", "slow"), "TIMEOUT");
   EXPECT_EQ(to_text(answer["error"]["message"]), "slow did not finish in 0.5 s.");
   EXPECT_EQ(call("works", "browse"), "BROWSER_UNAVAILABLE");
@@ -254,20 +254,27 @@ TEST_F(ToolsForAgents, MarkAStrangersWordsAndLeaveALineForThePerson) {
   });
 }
 
-TEST_F(ToolsForAgents, AreForgottenAboutWhenALastingChangeMayHaveBeenMade) {
+TEST_F(ToolsForAgents, MayHaveMadeALastingChangeAfterTheirTimeUnlessTheyHadNotBegun) {
   install(home, "saves", R"(
- def tools(self, ctx): return Tools([tool("save", hints=Hints(destructive=True), timeout_s=0.5, s="number")])
+ def tools(self, ctx):
+  return Tools([tool("save", hints=Hints(destructive=True)), tool("slow", hints=Hints(destructive=True), timeout_s=0.5)])
  def call_tool(self, ctx, name, arguments):
-  time.sleep(arguments["s"])
+  with Path(__file__).with_name("saved").open("a") as saved: print(name, file=saved)
+  while name == "slow" and not Path(__file__).with_name("end").exists(): time.sleep(0.01)
   return ToolResult())");
   run_with_service([&]() -> qv_core::awaitable<void> {
-    EXPECT_EQ((co_await call("save", R"({"s": 0})")).code, std::nullopt);
+    EXPECT_EQ((co_await call("save")).code, std::nullopt);
     EXPECT_EQ(std::exchange(changed, ""), "saves ");
-    EXPECT_EQ((co_await call("save", R"({"s": 1})")).code, "TIMEOUT");
+    EXPECT_EQ((co_await call("slow")).code, "TIMEOUT");
     EXPECT_EQ(std::exchange(changed, ""), "saves ");
+    EXPECT_EQ((co_await call("slow")).code, "TIMEOUT");
+    EXPECT_EQ(std::exchange(changed, ""), "saves ");
+    home.write("install/plugins/saves/end", "");
     co_await qv_core::until([&] { return !changed.empty(); });
     EXPECT_EQ(changed, "saves ");
+    EXPECT_EQ((co_await call("save")).code, std::nullopt);
   });
+  EXPECT_EQ(qv_sdk::read_file(home.path() / "install/plugins/saves/saved"), "save\nslow\nsave\n");
 }
 
 TEST_F(ToolsForAgents, AreStoppedByThePersonAndStartNothingMore) {
@@ -332,7 +339,8 @@ TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
   });
 }
 
-TEST_F(ToolsForAgents, AreStillFoundWhenThePlugInsAreReadAgainMeanwhile) {
+TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainMeanwhile) {
+  install(home, "asleep", "\n time.sleep(600)");
   install(home, "lists", R"(
  def tools(self, ctx):
   Path(__file__).with_name("busy").touch()
@@ -340,12 +348,14 @@ TEST_F(ToolsForAgents, AreStillFoundWhenThePlugInsAreReadAgainMeanwhile) {
   return Tools([tool("found")])
  def call_tool(self, ctx, name, arguments): return ToolResult())");
   run_with_service([&]() -> qv_core::awaitable<void> {
+    const auto begun = qv_core::loop::now();
     std::optional<Outcome> found;
     const qv_core::loop::Task calling = start(qv_core::loop::keep_in(found, call("found")));
     co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/lists/busy"); });
     service->registry.forget();
     co_await calling.wait();
     EXPECT_EQ(found->text, "{}");
+    EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
   });
 }
 

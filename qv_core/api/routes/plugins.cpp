@@ -70,7 +70,7 @@ awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
 
 awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   CoreServices& core = call.services;
-  co_await core.refresh_plugins();
+  co_await core.reload_plugins();
   co_return co_await core.pool.run([installed = core.plugins.installed(), locale = std::move(locale)] {
     return JsonObject{{"plugins", array_of(installed, [&](const auto& each) { return plugin_dict(each, locale); })}};
   });
@@ -79,8 +79,8 @@ awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
 awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
                                            std::optional<JsonObject> body) {
   agent::AgentService& agent = call.services.agent;
-  const mcp::Tool tool = co_await agent.registry.find(name, mcp::Audience::UI);
-  if (!tool || !tool->plugin || tool->plugin->id != plugin_id) {
+  const mcp::Tool tool = co_await agent.registry.find(name, mcp::Audience::UI, plugin_id);
+  if (!tool) {
     throw http::HttpError(
         404, fmt::format("plugin {} has no tool {} for the interface", text::quote(plugin_id), text::quote(name)));
   }
@@ -89,7 +89,7 @@ awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_
     throw http::HttpError(400, "arguments must be an object");
   }
   mcp::CallOutcome outcome = co_await agent.caller.call(std::move(name), text::or_empty<JsonObject>(std::move(given)),
-                                                        {.audience = mcp::Audience::UI});
+                                                        {.audience = mcp::Audience::UI, .plugin_id = plugin_id});
   co_return co_await call.services.pool.run(  // it may have megabytes
       [answer = std::move(outcome.structured)] { return http::json_response(answer); });
 }

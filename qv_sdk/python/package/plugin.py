@@ -217,21 +217,21 @@ def _tools(plugin, command, runtime):
 def _tool_call(plugin, command, runtime):
     from qv_sdk.tools import ToolContext
 
-    name, arguments, told = command.read_tool_call()
+    name, told = command.read_tool_call()
     if told["home_dir"] is None:
         runtime.answer(command, _internal("the call came without home_dir"))
         return False
     context = ToolContext(runtime.buffer, **told)
     runtime.set_live(context._line)
     try:
-        answer = _call(plugin, context, name, arguments)
+        answer = _call(plugin, context, name, command)
     finally:
         runtime.set_live(None)
     runtime.answer(command, answer)
     return context.stopping
 
 
-def _call(plugin, context, name, arguments):
+def _call(plugin, context, name, command):
     from qv_sdk.tools import STOPPED_CODE, ToolError, ToolResult
 
     stopped = ToolError(STOPPED_CODE, "The person stopped the agent in Quivane.").to_answer()
@@ -239,7 +239,7 @@ def _call(plugin, context, name, arguments):
         return stopped
     try:
         with _NoReturnFromForks():
-            returned = plugin.call_tool(context, name, arguments)
+            returned = plugin.call_tool(context, name, command.read_arguments())
         if not isinstance(returned, ToolResult):
             raise TypeError(f"call_tool({name!r}) returned {type(returned).__name__}, not a ToolResult")
         answer = returned.to_dict()

@@ -134,6 +134,12 @@ TEST(Arguments, CantHoldUpOrBringDownTheCore) {
   EXPECT_EQ(refusal<SchemaError>([&] { endless.faults_in(object(R"({"a": 1})")); }),
             "the schema refers to itself without end");
 
+  const ArgumentSchema branching(taking(R"("a": {"$ref": "#/$defs/a"})", R"(, "$defs": {"a": {"allOf": [
+      {"items": {"$ref": "#/$defs/a"}}, {"items": {"$ref": "#/$defs/a"}}, {"items": {"$ref": "#/$defs/a"}}]}})"));
+  EXPECT_EQ(
+      refusal<SchemaError>([&] { branching.faults_in(object(R"({"a": [[[[[[[[[[[[[[[[[[[[1]]]]]]]]]]]]]]]]]]]]})")); }),
+      "the arguments take too long to check");
+
   const std::string deep = std::string(250, '[') + '1' + std::string(250, ']');
   const JsonObject nested = taking(R"("a": {"$ref": "#/$defs/a"})", R"(, "$defs": {"a": {"anyOf": [
       {"type": "integer"}, {"allOf": [{"type": "array", "items": {"$ref": "#/$defs/a"}}]}]}})");
