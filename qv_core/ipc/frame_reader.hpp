@@ -40,7 +40,7 @@ class FrameReader {
   void close();
 
  private:
-  static constexpr std::size_t LARGE = 256 * 1024;
+  static constexpr std::size_t LARGE = 1 << 18;  ///< bytes
 
   enum class Stage { OPEN, LAST_BYTES, ENDED };
 

@@ -90,9 +90,10 @@ Refused failed(std::string_view tool) {
 }
 
 Answered read_answer(std::string_view tool, JsonObject answer, bool is_for_agent) {
+  Json activity = is_for_agent ? answer.take("activity") : Json();
   if (Json error = answer.take("error"); error.is<JsonObject>()) {
     return {refusal_of(tool, text::or_empty<JsonObject>(std::move(error)), is_for_agent).outcome(),
-            answer.take("activity")};
+            std::move(activity)};
   }
   if (!answer["result"].is<JsonObject>()) {
     LOG.warning("tool {} answered without a result: {}", tool, repr(answer));
@@ -102,7 +103,7 @@ Answered read_answer(std::string_view tool, JsonObject answer, bool is_for_agent
       marked(text::or_empty<JsonObject>(answer.take("result")), answer["untrusted"], tool, is_for_agent);
   std::string written = text::write_json(result, text::COMPACT);
   return {{.structured = std::move(result), .text = std::move(written), .images = images_in(answer.take("images"))},
-          answer.take("activity")};
+          std::move(activity)};
 }
 
 }  // namespace qv_core::mcp

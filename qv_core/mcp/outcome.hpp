@@ -53,7 +53,7 @@ Refused failed(std::string_view tool);
 /// A tool's answer, read.
 struct Answered {
   CallOutcome outcome;
-  qv_sdk::text::Json activity{};  ///< the line for the person, if the tool gave one
+  qv_sdk::text::Json activity{};  ///< the line about an agent's call, if the tool gave one
 };
 
 /// Reads what a plug-in's worker has sent, or a tool of the core's has answered in the same form. What the tool marked

@@ -151,7 +151,7 @@ awaitable<void> ToolRegistry::ask(InstalledPlugin plugin, std::uint64_t edition)
   try {
     JsonObject listing = co_await workers_.of(plugin.manifest)->tools();
     Offered offered = co_await pool_.run([manifest = plugin.manifest, listing = std::move(listing)]() mutable {
-      return read_listing(std::move(manifest), std::move(listing));
+      return read_listing(manifest, std::move(listing));
     });
     if (edition == edition_) {
       offered.edition = edition;
@@ -172,7 +172,8 @@ void ToolRegistry::tell_askers() {
   answered_.notify();
 }
 
-ToolRegistry::Offered ToolRegistry::read_listing(std::shared_ptr<const qv_sdk::Manifest> plugin, JsonObject listing) {
+ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
+                                                 JsonObject listing) {
   Offered offered{plugin};
   const auto declared = text::or_empty<JsonArray>(listing.take("tools"));
   for (std::size_t i = 0; i < declared.size(); ++i) {

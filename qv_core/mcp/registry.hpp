@@ -86,7 +86,7 @@ class ToolRegistry {
     std::uint64_t edition = 0;
   };
 
-  static Offered read_listing(std::shared_ptr<const qv_sdk::Manifest> plugin, qv_sdk::text::JsonObject listing);
+  static Offered read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin, qv_sdk::text::JsonObject listing);
 
   const std::vector<Tool>& core();
   const Offered* offered_by(std::string_view plugin_id) const;

@@ -84,7 +84,8 @@ class TagSearch {
       has_slash_ = true;
       return false;
     }
-    is_on_ = seen == ELEMENT[matched_] && ++matched_ < ELEMENT.size();
+    matched_ = seen == ELEMENT[matched_] ? matched_ + 1 : 0;
+    is_on_ = matched_ > 0 && matched_ < ELEMENT.size();
     return matched_ == ELEMENT.size();
   }
 
