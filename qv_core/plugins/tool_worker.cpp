@@ -72,12 +72,13 @@ std::string ToolWorker::next_id() { return fmt::format("t-{}", ++last_id_); }
 
 template <class Command>
 awaitable<std::string> ToolWorker::frame_of(std::shared_ptr<const Command> command, std::string request_id) const {
-  commands::Question question{std::move(request_id)};
-  if constexpr (std::is_same_v<Command, commands::ToolCall>) {
-    question.home_dir = co_await options_.pool.run(options_.home_dir);
-    question.catalog_dir = options_.catalog_dir;
-  }
-  co_return co_await options_.pool.run([command, question, address = messages::tools_address(manifest_->id)] {
+  return options_.pool.run([command = std::move(command), question = commands::Question{std::move(request_id)},
+                            home_dir = options_.home_dir, catalog_dir = options_.catalog_dir,
+                            address = messages::tools_address(manifest_->id)]() mutable {
+    if constexpr (std::is_same_v<Command, commands::ToolCall>) {
+      question.home_dir = home_dir();
+      question.catalog_dir = catalog_dir;
+    }
     return qv_sdk::encode_frame(messages::control(Command::ACTION, address, question.fields_around(command->fields())));
   });
 }
