@@ -178,10 +178,7 @@ awaitable<void> CoreServices::reload_plugins() {
 
 ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {
   namespace messages = qv_sdk::messages;
-  return [this, address = messages::tools_address(plugin_id), owner = messages::plugin_address(plugin_id)](
-             std::string method, JsonObject params) {
-    return common_methods.answer(std::move(method), std::move(params), address, owner);
-  };
+  return common_methods.answers_for(messages::tools_address(plugin_id), messages::plugin_address(plugin_id));
 }
 
 std::string CoreServices::language() const {

@@ -19,7 +19,7 @@ constexpr qv_sdk::Logger LOG("qv_core.ipc.session");
 }  // namespace
 
 struct WorkerSession::Held {
-  explicit Held(std::function<void()> callback) : on_close(std::move(callback)) {}
+  Held(std::function<void()> callback, loop::Pool* reading) : on_close(std::move(callback)), pool(reading) {}
   Held(const Held&) = delete;
   Held& operator=(const Held&) = delete;
   ~Held() { abandon(); }
@@ -41,6 +41,7 @@ struct WorkerSession::Held {
   }
 
   std::function<void()> on_close;
+  loop::Pool* const pool;
   std::optional<loop::Executor> executor;  ///< this and the next two are empty until the worker is started
   std::unique_ptr<WorkerProcess> worker;
   std::optional<OutputDrain> drain;
@@ -128,8 +129,8 @@ void WorkerSession::send_control(std::string_view action, qv_sdk::text::JsonObje
   worker().writer.send_message(messages::control(action, address_, std::move(fields)));
 }
 
-awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSeconds> timeout, loop::Pool* pool) {
-  std::optional<Message> message = co_await read_message_async(worker(), timeout, pool);
+awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSeconds> timeout) {
+  std::optional<Message> message = co_await read_message_async(worker(), timeout, held_->pool);
   if (!message) {
     co_return std::nullopt;
   }
@@ -148,7 +149,7 @@ awaitable<int> WorkerSession::close(RealSeconds timeout) {
 }
 
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options) {
-  auto held = std::make_shared<Held>(std::exchange(options.on_close, nullptr));
+  auto held = std::make_shared<Held>(std::exchange(options.on_close, nullptr), options.pool);
   return open(std::move(held), std::move(command), std::move(address), std::move(options));
 }
 

@@ -25,6 +25,7 @@ struct SessionOptions {
   Environment env_extra{};
   Sink log_sink = worker_sink();
   RealSeconds handshake_timeout = HANDSHAKE_TIMEOUT;
+  loop::Pool* pool = nullptr;  ///< reads the large frames, which would else hold the loop
 
   /// Called exactly once, when the process is gone or was never started: also if the opening fails, or if the session
   /// is dropped. It owns what it uses.
@@ -55,6 +56,9 @@ class WorkerSession {
   /// Sends one of `qv_sdk::commands` in that way.
   void send(const auto& command) { send_control(command.ACTION, command.fields()); }
 
+  /// Sends a message that was encoded elsewhere, since a large one would hold the loop.
+  void send_frame(std::string frame) { worker().writer.send_frame(std::move(frame)); }
+
   /// For a command that has no point once the worker has left: it is dropped then, and that is no failure. What the
   /// worker said before it left, its outcome perhaps, still waits to be received.
   void send_unless_gone(const auto& command) {
@@ -67,12 +71,9 @@ class WorkerSession {
     }
   }
 
-  /// The same for a message that was encoded elsewhere, since a large one would hold the loop.
-  void send_frame(std::string frame) { worker().writer.send_frame(std::move(frame)); }
-
   /// As `read_message_async`, and "from" is this session's address whatever the worker wrote. Only the caller knows how
   /// long a worker may rightly be silent. From the call of `close` on, there are no more frames.
-  awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout, loop::Pool* pool = nullptr);
+  awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout);
 
   /// Says "stop", closes the worker's input, and gives it `timeout` before `force_kill_process`. Answers with the exit
   /// code, or -1 for a process that wouldn't die; fails as `on_close` does.

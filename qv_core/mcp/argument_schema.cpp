@@ -18,8 +18,7 @@ namespace {
 using Document = jsoncons::json;
 
 /// What one check may take. A schema can refer to itself without end, and some take ages over a few kilobytes.
-constexpr int DEEPEST =
-    4000;  ///< steps into the schema: more than sound ones need, and few enough for a thread's stack
+constexpr int DEEPEST = 4000;  ///< steps into the schema, which a thread's stack has room for
 constexpr qv_core::RealSeconds MOST_WORK{1.0};
 
 struct Check {
@@ -283,6 +282,16 @@ std::optional<std::string> fault_of_schema(const text::Json& schema) {
   return found;
 }
 
+/// The same for its first property that is unsound. Asked about the whole, the library names the property and no more.
+std::optional<std::string> fault_of_property(const text::JsonObject& schema) {
+  for (const auto& [name, property] : text::or_empty<text::JsonObject>(schema["properties"])) {
+    if (const auto fault = fault_of_schema(property)) {
+      return fmt::format("property {}{}", text::quote(name), *fault);
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 struct ArgumentSchema::Compiled {
@@ -290,13 +299,8 @@ struct ArgumentSchema::Compiled {
 };
 
 ArgumentSchema::ArgumentSchema(const text::JsonObject& schema) {
-  for (const auto& [name, property] : text::or_empty<text::JsonObject>(schema["properties"])) {
-    if (const auto fault = fault_of_schema(property)) {  // of the whole, the library would only name the property
-      throw SchemaError(fmt::format("property {}{}", text::quote(name), *fault));
-    }
-  }
   if (const auto fault = fault_of_schema(schema)) {
-    throw SchemaError(*fault);
+    throw SchemaError(fault_of_property(schema).value_or(*fault));
   }
   text::JsonObject own = schema;
   own.erase("$schema");  // whatever it says, this is the draft that is spoken here

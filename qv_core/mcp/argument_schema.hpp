@@ -29,8 +29,7 @@ class ArgumentSchema {
   /// Throws SchemaError.
   explicit ArgumentSchema(const qv_sdk::text::JsonObject& schema);
 
-  /// All that is wrong, in no particular order. Throws SchemaError when the schema runs in circles or
-  /// takes too long.
+  /// All that is wrong, in no particular order. Throws SchemaError when the schema runs in circles or takes too long.
   std::vector<ArgumentFault> faults_in(const qv_sdk::text::JsonObject& arguments) const;
 
  private:

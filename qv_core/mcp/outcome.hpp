@@ -7,17 +7,18 @@
 
 #include "qv_core/agent/activity.hpp"
 #include "qv_sdk/text/json.hpp"
+#include "qv_sdk/tools/answer.hpp"
 
 /// How a call of a tool ends for its caller. A refusal stands in two places, since some AI apps read only the text.
 namespace qv_core::mcp {
 
 // The codes of the core's own refusals. A tool has others.
-inline constexpr std::string_view AGENT_STOPPED = "AGENT_STOPPED";
+inline constexpr std::string_view AGENT_STOPPED = qv_sdk::tools::STOPPED_CODE;
 inline constexpr std::string_view UNKNOWN_TOOL = "UNKNOWN_TOOL";
 inline constexpr std::string_view INVALID_ARGUMENTS = "INVALID_ARGUMENTS";
 inline constexpr std::string_view BROWSER_UNAVAILABLE = "BROWSER_UNAVAILABLE";
 inline constexpr std::string_view TIMEOUT = "TIMEOUT";
-inline constexpr std::string_view INTERNAL = "INTERNAL";
+inline constexpr std::string_view INTERNAL = qv_sdk::tools::INTERNAL_CODE;
 
 struct CallOutcome {
   qv_sdk::text::JsonObject structured;  ///< the result, or an object whose one member is "error"

@@ -53,6 +53,13 @@ awaitable<Json> CommonMethods::answer(std::string method, JsonObject params, std
   return dispatch(std::move(method), std::move(params), std::move(address), std::move(owner));
 }
 
+std::function<awaitable<Json>(std::string, JsonObject)> CommonMethods::answers_for(std::string address,
+                                                                                   std::string owner) {
+  return [this, address = std::move(address), owner = std::move(owner)](std::string method, JsonObject params) {
+    return answer(std::move(method), std::move(params), address, owner);
+  };
+}
+
 /// Any owner's: a worker runs with the person's own rights, and could read the database itself.
 Json CommonMethods::read_settings(const JsonObject& params, std::string_view address) {
   const Json& asked = params["keys"];

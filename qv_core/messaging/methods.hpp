@@ -43,6 +43,10 @@ class CommonMethods {
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params, std::string address,
                                        std::string owner);
 
+  /// The same for one worker, which has no methods of its own.
+  std::function<awaitable<qv_sdk::text::Json>(std::string method, qv_sdk::text::JsonObject params)> answers_for(
+      std::string address, std::string owner);
+
  private:
   qv_sdk::text::Json read_settings(const qv_sdk::text::JsonObject& params, std::string_view address);
   awaitable<qv_sdk::text::Json> write_settings(qv_sdk::text::JsonObject params, std::string owner);

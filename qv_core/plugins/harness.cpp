@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "qv_core/plugins/worker.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -36,9 +37,7 @@ WorkerHarness::WorkerHarness(std::shared_ptr<const qv_sdk::Manifest> manifest, H
 
 awaitable<void> WorkerHarness::within(awaitable<void> conversation) {
   const auto open_and_converse = [&]() -> awaitable<void> {
-    const engines::Lease lease = options_.engines.get().lease(*manifest_);
-    session_ = co_await ipc::open_session(ipc::python_worker_command(manifest_->entry_path()), options_.address,
-                                          {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }});
+    session_ = co_await open_worker(*manifest_, options_.address, options_.engines, {.pool = options_.pool});
     co_await std::move(conversation);
   };
   co_await loop::finally(open_and_converse(), [this]() -> awaitable<void> {

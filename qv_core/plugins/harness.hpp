@@ -41,6 +41,7 @@ struct HarnessOptions {
   std::optional<std::filesystem::path> home_dir{};  ///< these two go with each question, and not with a run
   std::optional<std::filesystem::path> catalog_dir{};
   std::reference_wrapper<engines::Leases> engines = engines::NO_ENGINES;
+  loop::Pool* pool = nullptr;  ///< as in `ipc::SessionOptions`
 };
 
 /// One task uses it at a time. All that talks to the worker does so inside `within`, and fails as a session does.

@@ -17,17 +17,16 @@ constexpr RealSeconds TO_LEAVE{0.5};            ///< for a process that has clos
 
 }  // namespace
 
-ToolProcess::ToolProcess(const loop::Executor& executor, loop::Pool& pool, std::string name, ipc::RpcHandler handler)
+ToolProcess::ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler)
     : executor_(executor),
-      pool_(pool),
       name_(std::move(name)),
       handler_(std::move(handler)),
       requests_(executor, "the requests of the tool worker of " + name_) {}
 
-std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, loop::Pool& pool, std::string name,
-                                                Open open, ipc::RpcHandler handler) {
-  std::shared_ptr<ToolProcess> process(new ToolProcess(executor, pool, std::move(name), std::move(handler)));
-  process->life_.emplace(executor, "tools-" + process->name_, live(process, std::move(open)));
+std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, std::string name,
+                                                awaitable<ipc::WorkerSession> opening, ipc::RpcHandler handler) {
+  std::shared_ptr<ToolProcess> process(new ToolProcess(executor, std::move(name), std::move(handler)));
+  process->life_.emplace(executor, "tools-" + process->name_, live(process, std::move(opening)));
   return process;
 }
 
@@ -37,13 +36,13 @@ awaitable<void> ToolProcess::until_ready() {
 
 awaitable<void> ToolProcess::until_gone() { co_await life_->wait(); }
 
-awaitable<void> ToolProcess::live(std::shared_ptr<ToolProcess> self, Open open) {
-  co_await loop::finally(self->serve(std::move(open)), [&] { return self->wind_up(); });
+awaitable<void> ToolProcess::live(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening) {
+  co_await loop::finally(self->serve(std::move(opening)), [&] { return self->wind_up(); });
 }
 
-awaitable<void> ToolProcess::serve(Open open) {
+awaitable<void> ToolProcess::serve(awaitable<ipc::WorkerSession> opening) {
   try {
-    session_.emplace(co_await open());
+    session_.emplace(co_await std::move(opening));
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     failure_ = std::current_exception();
@@ -61,7 +60,7 @@ awaitable<void> ToolProcess::serve(Open open) {
 
 /// It may stay silent for as long as it likes between two calls.
 awaitable<void> ToolProcess::read() {
-  while (std::optional<qv_sdk::Message> frame = co_await session_->receive(std::nullopt, &pool_)) {
+  while (std::optional<qv_sdk::Message> frame = co_await session_->receive(std::nullopt)) {
     if (messages::known_class(*frame) != messages::RPC) {
       continue;
     }

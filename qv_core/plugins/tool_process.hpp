@@ -18,11 +18,9 @@ namespace qv_core::plugins {
 /// whose limit is short would else never see a plug-in come up that is slow to start.
 class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
  public:
-  using Open = std::function<awaitable<ipc::WorkerSession>()>;
-
-  /// Begins to start. `handler` answers what the worker asks of the core, and `name` is the plug-in's for the log.
-  static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, loop::Pool& pool, std::string name,
-                                            Open open, ipc::RpcHandler handler);
+  /// Begins with `opening`. `handler` answers what the worker asks of the core, and the log has the plug-in's `name`.
+  static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, std::string name,
+                                            awaitable<ipc::WorkerSession> opening, ipc::RpcHandler handler);
 
   /// Waits until it can be asked, or is over. It takes one question at a time, and ends the one in hand even when
   /// nobody waits for that any more: whatever were sent meanwhile would still be done, long after its caller has given
@@ -59,11 +57,11 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
     std::optional<qv_sdk::text::JsonObject> answer{};
   };
 
-  ToolProcess(const loop::Executor& executor, loop::Pool& pool, std::string name, ipc::RpcHandler handler);
+  ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler);
 
-  static awaitable<void> live(std::shared_ptr<ToolProcess> self, Open open);
+  static awaitable<void> live(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening);
   static awaitable<void> end(std::shared_ptr<ToolProcess> self, RealSeconds patience);
-  awaitable<void> serve(Open open);
+  awaitable<void> serve(awaitable<ipc::WorkerSession> opening);
   awaitable<void> read();
   awaitable<void> wind_up();
   void take_answer(ipc::Rpc answer);
@@ -71,7 +69,6 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   void set_over();
 
   const loop::Executor executor_;
-  loop::Pool& pool_;
   const std::string name_;
   const ipc::RpcHandler handler_;
   std::optional<ipc::WorkerSession> session_;

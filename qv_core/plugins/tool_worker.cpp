@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "qv_core/plugins/tool_process.hpp"
+#include "qv_core/plugins/worker.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/real.hpp"
@@ -30,9 +31,9 @@ ToolWorker::ToolWorker(std::shared_ptr<const qv_sdk::Manifest> manifest, Options
     : manifest_(std::move(manifest)), options_(std::move(options)) {}
 
 awaitable<JsonObject> ToolWorker::tools() {
-  const loop::Deadline deadline = loop::after(options_.list_timeout);
+  const loop::Deadline deadline = loop::after(LIST_TIMEOUT);
   const std::string late = fmt::format("tool worker of {} did not list its tools in {} s", manifest_->id,
-                                       qv_sdk::text::write_real(options_.list_timeout.count()));
+                                       qv_sdk::text::write_real(LIST_TIMEOUT.count()));
   {
     const std::string id = next_id();
     std::string frame = co_await frame_of(std::make_shared<const commands::Tools>(), id);
@@ -144,14 +145,9 @@ void ToolWorker::start() {
   }
   ++fruitless_;
   process_ = ToolProcess::start(
-      options_.executor, options_.pool, manifest_->id, [this] { return open(); }, options_.rpc_handler);
-}
-
-awaitable<ipc::WorkerSession> ToolWorker::open() {
-  const engines::Lease lease = options_.engines.get().lease(*manifest_);
-  co_return co_await ipc::open_session(ipc::python_worker_command(manifest_->entry_path()),
-                                       messages::tools_address(manifest_->id),
-                                       {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }});
+      options_.executor, manifest_->id,
+      open_worker(*manifest_, messages::tools_address(manifest_->id), options_.engines, {.pool = &options_.pool}),
+      options_.rpc_handler);
 }
 
 awaitable<void> ToolWorker::stop() {

@@ -14,6 +14,7 @@
 #include "qv_sdk/loop/lock.hpp"
 #include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/manifest.hpp"
+#include "qv_sdk/tools/answer.hpp"
 
 namespace qv_core::plugins {
 
@@ -44,13 +45,13 @@ class WorkerUnavailable : public ToolWorkerError {
 /// It went away with the call unanswered.
 class WorkerDied : public ToolWorkerError {
  public:
-  explicit WorkerDied(const std::string& message) : ToolWorkerError("INTERNAL", message) {}
+  explicit WorkerDied(const std::string& message) : ToolWorkerError(qv_sdk::tools::INTERNAL_CODE, message) {}
 };
 
 /// The person has stopped the agent while the call was waiting.
 class WorkerStopped : public ToolWorkerError {
  public:
-  WorkerStopped() : ToolWorkerError("AGENT_STOPPED", "the person stopped the agent") {}
+  WorkerStopped() : ToolWorkerError(qv_sdk::tools::STOPPED_CODE, "the person stopped the agent") {}
 };
 
 /// What the caller of a tool would like to know or to hear meanwhile.
@@ -71,7 +72,6 @@ class ToolWorker {
     std::function<std::filesystem::path()> home_dir;  ///< makes the plug-in's data folder; called in the pool
     std::optional<std::filesystem::path> catalog_dir{};
     std::reference_wrapper<engines::Leases> engines = engines::NO_ENGINES;
-    RealSeconds list_timeout = LIST_TIMEOUT;
   };
 
   ToolWorker(std::shared_ptr<const qv_sdk::Manifest> manifest, Options options);
@@ -103,7 +103,6 @@ class ToolWorker {
                                                              const CallHooks& hooks);
   awaitable<std::shared_ptr<ToolProcess>> running(const std::function<bool()>& is_stopped);
   void start();
-  awaitable<ipc::WorkerSession> open();
   std::shared_ptr<ToolWorker> successor() const;
   std::string next_id();
 

@@ -47,15 +47,13 @@ std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin pl
                                                               Ask ask) {
   const auto home_dir = co_await core_.pool.run([paths = core_.paths, id = plugin.id()] { return paths.home_dir(id); });
   const std::string address = plugins::fresh_address();
-  const auto answer = [&methods, address, owner = qv_sdk::messages::plugin_address(plugin.id())](std::string method,
-                                                                                                 JsonObject params) {
-    return methods.answer(std::move(method), std::move(params), address, owner);
-  };
+  const std::string owner = qv_sdk::messages::plugin_address(plugin.id());
   WorkerHarness harness(plugin.manifest, {.address = address,
-                                          .rpc_handler = answer,
+                                          .rpc_handler = methods.answers_for(address, owner),
                                           .home_dir = home_dir,
                                           .catalog_dir = core_.paths.catalog_dir(plugin.id()),
-                                          .engines = core_.engines});
+                                          .engines = core_.engines,
+                                          .pool = &core_.pool});
   co_return co_await loop::finally(harness.within(ask(harness)), [&]() -> awaitable<void> {
     core_.settings.forget_reader(address);
     co_return;

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "qv_core/isotime.hpp"
+#include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/ending.hpp"
@@ -147,12 +148,10 @@ awaitable<void> Run::prepare() {
 }
 
 awaitable<void> Run::converse() {
-  const engines::Lease lease = services_.engines.lease(*order_.manifest);
-  session_ = co_await loop::with_limit(
-      ipc::open_session(
-          ipc::python_worker_command(order_.manifest->entry_path()), messages::run_address(id()),
-          {.env_extra = lease.env(), .log_sink = ipc::worker_sink(id()), .on_close = [lease] { lease.release(); }}),
-      overdue());
+  session_ =
+      co_await loop::with_limit(plugins::open_worker(*order_.manifest, messages::run_address(id()), services_.engines,
+                                                     {.log_sink = ipc::worker_sink(id()), .pool = &services_.pool}),
+                                overdue());
   if (!session_ || state_ == RunState::STOPPING) {
     co_return;
   }

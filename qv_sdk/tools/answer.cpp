@@ -1,10 +1,10 @@
 #include "qv_sdk/tools/answer.hpp"
 
 #include <fmt/core.h>
-#include <openssl/evp.h>
 
 #include <algorithm>
 
+#include "qv_sdk/support/base64.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/json_pointer.hpp"
 #include "qv_sdk/tools/checks.hpp"
@@ -33,14 +33,6 @@ void check_pointers(const JsonArray& pointers, const Json& document) {
   for (const Json& pointer : pointers) {
     text::resolve_pointer(document, pointer);
   }
-}
-
-std::string base64(std::string_view bytes) {
-  std::string encoded((bytes.size() + 2) / 3 * 4 + 1, '\0');  // with room for the NUL after it
-  EVP_EncodeBlock(reinterpret_cast<unsigned char*>(encoded.data()),
-                  reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
-  encoded.pop_back();
-  return encoded;
 }
 
 Json dict_of(const std::optional<Activity>& activity) { return activity ? Json(activity->to_dict()) : Json(); }

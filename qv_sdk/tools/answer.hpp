@@ -38,7 +38,6 @@ struct Activity {
 
   void check() const;
   text::JsonObject to_dict() const;
-  bool operator==(const Activity&) const = default;
 };
 
 /// A call that worked. `untrusted` has a JSON Pointer for each place in the result whose text is a stranger's.

@@ -42,7 +42,6 @@ struct Hints {
   bool open_world = false;   ///< goes out to the network
 
   text::JsonObject to_dict() const;
-  bool operator==(const Hints&) const = default;
 };
 
 struct HintName {
@@ -78,8 +77,6 @@ struct ToolDeclaration {
   std::vector<Audience> audience;
   text::Json timeout_s;  ///< a number in the form that it was given in
   std::vector<Requirement> requirements;
-
-  bool operator==(const ToolDeclaration&) const = default;
 };
 
 /// All that one plug-in offers.
@@ -90,7 +87,6 @@ struct Tools {
   /// Throws ToolDeclarationError for a name that stands twice.
   void check() const;
   text::JsonObject to_dict() const;
-  bool operator==(const Tools&) const = default;
 };
 
 // These read what `to_dict` has written, and refuse a field that they don't know: it could only be a misspelled one.

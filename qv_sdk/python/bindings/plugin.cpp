@@ -48,20 +48,6 @@ py::tuple read_ask_about(const Command& command) {
   return py::make_tuple(to_str(url), answers, wizard);
 }
 
-/// The tool's name, and the arguments of a ToolContext, but for its buffer.
-py::tuple read_tool_call(const Command& command) {
-  const auto [name, arguments, locale, client] = commands::ToolCall::read(command.frame);
-  py::dict context = read_question(command);
-  context["locale"] = to_str(locale);
-  context["client"] = to_str(client);
-  return py::make_tuple(to_str(name), context);
-}
-
-/// Raises what Python does for what it can't hold, such as a number of 5,000 digits.
-py::object read_arguments(const Command& command) {
-  return from_json(commands::ToolCall::read(command.frame).arguments);
-}
-
 std::optional<Command> next_command(plugin::Runtime& runtime) {
   std::optional<Message> frame = runtime.next_command();
   return frame ? std::optional(Command{*std::move(frame)}) : std::nullopt;
@@ -87,8 +73,13 @@ void add_commands(py::module_& module) {
       .def("read_question", read_question)
       .def("read_probe", read_probe)
       .def("read_ask_about", read_ask_about)
-      .def("read_tool_call", read_tool_call)
-      .def("read_arguments", read_arguments);
+      .def("read_tool_call", [](const Command& command) { return commands::ToolCall::read(command.frame); });
+  py::class_<commands::ToolCall>(module, "ToolCall")
+      .def_readonly("name", &commands::ToolCall::name)
+      .def_readonly("locale", &commands::ToolCall::locale)
+      .def_readonly("client", &commands::ToolCall::client)
+      // Raises what Python does for what it can't hold, such as a number of 5,000 digits.
+      .def_readonly("arguments", &commands::ToolCall::arguments);
   module.def("size_of", size_of_member);
 }
 

@@ -217,21 +217,22 @@ def _tools(plugin, command, runtime):
 def _tool_call(plugin, command, runtime):
     from qv_sdk.tools import ToolContext
 
-    name, told = command.read_tool_call()
+    call = command.read_tool_call()
+    told = command.read_question()
     if told["home_dir"] is None:
         runtime.answer(command, _internal("the call came without home_dir"))
         return False
-    context = ToolContext(runtime.buffer, **told)
+    context = ToolContext(runtime.buffer, locale=call.locale, client=call.client, **told)
     runtime.set_live(context._line)
     try:
-        answer = _call(plugin, context, name, command)
+        answer = _call(plugin, context, call)
     finally:
         runtime.set_live(None)
     runtime.answer(command, answer)
     return context.stopping
 
 
-def _call(plugin, context, name, command):
+def _call(plugin, context, call):
     from qv_sdk.tools import STOPPED_CODE, ToolError, ToolResult
 
     stopped = ToolError(STOPPED_CODE, "The person stopped the agent in Quivane.").to_answer()
@@ -239,9 +240,9 @@ def _call(plugin, context, name, command):
         return stopped
     try:
         with _NoReturnFromForks():
-            returned = plugin.call_tool(context, name, command.read_arguments())
+            returned = plugin.call_tool(context, call.name, call.arguments)
         if not isinstance(returned, ToolResult):
-            raise TypeError(f"call_tool({name!r}) returned {type(returned).__name__}, not a ToolResult")
+            raise TypeError(f"call_tool({call.name!r}) returned {type(returned).__name__}, not a ToolResult")
         answer = returned.to_dict()
     except ToolError as refusal:
         answer = refusal.to_answer()
