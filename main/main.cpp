@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr std::string_view MCP = "--mcp";
-
 int missing(std::string_view role) {
   std::cerr << "qv-core: this build doesn't have " << role << " yet\n";
   return 1;
@@ -32,7 +30,7 @@ int run(const std::vector<std::string>& arguments) {
   if (first == qv_core::PACK_ENGINE) {
     return missing("the packing of engines");
   }
-  if (std::ranges::find(arguments, MCP) != arguments.end()) {
+  if (std::ranges::find(arguments, qv_core::MCP) != arguments.end()) {
     return missing("the bridge for AI apps");
   }
   return serve_from_arguments(arguments);

@@ -12,6 +12,9 @@ inline constexpr std::string_view RUN_WORKER = "--run-worker";
 inline constexpr std::string_view PACK_ENGINE = "--pack-engine";
 inline constexpr std::string_view DRAW_PICTURES = "--draw-pictures";
 
+/// As any argument, this makes the process the bridge between an AI app and the core.
+inline constexpr std::string_view MCP = "--mcp";
+
 /// What lies in the shipped folder. Each may be missing; its users then do without it.
 inline constexpr std::string_view LIBS_DIR = "libs";          ///< shipped packages with data or native code
 inline constexpr std::string_view LIBS_ZIP = "libs.zip";      ///< shipped packages of Python code alone

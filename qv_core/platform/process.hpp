@@ -9,6 +9,9 @@
 
 namespace qv_core::platform {
 
+/// The system, in the word that agents and the interface read: "windows", "macos", "linux".
+std::string_view os_name();
+
 Environment own_environment();
 
 /// Makes writing to standard output and error harmless, whatever has become of whoever was to read them. A reader that

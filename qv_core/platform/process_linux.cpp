@@ -26,6 +26,8 @@ rlimit descriptor_limits() {
 
 }  // namespace
 
+std::string_view os_name() { return "linux"; }
+
 Environment own_environment() {
   Environment variables;
   for (char** entry = environ; *entry != nullptr; ++entry) {
