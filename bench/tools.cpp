@@ -1,7 +1,10 @@
-// What a call of a plug-in's tool costs beside the core's quickest answer, and what it costs an agent's answer that its
-// text is a stranger's, beside reading that text as JSON.
+// How soon the bridge greets an AI app, beside the start of the plain interpreter. What a call of a plug-in's tool
+// costs beside the core's quickest answer, and what it costs an agent's answer that its text is a stranger's, beside
+// reading that text as JSON.
 
 #include <benchmark/benchmark.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -42,6 +45,31 @@ serve(Idle())
 
 void health(benchmark::State& state) { ask(state, "GET /api/health", R"({"status":"ok"})"); }
 void warm_tool(benchmark::State& state) { ask(state, "POST /api/plugins/idle/tools/nothing", "{}"); }
+
+/// What an AI app waits for at its start: the bridge's, and its answer to the greeting.
+void bridge_hello(benchmark::State& state) {
+  const TemporaryFolder home;
+  const RunningCore core(home.path());
+  const std::string hello = home.write("hello", R"({"jsonrpc": "2.0", "id": 1, "method": "initialize"})");
+  for (auto _ : state) {
+    const int input = open(hello.c_str(), O_RDONLY | O_CLOEXEC);
+    Process bridge({PROGRAM, "--mcp", "--install-dir", core.install_dir}, {}, ".", input);
+    close(input);
+    if (bridge.wait().out.find("identify") == std::string::npos) {
+      state.SkipWithError("another answer");
+      break;
+    }
+  }
+}
+
+void plain_interpreter_start(benchmark::State& state) {
+  for (auto _ : state) {
+    run({PLAIN_PYTHON, "-I", "-S", "-c", ""});
+  }
+}
+
+BENCHMARK(bridge_hello)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(plain_interpreter_start)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 BENCHMARK(health)->UseRealTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(warm_tool)->UseRealTime()->Unit(benchmark::kMicrosecond);

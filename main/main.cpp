@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "main/bridge.hpp"
 #include "main/core.hpp"
 #include "main/pictures.hpp"
 #include "main/worker.hpp"
@@ -31,7 +32,7 @@ int run(const std::vector<std::string>& arguments) {
     return missing("the packing of engines");
   }
   if (std::ranges::find(arguments, qv_core::MCP) != arguments.end()) {
-    return missing("the bridge for AI apps");
+    return run_shim(arguments);
   }
   return serve_from_arguments(arguments);
 }

@@ -1,9 +1,13 @@
 #include "qv_core/agent/service.hpp"
 
+#include "qv_core/mcp/instructions.hpp"
 #include "qv_sdk/loop/closing.hpp"
 
 namespace qv_core::agent {
 namespace {
+
+using qv_sdk::text::JsonArray;
+using qv_sdk::text::JsonObject;
 
 plugins::ToolWorkers::Make maker(const AgentService::Surroundings& core) {
   return [core](const plugins::ToolWorkers::Plugin& plugin) {
@@ -18,32 +22,112 @@ plugins::ToolWorkers::Make maker(const AgentService::Surroundings& core) {
   };
 }
 
+/// What notes each call in the journal, if there is one.
+std::function<void(const JsonObject&)> note_in(const std::optional<mcp::DevJournal>& journal) {
+  if (!journal) {
+    return nullptr;
+  }
+  return [&journal = *journal](const JsonObject& call) { journal.record(call); };
+}
+
+JsonObject row_dict(const StoredRow& stored, std::string line) {
+  const ActivityRow& row = stored.row;
+  return {
+      {"seq", stored.seq},        {"at", stored.at},
+      {"client", row.client},     {"plugin", row.plugin},
+      {"tool", row.tool},         {"outcome", row.outcome},
+      {"code", row.code},         {"line", std::move(line)},
+      {"line_key", row.line_key}, {"line_params", row.line_params},
+      {"site", row.site},         {"off_site", row.off_site},
+      {"page", row.page},         {"ask", row.ask},
+  };
+}
+
 }  // namespace
 
 AgentService::AgentService(const Surroundings& core)
     : state(core.core_db, core.events, core.executor, core.clock),
       activity(core.core_db, core.events),
       workers(core.executor, maker(core)),
+      journal(core.journal ? std::optional<mcp::DevJournal>(*core.journal) : std::nullopt),
       registry(
-          {}, [&plugins = core.plugins] { return plugins.installed(); }, workers, core.executor, core.pool),
+          own_tools(core), [&plugins = core.plugins] { return plugins.installed(); }, workers, core.executor,
+          core.pool),
       caller({.registry = registry,
               .workers = workers,
               .state = state,
               .activity = activity,
               .pool = core.pool,
-              .browser_available = core.browser_available,
-              .locale = core.language,
-              .changed = core.changed}),
-      plugins_(core.plugins) {
+              .browser_available = core.browser,
+              .locale =
+                  [language = core.language] {
+                    const std::string chosen = language();
+                    return chosen.empty() ? std::string(qv_sdk::i18n::ENGLISH) : chosen;
+                  },
+              .changed = core.changed,
+              .journal = note_in(journal)}),
+      protocol({.list_tools = [this] { return listed(); },
+                .call_tool =
+                    [this](std::string name, JsonObject arguments, std::string client) {
+                      return caller.call(std::move(name), std::move(arguments), {.client = std::move(client)});
+                    },
+                .instructions = [this] { return instructions(); },
+                .on_hello = [this] { state.note_hello(); }}),
+      plugins_(core.plugins),
+      pool_(core.pool),
+      words_(core.words) {
   core.events.provide([this] { return state.snapshot(); });
+}
+
+std::vector<mcp::CoreTool> AgentService::own_tools(const Surroundings& core) const {
+  std::vector<mcp::CoreTool> tools = mcp::core_tools(
+      {.pool = core.pool,
+       .ask = core.ask,
+       .matching = [&plugins = core.plugins](std::string_view source) { return plugins.candidates_for(source); },
+       .words = core.words,
+       .window = core.window,
+       .browser = core.browser,
+       .language = core.language});
+  if (journal) {
+    tools.push_back(journal->tool());
+  }
+  return tools;
+}
+
+awaitable<JsonArray> AgentService::listed() {
+  co_return qv_sdk::text::array_of(co_await registry.tools(mcp::Audience::AGENT),
+                                   [](const mcp::Tool& tool) { return mcp::wire_tool(tool->declaration); });
+}
+
+awaitable<std::string> AgentService::instructions() { co_return mcp::compose(co_await registry.instructions()); }
+
+std::shared_ptr<const qv_sdk::Manifest> AgentService::manifest(std::string_view plugin_id) const {
+  const auto installed = plugins_.find(plugin_id);
+  return installed ? installed->manifest : nullptr;
+}
+
+awaitable<void> AgentService::stop() {
+  state.stop();  // first, so that no call reaches a worker that ends
+  co_await workers.stop_all();
+}
+
+awaitable<JsonArray> AgentService::rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit) {
+  std::vector<std::pair<StoredRow, std::shared_ptr<const qv_sdk::Manifest>>> rows;
+  for (StoredRow& row : activity.rows_since(since, limit)) {
+    auto of_plugin = row.row.plugin ? manifest(*row.row.plugin) : nullptr;
+    rows.emplace_back(std::move(row), std::move(of_plugin));
+  }
+  co_return co_await pool_.run([rows = std::move(rows), words = words_, locale = std::move(locale)] {
+    return qv_sdk::text::array_of(rows, [&](const auto& each) {
+      const auto& [row, of_plugin] = each;
+      return row_dict(row, words(of_plugin.get(), row.row.line_key, row.row.line_params, locale));
+    });
+  });
 }
 
 void AgentService::plugins_reloaded() {
   registry.forget();
-  workers.retire_changed([this](std::string_view plugin_id) {
-    const auto installed = plugins_.find(plugin_id);
-    return installed ? installed->manifest : nullptr;
-  });
+  workers.retire_changed([this](std::string_view plugin_id) { return manifest(plugin_id); });
 }
 
 awaitable<void> AgentService::close() {

@@ -1,10 +1,15 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <optional>
 #include <string>
 
 #include "qv_core/agent/activity.hpp"
 #include "qv_core/agent/state.hpp"
+#include "qv_core/mcp/core_tools.hpp"
+#include "qv_core/mcp/journal.hpp"
+#include "qv_core/mcp/protocol.hpp"
 #include "qv_core/mcp/registry.hpp"
 #include "qv_core/mcp/wrapper.hpp"
 #include "qv_core/paths.hpp"
@@ -26,12 +31,25 @@ class AgentService {
     plugins::PluginRegistry& plugins;
     engines::Leases& engines;
     std::function<ipc::RpcHandler(const std::string& plugin_id)> rpc_for;  ///< answers that plug-in's tool worker
-    std::function<bool()> browser_available;
-    std::function<std::string()> language;
+    std::function<awaitable<std::vector<questions::Candidate>>(std::string source)> ask;  ///< who takes an address
+    mcp::Words words;
+    std::function<bool()> window;           ///< one is open, in which the person can be shown a page
+    std::function<bool()> browser;          ///< there is one for plug-ins
+    std::function<std::string()> language;  ///< the interface's, or nothing while the person hasn't chosen
     std::function<void(const std::string& plugin_id)> changed;  ///< it may now say something else about addresses
+    std::optional<std::filesystem::path> journal{};             ///< the folder of a development core's
   };
 
   explicit AgentService(const Surroundings& surroundings);
+
+  /// Answers no agent from now on, also after a restart, and ends every tool worker with all that it does. Runs of
+  /// projects go on.
+  awaitable<void> stop();
+  void resume() { state.resume(); }
+
+  /// The activity's rows after that number, or else the latest, each with its line in that language.
+  awaitable<qv_sdk::text::JsonArray> rows(std::optional<std::int64_t> since, std::string locale,
+                                          std::int64_t limit = PAGE);
 
   /// The plug-ins were read again: their tools are asked for anew, and workers of those that have changed are replaced.
   void plugins_reloaded();
@@ -42,11 +60,20 @@ class AgentService {
   AgentState state;
   AgentActivity activity;
   plugins::ToolWorkers workers;
+  const std::optional<mcp::DevJournal> journal;
   mcp::ToolRegistry registry;
   mcp::ToolCaller caller;
+  const mcp::McpProtocol protocol;
 
  private:
+  std::vector<mcp::CoreTool> own_tools(const Surroundings& core) const;
+  awaitable<qv_sdk::text::JsonArray> listed();
+  awaitable<std::string> instructions();
+  std::shared_ptr<const qv_sdk::Manifest> manifest(std::string_view plugin_id) const;
+
   plugins::PluginRegistry& plugins_;
+  loop::Pool& pool_;
+  const mcp::Words words_;
 };
 
 }  // namespace qv_core::agent

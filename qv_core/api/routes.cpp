@@ -1,8 +1,11 @@
 #include "qv_core/api/routes.hpp"
 
+#include "qv_core/agent/activity.hpp"
+#include "qv_core/api/routes/agent.hpp"
 #include "qv_core/api/routes/browsing.hpp"
 #include "qv_core/api/routes/event_stream.hpp"
 #include "qv_core/api/routes/files.hpp"
+#include "qv_core/api/routes/mcp.hpp"
 #include "qv_core/api/routes/meta.hpp"
 #include "qv_core/api/routes/plugins.hpp"
 #include "qv_core/api/routes/projects.hpp"
@@ -77,6 +80,18 @@ Router build_router() {
       Route("POST", "/plugins/refresh", refresh_plugins, locale),
       Route("POST", "/plugins/{plugin}/tools/{tool}", call_plugin_tool, Path<>{"plugin"}, Path<>{"tool"},
             OptionalBody()),
+
+      Route("POST", "/mcp", answer_mcp),
+      Route("GET", "/mcp", refuse_mcp),
+      Route("DELETE", "/mcp", refuse_mcp),
+      Route("GET", "/agent/connect", agent_connection),
+      Route("POST", "/agent/connect/{client}", connect_ai_app, Path<>{"client"}),
+      Route("GET", "/agent/state", agent_state),
+      Route("POST", "/agent/stop", stop_agent),
+      Route("POST", "/agent/resume", resume_agent),
+      Route("GET", "/agent/activity", agent_activity, OptionalQuery<std::int64_t>{"since"}, locale,
+            Query<std::int64_t>{"limit", agent::PAGE}),
+      Route("DELETE", "/agent/activity", clear_agent_activity),
 
       Route("GET", "/searches", list_searches, locale).while_wanted(),
       Route("POST", "/detect", detect, Body(), locale).while_wanted(),

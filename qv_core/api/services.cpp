@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "qv_core/api/strings.hpp"
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
@@ -9,6 +10,7 @@
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
+#include "qv_sdk/browser.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/closing.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -31,10 +33,10 @@ bool second_client_present() {
   return false;
 }
 
-/// Workers inherit the environment, so this is what a plug-in will find.
+/// Workers inherit the environment, so these are what a plug-in will find.
+bool window_for_plugins() { return !text::is_blank(platform::environment_value(qv_sdk::browser::SOCKET_ENV)); }
 bool browser_for_plugins() {
-  return !text::is_blank(platform::environment_value("QV_BROWSER_SOCKET")) ||
-         !text::is_blank(platform::environment_value("QV_BROWSER_HOST"));
+  return window_for_plugins() || !text::is_blank(platform::environment_value(qv_sdk::browser::HOME_ENV));
 }
 
 /// What older versions left under other names is moved first, while nothing has it open.
@@ -116,9 +118,13 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
              .plugins = plugins,
              .engines = engines::NO_ENGINES,
              .rpc_for = std::bind_front(&CoreServices::answers_for_tools_of, this),
-             .browser_available = browser_for_plugins,
-             .language = std::bind_front(&CoreServices::language, this),
-             .changed = std::bind_front(&questions::Questions::forget_probes, &questions)}),
+             .ask = std::bind_front(&questions::Questions::ask_candidates, &questions),
+             .words = render,
+             .window = window_for_plugins,
+             .browser = browser_for_plugins,
+             .language = [this] { return text_or_empty(core_setting(settings::LANGUAGE)); },
+             .changed = std::bind_front(&questions::Questions::forget_probes, &questions),
+             .journal = QV_DEVELOPMENT ? std::optional(paths.install_dir / mcp::JOURNAL_DIR) : std::nullopt}),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
@@ -179,11 +185,6 @@ awaitable<void> CoreServices::reload_plugins() {
 ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {
   namespace messages = qv_sdk::messages;
   return common_methods.answers_for(messages::tools_address(plugin_id), messages::plugin_address(plugin_id));
-}
-
-std::string CoreServices::language() const {
-  const std::string chosen = text_or_empty(core_setting(settings::LANGUAGE));
-  return chosen.empty() ? "en" : chosen;
 }
 
 awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string url) {

@@ -108,7 +108,6 @@ class CoreServices {
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
   awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
   ipc::RpcHandler answers_for_tools_of(const std::string& plugin_id);
-  std::string language() const;
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
 };
 

@@ -32,10 +32,6 @@ struct Response {
   std::optional<Stream> stream{};  ///< in place of `body`
 };
 
-/// JSON for a client. One odd value doesn't spoil the whole answer: a text that UTF-8 can't carry, such as a file's
-/// broken name, is sent with escapes, and a number that isn't finite as null.
-std::string json_text(const qv_sdk::text::Json& value, qv_sdk::text::JsonForm form);
-
 Response json_response(const qv_sdk::text::Json& value, unsigned status = 200);
 
 /// A refusal, which is answered with its status and {"detail": ...}. The detail is a sentence where a developer reads

@@ -32,9 +32,9 @@ class ToolCaller {
     agent::AgentActivity& activity;
     loop::Pool& pool;
     std::function<bool()> browser_available;
-    std::function<std::string()> locale;                           ///< the person's language
-    std::function<void(const std::string& plugin_id)> changed;     ///< it may now say something else about addresses
-    std::function<void(qv_sdk::text::JsonObject call)> journal{};  ///< notes every call, for the developers of tools
+    std::function<std::string()> locale;                        ///< the person's language
+    std::function<void(const std::string& plugin_id)> changed;  ///< it may now say something else about addresses
+    std::function<void(const qv_sdk::text::JsonObject& call)> journal{};  ///< notes every call, in a development core
   };
 
   explicit ToolCaller(Surroundings surroundings) : core_(std::move(surroundings)) {}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
@@ -11,6 +12,9 @@ namespace qv_core::platform {
 
 /// The system, in the word that agents and the interface read: "windows", "macos", "linux".
 std::string_view os_name();
+
+/// Whether a process of that number runs, and works for the same person as this one. It isn't disturbed.
+bool is_own_process(std::int64_t id);
 
 Environment own_environment();
 

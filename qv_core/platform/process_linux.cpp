@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <csignal>
 #include <ctime>
 #include <initializer_list>
+#include <string>
 
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/platform/checked.hpp"
@@ -27,6 +29,11 @@ rlimit descriptor_limits() {
 }  // namespace
 
 std::string_view os_name() { return "linux"; }
+
+bool is_own_process(std::int64_t id) {
+  struct stat process{};
+  return stat(("/proc/" + std::to_string(id)).c_str(), &process) == 0 && process.st_uid == geteuid();
+}
 
 Environment own_environment() {
   Environment variables;

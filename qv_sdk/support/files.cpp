@@ -11,7 +11,9 @@ namespace {
 namespace fs = std::filesystem;
 using platform::File;
 
-void write_whole(const fs::path& path, std::string_view content,
+enum class Wait { FOR_THE_DISK, NOT_AT_ALL };
+
+void write_whole(const fs::path& path, std::string_view content, Wait wait,
                  void (*put_in_place)(const fs::path&, const fs::path&)) {
   const fs::path staging = fs::path(path) += fmt::format(".{}.part", platform::process_id());
   try {
@@ -19,7 +21,9 @@ void write_whole(const fs::path& path, std::string_view content,
     platform::create_private_file(staging);
     File file(staging, File::Use::APPEND);
     file.write(content);
-    file.flush();
+    if (wait == Wait::FOR_THE_DISK) {
+      file.flush();
+    }
     put_in_place(staging, path);
   } catch (const fs::filesystem_error&) {
     std::error_code lesser;
@@ -28,14 +32,20 @@ void write_whole(const fs::path& path, std::string_view content,
   }
 }
 
+void replace(const fs::path& from, const fs::path& to) { fs::rename(from, to); }
+
 }  // namespace
 
 void replace_file(const fs::path& path, std::string_view content) {
-  write_whole(path, content, [](const fs::path& from, const fs::path& to) { fs::rename(from, to); });
+  write_whole(path, content, Wait::FOR_THE_DISK, replace);
+}
+
+void replace_soon(const fs::path& path, std::string_view content) {
+  write_whole(path, content, Wait::NOT_AT_ALL, replace);
 }
 
 void create_file(const fs::path& path, std::string_view content) {
-  write_whole(path, content, platform::rename_unless_taken);
+  write_whole(path, content, Wait::FOR_THE_DISK, platform::rename_unless_taken);
 }
 
 }  // namespace qv_sdk

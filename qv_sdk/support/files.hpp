@@ -15,6 +15,9 @@ using platform::read_file;
 
 void replace_file(const std::filesystem::path& path, std::string_view content);
 
+/// The same for what costs nothing to lose: it doesn't wait for the disk, so a power cut may leave an empty file.
+void replace_soon(const std::filesystem::path& path, std::string_view content);
+
 /// Fails when anything has the name already, and leaves that as it is.
 void create_file(const std::filesystem::path& path, std::string_view content);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 
 #include "qv_sdk/text/json.hpp"
@@ -22,5 +23,9 @@ inline constexpr JsonRules STRICT_JSON{.unique_names = true, .finite_numbers = t
 /// wrong. Throws JsonError for the first fault: bytes that aren't UTF-8 before anything else, a repeated name where its
 /// object closes.
 Json read_json(std::string_view bytes, JsonRules rules = {});
+
+/// The same text in UTF-8, whether a client has sent that, UTF-16 or UTF-32, and with a byte-order mark or without one
+/// (RFC 4627). What none of them could be is left for `read_json` to refuse.
+std::string json_in_utf8(std::string bytes);
 
 }  // namespace qv_sdk::text

@@ -195,4 +195,14 @@ class Writer {
 
 std::string write_json(const Json& value, JsonForm form) { return Writer(form).write_document(value); }
 
+std::string write_any_json(const Json& value, JsonForm form) {
+  form.finite = true;
+  try {
+    return write_json(value, form);
+  } catch (const JsonError&) {
+    form.ascii = true;
+    return write_json(value, form);
+  }
+}
+
 }  // namespace qv_sdk::text

@@ -28,4 +28,8 @@ inline constexpr JsonForm INDENTED_ASCII{.blanks = true, .indent = 2, .ascii = t
 /// A lone surrogate has a form only as an escape: unless the form is `ascii`, it throws JsonError.
 std::string write_json(const Json& value, JsonForm form);
 
+/// The same for a peer, whom one odd value mustn't cost all the others: a text that UTF-8 can't carry, such as a file's
+/// broken name, makes the form `ascii`, and a number that isn't finite is null.
+std::string write_any_json(const Json& value, JsonForm form);
+
 }  // namespace qv_sdk::text

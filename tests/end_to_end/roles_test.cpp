@@ -7,7 +7,9 @@ namespace {
 TEST(Roles, FollowFromTheArgumentsAlone) {
   const std::string worker = "--run-worker";
   const std::string packing = "qv-core: this build doesn't have the packing of engines yet\n";
-  const std::string bridge = "qv-core: this build doesn't have the bridge for AI apps yet\n";
+  const std::string bridge =
+      "usage: qv-core --mcp [-h] --install-dir FOLDER\n"
+      "qv-core --mcp: error: the following arguments are required: --install-dir\n";
   const std::string core = run({PROGRAM}).err;
   EXPECT_TRUE(core.ends_with("qv-core: error: the following arguments are required: --install-dir\n")) << core;
   const TemporaryFolder folder;
@@ -28,8 +30,8 @@ TEST(Roles, FollowFromTheArgumentsAlone) {
        "--run-worker: no such worker script: " + folder.path().string() + "/missing.py\n"},
       {{worker, ""}, 2, "", "--run-worker: no such worker script: " + folder.path().string() + "\n"},
       {{"--pack-engine", "request", "--mcp"}, 1, "", packing},
-      {{"--install-dir", "x", "--mcp"}, 1, "", bridge},
-      {{"--mcp", worker, script}, 1, "", bridge},
+      {{"--install-dir", "x", "--mcp"}, 0, "", ""},
+      {{"--mcp", worker, script}, 2, "", bridge},
       {{"--port", "1", worker, script}, 2, "", core},
       {{"--RUN-WORKER", script}, 2, "", core},
       {{"--run-worker=" + script}, 2, "", core},

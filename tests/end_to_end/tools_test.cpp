@@ -4,13 +4,13 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <fstream>
 #include <future>
 
 #include "qv_core/agent/service.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/tool_plugins.hpp"
 #include "tests/end_to_end/with_workers.hpp"
 
 namespace {
@@ -18,28 +18,6 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
-
-/// Writes a plug-in whose methods can use `tool(name, **properties)`, and which notes each start of a worker.
-void install(const TemporaryFolder& home, const std::string& id, const std::string& methods) {
-  const fs::path folder = fs::path("install/plugins") / id;
-  write_plugin(home, folder, R"("offers_tools": true)");
-  home.write(folder / "worker.py", R"(
-import os, sys, time
-from pathlib import Path
-from qv_sdk import *
-from qv_sdk.tools import *
-with Path(__file__).with_name("starts").open("a") as starts: print(os.getpid(), file=starts)
-def tool(name, audience=("agent", "ui"), hints=Hints(), timeout_s=50, requires=(), **properties):
-  schema = {"type": "object", "additionalProperties": False,
-            "properties": {key: {"type": type, "description": "d"} for key, type in properties.items()}}
-  return ToolDeclaration(name, "d", schema, hints, audience, timeout_s, requires)
-class Tested(Plugin):)" + methods + "\nserve(Tested())\n");
-}
-
-std::vector<int> starts_of(const TemporaryFolder& home, const std::string& id) {
-  std::ifstream lines(home.path() / "install/plugins" / id / "starts");
-  return {std::istream_iterator<int>(lines), {}};
-}
 
 class Tools : public RunsInACore {
  protected:
@@ -177,9 +155,13 @@ class ToolsForAgents : public qv_core::WithWorkers {
           .plugins = *plugins,
           .engines = *this,
           .rpc_for = [this](const std::string& /*id*/) { return answer_worker; },
-          .browser_available = [] { return true; },
+          .ask = {},
+          .words = {},
+          .window = {},
+          .browser = [] { return true; },
           .language = [] { return "de"; },
-          .changed = [this](const std::string& id) { changed += id + ' '; }});
+          .changed = [this](const std::string& id) { changed += id + ' '; },
+          .journal = home.path() / "journal"});
       co_await test();
       co_await service->close();
     });
@@ -357,6 +339,21 @@ TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainM
     EXPECT_EQ(found->text, "{}");
     EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
   });
+}
+
+TEST_F(ToolsForAgents, AreJournalledWhileTheyAreDeveloped) {
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    EXPECT_EQ((co_await call("report_issue", R"({"kind": "other", "text": "ü"})")).text, R"({"recorded":true})");
+    EXPECT_EQ((co_await call("report_issue", R"({"kind": "praise", "text": "ü\ud800"})")).code, "INVALID_ARGUMENTS");
+  });
+  const std::string issues = qv_sdk::read_file(home.path() / "journal/issues.jsonl");
+  EXPECT_THAT(issues, testing::MatchesRegex("\\{\"at\": \"[^\"]+\", \"kind\": \"other\", \"text\": \"ü\"\\}\n"));
+  fs::remove(home.path() / "journal/issues.jsonl");
+  const std::string calls = qv_sdk::read_file(fs::directory_iterator(home.path() / "journal")->path());
+  EXPECT_THAT(calls,
+              HasSubstr(R"("audience": "agent", "tool": "report_issue", "arguments": {"kind": "other", "text": "ü"}, )"
+                        R"("outcome": "ok", "code": null, "duration_ms": )"));
+  EXPECT_THAT(calls, HasSubstr(R"({"kind": "praise", "text": "\u00fc\ud800"}, "outcome": "error")"));
 }
 
 TEST_F(ToolsForAgents, MayAskTheCoreWhileTheirAnswerComes) {

@@ -40,8 +40,8 @@ class Telling {
   std::string frame_of(const Event& event) const {
     const bool is_a_run = event.name == RUN_BEGAN || event.name == RUN_PROGRESS || event.name == RUN_ENDED;
     return fmt::format("event: {}\ndata: {}\n\n", event.name,
-                       http::json_text(is_a_run ? shown_run(core_, event.payload, listener_.locale()) : event.payload,
-                                       qv_sdk::text::SPACED));
+                       write_any_json(is_a_run ? shown_run(core_, event.payload, listener_.locale()) : event.payload,
+                                      qv_sdk::text::SPACED));
   }
 
   CoreServices& core_;

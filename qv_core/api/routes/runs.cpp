@@ -23,7 +23,7 @@ constexpr std::string_view NO_OFFER = "there is no queue to restore";
 awaitable<void> show(std::shared_ptr<run::Viewer> viewer, const http::Send& send) {
   while (true) {
     if (co_await viewer->wait(loop::after(in_real_time(RELAY_PING_SECONDS)))) {
-      co_await send(fmt::format("data: {}\n\n", http::json_text(*viewer->take(), SPACED)));
+      co_await send(fmt::format("data: {}\n\n", write_any_json(*viewer->take(), SPACED)));
     } else if (viewer->is_run_over()) {
       co_return;
     } else {

@@ -45,6 +45,33 @@ TEST(Json, RefusesWhatIsNestedTooDeeplyToWalk) {
   }
 }
 
+TEST(Json, IsReadInEveryEncodingThatItMayHave) {
+  using namespace std::string_literals;
+  const std::string cases[][2] = {
+      {"\xef\xbb\xbf[1]", "[1]"},
+      {"1", "1"},
+      {"\0"
+       "1"s,
+       "1"},
+      {"1\0"s, "1"},
+      {"[\0]\0"s, "[]"},
+      {"\0\0\0[\0\0\0]"s, "[]"},
+      {"\xff\xfe\0\0[\0\0\0]\0\0\0"s, "[]"},
+      {"\xfe\xff\0\"\xd8\x3d\xde\x00\0\""s, "\"\U0001f600\""},
+      {"\0\"\xd8\x3d\0\""s, "(refused)"},
+      {"\0[\0]\0"s, "(refused)"},
+      {"\0\0\0[\x7f\0\0\0"s, "(refused)"},
+  };
+  for (const auto& [bytes, expected] : cases) {
+    std::string read = "(refused)";
+    try {
+      read = write_json(read_json(json_in_utf8(bytes)), COMPACT);
+    } catch (const JsonError&) {
+    }
+    EXPECT_EQ(read, expected) << testing::PrintToString(bytes);
+  }
+}
+
 TEST(Json, AStrangersHugeObjectDoesNotStallTheReader) {
   std::string text = "{";
   for (int i = 0; i < 300'000; ++i) {

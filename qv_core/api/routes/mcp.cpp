@@ -1,0 +1,90 @@
+#include "qv_core/api/routes/mcp.hpp"
+
+#include "qv_core/api/services.hpp"
+#include "qv_core/mcp/connect.hpp"
+#include "qv_core/mcp/rpc.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/percent.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::api {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr std::size_t LONGEST_AGENT = 200;
+
+/// Any of it may have megabytes.
+awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned status = 200) {
+  co_return http::Response{
+      .status = status,
+      .headers = {{"Content-Type", "application/json"}},
+      .body = co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); })};
+}
+
+/// The name of the AI app: from the bridge, else from its own greeting, and else as HTTP clients give theirs.
+std::string client_of(const http::Request& request, const Json& message) {
+  const std::string encoded(request.headers.find(mcp::CLIENT_HEADER).value_or(""));
+  const std::string served = text::replace_invalid(text::percent_decode(encoded));
+  if (!text::is_blank(served)) {
+    return std::string(text::trim(served));
+  }
+  if (message["method"] == Json("initialize")) {
+    if (std::string name = mcp::client_of(mcp::given_object(message["params"]).value_or(JsonObject())); !name.empty()) {
+      return name;
+    }
+  }
+  return std::string(text::cut(request.headers.find("User-Agent").value_or(""), LONGEST_AGENT));
+}
+
+}  // namespace
+
+awaitable<http::Response> answer_mcp(const Call& call) {
+  std::string body;
+  try {
+    body = co_await call.request.read_body(MCP_BODY_LIMIT);
+  } catch (const http::HttpError& refusal) {
+    if (refusal.status() != 413) {
+      throw;
+    }
+    co_return http::Response{.status = 413};  // with a body, the bridge would take it for the answer to its message
+  }
+  loop::Pool& pool = call.services.pool;
+  Json message;
+  bool is_json = true;
+  try {
+    message = co_await pool.run(
+        [body = std::move(body)]() mutable { return text::read_json(text::json_in_utf8(std::move(body))); });
+  } catch (const text::JsonError&) {
+    is_json = false;
+  }
+  if (!is_json) {
+    co_return co_await as_response(pool, mcp::rpc_error(nullptr, mcp::PARSE_ERROR, "not JSON"), 400);
+  }
+  const mcp::McpProtocol& protocol = call.services.agent.protocol;
+  if (!message.is<JsonArray>()) {
+    std::string client = client_of(call.request, message);
+    auto answer = co_await protocol.handle(std::move(message), std::move(client));
+    co_return answer ? co_await as_response(pool, *std::move(answer)) : http::Response{.status = 202};
+  }
+  auto batch = text::or_empty<JsonArray>(std::move(message));
+  if (batch.empty()) {
+    co_return co_await as_response(pool, mcp::rpc_error(nullptr, mcp::INVALID_REQUEST, "empty batch"), 400);
+  }
+  JsonArray answers;
+  for (Json& each : batch) {
+    std::string client = client_of(call.request, each);
+    if (auto answer = co_await protocol.handle(std::move(each), std::move(client))) {
+      answers.emplace_back(*std::move(answer));
+    }
+  }
+  co_return answers.empty() ? http::Response{.status = 202} : co_await as_response(pool, std::move(answers));
+}
+
+http::Response refuse_mcp(const Call& /*call*/) { return {.status = 405, .headers = {{"Allow", "POST"}}}; }
+
+}  // namespace qv_core::api

@@ -1,0 +1,87 @@
+#include "qv_core/http/post.hpp"
+
+#include <fmt/core.h>
+
+#include <boost/beast/http/parser.hpp>
+#include <boost/beast/http/string_body.hpp>
+#include <limits>
+#include <vector>
+
+#include "qv_core/http/request.hpp"
+#include "qv_core/platform/local_connection.hpp"
+
+namespace qv_core::http {
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+using platform::LocalConnection;
+
+constexpr std::size_t ROOM = 256UL * 1024;
+
+std::string head_of(std::uint16_t port, std::string_view target, const Headers& headers, std::size_t length) {
+  std::string head = fmt::format("POST {} HTTP/1.1\r\nHost: {}\r\nContent-Length: {}\r\nConnection: close\r\n", target,
+                                 authority("127.0.0.1", port), length);
+  for (const auto& [name, value] : headers) {
+    head += fmt::format("{}: {}\r\n", name, value);
+  }
+  return head + "\r\n";
+}
+
+LocalConnection connect(std::uint16_t port, RealSeconds patience) {
+  try {
+    return {port, patience};
+  } catch (const std::system_error& error) {
+    throw NotConnected(error.what());
+  }
+}
+
+void check(const beast::error_code& error) {
+  if (error && error != beast::http::error::need_more) {
+    throw std::runtime_error("not a whole answer in HTTP: " + error.message());
+  }
+}
+
+Reply receive(LocalConnection& connection) {
+  beast::http::response_parser<beast::http::string_body> parser;
+  parser.body_limit(std::numeric_limits<std::uint64_t>::max());
+  parser.eager(true);
+  std::vector<char> room(ROOM);
+  std::string unread;  // a piece of the head, which is read whole
+  while (!parser.is_done()) {
+    beast::error_code error;
+    const std::string_view came = connection.receive(room);
+    if (came.empty()) {
+      if (!parser.got_some()) {
+        throw ConnectionLost("closed without an answer");
+      }
+      parser.put_eof(error);
+      check(error);
+      break;
+    }
+    unread += came;
+    unread.erase(0, parser.put(asio::buffer(unread), error));
+    check(error);
+  }
+  return {parser.get().result_int(), std::move(parser.get().body())};
+}
+
+}  // namespace
+
+Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
+           RealSeconds patience) {
+  LocalConnection connection = connect(port, patience);
+  try {
+    connection.send(head_of(port, target, headers, body.size()));
+    connection.send(body);
+  } catch (const std::system_error&) {
+    // A server may refuse a request before it has read it all. Else the connection's end is found just below.
+  }
+  try {
+    return receive(connection);
+  } catch (const std::system_error& error) {
+    throw ConnectionLost(error.what());
+  }
+}
+
+}  // namespace qv_core::http

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "qv_core/http/headers.hpp"
+#include "qv_core/support/loop.hpp"
+
+namespace qv_core::http {
+
+/// Nobody listens on the port, and nothing was sent.
+class NotConnected : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// The connection broke, or was silent for too long, after the request had begun: it may have been carried out.
+class ConnectionLost : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+struct Reply {
+  unsigned status;
+  std::string body;
+};
+
+/// Sends one request to a server of this machine, and waits for its whole answer. For a process that has no event loop,
+/// and nothing else to do meanwhile. `patience` is for each wait, so a long answer may take longer. Throws the two
+/// errors above, and std::runtime_error for an answer that isn't one, or ends too soon.
+Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
+           RealSeconds patience);
+
+}  // namespace qv_core::http

@@ -1,0 +1,116 @@
+#include "qv_core/mcp/offline.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/mcp/rpc.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::mcp {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr std::string_view OFFLINE_INSTRUCTIONS =
+    "Quivane is not running right now. Ask the person to start it; the tools answer as soon as it is up.";
+constexpr std::string_view LOST_MESSAGE = "The connection to Quivane broke during the call.";
+
+JsonObject refusal(std::string_view code, std::string_view message, std::string_view hint) {
+  return {
+      {"content",
+       JsonArray{JsonObject{{"type", "text"}, {"text", fmt::format("{}: {}\nHint: {}", code, message, hint)}}}},
+      {"structuredContent", JsonObject{{"error", JsonObject{{"code", code}, {"message", message}, {"hint", hint}}}}},
+      {"isError", true},
+  };
+}
+
+/// Empty when there is none that can be read.
+JsonObject cached(const fs::path& install_dir) {
+  try {
+    return text::or_empty<JsonObject>(text::read_json(qv_sdk::read_file(install_dir / TOOLS_CACHE)));
+  } catch (const std::runtime_error&) {
+    return {};
+  }
+}
+
+/// What was asked for under that id, or null. An id that stands twice is the last one's.
+const Json& method_of(const Json& requests, const Json& id) {
+  static const Json NOTHING;
+  const Json* method = &NOTHING;
+  for (const Json& request : messages_in(requests)) {
+    if (request.is<JsonObject>() && request["id"] == id) {
+      method = &request["method"];
+    }
+  }
+  return *method;
+}
+
+}  // namespace
+
+std::optional<JsonObject> offline_answer(const fs::path& install_dir, const Json& message) {
+  const auto* const request = message.get_if<JsonObject>();
+  if (request == nullptr || !request->contains("id")) {
+    return std::nullopt;
+  }
+  const Json& id = message["id"];
+  const std::string method = to_text(message["method"]);
+  if (method == "initialize") {
+    const std::string known = text_or_empty(cached(install_dir)["instructions"]);
+    const std::string instructions = fmt::format("{}\n\n{}", OFFLINE_INSTRUCTIONS, known);
+    return rpc_result(id, handshake(given_object(message["params"]).value_or(JsonObject()), text::trim(instructions)));
+  }
+  if (method == "ping") {
+    return rpc_result(id, {});
+  }
+  if (method == "tools/list") {
+    const JsonObject cache = cached(install_dir);
+    return rpc_result(id, {{"tools", cache.contains("tools") ? cache["tools"] : JsonArray()}});
+  }
+  if (method == "tools/call") {
+    return rpc_result(id, refusal("NOT_RUNNING", "Quivane is not running.",
+                                  "Ask the person to start Quivane, then call the tool again."));
+  }
+  return rpc_error(id, METHOD_NOT_FOUND, "method not found: " + method);
+}
+
+std::optional<JsonObject> lost_answer(const Json& message) {
+  const auto* const request = message.get_if<JsonObject>();
+  if (request == nullptr || !request->contains("id")) {
+    return std::nullopt;
+  }
+  if (message["method"] == Json("tools/call")) {
+    return rpc_result(message["id"], refusal("CONNECTION_LOST", LOST_MESSAGE,
+                                             "It may have taken effect: check the state before repeating it."));
+  }
+  return rpc_error(message["id"], INTERNAL_ERROR, LOST_MESSAGE);
+}
+
+void remember(const fs::path& install_dir, const Json& message, const Json& answer) {
+  JsonObject news;
+  for (const Json& each : messages_in(answer)) {
+    const auto* const result = each["result"].get_if<JsonObject>();
+    const Json& method = method_of(message, each["id"]);
+    if (result != nullptr && method == Json("tools/list")) {
+      news.set("tools", result->contains("tools") ? (*result)["tools"] : JsonArray());
+    } else if (result != nullptr && method == Json("initialize")) {
+      news.set("instructions", result->contains("instructions") ? (*result)["instructions"] : "");
+    }
+  }
+  if (news.empty()) {
+    return;
+  }
+  JsonObject cache = cached(install_dir);
+  cache.update(std::move(news));
+  try {
+    qv_sdk::replace_soon(install_dir / TOOLS_CACHE, write_any_json(cache, text::SPACED));
+  } catch (const fs::filesystem_error&) {  // the one before still serves, and the bridge has nowhere to say so
+  }
+}
+
+}  // namespace qv_core::mcp

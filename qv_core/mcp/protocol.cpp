@@ -1,0 +1,103 @@
+#include "qv_core/mcp/protocol.hpp"
+
+#include <stdexcept>
+
+#include "qv_core/mcp/rpc.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::mcp {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.mcp.protocol");
+
+/// A request that is no sound one.
+class RpcError : public std::runtime_error {
+ public:
+  RpcError(int code, const std::string& message) : std::runtime_error(message), code(code) {}
+
+  const int code;
+};
+
+}  // namespace
+
+JsonObject wire_tool(const qv_sdk::tools::ToolDeclaration& tool) {
+  return {
+      {"name", tool.name},
+      {"description", tool.description},
+      {"inputSchema", tool.input_schema},
+      {"annotations", JsonObject{{"readOnlyHint", tool.hints.read_only},
+                                 {"destructiveHint", tool.hints.destructive},
+                                 {"idempotentHint", tool.hints.idempotent},
+                                 {"openWorldHint", tool.hints.open_world}}},
+  };
+}
+
+JsonObject wire_result(CallOutcome outcome) {
+  JsonArray content{JsonObject{{"type", "text"}, {"text", std::move(outcome.text)}}};
+  for (JsonObject& image : text::objects_in(std::move(outcome.images))) {
+    content.emplace_back(JsonObject{{"type", "image"}, {"data", image.take("data")}, {"mimeType", image.take("mime")}});
+  }
+  return {{"content", std::move(content)},
+          {"structuredContent", std::move(outcome.structured)},
+          {"isError", outcome.is_error}};
+}
+
+awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::string client) const {
+  auto* const request = message.get_if<JsonObject>();
+  if (request == nullptr || (*request)["jsonrpc"] != Json("2.0")) {
+    co_return rpc_error(nullptr, INVALID_REQUEST, "not a JSON-RPC 2.0 message");
+  }
+  if (!request->contains("id")) {
+    co_return std::nullopt;  // nothing may come of a notification, whatever it asks for
+  }
+  const Json id = request->take("id");
+  const Json method = request->take("method");
+  try {
+    if (!method.is<std::string>()) {
+      throw RpcError(INVALID_REQUEST, "a request needs a method");
+    }
+    auto params = given_object(request->take("params"));
+    if (!params) {
+      throw RpcError(INVALID_PARAMS, "params must be an object");
+    }
+    co_return rpc_result(id, co_await answer(method.as<std::string>(), *std::move(params), std::move(client)));
+  } catch (const RpcError& error) {
+    co_return rpc_error(id, error.code, error.what());
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("MCP {} failed", to_text(method));
+    co_return rpc_error(id, INTERNAL_ERROR, "Internal error; the details are in Quivane's log.");
+  }
+}
+
+awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params, std::string client) const {
+  if (method == "initialize") {
+    core_.on_hello();
+    co_return handshake(params, co_await core_.instructions());
+  }
+  if (method == "ping") {
+    co_return JsonObject();
+  }
+  if (method == "tools/list") {
+    co_return JsonObject{{"tools", co_await core_.list_tools()}};
+  }
+  if (method != "tools/call") {  // also `server/discover`, by which later apps ask whether they need the handshake
+    throw RpcError(METHOD_NOT_FOUND, "method not found: " + method);
+  }
+  const std::string name = params["name"].is<std::string>() ? params["name"].as<std::string>() : "";
+  if (name.empty()) {
+    throw RpcError(INVALID_PARAMS, "tools/call needs the tool's name");
+  }
+  auto arguments = given_object(params.take("arguments"));
+  if (!arguments) {
+    throw RpcError(INVALID_PARAMS, "arguments must be an object");
+  }
+  co_return wire_result(co_await core_.call_tool(name, *std::move(arguments), std::move(client)));
+}
+
+}  // namespace qv_core::mcp

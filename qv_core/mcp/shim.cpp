@@ -1,0 +1,173 @@
+#include "qv_core/mcp/shim.hpp"
+
+#include <fmt/core.h>
+
+#include <istream>
+#include <ostream>
+
+#include "qv_core/api/token.hpp"
+#include "qv_core/http/post.hpp"
+#include "qv_core/mcp/connect.hpp"
+#include "qv_core/mcp/listen.hpp"
+#include "qv_core/mcp/offline.hpp"
+#include "qv_core/mcp/rpc.hpp"
+#include "qv_core/platform/process.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "qv_sdk/text/percent.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_core::mcp {
+namespace {
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+/// Of silence: a call may take longer than that only if the core says something meanwhile.
+constexpr RealSeconds CALL_TIMEOUT{300.0};
+
+/// Nothing was delivered: there is no core, or it isn't this installation's.
+class Offline {};
+
+/// What the bridge itself says to a message: a batch has an answer for each of its requests.
+template <class Answer>
+std::optional<Json> answer_each(const Json& message, Answer answer) {
+  if (!message.is<JsonArray>()) {
+    return answer(message);
+  }
+  JsonArray answers;
+  for (const Json& each : messages_in(message)) {
+    if (auto one = answer(each)) {
+      answers.emplace_back(*std::move(one));
+    }
+  }
+  return answers.empty() ? std::nullopt : std::optional<Json>(std::move(answers));
+}
+
+std::optional<Json> error_to_each(const Json& message, const std::string& error) {
+  return answer_each(message, [&](const Json& one) {
+    const auto* const request = one.get_if<JsonObject>();
+    return request != nullptr && request->contains("id") ? std::optional(rpc_error(one["id"], INTERNAL_ERROR, error))
+                                                         : std::nullopt;
+  });
+}
+
+/// As a header can carry it, and still to be read in a log.
+std::string encoded(std::string_view client) {
+  std::string value;
+  for (const char& byte : client) {
+    const bool is_plain = text::contains(" ()+,/:;@", {&byte, 1});
+    value += is_plain ? std::string(1, byte) : text::percent_encode({&byte, 1});
+  }
+  return value;
+}
+
+struct Door {
+  std::uint16_t port;
+  std::string token;
+};
+
+/// How to reach the installation's core. The token goes to no program of somebody else's that has taken its port.
+Door find_core(const fs::path& install_dir) {
+  try {
+    const listen::Listening core = listen::read(install_dir);
+    const std::string token = qv_sdk::read_file(api::token_path(install_dir));
+    if (std::in_range<std::uint16_t>(core.port) && platform::is_own_process(core.pid)) {
+      return {static_cast<std::uint16_t>(core.port), std::string(text::trim(token))};
+    }
+  } catch (const listen::NotListening&) {
+  } catch (const fs::filesystem_error&) {
+  }
+  throw Offline();
+}
+
+}  // namespace
+
+std::optional<Json> Shim::forward(const Json& message) {
+  for (const Json& each : messages_in(message)) {
+    if (each["method"] == Json("initialize")) {
+      const auto params = given_object(each["params"]);
+      if (!params) {
+        throw std::runtime_error("the params of initialize are no object");
+      }
+      if (std::string name = client_of(*params); !name.empty()) {
+        client_ = std::move(name);
+      }
+    }
+  }
+  try {
+    std::optional<Json> answer = post(message);
+    remember(install_dir_, message, answer.value_or(Json()));
+    return answer;
+  } catch (const Offline&) {
+    return answer_each(message, [&](const Json& one) { return offline_answer(install_dir_, one); });
+  } catch (const http::ConnectionLost&) {
+    return answer_each(message, lost_answer);
+  }
+}
+
+std::optional<Json> Shim::post(const Json& message) const {
+  const Door core = find_core(install_dir_);
+  const http::Headers headers{{"Authorization", "Bearer " + core.token},
+                              {"Content-Type", "application/json"},
+                              {"Accept", "application/json"},
+                              {std::string(CLIENT_HEADER), encoded(client_)}};
+  http::Reply reply{};
+  try {
+    reply = http::post(core.port, "/api/mcp", headers, write_any_json(message, text::SPACED), CALL_TIMEOUT);
+  } catch (const http::NotConnected&) {
+    throw Offline();
+  }
+  if (reply.status == 401 || reply.status == 403) {
+    throw Offline();  // whoever that is, it doesn't know our token
+  }
+  if (reply.status == 202) {
+    return std::nullopt;
+  }
+  if (reply.body.empty()) {
+    return error_to_each(message, reply.status == 413 ? "the request is larger than Quivane takes"
+                                                      : fmt::format("the core answered {} with nothing", reply.status));
+  }
+  try {
+    Json answer = text::read_json(reply.body);
+    return answer.is_null() ? std::nullopt : std::optional(std::move(answer));
+  } catch (const text::JsonError&) {
+    return error_to_each(message, fmt::format("the core answered {}", reply.status));
+  }
+}
+
+void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostream& answers) {
+  Shim shim(install_dir);
+  const auto answer_to = [&](std::string_view line) -> std::optional<Json> {
+    Json message;
+    try {
+      message = text::read_json(line);
+    } catch (const text::JsonError&) {
+      return rpc_error(nullptr, PARSE_ERROR, "not JSON");
+    }
+    try {
+      return shim.forward(message);
+    } catch (const std::exception& error) {
+      return error_to_each(message, fmt::format("the shim failed: {}", error.what()));
+    }
+  };
+  for (std::string line; std::getline(messages, line);) {
+    const bool is_blank = line.find_first_not_of(" \t\r\n\v\f") == std::string::npos;
+    if (const auto answer = is_blank ? std::nullopt : answer_to(line)) {
+      answers << write_any_json(*answer, text::SPACED) << '\n' << std::flush;
+    }
+    if (!answers) {
+      throw std::runtime_error("the AI app can't be written to");
+    }
+  }
+  if (messages.bad()) {
+    throw std::runtime_error("the AI app can't be read from");
+  }
+}
+
+}  // namespace qv_core::mcp

@@ -1,0 +1,55 @@
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <chrono>
+
+#include "qv_core/platform/local_connection.hpp"
+#include "qv_sdk/platform/checked.hpp"
+
+namespace qv_core::platform {
+namespace {
+
+using qv_sdk::platform::checked;
+using qv_sdk::platform::Descriptor;
+
+template <class Address>
+Descriptor connected(const Address& address, qv_sdk::RealSeconds patience) {
+  const auto* const place = reinterpret_cast<const sockaddr*>(&address);
+  Descriptor socket(checked(::socket(place->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0), "cannot make a socket"));
+  const timeval limit{std::chrono::duration_cast<std::chrono::seconds>(patience).count(), 0};
+  for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO}) {  // the first goes for the connecting too
+    checked(setsockopt(socket.number(), SOL_SOCKET, wait, &limit, sizeof limit), "cannot limit a socket's waits");
+  }
+  checked(connect(socket.number(), place, sizeof address), "cannot connect");
+  return socket;
+}
+
+Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
+  try {
+    return connected(sockaddr_in{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}, patience);
+  } catch (const std::system_error& error) {
+    if (error.code() != std::errc::connection_refused) {
+      throw;
+    }
+    return connected(sockaddr_in6{AF_INET6, htons(port), 0, IN6ADDR_LOOPBACK_INIT, 0}, patience);
+  }
+}
+
+}  // namespace
+
+LocalConnection::LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience)
+    : socket_(connected(port, patience)) {}
+
+void LocalConnection::send(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const auto sent = checked(::send(socket_.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL), "cannot send");
+    bytes.remove_prefix(static_cast<std::size_t>(sent));
+  }
+}
+
+std::string_view LocalConnection::receive(std::span<char> room) {
+  const auto came = checked(recv(socket_.number(), room.data(), room.size(), 0), "cannot receive");
+  return {room.data(), static_cast<std::size_t>(came)};
+}
+
+}  // namespace qv_core::platform

@@ -1,0 +1,9 @@
+#pragma once
+
+/// How whoever starts the core tells plug-ins of a browser.
+namespace qv_sdk::browser {
+
+inline constexpr const char* SOCKET_ENV = "QV_BROWSER_SOCKET";  ///< where the desktop shell offers its own
+inline constexpr const char* HOME_ENV = "QV_BROWSER_HOST";      ///< a host for one, which can be started
+
+}  // namespace qv_sdk::browser

@@ -1,0 +1,217 @@
+// AI apps and the core: over HTTP, through the bridge, and as a person connects and stops them.
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <future>
+
+#include "qv_core/api/routes/mcp.hpp"
+#include "qv_core/mcp/shim.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/tool_plugins.hpp"
+#include "tests/loopback_site.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+std::string request(const std::string& method, const std::string& params = "{}") {
+  return fmt::format(R"({{"jsonrpc": "2.0", "id": 1, "method": "{}", "params": {}}})", method, params);
+}
+
+std::string call(const std::string& tool, const std::string& arguments = "{}") {
+  return request("tools/call", fmt::format(R"({{"name": "{}", "arguments": {}}})", tool, arguments));
+}
+
+/// An AI app's own end of the bridge.
+class Bridge {
+ public:
+  explicit Bridge(std::vector<std::string> command)
+      : process_(command, {}, fs::temp_directory_path(), messages_.reading.number()) {}
+
+  void send(const std::string& message) const {
+    const std::string line = message + '\n';
+    for (std::string_view left = line; !left.empty();) {
+      left.remove_prefix(write_some(messages_.writing, left));
+    }
+  }
+
+  /// The next line.
+  std::string receive() {
+    std::string said;
+    wait_until([&] { return (said = process_.out().substr(read_)).ends_with('\n'); });
+    read_ += said.size();
+    return said.substr(0, said.size() - 1);
+  }
+
+  std::string ask(const std::string& message) {
+    send(message);
+    return receive();
+  }
+
+  Ended end() {
+    messages_.writing = {};
+    return process_.wait();
+  }
+
+ private:
+  qv_sdk::platform::Pipe messages_;
+  Process process_;
+  std::size_t read_ = 0;
+};
+
+class AiApps : public RunsInACore {
+ protected:
+  Answer post(const std::string& body) { return core->client().ask("POST /api/mcp", "User-Agent: app/1\r\n", body); }
+
+  std::vector<std::string> bridge() const { return {PROGRAM, "--mcp", "--install-dir", home.path() / "install"}; }
+
+  fs::path place_of(const std::string& plugin) const { return home.path() / "install/plugins" / plugin; }
+};
+
+TEST_F(AiApps, CallToolsUntilThePersonStopsThem) {
+  install(home, "works", R"(
+ def tools(self, ctx): return Tools([tool("wait")], "About works.")
+ def call_tool(self, ctx, name, arguments):
+  Path(__file__).with_name("busy").touch()
+  while True:
+   ctx.raise_if_stopping()
+   time.sleep(0.01))");
+  install(home, "looks", " pass");
+  write_plugin(home, "install/plugins/looks");
+  core.emplace(home.path());
+
+  EXPECT_THAT(post(request("initialize")).body, HasSubstr("About works."));
+  EXPECT_THAT(post(request("tools/list")).body,
+              testing::ContainsRegex(R"("name": "identify".*"name": "get_environment".*"name": "wait")"));
+  EXPECT_THAT(post(call("get_environment")).body, HasSubstr(R"("mode": "server")"));
+  EXPECT_THAT(post(call("identify", R"({"url": "http://127.0.0.1/"})")).body, HasSubstr(R"("plugin": "looks")"));
+  EXPECT_TRUE(starts_of(home, "looks").empty());
+  const Json rows = ask("GET /api/agent/activity?locale=de&since=0")["rows"];
+  EXPECT_EQ(to_text(rows.as<JsonArray>().at(0)["line"]), "Nachgesehen, was diese Installation kann");
+  EXPECT_EQ(to_text(rows.as<JsonArray>().at(1)["client"]), "app/1");
+
+  auto waiting = std::async(std::launch::async, [&] { return post(call("wait")).body; });
+  wait_until([&] { return fs::exists(place_of("works") / "busy"); });
+  EXPECT_TRUE(is_true(ask("POST /api/agent/stop")["stopped"]));
+  EXPECT_NE(kill(starts_of(home, "works").at(0), 0), 0);
+  EXPECT_THAT(waiting.get(), HasSubstr("AGENT_STOPPED"));
+
+  core->stop();
+  core.emplace(home.path());
+  EXPECT_THAT(post(call("get_environment")).body, HasSubstr("AGENT_STOPPED"));
+  EXPECT_FALSE(is_true(ask("POST /api/agent/resume")["stopped"]));
+  EXPECT_THAT(post(call("get_environment")).body, HasSubstr(R"("isError": false)"));
+  EXPECT_EQ(to_text(ask("DELETE /api/agent/activity")["cleared"]), "4");
+}
+
+TEST_F(AiApps, SendMessagesAloneOrInABatch) {
+  core.emplace(home.path());
+  const std::string ping = request("ping");
+  const std::string pong = R"({"jsonrpc": "2.0", "id": 1, "result": {}})";
+  const std::string note = R"({"jsonrpc": "2.0", "method": "notifications/initialized"})";
+  const std::string longest = ping + std::string(qv_core::api::MCP_BODY_LIMIT - ping.size(), ' ');
+  const std::pair<std::string, std::string> cases[] = {
+      {ping, "200 " + pong},
+      {note, "202 "},
+      {"[" + ping + "," + note + "," + ping + "]", "200 [" + pong + ", " + pong + "]"},
+      {"[" + note + "]", "202 "},
+      {"[]", R"(400 {"jsonrpc": "2.0", "id": null, "error": {"code": -32600, "message": "empty batch"}})"},
+      {"{", R"(400 {"jsonrpc": "2.0", "id": null, "error": {"code": -32700, "message": "not JSON"}})"},
+      {longest, "200 " + pong},
+      {longest + ' ', "413 "},
+  };
+  for (const auto& [sent, expected] : cases) {
+    EXPECT_EQ(post(sent).summary(), expected) << sent.substr(0, 100);
+  }
+  const Answer refused = core->client().ask("GET /api/mcp");
+  EXPECT_EQ(refused.summary() + refused.header("Allow"), "405 POST");
+}
+
+TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
+  install(home, "works", R"(
+ def tools(self, ctx): return Tools([tool("count")])
+ def call_tool(self, ctx, name, arguments):
+  with Path(__file__).with_name("calls").open("a") as calls: print(arguments, file=calls)
+  time.sleep(600))");
+  home.write("install/x", "");
+  Bridge app(bridge());
+  const std::string offline = app.ask(request("initialize", R"({"clientInfo": {"name": "Ünï", "version": 1}})"));
+  EXPECT_THAT(offline,
+              testing::EndsWith(R"("instructions": "Quivane is not running right now. Ask the person to start )"
+                                R"(it; the tools answer as soon as it is up."}})"));
+  EXPECT_THAT(app.ask(call("count")), HasSubstr(R"("code": "NOT_RUNNING")"));
+
+  core.emplace(home.path());
+  const std::string list = app.ask(request("tools/list"));
+  EXPECT_THAT(list, HasSubstr(R"("name": "count")"));
+  app.send(R"({"jsonrpc": "2.0", "method": "tools/call", "params": {"name": "count"}})");
+  app.send("\r");
+  app.send(call("count"));
+  wait_until([&] { return fs::exists(place_of("works") / "calls"); });
+  EXPECT_EQ(to_text(ask("GET /api/agent/state")["last_client"]), "None");
+  kill(core->process.id(), SIGKILL);
+  EXPECT_THAT(app.receive(), HasSubstr(R"("code": "CONNECTION_LOST")"));
+  EXPECT_EQ(qv_sdk::read_file(place_of("works") / "calls"), "{}\n");
+  EXPECT_EQ(app.ask(request("tools/list")), list);
+
+  core.emplace(home.path());
+  EXPECT_THAT(app.ask(call("get_environment")), HasSubstr(R"("isError": false)"));
+  EXPECT_EQ(to_text(ask("GET /api/agent/state")["last_client"]), "Ünï 1");
+  const Ended ended = app.end();
+  EXPECT_EQ(ended.code, 0);
+  EXPECT_EQ(ended.err, "");
+}
+
+TEST(TheBridge, TellsAnAppWhatHasBecomeOfItsMessage) {
+  const TemporaryFolder install;
+  std::string status;
+  std::string body;
+  LoopbackSite stranger([&](LoopbackSite::Visit& visit) {
+    if (status.empty()) {
+      visit.hang_up();
+    }
+    visit.answer(status, "", body);
+  });
+  install.write("access-token", " secret\n");
+  install.write("core-listen", fmt::format(R"({{"port": {}, "pid": {}}})", stranger.port(), getpid()));
+
+  const auto error = [](std::string_view text) {
+    return fmt::format("'error': {{'code': -32603, 'message': '{}'}}", text);
+  };
+  struct Case {
+    const char* status;
+    const char* body;
+    std::string answer;
+  };
+  const Case cases[] = {
+      {"200 OK", R"({"a": 1.0})", "{'a': 1.0}"},
+      {"200 OK", "null", "(none)"},
+      {"202 Accepted", "", "(none)"},
+      {"401 Unauthorized", "{}", "'result': {}"},
+      {"403 Forbidden", "{}", "'result': {}"},
+      {"413 Too Large", "", error("the request is larger than Quivane takes")},
+      {"500 Oh", "", error("the core answered 500 with nothing")},
+      {"500 Oh", "<", error("the core answered 500")},
+      {"", "", error("The connection to Quivane broke during the call.")},
+  };
+  qv_core::mcp::Shim shim(install.path());
+  const Json ping = read_json(request("ping"));
+  for (const Case& expected : cases) {
+    std::tie(status, body) = std::tie(expected.status, expected.body);
+    const auto answer = shim.forward(ping);
+    EXPECT_THAT(answer ? repr(*answer) : "(none)", HasSubstr(expected.answer)) << status;
+  }
+  EXPECT_EQ(stranger.requests().size(), std::size(cases));
+  EXPECT_EQ(stranger.requests()[0].header("Authorization"), "Bearer secret");
+
+  install.write("core-listen", fmt::format(R"({{"port": {}, "pid": 999999999}})", stranger.port()));
+  EXPECT_THAT(repr(*shim.forward(ping)), HasSubstr("'result': {}"));
+  EXPECT_EQ(stranger.requests().size(), std::size(cases));
+}
+
+}  // namespace

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "tests/plugin_files.hpp"
+
+/// Writes a plug-in whose methods can use `tool(name, **properties)`, and which notes each start of a worker.
+inline void install(const TemporaryFolder& home, const std::string& id, const std::string& methods) {
+  const std::filesystem::path folder = std::filesystem::path("install/plugins") / id;
+  write_plugin(home, folder, R"("offers_tools": true)");
+  home.write(folder / "worker.py", R"(
+import os, sys, time
+from pathlib import Path
+from qv_sdk import *
+from qv_sdk.tools import *
+with Path(__file__).with_name("starts").open("a") as starts: print(os.getpid(), file=starts)
+def tool(name, audience=("agent", "ui"), hints=Hints(), timeout_s=50, requires=(), **properties):
+  schema = {"type": "object", "additionalProperties": False,
+            "properties": {key: {"type": type, "description": "d"} for key, type in properties.items()}}
+  return ToolDeclaration(name, "d", schema, hints, audience, timeout_s, requires)
+class Tested(Plugin):)" + methods + "\nserve(Tested())\n");
+}
+
+/// The processes that the plug-in has had.
+inline std::vector<int> starts_of(const TemporaryFolder& home, const std::string& id) {
+  std::ifstream lines(home.path() / "install/plugins" / id / "starts");
+  return {std::istream_iterator<int>(lines), {}};
+}
