@@ -72,12 +72,9 @@ Reply post(std::uint16_t port, std::string_view target, const Headers& headers, 
            RealSeconds patience) {
   LocalConnection connection = connect(port, patience);
   try {
-    connection.send(head_of(port, target, headers, body.size()));
-    connection.send(body);
-  } catch (const std::system_error&) {
-    // A server may refuse a request before it has read it all. Else the connection's end is found just below.
-  }
-  try {
+    if (connection.send(head_of(port, target, headers, body.size()))) {
+      connection.send(body);
+    }
     return receive(connection);
   } catch (const std::system_error& error) {
     throw ConnectionLost(error.what());

@@ -4,6 +4,7 @@
 
 #include "qv_core/mcp/rpc.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -16,6 +17,8 @@ namespace text = qv_sdk::text;
 using text::Json;
 using text::JsonArray;
 using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.mcp.offline");
 
 constexpr std::string_view OFFLINE_INSTRUCTIONS =
     "Quivane is not running right now. Ask the person to start it; the tools answer as soon as it is up.";
@@ -41,8 +44,8 @@ JsonObject cached(const fs::path& install_dir) {
 
 /// What was asked for under that id, or null. An id that stands twice is the last one's.
 const Json& method_of(const Json& requests, const Json& id) {
-  static const Json NOTHING;
-  const Json* method = &NOTHING;
+  static const Json nothing;
+  const Json* method = &nothing;
   for (const Json& request : messages_in(requests)) {
     if (request.is<JsonObject>() && request["id"] == id) {
       method = &request["method"];
@@ -109,7 +112,8 @@ void remember(const fs::path& install_dir, const Json& message, const Json& answ
   cache.update(std::move(news));
   try {
     qv_sdk::replace_soon(install_dir / TOOLS_CACHE, write_any_json(cache, text::SPACED));
-  } catch (const fs::filesystem_error&) {  // the one before still serves, and the bridge has nowhere to say so
+  } catch (const fs::filesystem_error& error) {  // the one before still serves
+    LOG.debug("{} not written: {}", TOOLS_CACHE, error.what());
   }
 }
 

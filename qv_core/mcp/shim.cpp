@@ -22,6 +22,7 @@
 
 namespace qv_core::mcp {
 namespace {
+
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 using text::Json;
@@ -72,18 +73,18 @@ struct Door {
   std::string token;
 };
 
-/// How to reach the installation's core. The token goes to no program of somebody else's that has taken its port.
-Door find_core(const fs::path& install_dir) {
+/// How to reach the installation's core, if one runs. Its process must be this person's, since it is sent the token.
+std::optional<Door> find_core(const fs::path& install_dir) {
   try {
     const listen::Listening core = listen::read(install_dir);
     const std::string token = qv_sdk::read_file(api::token_path(install_dir));
     if (std::in_range<std::uint16_t>(core.port) && platform::is_own_process(core.pid)) {
-      return {static_cast<std::uint16_t>(core.port), std::string(text::trim(token))};
+      return Door{static_cast<std::uint16_t>(core.port), std::string(text::trim(token))};
     }
-  } catch (const listen::NotListening&) {
-  } catch (const fs::filesystem_error&) {
+    return std::nullopt;
+  } catch (const std::runtime_error&) {  // a file is missing, or says nothing
+    return std::nullopt;
   }
-  throw Offline();
 }
 
 }  // namespace
@@ -112,14 +113,17 @@ std::optional<Json> Shim::forward(const Json& message) {
 }
 
 std::optional<Json> Shim::post(const Json& message) const {
-  const Door core = find_core(install_dir_);
-  const http::Headers headers{{"Authorization", "Bearer " + core.token},
+  const auto core = find_core(install_dir_);
+  if (!core) {
+    throw Offline();
+  }
+  const http::Headers headers{{"Authorization", "Bearer " + core->token},
                               {"Content-Type", "application/json"},
                               {"Accept", "application/json"},
                               {std::string(CLIENT_HEADER), encoded(client_)}};
   http::Reply reply{};
   try {
-    reply = http::post(core.port, "/api/mcp", headers, write_any_json(message, text::SPACED), CALL_TIMEOUT);
+    reply = http::post(core->port, "/api/mcp", headers, write_any_json(message, text::SPACED), CALL_TIMEOUT);
   } catch (const http::NotConnected&) {
     throw Offline();
   }

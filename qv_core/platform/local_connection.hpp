@@ -9,16 +9,17 @@
 
 namespace qv_core::platform {
 
-/// A connection to a port of this machine, for a process that has no event loop. Every failure is a std::system_error,
-/// and so is a wait that takes longer than `patience`.
+/// A connection to a port of this machine, for a process that has no event loop. A wait that takes longer than
+/// `patience` is a failure, as is all that the system refuses.
 class LocalConnection {
  public:
-  /// The server may listen on either loopback address.
+  /// The server may listen on either loopback address. Throws std::system_error.
   LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience);
 
-  void send(std::string_view bytes);
+  /// Answers whether all went out. If not, the server may have refused it in time, and its answer can still be read.
+  bool send(std::string_view bytes);
 
-  /// The bytes that came, in `room`: none at all once the other side has finished.
+  /// The bytes that came, in `room`: none at all once the other side has finished. Throws std::system_error.
   std::string_view receive(std::span<char> room);
 
  private:

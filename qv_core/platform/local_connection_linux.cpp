@@ -1,6 +1,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "qv_core/platform/local_connection.hpp"
@@ -40,11 +41,12 @@ Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
 LocalConnection::LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience)
     : socket_(connected(port, patience)) {}
 
-void LocalConnection::send(std::string_view bytes) {
-  while (!bytes.empty()) {
-    const auto sent = checked(::send(socket_.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL), "cannot send");
-    bytes.remove_prefix(static_cast<std::size_t>(sent));
+bool LocalConnection::send(std::string_view bytes) {
+  for (ssize_t sent = 0; !bytes.empty() && sent >= 0;) {
+    sent = ::send(socket_.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    bytes.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(0, sent)));
   }
+  return bytes.empty();
 }
 
 std::string_view LocalConnection::receive(std::span<char> room) {

@@ -17,7 +17,6 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
-using testing::StartsWith;
 
 std::string request(const std::string& method, const std::string& params = "{}") {
   return fmt::format(R"({{"jsonrpc": "2.0", "id": 1, "method": "{}", "params": {}}})", method, params);
@@ -30,7 +29,7 @@ std::string call(const std::string& tool, const std::string& arguments = "{}") {
 /// An AI app's own end of the bridge.
 class Bridge {
  public:
-  explicit Bridge(std::vector<std::string> command)
+  explicit Bridge(const std::vector<std::string>& command)
       : process_(command, {}, fs::temp_directory_path(), messages_.reading.number()) {}
 
   void send(const std::string& message) const {

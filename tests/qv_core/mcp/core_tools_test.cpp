@@ -1,5 +1,6 @@
 #include "qv_core/mcp/core_tools.hpp"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include "qv_sdk/loop/event_loop.hpp"
@@ -15,7 +16,7 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
   const TemporaryFolder home;
   write_plugin(home, "plugins/cook", R"("offers_tools": true)");
   write_plugin(home, "plugins/master");
-  const auto installed = plugins::discover_plugins(home.path() / "plugins").installed;
+  auto installed = plugins::discover_plugins(home.path() / "plugins").installed;
   ASSERT_EQ(installed.size(), 2);
 
   std::vector<std::string> verdicts;  // of the two, in that order
@@ -26,6 +27,7 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
        .ask = [&](std::string source) -> awaitable<std::vector<questions::Candidate>> {
          asked = std::move(source);
          std::vector<questions::Candidate> candidates;
+         candidates.reserve(verdicts.size());
          for (std::size_t i = 0; i < verdicts.size(); ++i) {
            candidates.push_back({installed[i], read_json("{" + verdicts[i] + "}").as<JsonObject>()});
          }

@@ -1,5 +1,6 @@
 #include "qv_core/mcp/protocol.hpp"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include "qv_core/mcp/instructions.hpp"

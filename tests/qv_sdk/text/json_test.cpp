@@ -63,12 +63,14 @@ TEST(Json, IsReadInEveryEncodingThatItMayHave) {
       {"\0\0\0[\x7f\0\0\0"s, "(refused)"},
   };
   for (const auto& [bytes, expected] : cases) {
-    std::string read = "(refused)";
-    try {
-      read = write_json(read_json(json_in_utf8(bytes)), COMPACT);
-    } catch (const JsonError&) {
-    }
-    EXPECT_EQ(read, expected) << testing::PrintToString(bytes);
+    const auto read = [&]() -> std::string {
+      try {
+        return write_json(read_json(json_in_utf8(bytes)), COMPACT);
+      } catch (const JsonError&) {
+        return "(refused)";
+      }
+    };
+    EXPECT_EQ(read(), expected) << testing::PrintToString(bytes);
   }
 }
 
