@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string_view>
 
 #include "qv_sdk/platform/file.hpp"
@@ -9,16 +10,19 @@
 ///
 /// What is written goes to "<name>.<pid>.part" first, readable by its owner alone, and gets its name once it is on the
 /// disk: no reader ever sees half of it, and no kill leaves half of it behind under that name.
+/// `permissions`, if given, are the file's from then on.
 namespace qv_sdk {
 
 using platform::read_file;
 
-void replace_file(const std::filesystem::path& path, std::string_view content);
+void replace_file(const std::filesystem::path& path, std::string_view content,
+                  std::optional<std::filesystem::perms> permissions = {});
 
 /// The same for what costs nothing to lose: it doesn't wait for the disk, so a power cut may leave an empty file.
 void replace_soon(const std::filesystem::path& path, std::string_view content);
 
 /// Fails when anything has the name already, and leaves that as it is.
-void create_file(const std::filesystem::path& path, std::string_view content);
+void create_file(const std::filesystem::path& path, std::string_view content,
+                 std::optional<std::filesystem::perms> permissions = {});
 
 }  // namespace qv_sdk

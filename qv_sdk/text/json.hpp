@@ -28,7 +28,8 @@ struct JsonMember;
 
 using JsonArray = std::vector<Json>;
 
-/// An integer that `std::int64_t` doesn't hold, in decimal with its sign. The system only carries such numbers.
+/// An integer that `std::int64_t` doesn't hold, in decimal with its sign. The system only carries such numbers. A
+/// reader that is asked to carries real numbers in the same way.
 struct BigInteger {
   std::string digits;
   bool operator==(const BigInteger&) const = default;

@@ -219,6 +219,10 @@ class JsonReader {
       fail("Expecting value", start);
     }
     const std::string_view literal(start, at_);
+    if (rules_.reals_as_written && is_digit(literal.back())) {
+      value = BigInteger{std::string(literal)};
+      return;
+    }
     if (!std::isfinite(value.emplace<double>(read_real(literal).value())) && rules_.finite_numbers) {
       throw JsonError(Fault::NOT_FINITE, fmt::format("{} is not JSON", literal));
     }

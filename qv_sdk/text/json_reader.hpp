@@ -11,10 +11,12 @@ namespace qv_sdk::text {
 /// How many arrays and objects may stand inside each other. All that walks a value may then do so by recursion.
 inline constexpr std::size_t MAX_JSON_DEPTH = 256;
 
-/// Python reads two things that another reader may read otherwise. A document that is signed must hold neither.
+/// Python reads two things that another reader may read otherwise. A document that is signed must hold neither. One
+/// that is written again for somebody else must keep every digit.
 struct JsonRules {
-  bool unique_names = false;    ///< refuse a name that stands twice in an object; else the later value wins
-  bool finite_numbers = false;  ///< refuse NaN, Infinity, -Infinity, and a real number too large to hold
+  bool unique_names = false;      ///< refuse a name that stands twice in an object; else the later value wins
+  bool finite_numbers = false;    ///< refuse NaN, Infinity, -Infinity, and a real number too large to hold
+  bool reals_as_written = false;  ///< carry a real number as a `BigInteger`, whatever a double would make of it
 };
 
 inline constexpr JsonRules STRICT_JSON{.unique_names = true, .finite_numbers = true};
