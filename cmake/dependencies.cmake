@@ -15,7 +15,7 @@ pkg_check_modules(codecs REQUIRED IMPORTED_TARGET libavif libgif libjpeg libpng 
 pkg_check_modules(libidn2 REQUIRED IMPORTED_TARGET libidn2)
 pkg_check_modules(libpsl REQUIRED IMPORTED_TARGET libpsl)
 pkg_check_modules(pcre2 REQUIRED IMPORTED_TARGET libpcre2-8)
-pkg_check_modules(tomlplusplus REQUIRED IMPORTED_TARGET tomlplusplus)
+pkg_check_modules(tomlplusplus REQUIRED tomlplusplus)
 
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/toolchain.sh)
 execute_process(
@@ -30,6 +30,9 @@ set(PYTHON_STDLIB ${TOOLCHAIN}/python/lib/python3.13)
 add_library(python INTERFACE IMPORTED) # with pybind11, which is all that our code sees of it
 target_include_directories(python INTERFACE ${TOOLCHAIN}/include ${TOOLCHAIN}/python/include/python3.13)
 target_link_libraries(python INTERFACE ${PYTHON_LIBRARY})
+
+add_library(toml INTERFACE IMPORTED) # headers alone: each worker would load the library at its start
+target_include_directories(toml INTERFACE ${tomlplusplus_INCLUDE_DIRS})
 
 add_library(jsoncons INTERFACE IMPORTED)
 target_include_directories(jsoncons INTERFACE ${TOOLCHAIN}/include)

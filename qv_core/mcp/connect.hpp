@@ -11,6 +11,9 @@ namespace qv_core::mcp {
 /// By which the bridge names the AI app that it serves. The name is percent-encoded.
 inline constexpr std::string_view CLIENT_HEADER = "X-QV-MCP-Client";
 
+/// The core's name among the MCP servers in an app's settings.
+inline constexpr std::string_view SERVER = "quivane";
+
 struct Command {
   std::string command;
   std::vector<std::string> args;
