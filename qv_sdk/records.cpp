@@ -46,7 +46,7 @@ void check_form(const Json& form, std::string_view name = "") {
   }
   const std::string subject = text::to_text(form["kind"]) + (name.empty() ? "" : ' ' + quote(name));
   for (const text::JsonMember& member : form.as<JsonObject>()) {
-    if (obstacle_to(JsonObject{member})) {
+    if (obstacle_to(JsonObject{{member.name, member.value}})) {
       throw RecordError(fmt::format("{}: {} can't be sent: {}", subject, member.name, *obstacle));
     }
   }

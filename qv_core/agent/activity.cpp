@@ -16,7 +16,16 @@ using storage::Row;
 
 constexpr qv_sdk::Logger LOG("qv_core.agent.activity");
 
-constexpr std::size_t LONGEST_TOOL = 64;  // characters
+// Characters. An agent may have sent megabytes, and a person reads the rows by the thousand.
+constexpr std::size_t LONGEST_TOOL = 64;
+constexpr std::size_t LONGEST_PARAMETER = 1000;
+
+text::JsonObject in_short(const text::JsonObject& params) {
+  return text::object_of(params, [](const std::string& /*name*/, const text::Json& value) {
+    const auto* const words = value.get_if<std::string>();
+    return words != nullptr ? text::Json(text::cut(*words, LONGEST_PARAMETER)) : value;
+  });
+}
 
 StoredRow stored(const Row& row) {
   return {.seq = row.get<std::int64_t>("seq"),
@@ -41,8 +50,8 @@ std::int64_t AgentActivity::add(const ActivityRow& row) {
       "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
       "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
       iso_now<std::chrono::microseconds>(), text::cut(row.client, LONGEST_CLIENT), row.plugin,
-      text::cut(row.tool, LONGEST_TOOL), row.outcome, row.code, row.line_key, storage::stored_text(row.line_params),
-      row.site, row.off_site, row.page, row.ask);
+      text::cut(row.tool, LONGEST_TOOL), row.outcome, row.code, row.line_key,
+      storage::stored_text(in_short(row.line_params)), row.site, row.off_site, row.page, row.ask);
   const std::int64_t seq = db_.last_row_id();
   db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - ceiling_);
   events_.publish(AGENT_ACTIVITY, {{"up_to", seq}});

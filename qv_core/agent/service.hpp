@@ -48,8 +48,7 @@ class AgentService {
   void resume() { state.resume(); }
 
   /// The activity's rows after that number, or else the latest, each with its line in that language.
-  awaitable<qv_sdk::text::JsonArray> rows(std::optional<std::int64_t> since, std::string locale,
-                                          std::int64_t limit = PAGE);
+  awaitable<qv_sdk::text::JsonArray> rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit);
 
   /// The plug-ins were read again: their tools are asked for anew, and workers of those that have changed are replaced.
   void plugins_reloaded();

@@ -3,12 +3,15 @@
 #include "qv_core/api/browse.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
+#include "qv_core/mcp/client_config.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/settings/checks.hpp"
 #include "qv_core/trash.hpp"
 
 namespace qv_core::api {
+
+namespace text = qv_sdk::text;
 
 // A clause for each type of refusal. A derived type stands before its base, and the compiler insists on that.
 void throw_as_http(const std::exception_ptr& failure) {
@@ -28,6 +31,8 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(409, refusal.what());
   } catch (const run::FileError& refusal) {
     throw http::HttpError(409, refusal.what());
+  } catch (const mcp::ClientConfigError& refusal) {
+    throw http::HttpError(409, text::JsonObject{{"code", refusal.code()}, {"message", refusal.what()}});
   } catch (const filename::BadFileName& refusal) {
     throw http::HttpError(400, refusal.what());
   } catch (const UnknownRecord& refusal) {

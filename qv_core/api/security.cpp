@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "qv_core/api/token.hpp"
+#include "qv_core/token.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"

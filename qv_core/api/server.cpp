@@ -7,10 +7,10 @@
 #include <csignal>
 #include <iostream>
 
-#include "qv_core/api/token.hpp"
 #include "qv_core/mcp/listen.hpp"
 #include "qv_core/parent.hpp"
 #include "qv_core/platform/process.hpp"
+#include "qv_core/token.hpp"
 #include "qv_sdk/addresses.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/platform/memory.hpp"

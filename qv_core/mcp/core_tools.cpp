@@ -8,6 +8,9 @@
 #include "qv_core/sources.hpp"
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/probe.hpp"
+#include "qv_sdk/text/percent.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/version.hpp"
 
 namespace qv_core::mcp {
@@ -31,15 +34,13 @@ ToolDeclaration identify_declaration() {
       .name = "identify",
       .description =
           "Ask Quivane which of its plugins already take an address. Call it first, before writing anything: when a "
-          "specialist plugin or an existing recipe takes the site, no new recipe is needed - unless the person asks to "
-          "fix that recipe.\n"
-          "Returns the candidates - plugin, verdict, weight and the plugin's own reason - and advice: no_recipe_needed "
-          "(a "
-          "specialist takes it), recipe_exists (a recipe of this site exists, the person's own or a shipped one), "
-          "generic_only (only the generic menu, no recipe of the site) or not_asked (an address inside the person's "
-          "own "
-          "network: Quivane does not look there for an agent, and the candidates are only the plugins whose patterns "
-          "match).",
+          "specialist plugin or an existing recipe takes the site, no new recipe is needed - unless the person asks "
+          "to fix that recipe.\n"
+          "Returns the candidates - plugin, verdict, weight and the plugin's own reason - and advice: "
+          "no_recipe_needed (a specialist takes it), recipe_exists (a recipe of this site exists, the person's own or "
+          "a shipped one), generic_only (only the generic menu, no recipe of the site) or not_asked (an address "
+          "inside the person's own network: Quivane does not look there for an agent, and the candidates are only the "
+          "plugins whose patterns match).",
       .input_schema =
           JsonObject{
               {"type", "object"},
@@ -56,20 +57,27 @@ ToolDeclaration get_environment_declaration() {
       .name = "get_environment",
       .description =
           "Describe this Quivane: version, operating system, desktop or server mode, whether a window is open where "
-          "the "
-          "person can be shown a page, whether its browser is there, and the interface language. Use it before asking "
-          "the "
-          "person to look at something. Write recipes and answers in the language of the conversation, not of the "
-          "interface.",
+          "the person can be shown a page, whether its browser is there, and the interface language. Use it before "
+          "asking the person to look at something. Write recipes and answers in the language of the conversation, not "
+          "of the interface.",
       .input_schema = JsonObject{{"type", "object"}, {"properties", JsonObject()}, {"additionalProperties", false}},
       .hints = {{.read_only = true, .idempotent = true}},
   });
 }
 
-/// Of an address without a scheme, only what can't be a name of another kind counts as its host.
-std::optional<std::string> host_in_source(const std::string& source) {
+/// The host that a client would go to. Many forgive the slashes in "http:/site" and "http:///site". Without a scheme
+/// there must be an IP address, or "localhost": any other first word may mean something else.
+std::optional<std::string> host_of_any(const std::string& source) {
+  std::string_view rest = source;
+  if (const std::string scheme = text::lower(text::cut_off(rest, ":")); scheme == "http" || scheme == "https") {
+    rest.remove_prefix(std::min(rest.find_first_not_of("/\\"), rest.size()));
+    return qv_sdk::host_of(fmt::format("//{}", rest));
+  }
   if (auto host = qv_sdk::host_of(source)) {
     return host;
+  }
+  if (const std::string_view first = text::before_first(source, "/?#"); qv_sdk::is_ipv6_literal(first)) {
+    return std::string(first);
   }
   auto host = qv_sdk::host_of("//" + source);
   return host && (*host == "localhost" || qv_sdk::is_address(*host)) ? host : std::nullopt;
@@ -111,9 +119,14 @@ JsonObject candidate_dict(const Candidate& candidate, const Words& words) {
 }
 
 awaitable<bool> is_in_own_network(CoreFacts core, std::string source) {
-  const auto host = host_in_source(source);
-  co_return host&& co_await core.pool.run(
-      [resolve = core.resolve, host = *host] { return std::ranges::any_of(resolve(host), qv_sdk::in_own_network); });
+  const auto found = host_of_any(source);
+  if (!found) {
+    co_return false;
+  }
+  const std::string host = text::percent_decode(*found);  // "%25" begins the zone of an IPv6 address
+  co_return qv_sdk::in_own_network(host) || co_await core.pool.run([resolve = core.resolve, host] {
+    return std::ranges::any_of(resolve(host), qv_sdk::in_own_network);
+  });
 }
 
 awaitable<ToolResult> identify(CoreFacts core, JsonObject arguments) {

@@ -23,8 +23,7 @@ qv_sdk::tools::ToolDeclaration declaration() {
       .name = "report_issue",
       .description =
           "Tell the developers of Quivane what got in your way: a guide that was unclear, a tool you needed and did "
-          "not "
-          "have, a tool that answered wrongly. Only in a development build. Say it plainly, with the tool and the "
+          "not have, a tool that answered wrongly. Only in a development build. Say it plainly, with the tool and the "
           "arguments involved; it is read by people improving the tools.",
       .input_schema =
           JsonObject{

@@ -2,6 +2,8 @@
 
 #include <fmt/core.h>
 
+#include <map>
+
 #include "qv_core/mcp/rpc.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -42,31 +44,24 @@ JsonObject cached(const fs::path& install_dir) {
   }
 }
 
-/// What was asked for under that id, or null. An id that stands twice is the last one's.
-const Json& method_of(const Json& requests, const Json& id) {
-  static const Json nothing;
-  const Json* method = &nothing;
-  for (const Json& request : messages_in(requests)) {
-    if (request.is<JsonObject>() && request["id"] == id) {
-      method = &request["method"];
-    }
+/// What each request of a message asks for, by its id as text.
+std::map<std::string, std::string> methods_in(const Json& message) {
+  std::map<std::string, std::string> methods;
+  for (const Json& request : messages_in(message)) {
+    methods.insert_or_assign(repr(request["id"]), to_text(request["method"]));
   }
-  return *method;
+  return methods;
 }
 
 }  // namespace
 
-std::optional<JsonObject> offline_answer(const fs::path& install_dir, const Json& message) {
-  const auto* const request = message.get_if<JsonObject>();
-  if (request == nullptr || !request->contains("id")) {
-    return std::nullopt;
-  }
-  const Json& id = message["id"];
-  const std::string method = to_text(message["method"]);
+JsonObject offline_answer(const fs::path& install_dir, const JsonObject& request) {
+  const Json& id = request["id"];
+  const std::string method = to_text(request["method"]);
   if (method == "initialize") {
     const std::string known = text_or_empty(cached(install_dir)["instructions"]);
     const std::string instructions = fmt::format("{}\n\n{}", OFFLINE_INSTRUCTIONS, known);
-    return rpc_result(id, handshake(given_object(message["params"]).value_or(JsonObject()), text::trim(instructions)));
+    return rpc_result(id, handshake(given_object(request["params"]).value_or(JsonObject()), text::trim(instructions)));
   }
   if (method == "ping") {
     return rpc_result(id, {});
@@ -82,26 +77,23 @@ std::optional<JsonObject> offline_answer(const fs::path& install_dir, const Json
   return rpc_error(id, METHOD_NOT_FOUND, "method not found: " + method);
 }
 
-std::optional<JsonObject> lost_answer(const Json& message) {
-  const auto* const request = message.get_if<JsonObject>();
-  if (request == nullptr || !request->contains("id")) {
-    return std::nullopt;
-  }
-  if (message["method"] == Json("tools/call")) {
-    return rpc_result(message["id"], refusal("CONNECTION_LOST", LOST_MESSAGE,
+JsonObject lost_answer(const JsonObject& request) {
+  if (request["method"] == Json("tools/call")) {
+    return rpc_result(request["id"], refusal("CONNECTION_LOST", LOST_MESSAGE,
                                              "It may have taken effect: check the state before repeating it."));
   }
-  return rpc_error(message["id"], INTERNAL_ERROR, LOST_MESSAGE);
+  return rpc_error(request["id"], INTERNAL_ERROR, LOST_MESSAGE);
 }
 
 void remember(const fs::path& install_dir, const Json& message, const Json& answer) {
+  std::map<std::string, std::string> methods = methods_in(message);
   JsonObject news;
   for (const Json& each : messages_in(answer)) {
     const auto* const result = each["result"].get_if<JsonObject>();
-    const Json& method = method_of(message, each["id"]);
-    if (result != nullptr && method == Json("tools/list")) {
+    const std::string& method = methods[repr(each["id"])];
+    if (result != nullptr && method == "tools/list") {
       news.set("tools", result->contains("tools") ? (*result)["tools"] : JsonArray());
-    } else if (result != nullptr && method == Json("initialize")) {
+    } else if (result != nullptr && method == "initialize") {
       news.set("instructions", result->contains("instructions") ? (*result)["instructions"] : "");
     }
   }

@@ -38,7 +38,8 @@ JsonObject wire_tool(const qv_sdk::tools::ToolDeclaration& tool) {
 }
 
 JsonObject wire_result(CallOutcome outcome) {
-  JsonArray content{JsonObject{{"type", "text"}, {"text", std::move(outcome.text)}}};
+  JsonArray content;
+  content.emplace_back(JsonObject{{"type", "text"}, {"text", std::move(outcome.text)}});
   for (JsonObject& image : text::objects_in(std::move(outcome.images))) {
     content.emplace_back(JsonObject{{"type", "image"}, {"data", image.take("data")}, {"mimeType", image.take("mime")}});
   }

@@ -5,13 +5,14 @@
 #include <istream>
 #include <ostream>
 
-#include "qv_core/api/token.hpp"
+#include "qv_core/agent/state.hpp"
 #include "qv_core/http/post.hpp"
 #include "qv_core/mcp/connect.hpp"
 #include "qv_core/mcp/listen.hpp"
 #include "qv_core/mcp/offline.hpp"
 #include "qv_core/mcp/rpc.hpp"
 #include "qv_core/platform/process.hpp"
+#include "qv_core/token.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
@@ -32,30 +33,32 @@ using text::JsonObject;
 /// Of silence: a call may take longer than that only if the core says something meanwhile.
 constexpr RealSeconds CALL_TIMEOUT{300.0};
 
+/// What the bridge hands on keeps every digit of its numbers.
+constexpr text::JsonRules AS_WRITTEN{.reals_as_written = true};
+
+constexpr std::string_view SPACE = " \t\r\n\v\f";
+
 /// Nothing was delivered: there is no core, or it isn't this installation's.
 class Offline {};
 
-/// What the bridge itself says to a message: a batch has an answer for each of its requests.
+/// What the bridge itself says: to each request, and to nothing else. A batch is answered with a batch.
 template <class Answer>
 std::optional<Json> answer_each(const Json& message, Answer answer) {
-  if (!message.is<JsonArray>()) {
-    return answer(message);
-  }
   JsonArray answers;
   for (const Json& each : messages_in(message)) {
-    if (auto one = answer(each)) {
-      answers.emplace_back(*std::move(one));
+    if (const auto* const request = each.get_if<JsonObject>(); request != nullptr && request->contains("id")) {
+      answers.emplace_back(answer(*request));
     }
   }
-  return answers.empty() ? std::nullopt : std::optional<Json>(std::move(answers));
+  if (answers.empty()) {
+    return std::nullopt;
+  }
+  return message.is<JsonArray>() ? Json(std::move(answers)) : std::move(answers.front());
 }
 
 std::optional<Json> error_to_each(const Json& message, const std::string& error) {
-  return answer_each(message, [&](const Json& one) {
-    const auto* const request = one.get_if<JsonObject>();
-    return request != nullptr && request->contains("id") ? std::optional(rpc_error(one["id"], INTERNAL_ERROR, error))
-                                                         : std::nullopt;
-  });
+  return answer_each(message,
+                     [&](const JsonObject& request) { return rpc_error(request["id"], INTERNAL_ERROR, error); });
 }
 
 /// As a header can carry it, and still to be read in a log.
@@ -68,6 +71,16 @@ std::string encoded(std::string_view client) {
   return value;
 }
 
+/// Nothing where HTTP has refused the request in words of its own: an app would wait on for the answer to its message.
+std::optional<Json> read_answer(const http::Reply& reply) {
+  try {
+    Json answer = text::read_json(reply.body, AS_WRITTEN);
+    return reply.status < 400 || answer["jsonrpc"] == Json("2.0") ? std::optional(std::move(answer)) : std::nullopt;
+  } catch (const text::JsonError&) {
+    return std::nullopt;
+  }
+}
+
 struct Door {
   std::uint16_t port;
   std::string token;
@@ -77,7 +90,7 @@ struct Door {
 std::optional<Door> find_core(const fs::path& install_dir) {
   try {
     const listen::Listening core = listen::read(install_dir);
-    const std::string token = qv_sdk::read_file(api::token_path(install_dir));
+    const std::string token = qv_sdk::read_file(token_path(install_dir));
     if (std::in_range<std::uint16_t>(core.port) && platform::is_own_process(core.pid)) {
       return Door{static_cast<std::uint16_t>(core.port), std::string(text::trim(token))};
     }
@@ -97,7 +110,7 @@ std::optional<Json> Shim::forward(const Json& message) {
         throw std::runtime_error("the params of initialize are no object");
       }
       if (std::string name = client_of(*params); !name.empty()) {
-        client_ = std::move(name);
+        client_ = text::cut(name, agent::LONGEST_CLIENT);
       }
     }
   }
@@ -106,7 +119,7 @@ std::optional<Json> Shim::forward(const Json& message) {
     remember(install_dir_, message, answer.value_or(Json()));
     return answer;
   } catch (const Offline&) {
-    return answer_each(message, [&](const Json& one) { return offline_answer(install_dir_, one); });
+    return answer_each(message, [&](const JsonObject& request) { return offline_answer(install_dir_, request); });
   } catch (const http::ConnectionLost&) {
     return answer_each(message, lost_answer);
   }
@@ -137,12 +150,11 @@ std::optional<Json> Shim::post(const Json& message) const {
     return error_to_each(message, reply.status == 413 ? "the request is larger than Quivane takes"
                                                       : fmt::format("the core answered {} with nothing", reply.status));
   }
-  try {
-    Json answer = text::read_json(reply.body);
-    return answer.is_null() ? std::nullopt : std::optional(std::move(answer));
-  } catch (const text::JsonError&) {
+  const auto answer = read_answer(reply);
+  if (!answer) {
     return error_to_each(message, fmt::format("the core answered {}", reply.status));
   }
+  return answer->is_null() ? std::nullopt : answer;
 }
 
 void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostream& answers) {
@@ -150,7 +162,7 @@ void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostr
   const auto answer_to = [&](std::string_view line) -> std::optional<Json> {
     Json message;
     try {
-      message = text::read_json(line);
+      message = text::read_json(line, AS_WRITTEN);
     } catch (const text::JsonError&) {
       return rpc_error(nullptr, PARSE_ERROR, "not JSON");
     }
@@ -161,8 +173,9 @@ void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostr
     }
   };
   for (std::string line; std::getline(messages, line);) {
-    const bool is_blank = line.find_first_not_of(" \t\r\n\v\f") == std::string::npos;
-    if (const auto answer = is_blank ? std::nullopt : answer_to(line)) {
+    std::string_view message = text::trim_end(line, SPACE);
+    message.remove_prefix(std::min(message.find_first_not_of(SPACE), message.size()));
+    if (const auto answer = message.empty() ? std::nullopt : answer_to(message)) {
       answers << write_any_json(*answer, text::SPACED) << '\n' << std::flush;
     }
     if (!answers) {

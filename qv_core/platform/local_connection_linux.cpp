@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 
 #include "qv_core/platform/local_connection.hpp"
@@ -36,6 +37,15 @@ Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
   }
 }
 
+/// A process that is paused and goes on has its limited waits ended by that.
+ssize_t uninterrupted(const auto& wait) {
+  ssize_t result = 0;
+  do {
+    result = wait();
+  } while (result < 0 && errno == EINTR);
+  return result;
+}
+
 }  // namespace
 
 LocalConnection::LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience)
@@ -43,14 +53,15 @@ LocalConnection::LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patienc
 
 bool LocalConnection::send(std::string_view bytes) {
   for (ssize_t sent = 0; !bytes.empty() && sent >= 0;) {
-    sent = ::send(socket_.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    sent = uninterrupted([&] { return ::send(socket_.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL); });
     bytes.remove_prefix(static_cast<std::size_t>(std::max<ssize_t>(0, sent)));
   }
   return bytes.empty();
 }
 
 std::string_view LocalConnection::receive(std::span<char> room) {
-  const auto came = checked(recv(socket_.number(), room.data(), room.size(), 0), "cannot receive");
+  const auto came =
+      checked(uninterrupted([&] { return recv(socket_.number(), room.data(), room.size(), 0); }), "cannot receive");
   return {room.data(), static_cast<std::size_t>(came)};
 }
 

@@ -11,7 +11,7 @@ using namespace qv_sdk::text;
 /// The bytes that an object with this field alone takes, or nothing for one that has no JSON.
 std::optional<std::size_t> size_alone(const JsonMember& field) {
   try {
-    return write_json(JsonObject{field}, SPACED).size();
+    return write_json(JsonObject{{field.name, field.value}}, SPACED).size();
   } catch (const JsonError&) {
     return std::nullopt;
   }

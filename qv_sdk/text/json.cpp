@@ -83,7 +83,13 @@ JsonObject& JsonObject::operator=(const JsonObject&) = default;
 JsonObject& JsonObject::operator=(JsonObject&&) noexcept = default;
 JsonObject::~JsonObject() = default;
 
-JsonObject::JsonObject(std::initializer_list<JsonMember> members) : members_(members) { merge_repeated(); }
+JsonObject::JsonObject(std::initializer_list<Given> members) {
+  members_.reserve(members.size());
+  for (const Given& member : members) {
+    members_.push_back({std::string(member.name), std::move(member.value)});
+  }
+  merge_repeated();
+}
 JsonObject::JsonObject(std::vector<JsonMember> members) : members_(std::move(members)) { merge_repeated(); }
 
 std::optional<std::string> JsonObject::merge_repeated() {

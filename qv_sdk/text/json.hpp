@@ -47,8 +47,9 @@ class JsonObject {
   JsonObject& operator=(JsonObject&&) noexcept;
   ~JsonObject();
 
-  /// Of a repeated name, the first place and the last value stay.
-  JsonObject(std::initializer_list<JsonMember> members);
+  /// Takes what it is given. Of a repeated name, the first place and the last value stay.
+  struct Given;
+  JsonObject(std::initializer_list<Given> members);
   explicit JsonObject(std::vector<JsonMember> members);
 
   const Json* find(std::string_view name) const;
@@ -160,6 +161,11 @@ class Json {
 struct JsonMember {
   std::string name;
   Json value;
+};
+
+struct JsonObject::Given {
+  std::string_view name;
+  mutable Json value;  ///< the elements of an initializer list are constant, and it may have megabytes
 };
 
 inline const JsonMember* JsonObject::begin() const { return members_.data(); }

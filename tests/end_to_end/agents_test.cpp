@@ -143,12 +143,15 @@ TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
   EXPECT_THAT(offline,
               testing::EndsWith(R"("instructions": "Quivane is not running right now. Ask the person to start )"
                                 R"(it; the tools answer as soon as it is up."}})"));
-  EXPECT_THAT(app.ask(call("count")), HasSubstr(R"("code": "NOT_RUNNING")"));
+  const std::string note = R"({"jsonrpc": "2.0", "method": "tools/call", "params": {"name": "count"}})";
+  EXPECT_THAT(app.ask("[" + note + ", " + call("count") + "]"),
+              testing::MatchesRegex(R"(\[\{.*"code": "NOT_RUNNING".*\])"));
 
   core.emplace(home.path());
-  const std::string list = app.ask(request("tools/list"));
+  const std::string list = app.ask("[" + request("tools/list") + ", " + note + "]");
   EXPECT_THAT(list, HasSubstr(R"("name": "count")"));
-  app.send(R"({"jsonrpc": "2.0", "method": "tools/call", "params": {"name": "count"}})");
+  EXPECT_THAT(app.ask(call(std::string(qv_core::api::MCP_BODY_LIMIT, 'x'))), HasSubstr("larger than Quivane takes"));
+  app.send(note);
   app.send("\r");
   app.send(call("count"));
   wait_until([&] { return fs::exists(place_of("works") / "calls"); });
@@ -156,14 +159,46 @@ TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
   kill(core->process.id(), SIGKILL);
   EXPECT_THAT(app.receive(), HasSubstr(R"("code": "CONNECTION_LOST")"));
   EXPECT_EQ(qv_sdk::read_file(place_of("works") / "calls"), "{}\n");
-  EXPECT_EQ(app.ask(request("tools/list")), list);
+  EXPECT_EQ("[" + app.ask(request("tools/list")) + "]", list);
 
-  core.emplace(home.path());
+  const bool has_ipv6 = std::ifstream("/proc/net/if_inet6").peek() != EOF;  // a container may have none
+  core.emplace(home.path(), std::vector<std::string>{"--host", has_ipv6 ? "::1" : "127.0.0.1"});
   EXPECT_THAT(app.ask(call("get_environment")), HasSubstr(R"("isError": false)"));
+  core->stop();
+  core.emplace(home.path());
   EXPECT_EQ(to_text(ask("GET /api/agent/state")["last_client"]), "Ünï 1");
   const Ended ended = app.end();
   EXPECT_EQ(ended.code, 0);
   EXPECT_EQ(ended.err, "");
+}
+
+TEST_F(AiApps, AreConnectedInTheirOwnSettings) {
+  const std::string before = "# mine\nkey = 'secret' # too\n";
+  const fs::path real = home.write("dotfiles/config.toml", before);
+  fs::permissions(real, fs::perms::owner_read | fs::perms::owner_write);
+  fs::create_symlink("dotfiles", home.path() / ".codex");
+  core.emplace(home.path(), std::vector<std::string>(), std::vector{"QV_CLIENT_HOME=" + home.path().string()});
+
+  const std::string settings = home.path() / ".codex/config.toml";
+  EXPECT_EQ(repr(ask("POST /api/agent/connect/codex")),
+            fmt::format("{{'file': '{}', 'changed': True, 'backup': '{}.before-quivane'}}", settings, real.string()));
+  EXPECT_EQ(repr(ask("POST /api/agent/connect/codex")),
+            fmt::format("{{'file': '{}', 'changed': False, 'backup': None}}", settings));
+  EXPECT_EQ(fs::status(real).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+
+  const Json connection = ask("GET /api/agent/connect");
+  std::vector<std::string> command = texts_in(connection["args"]);
+  command.insert(command.begin(), to_text(connection["command"]));
+  EXPECT_EQ(qv_sdk::read_file(real),
+            fmt::format("{}\n[mcp_servers.quivane]\ncommand = \"{}\"\nargs = [\"--mcp\", \"--install-dir\", \"{}\"]\n",
+                        before, command.at(0), core->install_dir.string()));
+  EXPECT_THAT(Bridge(command).ask(request("initialize")), HasSubstr("Quivane downloads files"));
+
+  EXPECT_EQ(core->client().ask("POST /api/agent/connect/claude-desktop").summary(),
+            fmt::format(R"(409 {{"detail":{{"code":"APP_NOT_FOUND","message":"no {}"}}}})",
+                        (home.path() / ".config/Claude").string()));
+  EXPECT_EQ(core->client().ask("POST /api/agent/connect/vim").summary(),
+            R"(404 {"detail":"no settings file is known for 'vim'"})");
 }
 
 TEST(TheBridge, TellsAnAppWhatHasBecomeOfItsMessage) {
@@ -189,6 +224,8 @@ TEST(TheBridge, TellsAnAppWhatHasBecomeOfItsMessage) {
   };
   const Case cases[] = {
       {"200 OK", R"({"a": 1.0})", "{'a': 1.0}"},
+      {"400 Bad", R"({"jsonrpc": "2.0", "id": 1e400})", "{'jsonrpc': '2.0', 'id': 1e400}"},
+      {"431 Too Long", R"({"detail": "d"})", error("the core answered 431")},
       {"200 OK", "null", "(none)"},
       {"202 Accepted", "", "(none)"},
       {"401 Unauthorized", "{}", "'result': {}"},

@@ -348,8 +348,10 @@ TEST_F(ToolsForAgents, AreJournalledWhileTheyAreDeveloped) {
   });
   const std::string issues = qv_sdk::read_file(home.path() / "journal/issues.jsonl");
   EXPECT_THAT(issues, testing::MatchesRegex("\\{\"at\": \"[^\"]+\", \"kind\": \"other\", \"text\": \"ü\"\\}\n"));
-  fs::remove(home.path() / "journal/issues.jsonl");
-  const std::string calls = qv_sdk::read_file(fs::directory_iterator(home.path() / "journal")->path());
+  std::string calls;  // at midnight, a second file is begun
+  for (const fs::path& file : fs::directory_iterator(home.path() / "journal")) {
+    calls += qv_sdk::read_file(file);
+  }
   EXPECT_THAT(calls,
               HasSubstr(R"("audience": "agent", "tool": "report_issue", "arguments": {"kind": "other", "text": "ü"}, )"
                         R"("outcome": "ok", "code": null, "duration_ms": )"));

@@ -1,11 +1,15 @@
 #include "qv_core/api/routes/agent.hpp"
 
+#include <algorithm>
+
 #include "qv_core/api/services.hpp"
-#include "qv_core/mcp/connect.hpp"
+#include "qv_core/mcp/client_config.hpp"
 #include "qv_core/platform/process.hpp"
+#include "qv_sdk/text/quote.hpp"
 
 namespace qv_core::api {
 
+using qv_sdk::text::Json;
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
@@ -15,9 +19,17 @@ JsonObject agent_connection(const Call& call) {
       {"command", bridge.command}, {"args", qv_sdk::text::array_of(bridge.args)}, {"platform", platform::os_name()}};
 }
 
-awaitable<JsonObject> connect_ai_app(const Call& /*call*/, std::string client) {
-  throw http::HttpError(404, client);
-  co_return JsonObject();
+awaitable<JsonObject> connect_ai_app(const Call& call, std::string client) {
+  if (std::ranges::find(mcp::CLIENTS, client) == mcp::CLIENTS.end()) {
+    throw http::HttpError(404, "no settings file is known for " + qv_sdk::text::quote(client));
+  }
+  const mcp::Added added = co_await call.services.pool.run(
+      [client, bridge = mcp::shim_command(call.services.paths.install_dir), folders = mcp::Folders::here()] {
+        return mcp::add_server(client, bridge, folders, platform::os_name());
+      });
+  co_return JsonObject{{"file", added.file.string()},
+                       {"changed", added.changed},
+                       {"backup", added.backup ? Json(added.backup->string()) : Json()}};
 }
 
 JsonObject agent_state(const Call& call) { return call.services.agent.state.to_dict(); }
@@ -32,11 +44,12 @@ JsonObject resume_agent(const Call& call) {
   return agent_state(call);
 }
 
-awaitable<JsonObject> agent_activity(const Call& call, std::optional<std::int64_t> since, std::string locale,
-                                     std::int64_t limit) {
+awaitable<http::Response> agent_activity(const Call& call, std::optional<std::int64_t> since, std::string locale,
+                                         std::int64_t limit) {
   agent::AgentService& agent = call.services.agent;
   JsonArray rows = co_await agent.rows(since, std::move(locale), limit);
-  co_return JsonObject{{"rows", std::move(rows)}, {"up_to", agent.activity.up_to()}};
+  JsonObject answer{{"rows", std::move(rows)}, {"up_to", agent.activity.up_to()}};
+  co_return co_await call.services.pool.run([answer = std::move(answer)] { return http::json_response(answer); });
 }
 
 JsonObject clear_agent_activity(const Call& call) {

@@ -18,7 +18,7 @@ using text::JsonObject;
 
 constexpr std::size_t LONGEST_AGENT = 200;
 
-/// Any of it may have megabytes.
+/// An answer may have megabytes, so it is written in the pool.
 awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned status = 200) {
   co_return http::Response{
       .status = status,
@@ -77,6 +77,7 @@ awaitable<http::Response> answer_mcp(const Call& call) {
   }
   JsonArray answers;
   for (Json& each : batch) {
+    co_await loop::next_turn();  // there may be a million, and none of them waits for anything
     std::string client = client_of(call.request, each);
     if (auto answer = co_await protocol.handle(std::move(each), std::move(client))) {
       answers.emplace_back(*std::move(answer));

@@ -1,4 +1,4 @@
-#include "qv_core/api/token.hpp"
+#include "qv_core/token.hpp"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include "tests/end_to_end/program.hpp"
 #include "tests/refusal.hpp"
 
-namespace qv_core::api {
+namespace qv_core {
 namespace {
 
 namespace fs = std::filesystem;
@@ -37,4 +37,4 @@ TEST(Token, NeverReplacesWhatHasItsName) {
 }
 
 }  // namespace
-}  // namespace qv_core::api
+}  // namespace qv_core

@@ -1,4 +1,4 @@
-#include "qv_core/api/token.hpp"
+#include "qv_core/token.hpp"
 
 #include <algorithm>
 
@@ -9,13 +9,13 @@
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
-namespace qv_core::api {
+namespace qv_core {
 namespace {
 
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 
-constexpr qv_sdk::Logger LOG("qv_core.api.token");
+constexpr qv_sdk::Logger LOG("qv_core.token");
 
 /// A file that a person wrote may be readable by all. Some disks know no owners, and the core starts on those too.
 void restrict_to_owner(const fs::path& path) {
@@ -60,4 +60,4 @@ bool token_is_valid(std::string_view presented, std::string_view expected) {
   return !presented.empty() && std::ranges::all_of(presented, text::is_ascii) && same_secret(presented, expected);
 }
 
-}  // namespace qv_core::api
+}  // namespace qv_core
