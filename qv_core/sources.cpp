@@ -52,6 +52,15 @@ std::string with_scheme(std::string_view typed) {
   return (begins_with_host(address) ? "https://" : "") + std::string(address);
 }
 
+std::string without_login(std::string address) {
+  if (const std::size_t slashes = address.find("//"); slashes != std::string::npos) {
+    const std::size_t begin = slashes + 2;
+    const std::string_view authority = text::before_first(std::string_view(address).substr(begin), "/?#");
+    address.erase(begin, authority.rfind('@') + 1);
+  }
+  return address;
+}
+
 std::string host_in(std::string_view address) { return qv_sdk::host_of(address).value_or("an address without a host"); }
 
 }  // namespace qv_core

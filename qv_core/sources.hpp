@@ -9,6 +9,9 @@ namespace qv_core {
 /// host's name. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay themselves.
 std::string with_scheme(std::string_view typed);
 
+/// The address without the name and password that may stand before its host.
+std::string without_login(std::string address);
+
 /// How an address is called in the log. The rest of it may hold a login.
 std::string host_in(std::string_view address);
 

@@ -2,6 +2,7 @@
 
 #include "qv_core/mcp/instructions.hpp"
 #include "qv_sdk/loop/closing.hpp"
+#include "qv_sdk/loop/ending.hpp"
 
 namespace qv_core::agent {
 namespace {
@@ -107,8 +108,11 @@ std::shared_ptr<const qv_sdk::Manifest> AgentService::manifest(std::string_view 
 }
 
 awaitable<void> AgentService::stop() {
-  state.stop();  // first, so that no call reaches a worker that ends
-  co_await workers.stop_all();
+  const auto refuse_calls = [this]() -> awaitable<void> {
+    state.stop();  // first, so that none reaches a worker that ends
+    co_return;
+  };
+  co_await loop::finally(refuse_calls(), [this] { return workers.stop_all(); });
 }
 
 awaitable<JsonArray> AgentService::rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit) {

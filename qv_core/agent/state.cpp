@@ -9,7 +9,9 @@ namespace qv_core::agent {
 namespace text = qv_sdk::text;
 using std::chrono::microseconds;
 
-bool AgentState::stopped() const { return db_.value<bool>("SELECT stopped FROM agent_state WHERE id = 1"); }
+bool AgentState::stopped() const {
+  return is_stopped_ || db_.value<bool>("SELECT stopped FROM agent_state WHERE id = 1");
+}
 
 bool AgentState::connected() const {
   return db_.value<bool>("SELECT connected_at IS NOT NULL FROM agent_state WHERE id = 1");
@@ -18,12 +20,15 @@ bool AgentState::connected() const {
 bool AgentState::active() const { return last_call_ && clock_.monotonic() - *last_call_ < ACTIVE_FOR; }
 
 void AgentState::stop() {
+  is_stopped_ = true;
+  ++stops_;
   db_.execute("UPDATE agent_state SET stopped = 1 WHERE id = 1");
   announce();
 }
 
 void AgentState::resume() {
   db_.execute("UPDATE agent_state SET stopped = 0 WHERE id = 1");
+  is_stopped_ = false;
   announce();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,12 +28,16 @@ class AgentState {
 
   bool stopped() const;
 
+  /// How often the person has stopped it. A call that was made before the latest time isn't served after it either.
+  std::uint64_t stops() const { return stops_; }
+
   /// Whether an AI app has ever greeted this installation.
   bool connected() const;
 
   /// Whether it is working now.
   bool active() const;
 
+  /// Holds until the core's end also when the database doesn't take it, and this fails.
   void stop();
   void resume();
 
@@ -57,6 +62,8 @@ class AgentState {
   storage::Database& db_;
   Broadcaster& events_;
   qv_sdk::Clock& clock_;
+  bool is_stopped_ = false;  ///< by the person, since the core was started
+  std::uint64_t stops_ = 0;
   std::optional<ClockSeconds> last_call_;
   loop::TaskGroup watch_;  ///< at most one task, for as long as the agent works
 };

@@ -154,7 +154,7 @@ awaitable<ToolResult> identify(CoreFacts core, JsonObject arguments) {
   }
   co_return ToolResult{
       .result = JsonObject{{"url", source}, {"candidates", std::move(listed)}, {"advice", advice}},
-      .activity = {{.key = "agent.identify", .params = JsonObject{{"url", source}, {"advice", advice}}}},
+      .activity = {{.key = "agent.identify", .params = JsonObject{{"url", without_login(source)}, {"advice", advice}}}},
       .untrusted = std::move(untrusted)};
 }
 

@@ -67,8 +67,7 @@ JsonObject offline_answer(const fs::path& install_dir, const JsonObject& request
     return rpc_result(id, {});
   }
   if (method == "tools/list") {
-    const JsonObject cache = cached(install_dir);
-    return rpc_result(id, {{"tools", cache.contains("tools") ? cache["tools"] : JsonArray()}});
+    return rpc_result(id, {{"tools", text::or_empty<JsonArray>(cached(install_dir).take("tools"))}});
   }
   if (method == "tools/call") {
     return rpc_result(id, refusal("NOT_RUNNING", "Quivane is not running.",

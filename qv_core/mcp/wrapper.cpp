@@ -160,7 +160,9 @@ awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Caller ca
 awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Caller caller) {
   plugins::CallHooks hooks{.on_late_end = [this, tool] { forget_answers_of(tool); }};
   if (caller.audience == Audience::AGENT) {  // the switch doesn't stop the person
-    hooks.is_stopped = [this] { return core_.state.stopped(); };
+    hooks.is_stopped = [this, stops = core_.state.stops()] {
+      return core_.state.stopped() || core_.state.stops() != stops;
+    };
   }
   const auto worker = core_.workers.of(tool->plugin);
   co_return co_await worker->call({tool->name(), std::move(arguments), core_.locale(), std::move(caller.client)},

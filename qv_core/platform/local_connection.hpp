@@ -9,6 +9,10 @@
 
 namespace qv_core::platform {
 
+/// Whether all who listen on that port of this machine are the same person as this process. Anybody may take a port
+/// that has been left.
+bool is_own_port(std::uint16_t port);
+
 /// A connection to a port of this machine, for a process that has no event loop. A wait that takes longer than
 /// `patience` is a failure, as is all that the system refuses.
 class LocalConnection {

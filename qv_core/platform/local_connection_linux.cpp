@@ -1,12 +1,17 @@
+#include <fmt/core.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <fstream>
+#include <string>
 
 #include "qv_core/platform/local_connection.hpp"
 #include "qv_sdk/platform/checked.hpp"
+#include "qv_sdk/text/trim.hpp"
 
 namespace qv_core::platform {
 namespace {
@@ -47,6 +52,21 @@ ssize_t uninterrupted(const auto& wait) {
 }
 
 }  // namespace
+
+bool is_own_port(std::uint16_t port) {
+  const std::string place = fmt::format(":{:04X}", port);
+  const std::string user = std::to_string(geteuid());
+  for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+    std::ifstream lines(table);
+    for (std::string line; std::getline(lines, line);) {
+      const auto fields = qv_sdk::text::words(line);  // the second is an address, the fourth a state, the eighth a user
+      if (fields.size() > 7 && fields[1].ends_with(place) && fields[3] == "0A" && fields[7] != user) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
 
 LocalConnection::LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience)
     : socket_(connected(port, patience)) {}

@@ -151,6 +151,7 @@ void ToolWorker::start() {
 }
 
 awaitable<void> ToolWorker::stop() {
+  fruitless_ = 0;  // the latest start wasn't given the time to answer
   if (process_) {
     co_await process_->stop(ipc::STOP_TIMEOUT);
   }

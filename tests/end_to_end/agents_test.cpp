@@ -144,6 +144,7 @@ TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
               testing::EndsWith(R"("instructions": "Quivane is not running right now. Ask the person to start )"
                                 R"(it; the tools answer as soon as it is up."}})"));
   const std::string note = R"({"jsonrpc": "2.0", "method": "tools/call", "params": {"name": "count"}})";
+  app.send(note);
   EXPECT_THAT(app.ask("[" + note + ", " + call("count") + "]"),
               testing::MatchesRegex(R"(\[\{.*"code": "NOT_RUNNING".*\])"));
 

@@ -295,6 +295,34 @@ TEST_F(ToolsForAgents, AreStoppedByThePersonAndStartNothingMore) {
   EXPECT_EQ(starts_of(home, "works").size(), 2);
 }
 
+TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyMayGoOn) {
+  install(home, "works", R"(
+ def tools(self, ctx): return Tools([tool("wait")])
+ def call_tool(self, ctx, name, arguments):
+  Path(__file__).with_name("busy").touch()
+  while True: ctx.raise_if_stopping())");
+  const fs::path busy = home.path() / "install/plugins/works/busy";
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    for (int i = 0; i <= qv_core::plugins::MAX_FRUITLESS_STARTS + 1; ++i) {
+      std::optional<Outcome> first;
+      std::optional<Outcome> second;
+      const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call("wait")));
+      co_await qv_core::until([&] { return fs::exists(busy); });
+      const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call("wait")));
+      co_await qv_core::loop::sleep(std::chrono::milliseconds(20));  // enough for it to stand in line
+      const qv_core::loop::Task stopping = start(service->stop());
+      co_await qv_core::until([&] { return service->state.stopped(); });
+      service->resume();
+      co_await stopping.wait();
+      co_await running.wait();
+      co_await waiting.wait();
+      EXPECT_EQ(first->code, "AGENT_STOPPED");
+      EXPECT_EQ(second->code, "AGENT_STOPPED");
+      fs::remove(busy);
+    }
+  });
+}
+
 TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
   install(home, "works", R"(
  def tools(self, ctx): return Tools([tool("wait"), tool("pid")])
