@@ -1,6 +1,7 @@
 #include "qv_core/agent/service.hpp"
 
 #include "qv_core/mcp/instructions.hpp"
+#include "qv_core/platform/process.hpp"
 #include "qv_sdk/loop/closing.hpp"
 #include "qv_sdk/loop/ending.hpp"
 
@@ -76,6 +77,7 @@ AgentService::AgentService(const Surroundings& core)
                 .on_hello = [this] { state.note_hello(); }}),
       plugins_(core.plugins),
       pool_(core.pool),
+      bridge_(mcp::shim_command(core.paths.install_dir)),
       words_(core.words) {
   core.events.provide([this] { return state.snapshot(); });
 }
@@ -113,6 +115,14 @@ awaitable<void> AgentService::stop() {
     co_return;
   };
   co_await loop::finally(refuse_calls(), [this] { return workers.stop_all(); });
+}
+
+awaitable<mcp::Added> AgentService::connect(std::string client) {
+  const loop::Lock::Turn turn(connecting_);
+  co_await turn.comes();
+  co_return co_await pool_.run([client = std::move(client), bridge = bridge_, folders = mcp::Folders::here()] {
+    return mcp::add_server(client, bridge, folders, platform::os_name());
+  });
 }
 
 awaitable<JsonArray> AgentService::rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit) {

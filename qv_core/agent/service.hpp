@@ -7,6 +7,7 @@
 
 #include "qv_core/agent/activity.hpp"
 #include "qv_core/agent/state.hpp"
+#include "qv_core/mcp/client_config.hpp"
 #include "qv_core/mcp/core_tools.hpp"
 #include "qv_core/mcp/journal.hpp"
 #include "qv_core/mcp/protocol.hpp"
@@ -47,6 +48,12 @@ class AgentService {
   awaitable<void> stop();
   void resume() { state.resume(); }
 
+  /// What starts the bridge to this core.
+  const mcp::Command& bridge() const { return bridge_; }
+
+  /// Puts that into an AI app's settings.
+  awaitable<mcp::Added> connect(std::string client);
+
   /// The activity's rows after that number, or else the latest, each with its line in that language.
   awaitable<qv_sdk::text::JsonArray> rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit);
 
@@ -72,6 +79,8 @@ class AgentService {
 
   plugins::PluginRegistry& plugins_;
   loop::Pool& pool_;
+  const mcp::Command bridge_;
+  loop::Lock connecting_;
   const mcp::Words words_;
 };
 

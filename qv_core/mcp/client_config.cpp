@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <functional>
-#include <mutex>
 
 #include "qv_core/mcp/client_entries.hpp"
 #include "qv_core/support/folders.hpp"
@@ -87,46 +86,67 @@ void create(const fs::path& file, std::string_view content) {
   qv_sdk::create_file(file, content);
 }
 
-/// Answers with the name of the copy.
-fs::path replace(const fs::path& file, std::string_view content) {
-  const fs::perms permissions = fs::status(file).permissions();
-  const fs::path backup = unused_backup_name(file);
-  qv_sdk::create_file(backup, qv_sdk::read_file(file), permissions);
+/// For disks that can't exchange two files.
+void copy_and_replace(const fs::path& file, const fs::path& backup, std::string_view before, std::string_view after) {
   try {
-    fs::last_write_time(backup, fs::last_write_time(file));
-    qv_sdk::replace_file(file, content, permissions);
+    qv_sdk::replace_file(backup, before, file);
+    qv_sdk::replace_file(file, after, file);
   } catch (const fs::filesystem_error&) {  // or each further attempt would leave one more copy
-    std::error_code lesser;
-    fs::remove(backup, lesser);
+    fs::remove(backup);
     throw;
   }
-  return backup;
+}
+
+/// Puts `after` in the place of `before`, which gets the name that this answers with. Nothing when the app has written
+/// to the file meanwhile: then that stays.
+std::optional<fs::path> replace(const fs::path& file, std::string_view before, std::string_view after) {
+  const fs::path backup = unused_backup_name(file);
+  qv_sdk::create_file(backup, after, file);
+  // So the old file itself is the copy, and keeps also what the app may still be writing to it.
+  if (!qv_sdk::platform::exchange(backup, file)) {
+    copy_and_replace(file, backup, before, after);
+  }
+  if (qv_sdk::read_file(backup) == before) {
+    return backup;
+  }
+  qv_sdk::platform::exchange(backup, file);
+  if (qv_sdk::read_file(backup) == after) {
+    fs::remove(backup);
+  }
+  return std::nullopt;
 }
 
 using Change = std::function<std::string(std::string_view)>;
 
 Added rewrite(const fs::path& file, const Change& change) {
+  constexpr int ATTEMPTS = 5;                                 // the app may write to it at the same moment
   const fs::path target = qv_sdk::platform::real_path(file);  // a rename onto a link would cut it
-  const std::optional<std::string> bytes = read(target);
-  std::string_view before = bytes ? *bytes : std::string_view();
-  text::take(before, "\ufeff");
-  if (!text::is_utf8(before)) {
-    throw NotEditable(file.string() + " is not UTF-8");
-  }
-  const std::string after = change(before);
-  if (bytes && after == before) {
-    return {.file = file, .changed = false};
-  }
-  try {
-    if (bytes) {
-      return {.file = file, .changed = true, .backup = replace(target, after)};
+  for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+    const std::optional<std::string> before = read(target);
+    std::string_view text = before ? *before : std::string_view();
+    text::take(text, "\ufeff");
+    if (!text::is_utf8(text)) {
+      throw NotEditable(file.string() + " is not UTF-8");
     }
-    create(target, after);
-    return {.file = file, .changed = true};
-  } catch (const fs::filesystem_error& error) {
-    throw ClientConfigError(CONFIG_UNWRITABLE,
-                            fmt::format("cannot write {}: {}", target.string(), error.code().message()));
+    const std::string after = change(text);
+    if (before && after == text) {
+      return {.file = file, .changed = false};
+    }
+    try {
+      if (!before) {
+        create(target, after);
+        return {.file = file, .changed = true};
+      }
+      if (auto backup = replace(target, *before, after)) {
+        return {.file = file, .changed = true, .backup = std::move(backup)};
+      }
+    } catch (const fs::filesystem_error& error) {
+      throw ClientConfigError(CONFIG_UNWRITABLE,
+                              fmt::format("cannot write {}: {}", target.string(), error.code().message()));
+    }
   }
+  throw ClientConfigError(CONFIG_UNWRITABLE,
+                          fmt::format("cannot write {}: its app keeps writing to it", target.string()));
 }
 
 Added edit(std::string_view client, const Command& command, const Folders& folders, std::string_view platform) {
@@ -164,8 +184,6 @@ Folders Folders::here() {
 }
 
 Added add_server(std::string_view client, const Command& command, const Folders& folders, std::string_view platform) {
-  static std::mutex one_at_a_time;  // two for one file would write to the same staging file
-  const std::scoped_lock lock(one_at_a_time);
   try {
     return edit(client, command, folders, platform);
   } catch (const NotEditable& error) {

@@ -9,9 +9,9 @@
 
 #include "qv_core/mcp/connect.hpp"
 
-/// Puts the core's entry into the settings file of an AI app. That file is somebody else's and may hold keys: nothing
-/// but the entry changes, and what was there is copied beside it first, with its permissions. A file that wasn't there
-/// is made readable by its owner alone.
+/// Puts the core's entry into the settings file of an AI app. That file is somebody else's and may hold keys: all else
+/// in it stays, but for comments inside the entry, the old file is kept beside it, and nobody gets to read more than
+/// before.
 namespace qv_core::mcp {
 
 /// Ends the name of the copy that is taken before an edit.
@@ -52,7 +52,7 @@ class ClientConfigError : public std::runtime_error {
   std::string_view code_;
 };
 
-/// Waits for the disk, and for any other such call. `client` is one of `CLIENTS`, and `platform` "windows", "macos" or
+/// Waits for the disk. To be called once at a time. `client` is one of `CLIENTS`, and `platform` "windows", "macos" or
 /// "linux". Throws ClientConfigError.
 Added add_server(std::string_view client, const Command& command, const Folders& folders, std::string_view platform);
 

@@ -57,6 +57,9 @@ std::string read_file(const std::filesystem::path& path);
 /// Gives a file another name in one step, unless that name is taken: this is an error, and changes nothing.
 void rename_unless_taken(const std::filesystem::path& from, const std::filesystem::path& to);
 
+/// Gives each of the two files the other's name in one step. Answers whether it did: some disks can't.
+bool exchange(const std::filesystem::path& one, const std::filesystem::path& other);
+
 /// Removes a file, or a link and not what it leads to. A name that nothing has is no error, but a folder's is, whereas
 /// `std::filesystem::remove` would take an empty one for a file.
 void remove_file(const std::filesystem::path& file);

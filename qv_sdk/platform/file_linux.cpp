@@ -114,6 +114,10 @@ void rename_unless_taken(const fs::path& from, const fs::path& to) {
   fs::remove(from);
 }
 
+bool exchange(const fs::path& one, const fs::path& other) {
+  return renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE) == 0;
+}
+
 void remove_file(const fs::path& file) {
   if (unlink(file.c_str()) != 0 && errno != ENOENT && errno != ENOTDIR) {
     fail_with("cannot remove", file);

@@ -10,6 +10,10 @@ namespace qv_sdk::platform {
 /// would give up every lock that this process holds on it.
 bool create_private_file(const std::filesystem::path& file);
 
+/// Lets those use `file` who may use `model`, and nobody else. What can't be carried over is taken from the group
+/// rather than given to another one. Fails when the owner would be another.
+void share_like(const std::filesystem::path& file, const std::filesystem::path& model);
+
 /// Makes a folder. The missing ones above it are made as any other folder would be.
 void create_private_folder(const std::filesystem::path& folder);
 

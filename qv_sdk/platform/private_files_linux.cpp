@@ -1,7 +1,9 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 
 #include "qv_sdk/platform/private_files.hpp"
@@ -27,6 +29,27 @@ bool create_private_file(const fs::path& file) {
   }
   close(made);
   return true;
+}
+
+void share_like(const fs::path& file, const fs::path& model) {
+  constexpr auto UNCHANGED = static_cast<gid_t>(-1);
+  struct stat shared{};
+  if (stat(model.c_str(), &shared) != 0 ||
+      (shared.st_uid != geteuid() && chown(file.c_str(), shared.st_uid, UNCHANGED) != 0)) {
+    throw fs::filesystem_error("cannot share", file, std::error_code(errno, std::generic_category()));
+  }
+  bool is_same_group = chown(file.c_str(), UNCHANGED, shared.st_gid) == 0;
+
+  // With such a list, the group's bits say what those on it may do at most. A folder may hand one down to a new file.
+  constexpr const char* LIST = "system.posix_acl_access";
+  std::array<char, 4096> list{};
+  if (const ssize_t size = getxattr(model.c_str(), LIST, list.data(), list.size()); size > 0) {
+    is_same_group = is_same_group && setxattr(file.c_str(), LIST, list.data(), static_cast<std::size_t>(size), 0) == 0;
+  } else {
+    removexattr(file.c_str(), LIST);
+  }
+  const auto rights = static_cast<fs::perms>(shared.st_mode) & fs::perms::mask;
+  fs::permissions(file, is_same_group ? rights : rights & ~fs::perms::group_all);
 }
 
 void create_private_folder(const fs::path& folder) {

@@ -13,7 +13,7 @@ using platform::File;
 
 enum class Wait { FOR_THE_DISK, NOT_AT_ALL };
 
-void write_whole(const fs::path& path, std::string_view content, std::optional<fs::perms> permissions, Wait wait,
+void write_whole(const fs::path& path, std::string_view content, const fs::path& model, Wait wait,
                  void (*put_in_place)(const fs::path&, const fs::path&)) {
   const fs::path staging = fs::path(path) += fmt::format(".{}.part", platform::process_id());
   try {
@@ -21,8 +21,8 @@ void write_whole(const fs::path& path, std::string_view content, std::optional<f
     platform::create_private_file(staging);
     File file(staging, File::Use::APPEND);
     file.write(content);
-    if (permissions) {
-      fs::permissions(staging, *permissions);
+    if (!model.empty()) {
+      platform::share_like(staging, model);
     }
     if (wait == Wait::FOR_THE_DISK) {
       file.flush();
@@ -39,16 +39,16 @@ void replace(const fs::path& from, const fs::path& to) { fs::rename(from, to); }
 
 }  // namespace
 
-void replace_file(const fs::path& path, std::string_view content, std::optional<fs::perms> permissions) {
-  write_whole(path, content, permissions, Wait::FOR_THE_DISK, replace);
+void replace_file(const fs::path& path, std::string_view content, const fs::path& model) {
+  write_whole(path, content, model, Wait::FOR_THE_DISK, replace);
 }
 
 void replace_soon(const fs::path& path, std::string_view content) {
-  write_whole(path, content, std::nullopt, Wait::NOT_AT_ALL, replace);
+  write_whole(path, content, {}, Wait::NOT_AT_ALL, replace);
 }
 
-void create_file(const fs::path& path, std::string_view content, std::optional<fs::perms> permissions) {
-  write_whole(path, content, permissions, Wait::FOR_THE_DISK, platform::rename_unless_taken);
+void create_file(const fs::path& path, std::string_view content, const fs::path& model) {
+  write_whole(path, content, model, Wait::FOR_THE_DISK, platform::rename_unless_taken);
 }
 
 }  // namespace qv_sdk

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string_view>
 
 #include "qv_sdk/platform/file.hpp"
@@ -10,19 +9,17 @@
 ///
 /// What is written goes to "<name>.<pid>.part" first, readable by its owner alone, and gets its name once it is on the
 /// disk: no reader ever sees half of it, and no kill leaves half of it behind under that name.
-/// `permissions`, if given, are the file's from then on.
+/// With a `model`, the file then belongs to whom that belongs, and is for those to read and write whom that is for.
 namespace qv_sdk {
 
 using platform::read_file;
 
-void replace_file(const std::filesystem::path& path, std::string_view content,
-                  std::optional<std::filesystem::perms> permissions = {});
+void replace_file(const std::filesystem::path& path, std::string_view content, const std::filesystem::path& model = {});
 
 /// The same for what costs nothing to lose: it doesn't wait for the disk, so a power cut may leave an empty file.
 void replace_soon(const std::filesystem::path& path, std::string_view content);
 
 /// Fails when anything has the name already, and leaves that as it is.
-void create_file(const std::filesystem::path& path, std::string_view content,
-                 std::optional<std::filesystem::perms> permissions = {});
+void create_file(const std::filesystem::path& path, std::string_view content, const std::filesystem::path& model = {});
 
 }  // namespace qv_sdk

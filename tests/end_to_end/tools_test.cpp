@@ -300,7 +300,8 @@ TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyM
  def tools(self, ctx): return Tools([tool("wait")])
  def call_tool(self, ctx, name, arguments):
   Path(__file__).with_name("busy").touch()
-  while True: ctx.raise_if_stopping())");
+  while not ctx.stopping: time.sleep(0.01)
+  os._exit(1))");
   const fs::path busy = home.path() / "install/plugins/works/busy";
   run_with_service([&]() -> qv_core::awaitable<void> {
     for (int i = 0; i <= qv_core::plugins::MAX_FRUITLESS_STARTS + 1; ++i) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "qv_core/api/services.hpp"
-#include "qv_core/mcp/client_config.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/text/quote.hpp"
 
@@ -14,7 +13,7 @@ using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 JsonObject agent_connection(const Call& call) {
-  const mcp::Command bridge = mcp::shim_command(call.services.paths.install_dir);
+  const mcp::Command& bridge = call.services.agent.bridge();
   return {
       {"command", bridge.command}, {"args", qv_sdk::text::array_of(bridge.args)}, {"platform", platform::os_name()}};
 }
@@ -23,10 +22,7 @@ awaitable<JsonObject> connect_ai_app(const Call& call, std::string client) {
   if (std::ranges::find(mcp::CLIENTS, client) == mcp::CLIENTS.end()) {
     throw http::HttpError(404, "no settings file is known for " + qv_sdk::text::quote(client));
   }
-  const mcp::Added added = co_await call.services.pool.run(
-      [client, bridge = mcp::shim_command(call.services.paths.install_dir), folders = mcp::Folders::here()] {
-        return mcp::add_server(client, bridge, folders, platform::os_name());
-      });
+  const mcp::Added added = co_await call.services.agent.connect(std::move(client));
   co_return JsonObject{{"file", added.file.string()},
                        {"changed", added.changed},
                        {"backup", added.backup ? Json(added.backup->string()) : Json()}};

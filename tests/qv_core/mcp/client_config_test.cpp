@@ -232,9 +232,9 @@ TEST_F(ClientConfig, KeepsLinksPermissionsAndEarlierCopies) {
   EXPECT_EQ(fs::status(real).permissions(), OWNER_ONLY);
 }
 
-TEST_F(ClientConfig, TakesItsCopyBackWhenItCannotWrite) {
+TEST_F(ClientConfig, LeavesTheFolderAsItWasWhenItCannotWrite) {
   const fs::path file = home_.write(".codex/config.toml", "a = 1");
-  const std::string staging = fmt::format("config.toml.{}.part", qv_sdk::platform::process_id());
+  const std::string staging = fmt::format("config.toml.before-quivane.{}.part", qv_sdk::platform::process_id());
   home_.write(".codex/" + staging + "/in the way", "");
   try {
     add(CODEX);
