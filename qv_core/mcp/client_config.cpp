@@ -100,7 +100,7 @@ void copy_and_replace(const fs::path& file, const fs::path& backup, std::string_
 /// Puts `after` in the place of `before`, which gets the name that this answers with. Nothing when the app has written
 /// to the file meanwhile: then that stays.
 std::optional<fs::path> replace(const fs::path& file, std::string_view before, std::string_view after) {
-  const fs::path backup = unused_backup_name(file);
+  fs::path backup = unused_backup_name(file);
   qv_sdk::create_file(backup, after, file);
   // So the old file itself is the copy, and keeps also what the app may still be writing to it.
   if (!qv_sdk::platform::exchange(backup, file)) {

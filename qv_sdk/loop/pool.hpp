@@ -27,7 +27,10 @@ class Pool {
   /// disk that doesn't answer can't be interrupted: work that has begun then ends by itself, and other work never runs.
   template <PlainFunction Work>
   awaitable<std::invoke_result_t<Work>> run(Work work) {
-    std::packaged_task<std::invoke_result_t<Work>()> task(std::move(work));
+    std::packaged_task<std::invoke_result_t<Work>()> task([work = std::move(work)]() mutable {
+      Work own = std::move(work);  // what it holds may be large, and is freed here rather than on the loop
+      return own();
+    });
     auto result = task.get_future();
     co_await finish(std::packaged_task<void()>(std::move(task)));
     co_return result.get();

@@ -76,6 +76,7 @@ awaitable<http::Response> answer_mcp(const Call& call) {
     co_return co_await as_response(pool, mcp::rpc_error(nullptr, mcp::INVALID_REQUEST, "empty batch"), 400);
   }
   JsonArray answers;
+  answers.reserve(batch.size());
   for (Json& each : batch) {
     co_await loop::next_turn();  // there may be a million, and none of them waits for anything
     std::string client = client_of(call.request, each);
