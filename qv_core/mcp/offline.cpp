@@ -96,11 +96,12 @@ void remember(const fs::path& install_dir, const Json& message, const Json& answ
       news.set("instructions", result->contains("instructions") ? (*result)["instructions"] : "");
     }
   }
-  if (news.empty()) {
+  const JsonObject before = news.empty() ? news : cached(install_dir);
+  JsonObject cache = before;
+  cache.update(std::move(news));
+  if (cache == before) {
     return;
   }
-  JsonObject cache = cached(install_dir);
-  cache.update(std::move(news));
   try {
     qv_sdk::replace_soon(install_dir / TOOLS_CACHE, write_any_json(cache, text::SPACED));
   } catch (const fs::filesystem_error& error) {  // the one before still serves
