@@ -68,10 +68,10 @@ ToolDeclaration get_environment_declaration() {
 /// The host that a client would go to. Many forgive the slashes in "http:/site" and "http:///site". Without a scheme
 /// there must be an IP address, or "localhost": any other first word may mean something else.
 std::optional<std::string> host_of_any(const std::string& source) {
-  std::string_view rest = source;
-  if (const std::string scheme = text::lower(text::cut_off(rest, ":")); scheme == "http" || scheme == "https") {
-    rest.remove_prefix(std::min(rest.find_first_not_of("/\\"), rest.size()));
-    return qv_sdk::host_of(fmt::format("//{}", rest));
+  const std::string begin = text::lower(source.substr(0, 6));
+  if (begin.starts_with("http:") || begin == "https:") {
+    const std::size_t host = source.find_first_not_of("/\\", source.find(':') + 1);
+    return qv_sdk::host_of("//" + source.substr(std::min(host, source.size())));
   }
   if (auto host = qv_sdk::host_of(source)) {
     return host;

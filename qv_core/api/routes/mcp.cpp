@@ -26,6 +26,31 @@ awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned st
       .body = co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); })};
 }
 
+awaitable<http::Response> as_error(loop::Pool& pool, int code, std::string_view message) {
+  return as_response(pool, mcp::rpc_error(nullptr, code, message), 400);
+}
+
+/// Nothing for a body that is too long.
+awaitable<std::optional<std::string>> read_body(const http::Request& request) {
+  try {
+    co_return co_await request.read_body(MCP_BODY_LIMIT);
+  } catch (const http::HttpError& refusal) {
+    if (refusal.status() != 413) {
+      throw;
+    }
+    co_return std::nullopt;
+  }
+}
+
+/// Nothing for what isn't JSON.
+std::optional<Json> read_message(std::string body) {
+  try {
+    return text::read_json(text::json_in_utf8(std::move(body)));
+  } catch (const text::JsonError&) {
+    return std::nullopt;
+  }
+}
+
 /// The name of the AI app: from the bridge, else from its own greeting, and else as HTTP clients give theirs.
 std::string client_of(const http::Request& request, const Json& message) {
   const std::string encoded(request.headers.find(mcp::CLIENT_HEADER).value_or(""));
@@ -41,49 +66,44 @@ std::string client_of(const http::Request& request, const Json& message) {
   return std::string(text::cut(request.headers.find("User-Agent").value_or(""), LONGEST_AGENT));
 }
 
-}  // namespace
+awaitable<std::optional<JsonObject>> answer_one(const Call& call, Json message) {
+  std::string client = client_of(call.request, message);
+  return call.services.agent.protocol.handle(std::move(message), std::move(client));
+}
 
-awaitable<http::Response> answer_mcp(const Call& call) {
-  std::string body;
-  try {
-    body = co_await call.request.read_body(MCP_BODY_LIMIT);
-  } catch (const http::HttpError& refusal) {
-    if (refusal.status() != 413) {
-      throw;
-    }
-    co_return http::Response{.status = 413};  // with a body, the bridge would take it for the answer to its message
-  }
-  loop::Pool& pool = call.services.pool;
-  Json message;
-  bool is_json = true;
-  try {
-    message = co_await pool.run(
-        [body = std::move(body)]() mutable { return text::read_json(text::json_in_utf8(std::move(body))); });
-  } catch (const text::JsonError&) {
-    is_json = false;
-  }
-  if (!is_json) {
-    co_return co_await as_response(pool, mcp::rpc_error(nullptr, mcp::PARSE_ERROR, "not JSON"), 400);
-  }
-  const mcp::McpProtocol& protocol = call.services.agent.protocol;
-  if (!message.is<JsonArray>()) {
-    std::string client = client_of(call.request, message);
-    auto answer = co_await protocol.handle(std::move(message), std::move(client));
-    co_return answer ? co_await as_response(pool, *std::move(answer)) : http::Response{.status = 202};
-  }
-  auto batch = text::or_empty<JsonArray>(std::move(message));
-  if (batch.empty()) {
-    co_return co_await as_response(pool, mcp::rpc_error(nullptr, mcp::INVALID_REQUEST, "empty batch"), 400);
-  }
+awaitable<JsonArray> answer_each(const Call& call, JsonArray batch) {
   JsonArray answers;
   answers.reserve(batch.size());
-  for (Json& each : batch) {
+  for (Json& message : batch) {
     co_await loop::next_turn();  // there may be a million, and none of them waits for anything
-    std::string client = client_of(call.request, each);
-    if (auto answer = co_await protocol.handle(std::move(each), std::move(client))) {
+    if (auto answer = co_await answer_one(call, std::move(message))) {
       answers.emplace_back(*std::move(answer));
     }
   }
+  co_return answers;
+}
+
+}  // namespace
+
+awaitable<http::Response> answer_mcp(const Call& call) {
+  loop::Pool& pool = call.services.pool;
+  auto body = co_await read_body(call.request);
+  if (!body) {
+    co_return http::Response{.status = 413};  // with a body, it would look like an answer to the message
+  }
+  auto message = co_await pool.run([body = *std::move(body)]() mutable { return read_message(std::move(body)); });
+  if (!message) {
+    co_return co_await as_error(pool, mcp::PARSE_ERROR, "not JSON");
+  }
+  if (!message->is<JsonArray>()) {
+    auto answer = co_await answer_one(call, *std::move(message));
+    co_return answer ? co_await as_response(pool, *std::move(answer)) : http::Response{.status = 202};
+  }
+  auto batch = text::or_empty<JsonArray>(*std::move(message));
+  if (batch.empty()) {
+    co_return co_await as_error(pool, mcp::INVALID_REQUEST, "empty batch");
+  }
+  JsonArray answers = co_await answer_each(call, std::move(batch));
   co_return answers.empty() ? http::Response{.status = 202} : co_await as_response(pool, std::move(answers));
 }
 
