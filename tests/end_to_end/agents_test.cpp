@@ -85,14 +85,15 @@ TEST_F(AiApps, CallToolsUntilThePersonStopsThem) {
   core.emplace(home.path());
 
   EXPECT_THAT(post(request("initialize")).body, HasSubstr("About works."));
+  EXPECT_THAT(post(call("report_issue")).body, HasSubstr("UNKNOWN_TOOL"));  // it is for development alone
   EXPECT_THAT(post(request("tools/list")).body,
               testing::ContainsRegex(R"("name": "identify".*"name": "get_environment".*"name": "wait")"));
   EXPECT_THAT(post(call("get_environment")).body, HasSubstr(R"("mode": "server")"));
   EXPECT_THAT(post(call("identify", R"({"url": "http://127.0.0.1/"})")).body, HasSubstr(R"("plugin": "looks")"));
   EXPECT_TRUE(starts_of(home, "looks").empty());
   const Json rows = ask("GET /api/agent/activity?locale=de&since=0")["rows"];
-  EXPECT_EQ(to_text(rows.as<JsonArray>().at(0)["line"]), "Nachgesehen, was diese Installation kann");
-  EXPECT_EQ(to_text(rows.as<JsonArray>().at(1)["client"]), "app/1");
+  EXPECT_EQ(to_text(rows.as<JsonArray>().at(1)["line"]), "Nachgesehen, was diese Installation kann");
+  EXPECT_EQ(to_text(rows.as<JsonArray>().at(0)["client"]), "app/1");
 
   auto waiting = std::async(std::launch::async, [&] { return post(call("wait")).body; });
   wait_until([&] { return fs::exists(place_of("works") / "busy"); });
@@ -105,7 +106,7 @@ TEST_F(AiApps, CallToolsUntilThePersonStopsThem) {
   EXPECT_THAT(post(call("get_environment")).body, HasSubstr("AGENT_STOPPED"));
   EXPECT_FALSE(is_true(ask("POST /api/agent/resume")["stopped"]));
   EXPECT_THAT(post(call("get_environment")).body, HasSubstr(R"("isError": false)"));
-  EXPECT_EQ(to_text(ask("DELETE /api/agent/activity")["cleared"]), "4");
+  EXPECT_EQ(to_text(ask("DELETE /api/agent/activity")["cleared"]), "5");
 }
 
 TEST_F(AiApps, SendMessagesAloneOrInABatch) {
