@@ -52,12 +52,18 @@ std::string with_scheme(std::string_view typed) {
   return (begins_with_host(address) ? "https://" : "") + std::string(address);
 }
 
+std::size_t host_begin(std::string_view address) {
+  const std::size_t end = std::min(address.find_first_of(":/\\?#"), address.size());
+  const std::string_view rest = address.substr(end);
+  const std::string scheme = text::lower(address.substr(0, std::min<std::size_t>(end, 6)));
+  const bool is_web = rest.starts_with(':') && (scheme == "http" || scheme == "https");
+  return is_web || rest.starts_with("://") ? std::min(address.find_first_not_of("/\\", end + 1), address.size()) : 0;
+}
+
 std::string without_login(std::string address) {
-  if (const std::size_t slashes = address.find("//"); slashes != std::string::npos) {
-    const std::size_t begin = slashes + 2;
-    const std::string_view authority = text::before_first(std::string_view(address).substr(begin), "/?#");
-    address.erase(begin, authority.rfind('@') + 1);
-  }
+  const std::size_t begin = host_begin(address);
+  const std::string_view authority = text::before_first(std::string_view(address).substr(begin), "/?#");
+  address.erase(begin, authority.rfind('@') + 1);
   return address;
 }
 

@@ -9,6 +9,10 @@ namespace qv_core {
 /// host's name. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay themselves.
 std::string with_scheme(std::string_view typed);
 
+/// Where the host of an address begins, or a login before it. Many clients forgive the slashes in "http:/site" and
+/// "http:///site". Without a scheme, that is the beginning.
+std::size_t host_begin(std::string_view address);
+
 /// The address without the name and password that may stand before its host.
 std::string without_login(std::string address);
 

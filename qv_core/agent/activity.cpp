@@ -20,11 +20,13 @@ constexpr qv_sdk::Logger LOG("qv_core.agent.activity");
 constexpr std::size_t LONGEST_TOOL = 64;
 constexpr std::size_t LONGEST_PARAMETER = 1000;
 
-text::JsonObject in_short(const text::JsonObject& params) {
-  return text::object_of(params, [](const std::string& /*name*/, const text::Json& value) {
-    const auto* const words = value.get_if<std::string>();
-    return words != nullptr ? text::Json(text::cut(*words, LONGEST_PARAMETER)) : value;
-  });
+text::Json in_short(const text::Json& value) {
+  const std::string words = to_text(value);
+  return text::length(words) > LONGEST_PARAMETER ? text::Json(text::cut(words, LONGEST_PARAMETER)) : value;
+}
+
+std::optional<std::string> in_short(const std::optional<std::string>& words) {
+  return words ? std::optional<std::string>(text::cut(*words, LONGEST_PARAMETER)) : std::nullopt;
 }
 
 StoredRow stored(const Row& row) {
@@ -46,12 +48,14 @@ StoredRow stored(const Row& row) {
 }  // namespace
 
 std::int64_t AgentActivity::add(const ActivityRow& row) {
+  const auto params =
+      text::object_of(row.line_params, [](const auto& /*name*/, const text::Json& value) { return in_short(value); });
   db_.execute(
       "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
       "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
       iso_now<std::chrono::microseconds>(), text::cut(row.client, LONGEST_CLIENT), row.plugin,
-      text::cut(row.tool, LONGEST_TOOL), row.outcome, row.code, row.line_key,
-      storage::stored_text(in_short(row.line_params)), row.site, row.off_site, row.page, row.ask);
+      text::cut(row.tool, LONGEST_TOOL), row.outcome, row.code, row.line_key, storage::stored_text(params),
+      in_short(row.site), row.off_site, in_short(row.page), in_short(row.ask));
   const std::int64_t seq = db_.last_row_id();
   db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - ceiling_);
   events_.publish(AGENT_ACTIVITY, {{"up_to", seq}});

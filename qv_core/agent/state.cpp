@@ -19,9 +19,14 @@ bool AgentState::connected() const {
 
 bool AgentState::active() const { return last_call_ && clock_.monotonic() - *last_call_ < ACTIVE_FOR; }
 
+awaitable<void> AgentState::until_stopped_after(std::uint64_t stops) {
+  co_await stopping_.wait([this, stops] { return stops_ > stops; });
+}
+
 void AgentState::stop() {
   is_stopped_ = true;
   ++stops_;
+  stopping_.notify();
   db_.execute("UPDATE agent_state SET stopped = 1 WHERE id = 1");
   announce();
 }

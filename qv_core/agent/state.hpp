@@ -37,6 +37,9 @@ class AgentState {
   /// Whether it is working now.
   bool active() const;
 
+  /// Ends once the person has stopped it more often than that.
+  awaitable<void> until_stopped_after(std::uint64_t stops);
+
   /// Holds until the core's end also when the database doesn't take it, and this fails.
   void stop();
   void resume();
@@ -64,6 +67,7 @@ class AgentState {
   qv_sdk::Clock& clock_;
   bool is_stopped_ = false;  ///< by the person, since the core was started
   std::uint64_t stops_ = 0;
+  loop::Condition stopping_;
   std::optional<ClockSeconds> last_call_;
   loop::TaskGroup watch_;  ///< at most one task, for as long as the agent works
 };

@@ -2,7 +2,9 @@
 
 #include <fmt/core.h>
 
+#include <chrono>
 #include <functional>
+#include <thread>
 
 #include "qv_core/mcp/client_entries.hpp"
 #include "qv_core/support/folders.hpp"
@@ -13,6 +15,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::mcp {
@@ -86,31 +89,37 @@ void create(const fs::path& file, std::string_view content) {
   qv_sdk::create_file(file, content);
 }
 
-/// For disks that can't exchange two files.
-void copy_and_replace(const fs::path& file, const fs::path& backup, std::string_view before, std::string_view after) {
-  try {
-    qv_sdk::replace_file(backup, before, file);
-    qv_sdk::replace_file(file, after, file);
-  } catch (const fs::filesystem_error&) {  // or each further attempt would leave one more copy
-    fs::remove(backup);
-    throw;
+/// For disks that can't exchange two files, such as NFS: the old one gets a second name, before `staged` takes its own.
+fs::path rename_and_replace(const fs::path& file, const fs::path& staged) {
+  fs::path backup = unused_backup_name(file);
+  std::error_code error;
+  fs::create_hard_link(file, backup, error);
+  if (!error) {
+    fs::rename(staged, file, error);
   }
+  if (error) {
+    fs::remove(staged);
+    throw fs::filesystem_error("cannot replace", file, error);
+  }
+  return backup;
 }
 
 /// Puts `after` in the place of `before`, which gets the name that this answers with. Nothing when the app has written
 /// to the file meanwhile: then that stays.
 std::optional<fs::path> replace(const fs::path& file, std::string_view before, std::string_view after) {
+  using qv_sdk::platform::exchange;
   fs::path backup = unused_backup_name(file);
   qv_sdk::create_file(backup, after, file);
   // So the old file itself is the copy, and keeps also what the app may still be writing to it.
-  if (!qv_sdk::platform::exchange(backup, file)) {
-    copy_and_replace(file, backup, before, after);
+  if (!exchange(backup, file)) {
+    backup = rename_and_replace(file, backup);
   }
   if (qv_sdk::read_file(backup) == before) {
     return backup;
   }
-  qv_sdk::platform::exchange(backup, file);
-  if (qv_sdk::read_file(backup) == after) {
+  if (!exchange(backup, file)) {
+    fs::rename(backup, file);
+  } else if (qv_sdk::read_file(backup) == after) {
     fs::remove(backup);
   }
   return std::nullopt;
@@ -128,6 +137,10 @@ Added rewrite(const fs::path& file, const Change& change) {
     if (!text::is_utf8(text)) {
       throw NotEditable(file.string() + " is not UTF-8");
     }
+    if (before && text::is_blank(text) && attempt + 1 < ATTEMPTS) {  // who writes a file mostly empties it first
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      continue;
+    }
     const std::string after = change(text);
     if (before && after == text) {
       return {.file = file, .changed = false};
@@ -141,8 +154,10 @@ Added rewrite(const fs::path& file, const Change& change) {
         return {.file = file, .changed = true, .backup = std::move(backup)};
       }
     } catch (const fs::filesystem_error& error) {
-      throw ClientConfigError(CONFIG_UNWRITABLE,
-                              fmt::format("cannot write {}: {}", target.string(), error.code().message()));
+      if (error.code() != std::errc::file_exists) {
+        throw ClientConfigError(CONFIG_UNWRITABLE,
+                                fmt::format("cannot write {}: {}", target.string(), error.code().message()));
+      }
     }
   }
   throw ClientConfigError(CONFIG_UNWRITABLE,

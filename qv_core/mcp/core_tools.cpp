@@ -65,24 +65,6 @@ ToolDeclaration get_environment_declaration() {
   });
 }
 
-/// The host that a client would go to. Many forgive the slashes in "http:/site" and "http:///site". Without a scheme
-/// there must be an IP address, or "localhost": any other first word may mean something else.
-std::optional<std::string> host_of_any(const std::string& source) {
-  const std::string begin = text::lower(source.substr(0, 6));
-  if (begin.starts_with("http:") || begin == "https:") {
-    const std::size_t host = source.find_first_not_of("/\\", source.find(':') + 1);
-    return qv_sdk::host_of("//" + source.substr(std::min(host, source.size())));
-  }
-  if (auto host = qv_sdk::host_of(source)) {
-    return host;
-  }
-  if (const std::string_view first = text::before_first(source, "/?#"); qv_sdk::is_ipv6_literal(first)) {
-    return std::string(first);
-  }
-  auto host = qv_sdk::host_of("//" + source);
-  return host && (*host == "localhost" || qv_sdk::is_address(*host)) ? host : std::nullopt;
-}
-
 double weight_of(const JsonObject& verdict) { return verdict["weight"].number().value_or(1.0); }
 
 /// The heaviest claim decides, and the first of several.
@@ -118,13 +100,19 @@ JsonObject candidate_dict(const Candidate& candidate, const Words& words) {
   return form;
 }
 
-awaitable<bool> is_in_own_network(CoreFacts core, std::string source) {
-  const auto found = host_of_any(source);
-  if (!found) {
-    co_return false;
+/// Whether a client that is given this would look into somebody's own network.
+awaitable<bool> leads_home(CoreFacts core, std::string source) {
+  const std::size_t begin = host_begin(source);
+  const std::string authority(text::before_first(std::string_view(source).substr(begin), "/?#"));
+  const std::string host = text::percent_decode(qv_sdk::host_of("//" + authority).value_or(authority));
+  if (host == "localhost" || host.ends_with(".localhost") || qv_sdk::in_own_network(host)) {
+    co_return true;
   }
-  const std::string host = text::percent_decode(*found);  // "%25" begins the zone of an IPv6 address
-  co_return qv_sdk::in_own_network(host) || co_await core.pool.run([resolve = core.resolve, host] {
+  if (begin == 0) {
+    co_return false;  // without a scheme, the first word may be anything else than a name
+  }
+  const bool is_ambiguous = text::contains(authority, "\\");  // clients disagree on where the host ends
+  co_return is_ambiguous || co_await core.pool.run([resolve = core.resolve, host] {
     return std::ranges::any_of(resolve(host), qv_sdk::in_own_network);
   });
 }
@@ -133,7 +121,7 @@ awaitable<ToolResult> identify(CoreFacts core, JsonObject arguments) {
   const std::string source = with_scheme(to_text(arguments["url"]));
   std::vector<Candidate> candidates;
   std::string_view advice = NOT_ASKED;
-  if (co_await is_in_own_network(core, source)) {  // an agent mustn't use plug-ins to look around there
+  if (co_await leads_home(core, source)) {  // an agent mustn't use plug-ins to look around there
     for (plugins::InstalledPlugin& plugin : core.matching(source)) {
       candidates.push_back({std::move(plugin), {{"verdict", NOT_ASKED}}});
     }

@@ -38,7 +38,7 @@ JsonObject refusal(std::string_view code, std::string_view message, std::string_
 /// Empty when there is none that can be read.
 JsonObject cached(const fs::path& install_dir) {
   try {
-    return text::or_empty<JsonObject>(text::read_json(qv_sdk::read_file(install_dir / TOOLS_CACHE)));
+    return text::or_empty<JsonObject>(text::read_json(qv_sdk::read_file(install_dir / TOOLS_CACHE), AS_WRITTEN));
   } catch (const std::runtime_error&) {
     return {};
   }

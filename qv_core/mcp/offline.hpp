@@ -3,11 +3,14 @@
 #include <filesystem>
 #include <string_view>
 
-#include "qv_sdk/text/json.hpp"
+#include "qv_sdk/text/json_reader.hpp"
 
 /// What the bridge says in the core's place. AI apps are often started before the core, and keep the tools that they
 /// see first: so the bridge remembers in a file what a core has last said of them.
 namespace qv_core::mcp {
+
+/// What the bridge hands on keeps every digit of its numbers.
+inline constexpr qv_sdk::text::JsonRules AS_WRITTEN{.reals_as_written = true};
 
 /// Directly in the installation's folder. The core never touches it.
 inline constexpr std::string_view TOOLS_CACHE = "mcp-tools.json";

@@ -11,7 +11,6 @@
 #include "qv_core/mcp/listen.hpp"
 #include "qv_core/mcp/offline.hpp"
 #include "qv_core/mcp/rpc.hpp"
-#include "qv_core/platform/local_connection.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_core/token.hpp"
 #include "qv_sdk/support/files.hpp"
@@ -33,9 +32,6 @@ using text::JsonObject;
 
 /// Of silence: a call may take longer than that only if the core says something meanwhile.
 constexpr RealSeconds CALL_TIMEOUT{300.0};
-
-/// What the bridge hands on keeps every digit of its numbers.
-constexpr text::JsonRules AS_WRITTEN{.reals_as_written = true};
 
 constexpr std::string_view SPACE = " \t\r\n\v\f";
 
@@ -87,14 +83,13 @@ struct Door {
   std::string token;
 };
 
-/// How to reach the installation's core, if one runs. Its process and its port must be this person's, since whoever is
-/// there is sent the token.
+/// How to reach the installation's core, if one runs. Its process must be this person's, since it is sent the token.
 std::optional<Door> find_core(const fs::path& install_dir) {
   try {
     const listen::Listening core = listen::read(install_dir);
     const std::string token = qv_sdk::read_file(token_path(install_dir));
     const auto port = static_cast<std::uint16_t>(core.port);
-    const bool is_ours = port == core.port && platform::is_own_process(core.pid) && platform::is_own_port(port);
+    const bool is_ours = port == core.port && platform::is_own_process(core.pid);
     return is_ours ? std::optional(Door{port, std::string(text::trim(token))}) : std::nullopt;
   } catch (const std::runtime_error&) {  // a file is missing, or says nothing
     return std::nullopt;

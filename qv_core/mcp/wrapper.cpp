@@ -25,15 +25,6 @@ constexpr qv_sdk::Logger LOG("qv_core.mcp.wrapper");
 
 constexpr const char* FALLBACK_LINE = "agent.tool";
 
-awaitable<JsonObject> ask_core(Tool tool, JsonObject arguments) {
-  try {
-    const qv_sdk::tools::ToolResult result = co_await tool->handler(std::move(arguments));
-    co_return result.to_dict();
-  } catch (const qv_sdk::tools::ToolError& error) {
-    co_return error.refusal().to_answer();
-  }
-}
-
 std::optional<std::string> words_in(const Json& value) {
   const std::string words = value.is<std::string>() ? value.as<std::string>() : "";
   return words.empty() ? std::nullopt : std::optional(text::replace_invalid(words));
@@ -52,11 +43,12 @@ void aside(const std::function<void()>& work, const std::string& trouble) {
 
 awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, Caller caller) {
   caller.client = text::replace_invalid(caller.client);
+  const std::uint64_t stops = core_.state.stops();
   if (!core_.journal) {
-    co_return co_await through(std::move(name), std::move(arguments), std::move(caller));
+    co_return co_await through(std::move(name), std::move(arguments), {std::move(caller), stops});
   }
   const loop::Deadline begin = loop::now();
-  CallOutcome outcome = co_await through(name, arguments, caller);
+  CallOutcome outcome = co_await through(name, arguments, {caller, stops});
   const auto record = [&] {
     const std::chrono::duration<double, std::milli> taken = loop::now() - begin;
     core_.journal({{"client", caller.client},
@@ -71,20 +63,22 @@ awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, 
   co_return outcome;
 }
 
-awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject arguments, Caller caller) {
-  const bool is_agent = caller.audience == Audience::AGENT;
-  if (is_agent && core_.state.stopped()) {
+awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject arguments, Call call) {
+  if (is_stopped(call)) {
     co_return stopped().outcome();
   }
   Tool tool;
   Answered answered;
   try {
-    tool = co_await core_.registry.find(name, caller.audience, caller.plugin_id);
+    tool = co_await core_.registry.find(name, call.caller.audience, call.caller.plugin_id);
+    if (is_stopped(call)) {  // that may have ended the plug-in which was to say what it offers
+      throw stopped();
+    }
     if (!tool) {
       throw Refused(UNKNOWN_TOOL, fmt::format("No tool named {}.", text::quote(name)),
                     "Call tools/list for the tools there are.");
     }
-    answered = co_await answer(tool, std::move(arguments), caller);
+    answered = co_await answer(tool, std::move(arguments), call);
   } catch (const Refused& refusal) {
     answered = {refusal.outcome()};
   } catch (const std::exception&) {
@@ -92,14 +86,14 @@ awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject argument
     LOG.because(std::current_exception()).error("tool {} failed", name);
     answered = {failed(name).outcome()};
   }
-  if (is_agent) {
-    aside([&] { note(name, tool, answered.outcome, answered.activity, caller.client); },
+  if (call.is_agents()) {
+    aside([&] { note(name, tool, answered.outcome, answered.activity, call.caller.client); },
           fmt::format("the activity row for {} was not written", name));
   }
   co_return std::move(answered.outcome);
 }
 
-awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Caller caller) {
+awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Call call) {
   // Both ends of a call may hold megabytes.
   JsonObject given = co_await core_.pool.run([tool, arguments = std::move(arguments)]() mutable {
     JsonObject really_given = sent(tool->declaration.input_schema, std::move(arguments));
@@ -107,11 +101,11 @@ awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Caller c
     return really_given;
   });
   if (tool->needs_browser() && !core_.browser_available()) {
-    throw co_await no_browser(tool, caller.audience);
+    throw co_await no_browser(tool, call.caller.audience);
   }
-  JsonObject said = co_await run(tool, std::move(given), caller);
-  Answered answered = co_await core_.pool.run(
-      [name = tool->name(), said = std::move(said), is_agent = caller.audience == Audience::AGENT]() mutable {
+  JsonObject said = co_await run(tool, std::move(given), call);
+  Answered answered =
+      co_await core_.pool.run([name = tool->name(), said = std::move(said), is_agent = call.is_agents()]() mutable {
         return read_answer(name, std::move(said), is_agent);
       });
   if (!answered.outcome.is_error) {
@@ -132,11 +126,11 @@ awaitable<Refused> ToolCaller::no_browser(Tool tool, Audience audience) {
                     "The tools that do not need a browser still work.", JsonObject{{"without_browser", others}});
 }
 
-awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Caller caller) {
+awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Call call) {
   const double limit = tool->declaration.timeout_s.number().value_or(qv_sdk::tools::DEFAULT_TIMEOUT_S);
   try {
-    awaitable<JsonObject> answer =
-        tool->plugin ? ask_plugin(tool, std::move(arguments), std::move(caller)) : ask_core(tool, std::move(arguments));
+    awaitable<JsonObject> answer = tool->plugin ? ask_plugin(tool, std::move(arguments), std::move(call))
+                                                : ask_core(tool, std::move(arguments), std::move(call));
     if (auto said = co_await loop::with_limit(std::move(answer), RealSeconds(limit))) {
       co_return *std::move(said);
     }
@@ -157,16 +151,27 @@ awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Caller ca
                     : "It may still have taken effect: check the state before repeating it.");
 }
 
-awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Caller caller) {
-  plugins::CallHooks hooks{.on_late_end = [this, tool] { forget_answers_of(tool); }};
-  if (caller.audience == Audience::AGENT) {  // the switch doesn't stop the person
-    hooks.is_stopped = [this, stops = core_.state.stops()] {
-      return core_.state.stopped() || core_.state.stops() != stops;
-    };
+awaitable<JsonObject> ToolCaller::ask_core(Tool tool, JsonObject arguments, Call call) {
+  try {
+    const auto result =
+        co_await loop::with_limit(tool->handler(std::move(arguments)), core_.state.until_stopped_after(call.stops));
+    co_return result ? result->to_dict() : throw stopped();
+  } catch (const qv_sdk::tools::ToolError& error) {
+    co_return error.refusal().to_answer();
   }
+}
+
+awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Call call) {
   const auto worker = core_.workers.of(tool->plugin);
-  co_return co_await worker->call({tool->name(), std::move(arguments), core_.locale(), std::move(caller.client)},
-                                  std::move(hooks));
+  qv_sdk::commands::ToolCall question{tool->name(), std::move(arguments), core_.locale(), call.caller.client};
+  co_return co_await worker->call(std::move(question),
+                                  {.is_stopped = [this, call = std::move(call)] { return is_stopped(call); },
+                                   .on_late_end = [this, tool] { forget_answers_of(tool); }});
+}
+
+/// The switch doesn't stop the person.
+bool ToolCaller::is_stopped(const Call& call) const {
+  return call.is_agents() && (core_.state.stopped() || core_.state.stops() != call.stops);
 }
 
 /// A lasting change by a plug-in may also change what it says about addresses.

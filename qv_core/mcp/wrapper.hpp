@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -44,10 +45,20 @@ class ToolCaller {
   awaitable<CallOutcome> call(std::string name, qv_sdk::text::JsonObject arguments, Caller caller = {});
 
  private:
-  awaitable<CallOutcome> through(std::string name, qv_sdk::text::JsonObject arguments, Caller caller);
-  awaitable<Answered> answer(Tool tool, qv_sdk::text::JsonObject arguments, Caller caller);
-  awaitable<qv_sdk::text::JsonObject> run(Tool tool, qv_sdk::text::JsonObject arguments, Caller caller);
-  awaitable<qv_sdk::text::JsonObject> ask_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Caller caller);
+  /// One that is being served. A stop ends an agent's, also when the agent may soon go on.
+  struct Call {
+    Caller caller;
+    std::uint64_t stops;  ///< that there had been when it came
+
+    bool is_agents() const { return caller.audience == Audience::AGENT; }
+  };
+
+  awaitable<CallOutcome> through(std::string name, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<Answered> answer(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> run(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> ask_core(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> ask_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  bool is_stopped(const Call& call) const;
   awaitable<Refused> no_browser(Tool tool, Audience audience);
   void note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const qv_sdk::text::Json& activity,
             const std::string& client);

@@ -9,15 +9,12 @@
 
 namespace qv_core::platform {
 
-/// Whether all who listen on that port of this machine are the same person as this process. Anybody may take a port
-/// that has been left.
-bool is_own_port(std::uint16_t port);
-
-/// A connection to a port of this machine, for a process that has no event loop. A wait that takes longer than
-/// `patience` is a failure, as is all that the system refuses.
+/// A connection to a port of this machine where this process's own user listens, for a process that has no event loop.
+/// A wait that takes longer than `patience` is a failure, as is all that the system refuses.
 class LocalConnection {
  public:
-  /// The server may listen on either loopback address. Throws std::system_error.
+  /// The server may listen on either loopback address. Another user's counts as none: anybody may take a port that has
+  /// been left. Throws std::system_error.
   LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience);
 
   /// Answers whether all went out. If not, the server may have refused it in time, and its answer can still be read.

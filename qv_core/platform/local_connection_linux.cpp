@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <fstream>
+#include <span>
 #include <string>
 
 #include "qv_core/platform/local_connection.hpp"
@@ -31,15 +32,42 @@ Descriptor connected(const Address& address, qv_sdk::RealSeconds patience) {
   return socket;
 }
 
+// Where a connection to a loopback address may end, as the system's tables of sockets write it.
+constexpr std::string_view ANY = "00000000000000000000000000000000";
+constexpr std::string_view AT_IPV4[] = {"0100007F", "00000000", "0000000000000000FFFF00000100007F", ANY};
+constexpr std::string_view AT_IPV6[] = {"00000000000000000000000001000000", ANY};
+
+/// Whether another user listens at one of these places.
+bool is_anothers(std::uint16_t port, std::span<const std::string_view> places) {
+  const std::string user = std::to_string(geteuid());
+  const std::string end = fmt::format(":{:04X}", port);
+  for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+    std::ifstream lines(table);
+    for (std::string line; std::getline(lines, line);) {
+      const auto fields = qv_sdk::text::words(line);  // the second is a place, the fourth a state, the eighth a user
+      if (fields.size() > 7 && fields[3] == "0A" && fields[7] != user && fields[1].ends_with(end) &&
+          std::ranges::find(places, fields[1].substr(0, fields[1].size() - end.size())) != places.end()) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
 Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
   try {
-    return connected(sockaddr_in{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}, patience);
+    if (!is_anothers(port, AT_IPV4)) {
+      return connected(sockaddr_in{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}, patience);
+    }
   } catch (const std::system_error& error) {
     if (error.code() != std::errc::connection_refused) {
       throw;
     }
-    return connected(sockaddr_in6{AF_INET6, htons(port), 0, IN6ADDR_LOOPBACK_INIT, 0}, patience);
   }
+  if (is_anothers(port, AT_IPV6)) {
+    throw std::system_error(std::make_error_code(std::errc::connection_refused), "another user listens there");
+  }
+  return connected(sockaddr_in6{AF_INET6, htons(port), 0, IN6ADDR_LOOPBACK_INIT, 0}, patience);
 }
 
 /// A process that is paused and goes on has its limited waits ended by that.
@@ -52,21 +80,6 @@ ssize_t uninterrupted(const auto& wait) {
 }
 
 }  // namespace
-
-bool is_own_port(std::uint16_t port) {
-  const std::string place = fmt::format(":{:04X}", port);
-  const std::string user = std::to_string(geteuid());
-  for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-    std::ifstream lines(table);
-    for (std::string line; std::getline(lines, line);) {
-      const auto fields = qv_sdk::text::words(line);  // the second is an address, the fourth a state, the eighth a user
-      if (fields.size() > 7 && fields[1].ends_with(place) && fields[3] == "0A" && fields[7] != user) {
-        return false;
-      }
-    }
-  }
-  return true;
-}
 
 LocalConnection::LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience)
     : socket_(connected(port, patience)) {}

@@ -43,9 +43,10 @@ void share_like(const fs::path& file, const fs::path& model) {
   // With such a list, the group's bits say what those on it may do at most. A folder may hand one down to a new file.
   constexpr const char* LIST = "system.posix_acl_access";
   std::array<char, 4096> list{};
-  if (const ssize_t size = getxattr(model.c_str(), LIST, list.data(), list.size()); size > 0) {
+  if (const ssize_t size = getxattr(model.c_str(), LIST, list.data(), list.size()); size >= 0) {
     is_same_group = is_same_group && setxattr(file.c_str(), LIST, list.data(), static_cast<std::size_t>(size), 0) == 0;
   } else {
+    is_same_group = is_same_group && (errno == ENODATA || errno == ENOTSUP);
     removexattr(file.c_str(), LIST);
   }
   const auto rights = static_cast<fs::perms>(shared.st_mode) & fs::perms::mask;

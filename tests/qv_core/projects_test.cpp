@@ -52,6 +52,22 @@ TEST(Sources, GetASchemeWhenTheyBeginWithAHost) {
   }
 }
 
+TEST(Sources, AreShownWithoutTheLoginInThem) {
+  const std::string cases[][2] = {
+      {"https://anna:secret@site.example/a@b", "https://site.example/a@b"},
+      {"HTTP:/anna@site.example", "HTTP:/site.example"},
+      {"http:\\\\a@b@site.example?q=@", "http:\\\\site.example?q=@"},
+      {"anna:secret@site.example", "site.example"},
+      {"site.example/?u=http://a@b", "site.example/?u=http://a@b"},
+      {"magnet:?tr=a@b", "magnet:?tr=a@b"},
+      {"http:", "http:"},
+      {"", ""},
+  };
+  for (const auto& [address, shown] : cases) {
+    EXPECT_EQ(without_login(address), shown);
+  }
+}
+
 class Projects : public testing::Test {
  protected:
   Project create(NewProject project) {

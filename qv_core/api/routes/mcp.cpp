@@ -16,8 +16,6 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-constexpr std::size_t LONGEST_AGENT = 200;
-
 /// An answer may have megabytes, so it is written in the pool.
 awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned status = 200) {
   co_return http::Response{
@@ -63,7 +61,7 @@ std::string client_of(const http::Request& request, const Json& message) {
       return name;
     }
   }
-  return std::string(text::cut(request.headers.find("User-Agent").value_or(""), LONGEST_AGENT));
+  return std::string(text::cut(request.headers.find("User-Agent").value_or(""), agent::LONGEST_CLIENT));
 }
 
 awaitable<std::optional<JsonObject>> answer_one(const Call& call, Json message) {

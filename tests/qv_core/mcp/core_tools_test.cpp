@@ -80,9 +80,9 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
     EXPECT_EQ(repr(answer.untrusted), "['/candidates/0/suggested_name', '/candidates/0/reason']");
 
     asked.clear();
-    for (const char* inside :
-         {"http://inside.example/", "https://127.0.0.1", "192.168.1.1/x", "[::1]:80/x", "localhost/x", "LOCALHOST:8765",
-          "http:/127.0.0.1/x", "HTTPS:///127.0.0.1", "http://[fe80::1%25eth0]/", "::1/x"}) {
+    for (const char* inside : {"http://inside.example/", "https://127.0.0.1", "192.168.1.1/x", "[::1]:80/x",
+                               "localhost/x", "LOCALHOST:8765", "a.localhost/x", R"(http://127.0.0.1\@site.example/)",
+                               "http:/127.0.0.1/x", "HTTPS:///127.0.0.1", "http://[fe80::1%25eth0]/", "::1/x"}) {
       const auto looked = co_await identify(inside);
       EXPECT_EQ(to_text(looked.result["advice"]), "not_asked") << inside;
       EXPECT_EQ(repr(looked.result["candidates"]),
