@@ -89,11 +89,11 @@ void create(const fs::path& file, std::string_view content) {
   qv_sdk::create_file(file, content);
 }
 
-/// For disks that can't exchange two files, such as NFS: the old one gets a second name, before `staged` takes its own.
-fs::path rename_and_replace(const fs::path& file, const fs::path& staged) {
-  fs::path backup = unused_backup_name(file);
+/// Gives each of two files the other's name, on disks that can't do so in one step, such as NFS.
+void exchange_by_links(const fs::path& staged, const fs::path& file) {
+  const fs::path old = unused_backup_name(file);
   std::error_code error;
-  fs::create_hard_link(file, backup, error);
+  fs::create_hard_link(file, old, error);
   if (!error) {
     fs::rename(staged, file, error);
   }
@@ -101,7 +101,7 @@ fs::path rename_and_replace(const fs::path& file, const fs::path& staged) {
     fs::remove(staged);
     throw fs::filesystem_error("cannot replace", file, error);
   }
-  return backup;
+  fs::rename(old, staged);
 }
 
 /// Puts `after` in the place of `before`, which gets the name that this answers with. Nothing when the app has written
@@ -112,7 +112,7 @@ std::optional<fs::path> replace(const fs::path& file, std::string_view before, s
   qv_sdk::create_file(backup, after, file);
   // So the old file itself is the copy, and keeps also what the app may still be writing to it.
   if (!exchange(backup, file)) {
-    backup = rename_and_replace(file, backup);
+    exchange_by_links(backup, file);
   }
   if (qv_sdk::read_file(backup) == before) {
     return backup;

@@ -48,7 +48,7 @@ class ToolCaller {
   /// One that is being served. A stop ends an agent's, also when the agent may soon go on.
   struct Call {
     Caller caller;
-    std::uint64_t stops;  ///< that there had been when it came
+    std::uint64_t stops = 0;  ///< that there had been when it came
 
     bool is_agents() const { return caller.audience == Audience::AGENT; }
   };
