@@ -155,7 +155,10 @@ class ToolsForAgents : public qv_core::WithWorkers {
           .plugins = *plugins,
           .engines = *this,
           .rpc_for = [this](const std::string& /*id*/) { return answer_worker; },
-          .ask = {},
+          .ask = [](const std::string& /*source*/) -> qv_core::awaitable<std::vector<qv_core::questions::Candidate>> {
+            co_await qv_core::loop::sleep(std::chrono::hours(1));
+            co_return std::vector<qv_core::questions::Candidate>();
+          },
           .words = {},
           .window = {},
           .browser = [] { return true; },
@@ -304,6 +307,9 @@ TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyM
   os._exit(1))");
   const fs::path busy = home.path() / "install/plugins/works/busy";
   run_with_service([&]() -> qv_core::awaitable<void> {
+    std::optional<Outcome> asking;
+    const qv_core::loop::Task identifying =
+        start(qv_core::loop::keep_in(asking, call("identify", R"({"url": "magnet:"})")));
     for (int i = 0; i <= qv_core::plugins::MAX_FRUITLESS_STARTS + 1; ++i) {
       std::optional<Outcome> first;
       std::optional<Outcome> second;
@@ -321,6 +327,8 @@ TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyM
       EXPECT_EQ(second->code, "AGENT_STOPPED");
       fs::remove(busy);
     }
+    co_await identifying.wait();
+    EXPECT_EQ(asking->code, "AGENT_STOPPED");
   });
 }
 
