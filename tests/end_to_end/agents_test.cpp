@@ -156,7 +156,7 @@ TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
   app.send(note);
   app.send("\r");
   app.send(call("count"));
-  wait_until([&] { return fs::exists(place_of("works") / "calls"); });
+  wait_until([&] { return fs::exists(place_of("works") / "calls") && !fs::is_empty(place_of("works") / "calls"); });
   EXPECT_EQ(to_text(ask("GET /api/agent/state")["last_client"]), "None");
   kill(core->process.id(), SIGKILL);
   EXPECT_THAT(app.receive(), HasSubstr(R"("code": "CONNECTION_LOST")"));
