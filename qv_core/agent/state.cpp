@@ -9,9 +9,13 @@ namespace qv_core::agent {
 namespace text = qv_sdk::text;
 using std::chrono::microseconds;
 
-bool AgentState::stopped() const {
-  return is_stopped_ || db_.value<bool>("SELECT stopped FROM agent_state WHERE id = 1");
-}
+AgentState::AgentState(storage::Database& core_db, Broadcaster& events, const loop::Executor& executor,
+                       qv_sdk::Clock& clock)
+    : db_(core_db),
+      events_(events),
+      clock_(clock),
+      is_stopped_(db_.value<bool>("SELECT stopped FROM agent_state WHERE id = 1")),
+      watch_(executor, "the watch over the agent") {}
 
 bool AgentState::connected() const {
   return db_.value<bool>("SELECT connected_at IS NOT NULL FROM agent_state WHERE id = 1");

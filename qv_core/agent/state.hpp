@@ -23,10 +23,9 @@ inline constexpr std::size_t LONGEST_CLIENT = 200;  ///< characters of an AI app
 /// Belongs to the loop's thread. Every failure is the database's.
 class AgentState {
  public:
-  AgentState(storage::Database& core_db, Broadcaster& events, const loop::Executor& executor, qv_sdk::Clock& clock)
-      : db_(core_db), events_(events), clock_(clock), watch_(executor, "the watch over the agent") {}
+  AgentState(storage::Database& core_db, Broadcaster& events, const loop::Executor& executor, qv_sdk::Clock& clock);
 
-  bool stopped() const;
+  bool stopped() const { return is_stopped_; }
 
   /// How often the person has stopped it. A call that was made before the latest time isn't served after it either.
   std::uint64_t stops() const { return stops_; }
@@ -65,7 +64,7 @@ class AgentState {
   storage::Database& db_;
   Broadcaster& events_;
   qv_sdk::Clock& clock_;
-  bool is_stopped_ = false;  ///< by the person, since the core was started
+  bool is_stopped_;  ///< as the database has it, unless that has refused a stop
   std::uint64_t stops_ = 0;
   loop::Condition stopping_;
   std::optional<ClockSeconds> last_call_;

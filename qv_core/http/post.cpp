@@ -28,7 +28,7 @@ std::string head_of(std::uint16_t port, std::string_view target, const Headers& 
   return head + "\r\n";
 }
 
-LocalConnection connect(std::uint16_t port, RealSeconds patience) {
+LocalConnection connect(std::uint16_t port, qv_sdk::RealSeconds patience) {
   try {
     return {port, patience};
   } catch (const std::system_error& error) {
@@ -69,7 +69,7 @@ Reply receive(LocalConnection& connection) {
 }  // namespace
 
 Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
-           RealSeconds patience) {
+           qv_sdk::RealSeconds patience) {
   LocalConnection connection = connect(port, patience);
   try {
     if (connection.send(head_of(port, target, headers, body.size()))) {

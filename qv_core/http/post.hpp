@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "qv_core/http/headers.hpp"
-#include "qv_core/support/loop.hpp"
+#include "qv_sdk/support/real_time.hpp"
 
 namespace qv_core::http {
 
@@ -31,6 +31,6 @@ struct Reply {
 /// and nothing else to do meanwhile. `patience` is for each wait, so a long answer may take longer. Throws the two
 /// errors above, and std::runtime_error for an answer that isn't one, or ends too soon.
 Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
-           RealSeconds patience);
+           qv_sdk::RealSeconds patience);
 
 }  // namespace qv_core::http

@@ -40,8 +40,7 @@ class ToolCaller {
 
   explicit ToolCaller(Surroundings surroundings) : core_(std::move(surroundings)) {}
 
-  /// Every failure of a tool is a refusal in the outcome. This fails only if the database can't say whether the agent
-  /// is stopped, or when it is cancelled.
+  /// Every failure of a tool is a refusal in the outcome. This fails only when it is cancelled.
   awaitable<CallOutcome> call(std::string name, qv_sdk::text::JsonObject arguments, Caller caller = {});
 
  private:

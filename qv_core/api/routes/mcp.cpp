@@ -29,7 +29,7 @@ awaitable<http::Response> as_error(loop::Pool& pool, int code, std::string_view 
 }
 
 /// Nothing for a body that is too long.
-awaitable<std::optional<std::string>> read_body(const http::Request& request) {
+awaitable<std::optional<std::string>> body_of(const http::Request& request) {
   try {
     co_return co_await request.read_body(MCP_BODY_LIMIT);
   } catch (const http::HttpError& refusal) {
@@ -52,7 +52,7 @@ std::optional<Json> read_message(std::string body) {
 /// The name of the AI app: from the bridge, else from its own greeting, and else as HTTP clients give theirs.
 std::string client_of(const http::Request& request, const Json& message) {
   const std::string encoded(request.headers.find(mcp::CLIENT_HEADER).value_or(""));
-  const std::string served = text::replace_invalid(text::percent_decode(encoded));
+  const std::string served = text::percent_decode(encoded);
   if (!text::is_blank(served)) {
     return std::string(text::trim(served));
   }
@@ -85,7 +85,7 @@ awaitable<JsonArray> answer_each(const Call& call, JsonArray batch) {
 
 awaitable<http::Response> answer_mcp(const Call& call) {
   loop::Pool& pool = call.services.pool;
-  auto body = co_await read_body(call.request);
+  auto body = co_await body_of(call.request);
   if (!body) {
     co_return http::Response{.status = 413};  // with a body, it would look like an answer to the message
   }

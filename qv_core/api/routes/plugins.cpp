@@ -5,6 +5,7 @@
 #include "qv_core/api/forms.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/http/response.hpp"
+#include "qv_core/mcp/rpc.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 
@@ -84,11 +85,11 @@ awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_
     throw http::HttpError(
         404, fmt::format("plugin {} has no tool {} for the interface", text::quote(plugin_id), text::quote(name)));
   }
-  text::Json given = body ? body->take("arguments") : text::Json();
-  if (is_true(given) && !given.is<JsonObject>()) {
+  auto arguments = mcp::given_object(body ? body->take("arguments") : text::Json());
+  if (!arguments) {
     throw http::HttpError(400, "arguments must be an object");
   }
-  mcp::CallOutcome outcome = co_await agent.caller.call(std::move(name), text::or_empty<JsonObject>(std::move(given)),
+  mcp::CallOutcome outcome = co_await agent.caller.call(std::move(name), *std::move(arguments),
                                                         {.audience = mcp::Audience::UI, .plugin_id = plugin_id});
   co_return co_await call.services.pool.run(  // it may have megabytes
       [answer = std::move(outcome.structured)] { return http::json_response(answer); });
