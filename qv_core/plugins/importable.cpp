@@ -5,6 +5,7 @@
 #include "qv_core/frozen.hpp"
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/platform/real_path.hpp"
+#include "qv_sdk/shipped_python.hpp"
 #include "qv_sdk/support/archive.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -13,6 +14,7 @@ namespace qv_core::plugins {
 namespace {
 
 namespace fs = std::filesystem;
+namespace shipped_python = qv_sdk::shipped_python;
 
 constexpr qv_sdk::Logger LOG("qv_core.plugins.importable");
 
@@ -20,7 +22,7 @@ constexpr qv_sdk::Logger LOG("qv_core.plugins.importable");
 bool is_in_folder(const std::string& name, const fs::path& folder) {
   std::error_code unknown;
   const auto is_module = [&](std::string_view suffix) { return fs::is_regular_file(folder / name += suffix, unknown); };
-  return fs::is_directory(folder / name, unknown) || std::ranges::any_of(MODULE_SUFFIXES, is_module);
+  return fs::is_directory(folder / name, unknown) || std::ranges::any_of(shipped_python::MODULE_SUFFIXES, is_module);
 }
 
 /// Native code can't be imported from an archive.
@@ -53,7 +55,8 @@ bool is_importable(std::string_view name, const qv_sdk::Manifest& manifest) {
     std::error_code unknown;
     return fs::is_directory(place, unknown) ? is_in_folder(name, place) : is_in_archive(name, place);
   };
-  return std::ranges::count(BUILT_IN_MODULES, name) > 0 || std::ranges::any_of(places_for(manifest), holds_it);
+  return std::ranges::count(shipped_python::BUILT_IN_MODULES, name) > 0 ||
+         std::ranges::any_of(places_for(manifest), holds_it);
 }
 
 }  // namespace qv_core::plugins
