@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/natural.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -13,34 +14,23 @@ namespace {
 
 constexpr std::size_t CORE_PARTS = 3;
 
-/// A number of any width, as its digits without the zeros in front. Two of them compare by length, then as text.
-struct Number {
-  explicit Number(std::string_view piece) : digits(text::is_digits(piece) ? piece : "") {
-    digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
-  }
-  auto operator<=>(const Number& other) const {
-    const auto by_length = digits.size() <=> other.digits.size();
-    return by_length != 0 ? by_length : digits <=> other.digits;
-  }
-  bool operator==(const Number&) const = default;
-
-  std::string_view digits;
-};
+/// What isn't a number counts as 0.
+text::Natural number(std::string_view piece) { return text::Natural(text::is_digits(piece) ? piece : ""); }
 
 /// One piece of a pre-release: a number stands below any other identifier.
 struct Identifier {
   explicit Identifier(std::string_view piece)
-      : is_word(!text::is_digits(piece)), number(piece), word(is_word ? piece : "") {}
+      : is_word(!text::is_digits(piece)), value(number(piece)), word(is_word ? piece : "") {}
   auto operator<=>(const Identifier&) const = default;
 
   bool is_word;
-  Number number;
+  text::Natural value;
   std::string_view word;
 };
 
 /// The members stand in the order in which they decide.
 struct Order {
-  std::vector<Number> core;
+  std::vector<text::Natural> core;
   bool is_release = true;
   std::vector<Identifier> prerelease;
 
@@ -55,10 +45,10 @@ Order order(std::string_view version) {
 
   Order result;
   for (const std::string_view piece : text::split(version.substr(0, dash), ".")) {
-    result.core.emplace_back(text::trim(piece));
+    result.core.push_back(number(text::trim(piece)));
   }
   while (result.core.size() < CORE_PARTS) {
-    result.core.emplace_back("");
+    result.core.emplace_back();
   }
   if (dash != std::string_view::npos && dash + 1 < version.size()) {
     result.is_release = false;

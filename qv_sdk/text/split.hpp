@@ -48,4 +48,11 @@ constexpr bool take(std::string_view& text, std::string_view prefix) {
   return is_there;
 }
 
+/// Takes off the text what it begins with of these ASCII `characters`, and answers with that.
+constexpr std::string_view take_any(std::string_view& text, std::string_view characters) {
+  const std::string_view taken = text.substr(0, text.find_first_not_of(characters));
+  text.remove_prefix(taken.size());
+  return taken;
+}
+
 }  // namespace qv_sdk::text

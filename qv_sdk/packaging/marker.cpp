@@ -1,0 +1,197 @@
+#include "qv_sdk/packaging/marker.hpp"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "qv_sdk/manifest.hpp"
+#include "qv_sdk/packaging/specifiers.hpp"
+#include "qv_sdk/platform/system.hpp"
+#include "qv_sdk/shipped_python.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
+namespace qv_sdk::packaging {
+namespace {
+
+constexpr std::string_view BLANKS = " \t";
+constexpr std::string_view EXTRA = "extra";
+
+/// What older packages call some of the variables.
+constexpr std::pair<std::string_view, std::string_view> OLD_NAMES[] = {
+    {"os.name", "os_name"},
+    {"platform.machine", "platform_machine"},
+    {"platform.python_implementation", "platform_python_implementation"},
+    {"platform.version", "platform_version"},
+    {"python_implementation", "platform_python_implementation"},
+    {"sys.platform", "sys_platform"},
+};
+
+/// One that another begins with stands after it.
+constexpr auto SYMBOLS = std::to_array<std::string_view>({"===", "==", "~=", "!=", "<=", ">=", "<", ">"});
+
+/// A word of small letters, "_" and ".", or nothing.
+std::string_view peek_word(std::string_view rest) { return text::take_any(rest, "abcdefghijklmnopqrstuvwxyz_."); }
+
+bool take_word(std::string_view& rest, std::string_view word) {
+  text::take_any(rest, BLANKS);
+  return peek_word(rest) == word && text::take(rest, word);
+}
+
+bool take_symbol(std::string_view& rest, std::string_view symbol) {
+  text::take_any(rest, BLANKS);
+  return text::take(rest, symbol);
+}
+
+std::string read_operation(std::string_view& rest) {
+  for (const std::string_view symbol : SYMBOLS) {
+    if (take_symbol(rest, symbol)) {
+      return std::string(symbol);
+    }
+  }
+  const bool is_negated = take_word(rest, "not");
+  if (!take_word(rest, "in")) {
+    throw InvalidMarker("no comparison at " + text::quote(rest));
+  }
+  return is_negated ? "not in" : "in";
+}
+
+bool compare_texts(std::string_view left, std::string_view operation, std::string_view right) {
+  const auto order = left <=> right;
+  return operation == "==" || operation == "===" ? order == 0
+         : operation == "!="                     ? order != 0
+         : operation == "<="                     ? order <= 0
+         : operation == ">="                     ? order >= 0
+         : operation == "<"                      ? order < 0
+         : operation == ">"                      ? order > 0
+                                                 : false;
+}
+
+bool compare(std::string_view left, const std::string& operation, const std::string& right) {
+  if (operation == "in" || operation == "not in") {
+    return text::contains(right, left) == (operation == "in");
+  }
+  try {
+    return Specifiers::Clause(operation + right).admits(Version(left));
+  } catch (const std::invalid_argument&) {  // one of them is no version
+    return compare_texts(left, operation, right);
+  }
+}
+
+}  // namespace
+
+const Environment& shipped_environment() {
+  static const Environment ENVIRONMENT = [] {
+    const platform::SystemNames system = platform::system_names();
+    const std::string version(shipped_python::VERSION);
+    const std::string implementation(shipped_python::IMPLEMENTATION);
+    return Environment{
+        {"implementation_name", text::lower(implementation)},
+        {"implementation_version", version},
+        {"os_name", std::string(shipped_python::OS_NAME)},
+        {"platform_machine", system.processor},
+        {"platform_python_implementation", implementation},
+        {"platform_release", system.release},
+        {"platform_system", system.name},
+        {"platform_version", system.version},
+        {"python_full_version", version},
+        {"python_version", version.substr(0, version.find_last_of('.'))},
+        {"sys_platform", std::string(shipped_python::PLATFORM)},
+    };
+  }();
+  return ENVIRONMENT;
+}
+
+Marker::Marker(std::string_view text) : text_(text::trim(text)) { read(text); }
+
+void Marker::read(std::string_view rest) {
+  std::vector<Joint> open;
+  const auto settle = [&](Joint weakest) {
+    for (; !open.empty() && open.back() >= weakest; open.pop_back()) {
+      steps_.emplace_back(open.back());
+    }
+  };
+  for (bool goes_on = true; goes_on;) {
+    while (take_symbol(rest, "(")) {
+      open.push_back(Joint::PARENTHESIS);
+    }
+    steps_.emplace_back(read_comparison(rest));
+    while (take_symbol(rest, ")")) {
+      settle(Joint::OR);
+      if (open.empty()) {
+        throw InvalidMarker("a parenthesis that nothing opens");
+      }
+      open.pop_back();
+    }
+    const Joint joint = take_word(rest, "and") ? Joint::AND : Joint::OR;
+    goes_on = joint == Joint::AND || take_word(rest, "or");
+    settle(joint);
+    if (goes_on) {
+      open.push_back(joint);
+    }
+  }
+  if (!open.empty()) {
+    throw InvalidMarker("a parenthesis that nothing closes");
+  }
+  if (!rest.empty()) {
+    throw InvalidMarker("more than a marker: " + text::quote(rest));
+  }
+}
+
+Marker::Comparison Marker::read_comparison(std::string_view& rest) {
+  Value left = read_value(rest);
+  std::string operation = read_operation(rest);
+  return {std::move(left), std::move(operation), read_value(rest)};
+}
+
+Marker::Value Marker::read_value(std::string_view& rest) {
+  for (const std::string_view mark : {"'", "\""}) {
+    if (take_symbol(rest, mark)) {
+      const std::size_t end = rest.find(mark);
+      if (end == std::string_view::npos) {
+        throw InvalidMarker("a text that doesn't end: " + text::quote(rest));
+      }
+      return {.is_variable = false, .text = std::string(text::cut_off(rest, mark))};
+    }
+  }
+  std::string_view name = peek_word(rest);
+  rest.remove_prefix(name.size());
+  for (const auto& [old_name, new_name] : OLD_NAMES) {
+    name = name == old_name ? new_name : name;
+  }
+  if (name != EXTRA && !shipped_environment().contains(name)) {
+    throw InvalidMarker("no variable or text at " + text::quote(rest));
+  }
+  return {.is_variable = true, .text = std::string(name)};
+}
+
+bool Marker::holds(const Environment& environment, std::string_view extra) const {
+  const auto is_extra = [](const Value& value) { return value.is_variable && value.text == EXTRA; };
+  const auto meaning = [&](const Value& value) {
+    return !value.is_variable ? value.text : is_extra(value) ? std::string(extra) : environment.at(value.text);
+  };
+  const auto outcome = [&](const Comparison& comparison) {
+    const auto& [left, operation, right] = comparison;
+    return is_extra(left) || is_extra(right)
+               ? compare(canonical_package(meaning(left)), operation, canonical_package(meaning(right)))
+               : compare(meaning(left), operation, meaning(right));
+  };
+
+  std::vector<bool> outcomes;
+  for (const auto& step : steps_) {
+    if (const auto* const comparison = std::get_if<Comparison>(&step)) {
+      outcomes.push_back(outcome(*comparison));
+      continue;
+    }
+    const bool right = outcomes.back();
+    outcomes.pop_back();
+    const bool left = outcomes.back();
+    outcomes.back() = std::get<Joint>(step) == Joint::AND ? left && right : left || right;
+  }
+  return outcomes.back();
+}
+
+}  // namespace qv_sdk::packaging

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <map>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace qv_sdk::packaging {
+
+class InvalidMarker : public std::invalid_argument {
+ public:
+  using std::invalid_argument::invalid_argument;
+};
+
+/// What the variables of a marker stand for (PEP 508), but for `extra`.
+using Environment = std::map<std::string, std::string, std::less<>>;
+
+/// That of the interpreter that ships, on this machine.
+const Environment& shipped_environment();
+
+/// Where a requirement counts (PEP 508): "python_version < '3.14' and extra == 'socks'".
+class Marker {
+ public:
+  /// Throws InvalidMarker.
+  explicit Marker(std::string_view text);
+
+  /// Two versions are compared as versions, and anything else as text. For texts, "~=" never holds.
+  bool holds(const Environment& environment, std::string_view extra) const;
+
+  /// As it was written.
+  const std::string& text() const { return text_; }
+
+ private:
+  struct Value {
+    bool is_variable;
+    std::string text;
+  };
+  struct Comparison {
+    Value left;
+    std::string operation;
+    Value right;
+  };
+  enum class Joint { PARENTHESIS, OR, AND };  ///< the last binds the most
+
+  static Value read_value(std::string_view& rest);
+  static Comparison read_comparison(std::string_view& rest);
+  void read(std::string_view rest);
+
+  std::string text_;
+  std::vector<std::variant<Comparison, Joint>>
+      steps_;  ///< each joint after the two that it joins: no nesting is too deep
+};
+
+}  // namespace qv_sdk::packaging

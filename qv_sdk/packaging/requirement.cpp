@@ -1,0 +1,105 @@
+#include "qv_sdk/packaging/requirement.hpp"
+
+#include <fmt/format.h>
+
+#include <set>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_sdk::packaging {
+namespace {
+
+constexpr std::string_view BLANKS = " \t";
+
+/// Takes off the name of a package or an extra, with the blanks around it.
+std::string read_name(std::string_view& rest) {
+  const auto is_inside = [](char c) { return text::is_letter(c) || text::is_digit(c); };
+
+  text::take_any(rest, BLANKS);
+  std::size_t size = 0;
+  while (size < rest.size() && (is_inside(rest[size]) || text::contains("-_.", rest.substr(size, 1)))) {
+    ++size;
+  }
+  if (size == 0 || !is_inside(rest[0]) || !is_inside(rest[size - 1])) {
+    throw InvalidRequirement("no name at " + text::quote(rest));
+  }
+  std::string name(rest.substr(0, size));
+  rest.remove_prefix(size);
+  text::take_any(rest, BLANKS);
+  return name;
+}
+
+/// What stands between the brackets after a name, if any do.
+std::vector<std::string> read_extras(std::string_view& rest) {
+  std::set<std::string> extras;
+  if (text::take(rest, "[")) {
+    text::take_any(rest, BLANKS);
+    while (!text::take(rest, "]")) {
+      if (!extras.empty() && !text::take(rest, ",")) {
+        throw InvalidRequirement("no end of the extras at " + text::quote(rest));
+      }
+      extras.insert(read_name(rest));
+    }
+    text::take_any(rest, BLANKS);
+  }
+  return {extras.begin(), extras.end()};
+}
+
+Specifiers read_specifiers(std::string_view text) {
+  text = text::trim(text);
+  if (text.starts_with('(') && text.ends_with(')')) {
+    text = text.substr(1, text.size() - 2);
+  }
+  return Specifiers(text);
+}
+
+}  // namespace
+
+Requirement::Requirement(std::string_view line) try {
+  std::string_view rest = line;
+  name_ = read_name(rest);
+  extras_ = read_extras(rest);
+  if (text::take(rest, "@")) {
+    text::take_any(rest, BLANKS);
+    address_ = text::before_first(rest, BLANKS);
+    if (address_.empty()) {
+      throw InvalidRequirement("no address after the @");
+    }
+    rest.remove_prefix(address_.size());
+    text::take_any(rest, BLANKS);
+  } else {
+    const std::string_view specifiers = text::before_first(rest, ";");
+    specifiers_ = read_specifiers(specifiers);
+    rest.remove_prefix(specifiers.size());
+  }
+  if (text::take(rest, ";")) {
+    marker_.emplace(rest);
+  } else if (!rest.empty()) {
+    throw InvalidRequirement("no end at " + text::quote(rest));
+  }
+} catch (const InvalidSpecifier& error) {
+  throw InvalidRequirement(error.what());
+} catch (const InvalidMarker& error) {
+  throw InvalidRequirement(error.what());
+}
+
+bool Requirement::applies(std::string_view extra, const Environment& environment) const {
+  return !marker_ || marker_->holds(environment, extra);
+}
+
+std::string Requirement::text() const {
+  std::string text = name_;
+  if (!extras_.empty()) {
+    text += fmt::format("[{}]", fmt::join(extras_, ","));
+  }
+  text += address_.empty() ? specifiers_.text() : " @ " + address_;
+  if (marker_) {
+    text += (address_.empty() ? "; " : " ; ") + marker_->text();  // an address may hold a semicolon
+  }
+  return text;
+}
+
+}  // namespace qv_sdk::packaging

@@ -1,0 +1,108 @@
+#include "qv_sdk/packaging/specifiers.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
+namespace qv_sdk::packaging {
+namespace {
+
+/// One that another begins with stands after it.
+constexpr auto OPERATIONS = std::to_array<std::string_view>({"===", "==", "~=", "!=", "<=", ">=", "<", ">"});
+
+/// Takes the ".*" off a text that ends in it.
+bool take_star(std::string_view& version) {
+  const bool is_prefix = version.ends_with(".*");
+  version.remove_suffix(is_prefix ? 2 : 0);
+  return is_prefix;
+}
+
+/// What all versions that are compatible with "1.4.5" begin with: "1.4". None are for "1", which gives an empty text.
+std::string series_of(const Version& version) {
+  const std::string base = version.base().text();
+  return base.substr(0, text::contains(base, ".") ? base.find_last_of('.') : 0);
+}
+
+bool is_sound(std::string_view operation, std::string_view text) {
+  if (operation == "===") {
+    return !text.empty() && text::words(text).size() == 1;
+  }
+  const bool is_prefix = take_star(text);
+  const Version version(text);
+  if (operation == "==" || operation == "!=") {
+    return !is_prefix || (version == version.base() && text::is_digit(text.back()));
+  }
+  return !is_prefix && !version.is_local() && (operation != "~=" || !series_of(version).empty());
+}
+
+}  // namespace
+
+Specifiers::Clause::Clause(std::string_view text) {
+  std::string_view rest = text::trim(text);
+  const auto* const found =
+      std::ranges::find_if(OPERATIONS, [&](std::string_view one) { return text::take(rest, one); });
+  if (found != OPERATIONS.end()) {
+    operation = *found;
+    version = text::trim(rest);
+  }
+  try {
+    if (found != OPERATIONS.end() && is_sound(operation, version)) {
+      return;
+    }
+  } catch (const InvalidVersion&) {
+  }
+  throw InvalidSpecifier(text::quote(text) + " doesn't say which versions will do");
+}
+
+bool Specifiers::Clause::admits(const Version& candidate) const {
+  if (operation == "===") {
+    return candidate.text() == text::lower(version);
+  }
+  std::string_view text = version;
+  const bool is_prefix = take_star(text);
+  const Version wanted(text);
+  const Version plain = wanted.is_local() ? candidate : candidate.without_local();
+  if (operation == "==" || operation == "!=") {
+    return (operation == "==") == (is_prefix ? plain.begins_with(wanted) : plain == wanted);
+  }
+  if (operation == "~=") {
+    return plain >= wanted && plain.begins_with(Version(series_of(wanted)));
+  }
+  if (operation == ">=") {
+    return plain >= wanted;
+  }
+  if (operation == "<=") {
+    return plain <= wanted;
+  }
+  // "<2" also leaves out 2rc1, and ">2" leaves out 2.post1: neither is meant by those who write it.
+  const bool is_same_release = plain.base() == wanted.base();
+  return operation == "<" ? plain < wanted && !(is_same_release && plain.is_prerelease() && !wanted.is_prerelease())
+                          : plain > wanted && !(is_same_release && plain.is_postrelease() && !wanted.is_postrelease());
+}
+
+Specifiers::Specifiers(std::string_view text) {
+  for (const std::string_view clause : text::split(text, ",")) {
+    if (!text::is_blank(clause)) {
+      clauses_.emplace_back(clause);
+    }
+  }
+}
+
+bool Specifiers::contain(const Version& version) const {
+  return std::ranges::all_of(clauses_, [&](const Clause& clause) { return clause.admits(version); });
+}
+
+std::string Specifiers::text() const {
+  std::string text;
+  for (const Clause& clause : clauses_) {
+    text += (text.empty() ? "" : ",") + clause.operation + clause.version;
+  }
+  return text;
+}
+
+}  // namespace qv_sdk::packaging

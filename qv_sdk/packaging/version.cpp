@@ -1,0 +1,169 @@
+#include "qv_sdk/packaging/version.hpp"
+
+#include <algorithm>
+#include <array>
+#include <initializer_list>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::packaging {
+namespace {
+
+using text::Natural;
+
+constexpr std::string_view SEPARATORS = ".-_";
+
+std::string_view take_digits(std::string_view& rest) { return text::take_any(rest, "0123456789"); }
+
+void take_separator(std::string_view& rest) {
+  rest.remove_prefix(!rest.empty() && text::contains(SEPARATORS, rest.substr(0, 1)) ? 1 : 0);
+}
+
+/// The number of a part such as ".post2" or "rev-2", which goes by any of these names. It may have none, and is 0 then.
+std::optional<Natural> take_part(std::string_view& rest, std::initializer_list<std::string_view> names) {
+  std::string_view part = rest;
+  take_separator(part);
+  if (std::ranges::none_of(names, [&](std::string_view name) { return text::take(part, name); })) {
+    return std::nullopt;
+  }
+  take_separator(part);
+  rest = part;
+  return Natural(take_digits(rest));
+}
+
+/// "1.0-2" is the second post-release of 1.0.
+std::optional<Natural> take_bare_post(std::string_view& rest) {
+  if (rest.size() < 2 || rest[0] != '-' || !text::is_digit(rest[1])) {
+    return std::nullopt;
+  }
+  rest.remove_prefix(1);
+  return Natural(take_digits(rest));
+}
+
+}  // namespace
+
+Version::Version(std::string_view text) {
+  const std::string lowered = text::lower(text::trim(text));
+  std::string_view rest = lowered;
+  text::take(rest, "v");
+  read_release(rest);
+  read_stages(rest);
+  read_local(rest);
+  // Some letters of other scripts become one of ASCII when they are lowered.
+  if (release_length_ == 0 || !rest.empty() || !std::ranges::all_of(text::trim(text), text::is_ascii)) {
+    throw InvalidVersion(text::quote(text) + " is no version");
+  }
+}
+
+void Version::read_release(std::string_view& rest) {
+  std::string_view number = take_digits(rest);
+  if (!number.empty() && text::take(rest, "!")) {
+    order_.epoch = Natural(number);
+    number = take_digits(rest);
+  }
+  while (!number.empty()) {
+    order_.release.emplace_back(number);
+    const bool goes_on = rest.size() > 1 && rest[0] == '.' && text::is_digit(rest[1]);
+    rest.remove_prefix(goes_on ? 1 : 0);
+    number = goes_on ? take_digits(rest) : "";
+  }
+  release_length_ = order_.release.size();
+  while (!order_.release.empty() && order_.release.back() == Natural()) {
+    order_.release.pop_back();
+  }
+}
+
+void Version::read_stages(std::string_view& rest) {
+  const auto take_stage = [&](Stage stage, std::initializer_list<std::string_view> names) {
+    const auto number = take_part(rest, names);
+    if (number) {
+      order_.stage = stage;
+      order_.stage_number = *number;
+    }
+    return number.has_value();
+  };
+  take_stage(Stage::ALPHA, {"alpha", "a"}) || take_stage(Stage::BETA, {"beta", "b"}) ||
+      take_stage(Stage::CANDIDATE, {"rc", "c", "preview", "pre"});
+
+  order_.post = take_bare_post(rest);
+  if (!order_.post) {
+    order_.post = take_part(rest, {"post", "rev", "r"});
+  }
+  if (const auto development = take_part(rest, {"dev"})) {
+    order_.is_finished = false;
+    order_.development = *development;
+    if (order_.stage == Stage::FINAL && !order_.post) {
+      order_.stage = Stage::DEVELOPMENT;
+    }
+  }
+}
+
+void Version::read_local(std::string_view& rest) {
+  std::string_view local = rest;
+  if (!text::take(local, "+")) {
+    return;
+  }
+  for (const std::string_view part : text::split(local, SEPARATORS)) {
+    if (part.empty() || !std::ranges::all_of(part, [](char c) { return text::is_digit(c) || text::is_letter(c); })) {
+      return;
+    }
+    const bool is_number = text::is_digits(part);
+    order_.local.push_back({is_number, Natural(is_number ? part : ""), std::string(is_number ? "" : part)});
+  }
+  rest = "";
+}
+
+Natural Version::release_part(std::size_t index) const {
+  return index < order_.release.size() ? order_.release[index] : Natural();
+}
+
+std::string Version::text() const {
+  constexpr std::array STAGES = {"", "a", "b", "rc", ""};
+
+  std::string text = order_.epoch == Natural() ? "" : order_.epoch.text() + "!";
+  for (std::size_t index = 0; index < release_length_; ++index) {
+    text += (index == 0 ? "" : ".") + release_part(index).text();
+  }
+  if (const std::string_view stage = STAGES[static_cast<std::size_t>(order_.stage)]; !stage.empty()) {
+    text += stage;
+    text += order_.stage_number.text();
+  }
+  text += order_.post ? ".post" + order_.post->text() : "";
+  text += order_.is_finished ? "" : ".dev" + order_.development.text();
+  for (const LocalPart& part : order_.local) {
+    text += &part == &order_.local.front() ? '+' : '.';
+    text += part.is_number ? part.number.text() : part.word;
+  }
+  return text;
+}
+
+bool Version::is_prerelease() const { return order_.stage != Stage::FINAL || !order_.is_finished; }
+
+Version Version::without_local() const {
+  Version version = *this;
+  version.order_.local.clear();
+  return version;
+}
+
+Version Version::base() const {
+  Version version = *this;
+  version.order_ = Order();
+  version.order_.epoch = order_.epoch;
+  version.order_.release = order_.release;
+  return version;
+}
+
+bool Version::begins_with(const Version& release) const {
+  bool is_same = order_.epoch == release.order_.epoch;
+  for (std::size_t index = 0; is_same && index < release.release_length_; ++index) {
+    is_same = release_part(index) == release.release_part(index);
+  }
+  return is_same;
+}
+
+}  // namespace qv_sdk::packaging
