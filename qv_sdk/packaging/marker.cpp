@@ -1,14 +1,11 @@
 #include "qv_sdk/packaging/marker.hpp"
 
-#include <algorithm>
-#include <array>
 #include <utility>
 
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/packaging/specifiers.hpp"
 #include "qv_sdk/platform/system.hpp"
 #include "qv_sdk/shipped_python.hpp"
-#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -30,9 +27,6 @@ constexpr std::pair<std::string_view, std::string_view> OLD_NAMES[] = {
     {"sys.platform", "sys_platform"},
 };
 
-/// One that another begins with stands after it.
-constexpr auto SYMBOLS = std::to_array<std::string_view>({"===", "==", "~=", "!=", "<=", ">=", "<", ">"});
-
 /// A word of small letters, "_" and ".", or nothing.
 std::string_view peek_word(std::string_view rest) { return text::take_any(rest, "abcdefghijklmnopqrstuvwxyz_."); }
 
@@ -47,10 +41,9 @@ bool take_symbol(std::string_view& rest, std::string_view symbol) {
 }
 
 std::string read_operation(std::string_view& rest) {
-  for (const std::string_view symbol : SYMBOLS) {
-    if (take_symbol(rest, symbol)) {
-      return std::string(symbol);
-    }
+  text::take_any(rest, BLANKS);
+  if (const std::string_view operation = take_operation(rest); !operation.empty()) {
+    return std::string(operation);
   }
   const bool is_negated = take_word(rest, "not");
   if (!take_word(rest, "in")) {
@@ -75,7 +68,7 @@ bool compare(std::string_view left, const std::string& operation, const std::str
     return text::contains(right, left) == (operation == "in");
   }
   try {
-    return Specifiers::Clause(operation + right).admits(Version(left));
+    return Specifiers::Clause(operation, right).admits(Version(left));
   } catch (const std::invalid_argument&) {  // one of them is no version
     return compare_texts(left, operation, right);
   }
@@ -105,9 +98,8 @@ const Environment& shipped_environment() {
   return ENVIRONMENT;
 }
 
-Marker::Marker(std::string_view text) : text_(text::trim(text)) { read(text); }
-
-void Marker::read(std::string_view rest) {
+Marker::Marker(std::string_view text) : text_(text::trim(text)) {
+  std::string_view rest = text_;
   std::vector<Joint> open;
   const auto settle = [&](Joint weakest) {
     for (; !open.empty() && open.back() >= weakest; open.pop_back()) {
@@ -122,7 +114,7 @@ void Marker::read(std::string_view rest) {
     while (take_symbol(rest, ")")) {
       settle(Joint::OR);
       if (open.empty()) {
-        throw InvalidMarker("a parenthesis that nothing opens");
+        throw InvalidMarker("no parenthesis is open before " + text::quote(rest));
       }
       open.pop_back();
     }
@@ -133,11 +125,8 @@ void Marker::read(std::string_view rest) {
       open.push_back(joint);
     }
   }
-  if (!open.empty()) {
-    throw InvalidMarker("a parenthesis that nothing closes");
-  }
-  if (!rest.empty()) {
-    throw InvalidMarker("more than a marker: " + text::quote(rest));
+  if (!open.empty() || !rest.empty()) {
+    throw InvalidMarker((open.empty() ? "no end at " : "a parenthesis is open at ") + text::quote(rest));
   }
 }
 
@@ -150,21 +139,21 @@ Marker::Comparison Marker::read_comparison(std::string_view& rest) {
 Marker::Value Marker::read_value(std::string_view& rest) {
   for (const std::string_view mark : {"'", "\""}) {
     if (take_symbol(rest, mark)) {
-      const std::size_t end = rest.find(mark);
-      if (end == std::string_view::npos) {
+      if (!text::contains(rest, mark)) {
         throw InvalidMarker("a text that doesn't end: " + text::quote(rest));
       }
       return {.is_variable = false, .text = std::string(text::cut_off(rest, mark))};
     }
   }
-  std::string_view name = peek_word(rest);
-  rest.remove_prefix(name.size());
+  const std::string_view word = peek_word(rest);
+  std::string_view name = word;
   for (const auto& [old_name, new_name] : OLD_NAMES) {
-    name = name == old_name ? new_name : name;
+    name = word == old_name ? new_name : name;
   }
   if (name != EXTRA && !shipped_environment().contains(name)) {
     throw InvalidMarker("no variable or text at " + text::quote(rest));
   }
+  rest.remove_prefix(word.size());
   return {.is_variable = true, .text = std::string(name)};
 }
 

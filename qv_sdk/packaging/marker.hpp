@@ -46,7 +46,6 @@ class Marker {
 
   static Value read_value(std::string_view& rest);
   static Comparison read_comparison(std::string_view& rest);
-  void read(std::string_view rest);
 
   std::string text_;
   std::vector<std::variant<Comparison, Joint>>

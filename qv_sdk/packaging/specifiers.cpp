@@ -12,8 +12,8 @@
 namespace qv_sdk::packaging {
 namespace {
 
-/// One that another begins with stands after it.
-constexpr auto OPERATIONS = std::to_array<std::string_view>({"===", "==", "~=", "!=", "<=", ">=", "<", ">"});
+/// Those of the grammar of requirements, in which "===" may name a text that is no version.
+constexpr std::string_view VERSION_CHARACTERS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_.*+!";
 
 /// Takes the ".*" off a text that ends in it.
 bool take_star(std::string_view& version) {
@@ -30,7 +30,7 @@ std::string series_of(const Version& version) {
 
 bool is_sound(std::string_view operation, std::string_view text) {
   if (operation == "===") {
-    return !text.empty() && text::words(text).size() == 1;
+    return !text.empty() && text.find_first_not_of(VERSION_CHARACTERS) == std::string_view::npos;
   }
   const bool is_prefix = take_star(text);
   const Version version(text);
@@ -42,21 +42,21 @@ bool is_sound(std::string_view operation, std::string_view text) {
 
 }  // namespace
 
-Specifiers::Clause::Clause(std::string_view text) {
-  std::string_view rest = text::trim(text);
-  const auto* const found =
-      std::ranges::find_if(OPERATIONS, [&](std::string_view one) { return text::take(rest, one); });
-  if (found != OPERATIONS.end()) {
-    operation = *found;
-    version = text::trim(rest);
-  }
+std::string_view take_operation(std::string_view& text) {
+  constexpr auto OPERATIONS = std::to_array<std::string_view>({"===", "==", "~=", "!=", "<=", ">=", "<", ">"});
+  const auto* const found = std::ranges::find_if(OPERATIONS, [&](auto one) { return text::take(text, one); });
+  return found == OPERATIONS.end() ? "" : *found;
+}
+
+Specifiers::Clause::Clause(std::string_view operation, std::string_view version)
+    : operation(operation), version(text::trim(version)) {
   try {
-    if (found != OPERATIONS.end() && is_sound(operation, version)) {
+    if (!operation.empty() && is_sound(operation, this->version)) {
       return;
     }
-  } catch (const InvalidVersion&) {
+  } catch (const InvalidVersion&) {  // it is said below, with its operation
   }
-  throw InvalidSpecifier(text::quote(text) + " doesn't say which versions will do");
+  throw InvalidSpecifier(text::quote(this->operation + this->version) + " doesn't say which versions will do");
 }
 
 bool Specifiers::Clause::admits(const Version& candidate) const {
@@ -86,9 +86,10 @@ bool Specifiers::Clause::admits(const Version& candidate) const {
 }
 
 Specifiers::Specifiers(std::string_view text) {
-  for (const std::string_view clause : text::split(text, ",")) {
-    if (!text::is_blank(clause)) {
-      clauses_.emplace_back(clause);
+  for (const std::string_view piece : text::split(text, ",")) {
+    if (std::string_view clause = text::trim(piece); !clause.empty()) {
+      const std::string_view operation = take_operation(clause);
+      clauses_.emplace_back(operation, clause);
     }
   }
 }

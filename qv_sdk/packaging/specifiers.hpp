@@ -14,12 +14,15 @@ class InvalidSpecifier : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
+/// Takes a comparison such as ">=" off the front of the text. Nothing when none stands there.
+std::string_view take_operation(std::string_view& text);
+
 /// Which versions will do (PEP 440): ">=1.2, !=1.5.*". Pre-releases will, where they lie in the range.
 class Specifiers {
  public:
   struct Clause {
     /// Throws InvalidSpecifier.
-    explicit Clause(std::string_view text);
+    Clause(std::string_view operation, std::string_view version);
 
     bool admits(const Version& candidate) const;
 
@@ -27,7 +30,7 @@ class Specifiers {
     std::string version;    ///< "1.2.*", as it is written
   };
 
-  /// Clauses between commas, or none: then any version will do. Throws InvalidSpecifier.
+  /// Without any clause every version will do. Throws InvalidSpecifier.
   explicit Specifiers(std::string_view text = "");
 
   const std::vector<Clause>& clauses() const { return clauses_; }

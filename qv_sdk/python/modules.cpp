@@ -20,6 +20,7 @@ struct NativeModule {
 };
 
 constexpr auto MODULES = std::to_array<NativeModule>({
+    {"_qv_packaging", fill_packaging, "Requirements and versions of packages, for the core's own checks of them."},
     {"qv_sdk._clock", fill_clock, "The native half of qv_sdk.clock."},
     {"qv_sdk._context", fill_context, "The native half of qv_sdk.context."},
     {"qv_sdk._plugin", fill_plugin, "The native half of qv_sdk.plugin."},

@@ -23,6 +23,7 @@ void fill_manifest(pybind11::module_& module);
 void fill_manners(pybind11::module_& module);
 void fill_messages(pybind11::module_& module);
 void fill_metrics(pybind11::module_& module);
+void fill_packaging(pybind11::module_& module);
 void fill_paths(pybind11::module_& module);
 void fill_plugin(pybind11::module_& module);
 void fill_probe(pybind11::module_& module);
