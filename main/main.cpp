@@ -7,16 +7,12 @@
 
 #include "main/bridge.hpp"
 #include "main/core.hpp"
+#include "main/packing.hpp"
 #include "main/pictures.hpp"
 #include "main/worker.hpp"
 #include "qv_core/frozen.hpp"
 
 namespace {
-
-int missing(std::string_view role) {
-  std::cerr << "qv-core: this build doesn't have " << role << " yet\n";
-  return 1;
-}
 
 /// The program is five, and its arguments say which. Only whole words count, so that a worker's own arguments and a
 /// person's typing errors never choose a role.
@@ -29,7 +25,7 @@ int run(const std::vector<std::string>& arguments) {
     return draw_pictures({arguments.begin() + 1, arguments.end()});
   }
   if (first == qv_core::PACK_ENGINE) {
-    return missing("the packing of engines");
+    return pack_engine({arguments.begin() + 1, arguments.end()});
   }
   if (std::ranges::find(arguments, qv_core::MCP) != arguments.end()) {
     return run_shim(arguments);

@@ -6,10 +6,15 @@
 #include "qv_core/frozen.hpp"
 #include "qv_core/support/arguments.hpp"
 #include "qv_sdk/platform/real_path.hpp"
-#include "qv_sdk/python/interpreter.hpp"
 
 namespace fs = std::filesystem;
 using qv_core::USAGE_ERROR;
+
+qv_sdk::python::Surroundings workers_surroundings() {
+  return {.program = qv_core::executable(),
+          .search_path = qv_core::shipped_search_path(),
+          .stdlib = qv_core::dist_dir() / qv_core::STDLIB_ZIP};
+}
 
 int run_worker(const std::vector<std::string>& arguments) {
   if (arguments.empty()) {
@@ -21,8 +26,5 @@ int run_worker(const std::vector<std::string>& arguments) {
     std::cerr << qv_core::RUN_WORKER << ": no such worker script: " << script.string() << '\n';
     return USAGE_ERROR;
   }
-  const qv_sdk::python::Surroundings surroundings{.program = qv_core::executable(),
-                                                  .search_path = qv_core::shipped_search_path(),
-                                                  .stdlib = qv_core::dist_dir() / qv_core::STDLIB_ZIP};
-  return qv_sdk::python::run_script(surroundings, script, {arguments.begin() + 1, arguments.end()});
+  return qv_sdk::python::run_script(workers_surroundings(), script, {arguments.begin() + 1, arguments.end()});
 }

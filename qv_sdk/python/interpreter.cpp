@@ -41,7 +41,10 @@ class Config {
   PyConfig values{};
 };
 
-void start(const Surroundings& surroundings, const std::filesystem::path& script,
+/// The option of Python's configuration that names the main program: its file, or its module.
+using MainProgram = wchar_t* PyConfig::*;
+
+void start(const Surroundings& surroundings, MainProgram option, const std::string& name,
            const std::vector<std::string>& arguments) {
   register_modules();
 
@@ -70,20 +73,19 @@ void start(const Surroundings& surroundings, const std::filesystem::path& script
   for (const std::filesystem::path& entry : surroundings.search_path) {
     config.append(config.values.module_search_paths, entry);
   }
-  config.set(config.values.run_filename, script);
-  config.append(config.values.argv, script);
+  config.values.safe_path = static_cast<int>(option == &PyConfig::run_module);  // else the current folder is searched
+  config.set(config.values.*option, name);
+  config.append(config.values.argv, name);
   for (const std::string& argument : arguments) {
     config.append(config.values.argv, argument);
   }
   require(Py_InitializeFromConfig(&config.values));
 }
 
-}  // namespace
-
-int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
-               const std::vector<std::string>& arguments) {
+int run(const Surroundings& surroundings, MainProgram option, const std::string& name,
+        const std::vector<std::string>& arguments) {
   Archive stdlib(surroundings.stdlib);
-  start(surroundings, script, arguments);
+  start(surroundings, option, name, arguments);
   {
     py::module_ startup = py::module_::import("_qv_startup");
     py::class_<Archive>(startup, "Archive")
@@ -94,6 +96,17 @@ int run_script(const Surroundings& surroundings, const std::filesystem::path& sc
     startup.attr("prepare")(std::move(stdlib));
   }
   return Py_RunMain();
+}
+
+}  // namespace
+
+int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
+               const std::vector<std::string>& arguments) {
+  return run(surroundings, &PyConfig::run_filename, script, arguments);
+}
+
+int run_module(const Surroundings& surroundings, const std::string& name, const std::vector<std::string>& arguments) {
+  return run(surroundings, &PyConfig::run_module, name, arguments);
 }
 
 }  // namespace qv_sdk::python

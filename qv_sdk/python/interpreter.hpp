@@ -17,8 +17,12 @@ struct Surroundings {
 /// this from a plain `python script arguments...`: its exit codes, exit handlers and tracebacks are the interpreter's
 /// own. Only its output goes line by line, and `multiprocessing` can't start further interpreters.
 /// Nothing outside `surroundings` is looked for, whatever Python the machine or the environment has.
-/// A process can call this only once.
+/// A process can run only one main program.
 int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
                const std::vector<std::string>& arguments);
+
+/// The same for a module that is built into this program. It finds all that a script would, but for what lies beside
+/// one.
+int run_module(const Surroundings& surroundings, const std::string& name, const std::vector<std::string>& arguments);
 
 }  // namespace qv_sdk::python

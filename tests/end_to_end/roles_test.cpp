@@ -6,7 +6,7 @@ namespace {
 
 TEST(Roles, FollowFromTheArgumentsAlone) {
   const std::string worker = "--run-worker";
-  const std::string packing = "qv-core: this build doesn't have the packing of engines yet\n";
+  const std::string packing = "--pack-engine";
   const std::string bridge =
       "usage: qv-core --mcp [-h] --install-dir FOLDER\n"
       "qv-core --mcp: error: the following arguments are required: --install-dir\n";
@@ -29,7 +29,8 @@ TEST(Roles, FollowFromTheArgumentsAlone) {
        "",
        "--run-worker: no such worker script: " + folder.path().string() + "/missing.py\n"},
       {{worker, ""}, 2, "", "--run-worker: no such worker script: " + folder.path().string() + "\n"},
-      {{"--pack-engine", "request", "--mcp"}, 1, "", packing},
+      {{packing, "missing"}, 2, "", "--pack-engine: missing: not a request (No such file or directory)\n"},
+      {{packing, "request", "--mcp"}, 2, "", "--pack-engine needs the path of one request file\n"},
       {{"--install-dir", "x", "--mcp"}, 0, "", ""},
       {{"--mcp", worker, script}, 2, "", bridge},
       {{"--port", "1", worker, script}, 2, "", core},

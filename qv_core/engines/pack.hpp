@@ -1,0 +1,37 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// How the core has one fresher version of an engine packed and tried out. That imports the engine, which the core
+/// itself never does:
+///
+///   request.write(file);
+///   ... run pack_engine_command(file), and go by its exit code ...
+namespace qv_core::engines {
+
+inline constexpr std::string_view ARCHIVE_NAME = "engine.zip";
+
+/// The exit code for a version that will never do. The last line on standard output is then an object with the texts
+/// "kind" and "reason". The kind is "wheel", "deps", "import" or "version".
+inline constexpr int REFUSED = 3;
+
+struct Request {
+  std::filesystem::path wheel;
+  std::filesystem::path out;         ///< a folder to make, with the archive in it; whatever comes of it, the core's
+  std::filesystem::path plugin_dir;  ///< the folder of the plug-in whose engine this is
+  std::string package;
+  std::string version;
+  std::vector<std::string> extras;  ///< those that the plug-in asks for, which decide what the engine requires
+
+  void write(const std::filesystem::path& path) const;
+
+  /// Throws std::invalid_argument, with the path in its text, for a file that holds no request.
+  static Request read(const std::filesystem::path& path);
+};
+
+std::vector<std::string> pack_engine_command(const std::filesystem::path& request);
+
+}  // namespace qv_core::engines

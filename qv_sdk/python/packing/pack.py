@@ -1,0 +1,175 @@
+"""The process that packs a fresher version of a plug-in's engine, and tries it out as a worker would.
+
+`main/packing.cpp` starts it, and names the arguments of `main`.
+"""
+
+import importlib
+import importlib.metadata
+import json
+import os
+import sys
+import traceback
+import zipfile
+from email.parser import HeaderParser
+from pathlib import Path, PurePosixPath
+
+from _qv_engine_archive import DIST_INFO, add_member, add_namespaces
+from _qv_packaging import Requirement, same_version
+from qv_sdk.engine import ENGINE_PATHS_ENV, mount
+
+WHEEL_DATA = ".data"  # what an installer would put elsewhere
+
+
+class Refused(Exception):
+    """This version will never do."""
+
+    def __init__(self, kind, reason):
+        super().__init__(f"{kind}: {reason}")
+        self.kind = kind
+        self.reason = reason
+
+
+def pack_wheel(wheel, archive):
+    """Makes the archive, and answers with the names of the wheel's modules and its metadata."""
+    try:
+        packed = zipfile.ZipFile(wheel)
+    except Exception as error:  # a broken list of entries fails in many ways
+        raise Refused("wheel", f"{wheel.name} is not a wheel: {error}") from error
+    with packed:
+        members = [(inside(entry.filename), entry) for entry in packed.infolist() if not entry.is_dir()]
+        metadata = [entry for path, entry in members if is_metadata(path)]
+        if len(metadata) != 1:
+            raise Refused("wheel", f"{wheel.name} carries {len(metadata)} METADATA files, not one")
+        modules = top_level(path for path, _ in members)
+        if not modules:
+            raise Refused("wheel", f"{wheel.name} carries no module")
+        members.sort(key=lambda member: member[1].filename)
+        write_archive(archive, [(path, entry) for path, entry in members if belongs(path)], packed.read)
+        return modules, packed.read(metadata[0])
+
+
+def write_archive(archive, members, read):
+    archive.parent.mkdir(parents=True)
+    partial = archive.with_name(archive.name + ".part")
+    with zipfile.ZipFile(partial, "w", zipfile.ZIP_DEFLATED) as result:
+        uncompiled = [path for path, entry in members if not add_member(result, path, read(entry))]
+        add_namespaces(result, [path for path, _ in members])
+    partial.replace(archive)
+    for path in uncompiled:
+        print(f"not compiled here, shipped as source: {path}", file=sys.stderr)
+
+
+def inside(name):
+    path = PurePosixPath(name)
+    steps = path.parts
+    if not steps or path.is_absolute() or ".." in steps or "\\" in name or ":" in steps[0]:
+        raise Refused("wheel", f"a member outside the package: {name!r}")
+    return path
+
+
+def is_metadata(path):
+    return len(path.parts) == 2 and path.parts[0].endswith(DIST_INFO) and path.name == "METADATA"
+
+
+def top_level(paths):
+    """The names that can be imported: of modules, and of folders with a module anywhere inside."""
+    sources = [path for path in paths if path.suffix == ".py" and not path.parts[0].endswith((DIST_INFO, WHEEL_DATA))]
+    names = {path.stem if len(path.parts) == 1 else path.parts[0] for path in sources}
+    return sorted(filter(str.isidentifier, names))
+
+
+def belongs(path):
+    return not (path.parts[0].endswith(WHEEL_DATA) or "__pycache__" in path.parts or path.suffix == ".pyc")
+
+
+def check(archive, modules, metadata, plugin_dir, package, version, extras):
+    """Tries the archive in the place that it would have in a worker of the plug-in."""
+    sys.path.insert(0, str(plugin_dir))
+    os.environ[ENGINE_PATHS_ENV] = str(archive)
+    mount(plugin_dir / "libs")
+
+    for line in HeaderParser().parsestr(metadata.decode(errors="replace")).get_all("Requires-Dist", []):
+        check_requirement(line, extras)
+    for name in modules:
+        check_import(name, archive)
+    check_version(package, version)
+
+
+def check_requirement(line, extras):
+    try:
+        requirement = Requirement(line)
+    except ValueError as error:
+        raise Refused("wheel", f"an unreadable requirement {line!r}: {error}") from error
+    if not requirement.applies(extras):
+        return
+    present = installed_version(requirement.name)
+    if present is None:
+        raise Refused("deps", f"{requirement} is required, the plugin has no {requirement.name}")
+    if not requirement.accepts(present):
+        wanted = f"{requirement.name}{requirement.specifier}"
+        raise Refused("deps", f"{wanted} is required, the plugin has {present}")
+
+
+def installed_version(name):
+    try:
+        return importlib.metadata.version(name)
+    except importlib.metadata.PackageNotFoundError:
+        return None
+
+
+def check_import(name, archive):
+    try:
+        module = importlib.import_module(name)
+    except Exception as error:
+        raise Refused("import", f"{name}: {type(error).__name__}: {error}") from error
+    places = origins(module)
+    if not any(place.startswith(str(archive)) for place in places):
+        raise Refused("import", f"{name} came from {places or 'nowhere on disk'}, not from the new copy")
+
+
+def origins(module):
+    file = getattr(module, "__file__", None)
+    if isinstance(file, str):
+        return [file]
+    return [str(place) for place in getattr(module, "__path__", None) or ()]
+
+
+def check_version(package, asked):
+    found = installed_version(package)
+    if found is None:
+        raise Refused("version", f"no metadata of {package} on the path")
+    try:
+        same = same_version(found, asked)
+    except ValueError as error:
+        raise Refused("version", f"{found!r} or {asked!r} is not a version") from error
+    if not same:
+        raise Refused("version", f"the metadata names {found}, {asked} was asked for")
+
+
+def main(refused, wheel, archive, plugin_dir, package, version, *extras):
+    """The exit code: 0, `refused` after a line on standard output that says why, or 1."""
+    # The engine may print what it likes, from native code too. The answer has standard output for itself.
+    answers = open(os.dup(1), "w")
+    os.dup2(2, 1)
+    try:
+        archive = Path(archive)
+        modules, metadata = pack_wheel(Path(wheel), archive)
+        check(archive, modules, metadata, Path(plugin_dir), package, version, extras)
+    except Refused as refusal:
+        print(json.dumps({"kind": refusal.kind, "reason": refusal.reason}), file=answers, flush=True)
+        return int(refused)
+    return 0
+
+
+if __name__ == "__main__":
+    code = 1
+    try:
+        try:
+            code = main(*sys.argv[1:])
+        finally:
+            print(end="", flush=True)
+    except BaseException:  # an engine that calls `sys.exit` has decided nothing
+        traceback.print_exc(file=sys.__stderr__)
+    finally:
+        # The engine may have started threads that never end, and exit handlers of its own have no say in the answer.
+        os._exit(code)

@@ -1,0 +1,179 @@
+#include <gmock/gmock.h>
+
+#include "qv_core/engines/pack.hpp"
+#include "tests/end_to_end/wheels.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using qv_core::engines::pack_engine_command;
+using qv_core::engines::Request;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+std::string last_line(std::string_view text) {
+  text.remove_suffix(text.ends_with('\n') ? 1 : 0);
+  return std::string(text.substr(text.rfind('\n') + 1));
+}
+
+/// A plug-in that has the package `helper` 1.5, and is offered version 2.0 of its engine.
+class Engines : public testing::Test {
+ protected:
+  Engines() {
+    folder_.write("plugin/libs/helper-1.5.dist-info/METADATA", "Name: helper\nVersion: 1.5\n");
+    write_zip(folder_.path() / "plugin/libs/more.zip", {{"more.py", ""}});
+  }
+
+  /// Has the wheel packed and tried out.
+  Ended pack() const {
+    const fs::path request = folder_.path() / "request.json";
+    Request{.wheel = wheel_,
+            .out = copy_.parent_path(),
+            .plugin_dir = folder_.path() / "plugin",
+            .package = "engine",
+            .version = "2.0",
+            .extras = {"", "fast"}}
+        .write(request);
+    return run(pack_engine_command(request));
+  }
+
+  TemporaryFolder folder_;
+  const fs::path wheel_ = folder_.path() / "engine.whl";
+  const fs::path copy_ = folder_.path() / "copies/\xff\u4f60" / qv_core::engines::ARCHIVE_NAME;
+};
+
+TEST_F(Engines, AreTakenOrRefusedForGood) {
+  const auto of = [](const Members& files) { return wheel("engine", "2.0", files); };
+  const auto requiring = [](const std::string& requirement) {
+    return wheel("engine", "2.0", {{"engine.py", ""}}, "Requires-Dist: " + requirement + "\n");
+  };
+  const std::string endless = "import threading, time\nthreading.Thread(target=time.sleep, args=[999]).start()\n";
+  const std::string wordy =
+      "import os\nprint('a line')\nprint('half', end='')\nos.write(1, b'below')\nraise OSError('\u4f60')";
+  const Members good = {{"engine.py", ""}};
+
+  struct Case {
+    Members members;
+    std::string refusal;  ///< how the answer goes on after "kind", or nothing for a wheel that is taken
+  };
+  const Case cases[] = {
+      {of({{"engine/no/init.py", ""}, {"six.py", endless}}), ""},
+      {requiring("helper[x] (>=1.5,<2)"), ""},
+      {requiring("none; extra == 'slow'"), ""},
+      {wheel("engine", "2.0.0", good), ""},
+
+      {of({{"engine.py", ""}, {"../a.py", ""}}), R"("wheel", "reason": "a member outside the package: '../a.py'"})"},
+      {of({{"/a.py", ""}}), R"("wheel", "reason": "a member outside the package: '/a.py'"})"},
+      {of({{"a\\b.py", ""}}), R"("wheel", "reason": "a member outside the package: 'a\\\\b.py'"})"},
+      {of({{"C:/a.py", ""}}), R"("wheel", "reason": "a member outside the package: 'C:/a.py'"})"},
+      {good, R"("wheel", "reason": "engine.whl carries 0 METADATA files, not one"})"},
+      {of({{"b.dist-info/METADATA", ""}}), R"("wheel", "reason": "engine.whl carries 2 METADATA files, not one"})"},
+      {of({{"my-engine/a.py", ""}, {"engine.data/purelib/a.py", ""}, {"engine/a.so", ""}}),
+       R"("wheel", "reason": "engine.whl carries no module"})"},
+
+      {requiring("helper >="), R"("wheel", "reason": "an unreadable requirement 'helper >=': )"},
+      {requiring("none>1; extra == 'fast'"), R"("deps", "reason": "none>1; extra == )"},
+      {requiring("helper>=2"), R"("deps", "reason": "helper>=2 is required, the plugin has 1.5"})"},
+      {of({{"a.py", "import none"}, {"b.py", "import os; os._exit(9)"}}),
+       R"("import", "reason": "a: ModuleNotFoundError: No module named 'none'"})"},
+      {of({{"engine.py", wordy}}), R"("import", "reason": "engine: OSError: \u4f60"})"},
+      {of({{"sys.py", ""}}), R"("import", "reason": "sys came from nowhere on disk, not from the new copy"})"},
+      {wheel("engine", "2.1", good), R"("version", "reason": "the metadata names 2.1, 2.0 was asked for"})"},
+  };
+  for (const Case& expected : cases) {
+    write_zip(wheel_, expected.members);
+    const Ended ended = pack();
+    SCOPED_TRACE(expected.refusal + "\n" + ended.err);
+    if (expected.refusal.empty()) {
+      EXPECT_EQ(ended.code, 0);
+      EXPECT_EQ(ended.out, "");
+    } else {
+      EXPECT_EQ(ended.code, qv_core::engines::REFUSED);
+      EXPECT_THAT(ended.out, StartsWith(R"({"kind": )" + expected.refusal));
+    }
+    fs::remove_all(copy_.parent_path());
+  }
+}
+
+TEST_F(Engines, AreNotJudgedByWhatEndsTheProcess) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"import sys; sys.exit()", "SystemExit"},
+      {"import sys; sys.exit(3)", "SystemExit: 3"},
+      {"import sys; sys.stderr = None; raise KeyboardInterrupt", "KeyboardInterrupt"},
+      {"import atexit, os; atexit.register(os._exit, 3); raise GeneratorExit", "GeneratorExit"},
+  };
+  for (const auto& [source, complaint] : cases) {
+    write_zip(wheel_, wheel("engine", "2.0", {{"engine.py", source}}));
+    const Ended ended = pack();
+    EXPECT_EQ(ended.code, 1) << source;
+    EXPECT_EQ(ended.out, "") << source;
+    EXPECT_EQ(last_line(ended.err), complaint);
+    fs::remove_all(copy_.parent_path());
+  }
+
+  fs::create_directories(copy_.parent_path());
+  const Ended ended = pack();
+  EXPECT_EQ(ended.code, 1);
+  EXPECT_THAT(last_line(ended.err), HasSubstr("File exists"));
+}
+
+TEST_F(Engines, RunInAWorkerAsTheyWereTriedOut) {
+  write_zip(wheel_,
+            wheel("engine", "2.0",
+                  {
+                      {"engine/py2.py", "print 'old'"},
+                      {"engine/__init__.py", "import sys; print(sys.path)\ndef fail():\n    raise ValueError('no')\n"},
+                      {"engine/__pycache__/a.pyc", ""},
+                      {"engine/fast.h", ""},
+                      {"engine/table.txt", "\r\n"},
+                      {"engine-2.0.data/scripts/run.py", ""},
+                      {"engine-2.0.dist-info/licenses/NOTES.md", ""},
+                  }));
+  const Ended packing = pack();
+  EXPECT_EQ(packing.code, 0);
+  EXPECT_THAT(packing.err, StartsWith("not compiled here, shipped as source: engine/py2.py\n"));
+
+  const std::string script = folder_.write("plugin/worker.py", R"(
+import os, sys, zipfile
+from qv_sdk.engine import mount
+mount(os.path.join(os.path.dirname(__file__), "libs"))
+import engine
+archive = zipfile.ZipFile(sys.path[0])
+print(*archive.namelist(), sep="\n")
+print(archive.read("engine-2.0.dist-info/METADATA"), archive.read("engine/table.txt"))
+engine.fail()
+)");
+  const Ended worker = run({PROGRAM, "--run-worker", script}, {"QV_ENGINE_PATHS=" + copy_.string()});
+  EXPECT_EQ(worker.out, last_line(packing.err) + R"(
+engine-2.0.dist-info/METADATA
+engine-2.0.dist-info/licenses/NOTES.md
+engine/__init__.pyc
+engine/__init__.py
+engine/py2.py
+engine/table.txt
+b'Metadata-Version: 2.1\nName: engine\nVersion: 2.0\n' b'\r\n'
+)");
+  EXPECT_THAT(worker.err, HasSubstr("in fail\n    raise ValueError('no')\n"));
+}
+
+TEST_F(Engines, NeedARequest) {
+  const std::string incomplete = ": a request needs wheel, out, plugin_dir, package, version and extras\n";
+  const std::string texts = R"("wheel": "w", "out": "o", "plugin_dir": "p", "package": "e")";
+  const std::pair<std::string, std::string> cases[] = {
+      {"{", ": not a request (Expecting property name enclosed in double quotes: line 1 column 2 (char 1))\n"},
+      {"[]", ": not a request\n"},
+      {"{" + texts + "}", incomplete},
+      {"{" + texts + R"(, "version": ""})", incomplete},
+      {"{" + texts + R"(, "version": "1", "extras": "fast"})", incomplete},
+      {"{" + texts + R"(, "version": "1", "extras": ["fast", 1]})", incomplete},
+  };
+  for (const auto& [text, complaint] : cases) {
+    const fs::path request = folder_.write("request.json", text);
+    const Ended ended = run(pack_engine_command(request));
+    EXPECT_EQ(ended.code, 2) << text;
+    EXPECT_EQ(ended.out, "") << text;
+    EXPECT_EQ(ended.err, "--pack-engine: " + request.string() + complaint);
+  }
+}
+
+}  // namespace
