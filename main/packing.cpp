@@ -1,6 +1,7 @@
 #include "main/packing.hpp"
 
 #include <iostream>
+#include <optional>
 #include <stdexcept>
 
 #include "main/worker.hpp"
