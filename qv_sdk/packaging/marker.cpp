@@ -77,7 +77,7 @@ bool compare(std::string_view left, const std::string& operation, const std::str
 }  // namespace
 
 const Environment& shipped_environment() {
-  static const Environment ENVIRONMENT = [] {
+  static const Environment environment = [] {
     const platform::SystemNames system = platform::system_names();
     const std::string version(shipped_python::VERSION);
     const std::string implementation(shipped_python::IMPLEMENTATION);
@@ -95,7 +95,7 @@ const Environment& shipped_environment() {
         {"sys_platform", std::string(shipped_python::PLATFORM)},
     };
   }();
-  return ENVIRONMENT;
+  return environment;
 }
 
 Marker::Marker(std::string_view text) : text_(text::trim(text)) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <stdexcept>
 #include <string>
@@ -26,7 +27,7 @@ class Marker {
   /// Throws InvalidMarker.
   explicit Marker(std::string_view text);
 
-  /// Two versions are compared as versions, and anything else as text. For texts, "~=" never holds.
+  /// Two versions are compared as versions, and anything else as text. "~=" means nothing for texts: it doesn't hold.
   bool holds(const Environment& environment, std::string_view extra) const;
 
   /// As it was written.
@@ -48,8 +49,9 @@ class Marker {
   static Comparison read_comparison(std::string_view& rest);
 
   std::string text_;
-  std::vector<std::variant<Comparison, Joint>>
-      steps_;  ///< each joint after the two that it joins: no nesting is too deep
+
+  /// Each joint follows the two sides that it joins, so that no nesting is too deep for the stack.
+  std::vector<std::variant<Comparison, Joint>> steps_;
 };
 
 }  // namespace qv_sdk::packaging

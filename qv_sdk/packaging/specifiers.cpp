@@ -28,7 +28,7 @@ std::string series_of(const Version& version) {
   return base.substr(0, text::contains(base, ".") ? base.find_last_of('.') : 0);
 }
 
-bool is_sound(std::string_view operation, std::string_view text) {
+bool is_sound(std::string_view operation, std::string_view text) try {
   if (operation == "===") {
     return !text.empty() && text.find_first_not_of(VERSION_CHARACTERS) == std::string_view::npos;
   }
@@ -38,6 +38,8 @@ bool is_sound(std::string_view operation, std::string_view text) {
     return !is_prefix || (version == version.base() && text::is_digit(text.back()));
   }
   return !is_prefix && !version.is_local() && (operation != "~=" || !series_of(version).empty());
+} catch (const InvalidVersion&) {
+  return false;
 }
 
 }  // namespace
@@ -50,13 +52,9 @@ std::string_view take_operation(std::string_view& text) {
 
 Specifiers::Clause::Clause(std::string_view operation, std::string_view version)
     : operation(operation), version(text::trim(version)) {
-  try {
-    if (!operation.empty() && is_sound(operation, this->version)) {
-      return;
-    }
-  } catch (const InvalidVersion&) {  // it is said below, with its operation
+  if (operation.empty() || !is_sound(operation, this->version)) {
+    throw InvalidSpecifier(text::quote(this->operation + this->version) + " doesn't say which versions will do");
   }
-  throw InvalidSpecifier(text::quote(this->operation + this->version) + " doesn't say which versions will do");
 }
 
 bool Specifiers::Clause::admits(const Version& candidate) const {
@@ -79,10 +77,12 @@ bool Specifiers::Clause::admits(const Version& candidate) const {
   if (operation == "<=") {
     return plain <= wanted;
   }
-  // "<2" also leaves out 2rc1, and ">2" leaves out 2.post1: neither is meant by those who write it.
+  // "<2" leaves out 2rc1 too, and ">2" leaves out 2.post1: who writes one has the whole release in mind.
   const bool is_same_release = plain.base() == wanted.base();
-  return operation == "<" ? plain < wanted && !(is_same_release && plain.is_prerelease() && !wanted.is_prerelease())
-                          : plain > wanted && !(is_same_release && plain.is_postrelease() && !wanted.is_postrelease());
+  if (operation == "<") {
+    return plain < wanted && (!is_same_release || !plain.is_prerelease() || wanted.is_prerelease());
+  }
+  return plain > wanted && (!is_same_release || !plain.is_postrelease() || wanted.is_postrelease());
 }
 
 Specifiers::Specifiers(std::string_view text) {

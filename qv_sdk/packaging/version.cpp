@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <initializer_list>
+#include <utility>
 
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -21,7 +22,7 @@ constexpr std::string_view SEPARATORS = ".-_";
 std::string_view take_digits(std::string_view& rest) { return text::take_any(rest, "0123456789"); }
 
 void take_separator(std::string_view& rest) {
-  rest.remove_prefix(!rest.empty() && text::contains(SEPARATORS, rest.substr(0, 1)) ? 1 : 0);
+  rest.remove_prefix(rest.substr(0, 1).find_first_of(SEPARATORS) == 0 ? 1 : 0);
 }
 
 /// The number of a part such as ".post2" or "rev-2", which goes by any of these names. It may have none, and is 0 then.
@@ -79,17 +80,17 @@ void Version::read_release(std::string_view& rest) {
 }
 
 void Version::read_stages(std::string_view& rest) {
-  const auto take_stage = [&](Stage stage, std::initializer_list<std::string_view> names) {
-    const auto number = take_part(rest, names);
-    if (number) {
+  constexpr std::pair<Stage, std::string_view> NAMES[] = {
+      {Stage::ALPHA, "alpha"},  {Stage::ALPHA, "a"},     {Stage::BETA, "beta"},         {Stage::BETA, "b"},
+      {Stage::CANDIDATE, "rc"}, {Stage::CANDIDATE, "c"}, {Stage::CANDIDATE, "preview"}, {Stage::CANDIDATE, "pre"},
+  };
+  for (const auto& [stage, name] : NAMES) {
+    if (const auto number = take_part(rest, {name})) {
       order_.stage = stage;
       order_.stage_number = *number;
+      break;
     }
-    return number.has_value();
-  };
-  take_stage(Stage::ALPHA, {"alpha", "a"}) || take_stage(Stage::BETA, {"beta", "b"}) ||
-      take_stage(Stage::CANDIDATE, {"rc", "c", "preview", "pre"});
-
+  }
   order_.post = take_bare_post(rest);
   if (!order_.post) {
     order_.post = take_part(rest, {"post", "rev", "r"});

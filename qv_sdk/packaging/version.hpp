@@ -38,8 +38,7 @@ class Version {
   /// Its epoch and its release alone: "1.0" for "1.0rc1+ubuntu.2".
   Version base() const;
 
-  /// Whether its release begins with this one: with "1.2" those of 1.2.3, 1.2rc1 and 1.2.post1 do, and with "1.0" that
-  /// of 1.
+  /// Whether its release begins with that one: 1.2.3, 1.2rc1 and 1.2.post1 begin with 1.2, and 1 begins with 1.0.
   bool begins_with(const Version& release) const;
 
   std::strong_ordering operator<=>(const Version& other) const { return order_ <=> other.order_; }
