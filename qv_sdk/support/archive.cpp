@@ -3,26 +3,31 @@
 #include <zlib.h>
 
 #include <algorithm>
-#include <fstream>
 #include <stdexcept>
+
+#include "qv_sdk/platform/file.hpp"
 
 namespace qv_sdk {
 namespace {
 
-constexpr std::uint16_t STORED = 0;  // any other entry of ours is deflated
+constexpr std::uint16_t STORED = 0;            // any other entry of ours is deflated
+constexpr std::uint32_t MOST_INFLATED = 1032;  // what deflate can make of one byte
 
 [[noreturn]] void damaged(const std::filesystem::path& path) {
   throw std::runtime_error(path.string() + " is not a readable zip archive");
 }
 
-/// A piece of the archive's file. Every read from it is checked against its end.
+/// A piece of the archive's file. Every read from it is checked against its end. A damaged archive may claim gigabytes:
+/// what the file can't hold is refused before any memory is taken for it.
 class Bytes {
  public:
-  Bytes(std::ifstream& file, const std::filesystem::path& path, std::uint64_t offset, std::size_t size)
-      : path_(path), bytes_(size, '\0') {
-    file.seekg(static_cast<std::streamoff>(offset));
-    file.read(bytes_.data(), static_cast<std::streamsize>(size));
-    if (!file) {
+  Bytes(const platform::File& file, const std::filesystem::path& path, std::uint64_t offset, std::size_t size)
+      : path_(path) {
+    if (size > file.status().size) {
+      damaged(path_);
+    }
+    bytes_ = file.read(offset, size);
+    if (bytes_.size() != size) {
       damaged(path_);
     }
   }
@@ -65,9 +70,9 @@ std::string inflated(std::string_view packed, std::size_t size) {
 }
 
 /// The record that closes an archive and says where its list lies. A comment may follow it, but seldom does.
-Bytes closing_record(std::ifstream& file, const std::filesystem::path& path) {
+Bytes closing_record(const platform::File& file, const std::filesystem::path& path) {
   constexpr std::size_t SIZE = 22;
-  const std::uint64_t file_size = std::filesystem::file_size(path);
+  const std::uint64_t file_size = file.status().size;
   for (const std::size_t comment : {0U, 0xffffU}) {
     const std::size_t tail_size = std::min(file_size, SIZE + comment);
     const Bytes tail(file, path, file_size - tail_size, tail_size);
@@ -86,7 +91,7 @@ Archive::Archive(std::filesystem::path path) : path_(std::move(path)) {
   if (std::error_code unknown; !std::filesystem::is_regular_file(path_, unknown)) {
     return;
   }
-  std::ifstream file(path_, std::ios::binary);
+  const platform::File file(path_, platform::File::Use::READ);
   const Bytes end = closing_record(file, path_);
   const Bytes directory(file, path_, end.u32(16), end.u32(12));
 
@@ -113,10 +118,14 @@ std::string Archive::read(std::string_view name) const {
     throw std::out_of_range(path_.string() + " has no entry " + std::string(name));
   }
   const Entry& entry = found->second;
-  std::ifstream file(path_, std::ios::binary);
+  const platform::File file(path_, platform::File::Use::READ);
   const Bytes header(file, path_, entry.offset, HEADER_SIZE);
   const Bytes packed(file, path_, entry.offset + HEADER_SIZE + header.u16(26) + header.u16(28), entry.packed_size);
 
+  // The memory for a deflated entry is taken before its bytes can prove the claim wrong.
+  if (entry.method != STORED && entry.size / MOST_INFLATED > entry.packed_size) {
+    damaged(path_);
+  }
   const std::string_view raw = packed.text(0, entry.packed_size);
   std::string data = entry.method == STORED ? std::string(raw) : inflated(raw, entry.size);
   if (crc32_z(0, reinterpret_cast<const Bytef*>(data.data()), data.size()) != entry.checksum) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <ranges>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,9 @@ class Archive {
  public:
   /// An archive that isn't there has no entries. Throws std::runtime_error for a file that is no zip archive.
   explicit Archive(std::filesystem::path path);
+
+  /// The names of all entries, sorted by their bytes. A folder's ends with a slash, if it has an entry at all.
+  auto names() const { return std::views::keys(entries_); }
 
   bool contains(std::string_view name) const { return entries_.contains(name); }
 
