@@ -78,6 +78,7 @@ Router build_router() {
 
       Route("GET", "/plugins", list_plugins, locale),
       Route("POST", "/plugins/refresh", refresh_plugins, locale),
+      Route("GET", "/plugins/{plugin}/notices", plugin_notices, Path<>{"plugin"}),
       Route("POST", "/plugins/{plugin}/tools/{tool}", call_plugin_tool, Path<>{"plugin"}, Path<>{"tool"},
             OptionalBody()),
 

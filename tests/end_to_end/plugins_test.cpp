@@ -131,6 +131,19 @@ TEST_F(Plugins, AreListedInTheReadersWords) {
   EXPECT_THAT(repr(ask("POST /api/plugins/refresh?locale=de")), HasSubstr("'name': 'Seite'"));
 }
 
+TEST_F(Plugins, NameThePackagesThatTheyCarry) {
+  const fs::path metadata = install("site") / "libs/engine-1.0.dist-info";
+  home.write(metadata / "METADATA", "License: MIT\n");
+  home.write(metadata / "LICENSE", "Permission is \"granted\"\xff");
+  start();
+  EXPECT_EQ(repr(ask("GET /api/plugins/site/notices")),
+            "{'plugin_id': 'site', 'packages': [{'name': 'engine', 'version': '1.0', 'licence': 'MIT', "
+            "'text': 'Permission is \"granted\"\ufffd'}]}");
+  const Answer refusal = core->client().ask("GET /api/plugins/other/notices");
+  EXPECT_EQ(refusal.status, 404);
+  EXPECT_EQ(refusal.body, R"({"detail":"no such plugin"})");
+}
+
 TEST_F(Plugins, AreJudgedWithTheirInstallationWideValues) {
   install("keyed", R"("requires": [{"kind": "setting", "id": "key"}, {"kind": "path", "path": "{setting:cache}"}],
     "global_settings": [{"id": "s", "label": "l", "fields": [

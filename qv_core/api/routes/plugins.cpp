@@ -4,8 +4,10 @@
 
 #include "qv_core/api/forms.hpp"
 #include "qv_core/api/services.hpp"
+#include "qv_core/frozen.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/mcp/rpc.hpp"
+#include "qv_core/plugins/notices.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 
@@ -25,6 +27,10 @@ JsonObject unmet_dict(const plugins::Unmet& unmet) {
 
 JsonObject broken_dict(const plugins::BrokenPlugin& broken) {
   return {{"directory", broken.directory.string()}, {"error", broken.error}};
+}
+
+JsonObject notice_dict(const plugins::Notice& notice) {
+  return {{"name", notice.name}, {"version", notice.version}, {"licence", notice.licence}, {"text", notice.text}};
 }
 
 /// One folder that can't be made mustn't cost the list, without which no project can be created.
@@ -66,6 +72,20 @@ awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
       return form;
     };
     return JsonObject{{"plugins", array_of(installed, listed)}, {"broken", array_of(broken, broken_dict)}};
+  });
+}
+
+awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id) {
+  const auto plugin = call.services.plugins.find(plugin_id);
+  if (!plugin) {
+    throw http::HttpError(404, "no such plugin");
+  }
+  std::vector<std::filesystem::path> overlays;
+  co_return co_await call.services.pool.run([plugin_id = std::move(plugin_id),
+                                             libs = plugin->manifest->directory / LIBS_DIR,
+                                             overlays = std::move(overlays)] {
+    const auto packages = array_of(plugins::notices_for(libs, overlays), notice_dict);
+    return http::json_response(JsonObject{{"plugin_id", plugin_id}, {"packages", packages}});
   });
 }
 

@@ -11,6 +11,9 @@ qv_sdk::text::JsonObject plugin_dict(const plugins::InstalledPlugin& plugin, std
 /// The plug-ins as they were found at the start or at the last refresh, and the folders that did not load.
 awaitable<qv_sdk::text::JsonObject> list_plugins(const Call& call, std::string locale);
 
+/// The open-source packages that a plug-in carries, with their licences.
+awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id);
+
 /// For a person who has just put a plug-in or a missing program in its place.
 awaitable<qv_sdk::text::JsonObject> refresh_plugins(const Call& call, std::string locale);
 
