@@ -2,8 +2,31 @@
 
 #include <fmt/core.h>
 
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
+
 namespace qv_sdk::http {
 namespace {
+
+bool is_secure(std::string_view url) { return text::lower(text::before_first(url, ":")) == "https"; }
+
+}  // namespace
+
+awaitable<Followed> follow(Client& client, Request request, Redirects redirects) {
+  for (int hops = 0; hops <= MOST_REDIRECTS; ++hops) {
+    Answer answer = co_await client.open(request);
+    const auto location = answer.header("location");
+    if (!is_redirect(answer.status()) || !location) {
+      co_return Followed{std::move(answer), std::move(request.url)};
+    }
+    std::string next = resolve(request.url, *location);
+    if (redirects == Redirects::STAY_SECURE && is_secure(request.url) && !is_secure(next)) {
+      throw Failure(Trouble::ANSWER, "it leads from https to http");
+    }
+    request.url = std::move(next);
+  }
+  throw Failure(Trouble::ANSWER, "there are too many redirects");
+}
 
 awaitable<std::string> read_all(Answer answer, std::size_t most) {
   std::string body;
@@ -16,22 +39,12 @@ awaitable<std::string> read_all(Answer answer, std::size_t most) {
   co_return body;
 }
 
-}  // namespace
-
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most) {
-  for (int hops = 0; hops <= MOST_REDIRECTS; ++hops) {
-    Answer answer = co_await client.open(request);
-    const int status = answer.status();
-    const auto location = answer.header("location");
-    if (is_redirect(status) && location) {
-      request.url = resolve(request.url, *location);
-    } else if (status >= 200 && status < 300) {
-      co_return co_await read_all(std::move(answer), most);
-    } else {
-      throw Failure(Trouble::ANSWER, fmt::format("the answer is {}", status));
-    }
+  Followed followed = co_await follow(client, std::move(request));
+  if (const int status = followed.answer.status(); status < 200 || status >= 300) {
+    throw Failure(Trouble::ANSWER, fmt::format("the answer is {}", status));
   }
-  throw Failure(Trouble::ANSWER, "there are too many redirects");
+  co_return co_await read_all(std::move(followed.answer), most);
 }
 
 }  // namespace qv_sdk::http

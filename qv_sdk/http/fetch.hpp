@@ -5,13 +5,30 @@
 
 #include "qv_sdk/http/client.hpp"
 
+/// Answers that are taken wherever redirects lead. The headers of a request go along with these, so none may hold a
+/// login.
 namespace qv_sdk::http {
 
 inline constexpr int MOST_REDIRECTS = 20;
 
-/// The whole body of a small answer, after any redirects. The headers go along with these, so none may hold a login.
-///
-/// Throws Failure as the client does, and with ANSWER for another status than a success and for more than `most` bytes.
+struct Followed {
+  Answer answer;
+  std::string url;  ///< where it has come from in the end
+};
+
+enum class Redirects {
+  ANYWHERE,
+  STAY_SECURE,  ///< from https to https alone, where the certificate is all that vouches for the answer
+};
+
+/// The first answer that is no redirect, whatever its status. Throws Failure as the client does, and with ANSWER for
+/// too many redirects, or one that isn't allowed.
+awaitable<Followed> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
+
+/// The rest of a body. Throws Failure as the answer does, and with ANSWER for more than `most` bytes.
+awaitable<std::string> read_all(Answer answer, std::size_t most);
+
+/// The whole body of a small answer. Throws Failure as these do, and with ANSWER for another status than a success.
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most);
 
 }  // namespace qv_sdk::http
