@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "qv_core/api/strings.hpp"
+#include "qv_core/engines/index.hpp"
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
@@ -77,9 +78,13 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       core_db_flusher(core_db, loop.executor(), pool, qv_sdk::system_clock()),
       sealer(context.key_file),
       plugins(open_plugins(paths, pool, core_db, sealer)),
+      engines(
+          paths.install_dir / "engines",
+          [this](std::function<void()> work) { background.start(pool.run(std::move(work))); },
+          [this](const std::string& plugin_id) { questions.forget_probes(plugin_id); }),
       settings({core_db, sealer, all_settings(paths, plugins)}),
       saving(settings, pool, [this] { return downloads(); },
-             {.adopt = [this] { runs.retune(run_settings()); },
+             {.adopt = std::bind_front(&CoreServices::adopt_core_settings, this),
               .tell = [this](std::string_view address, const auto& change) { return runs.tell(address, change); },
               .judge_plugins = [this] { return reload_plugins(); }}),
       common_methods(settings),
@@ -105,10 +110,9 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       trash(core_db, projects, [this] { return trash_limit(); }),
       lifetime(core_db),
       runs(core_db, {plugins, lifetime, events},
-           {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines::NO_ENGINES, thumbs,
-            covers}),
+           {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines, thumbs, covers}),
       files({paths, pool, projects, runs, events}),
-      questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines::NO_ENGINES}),
+      questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines}),
       agent({.core_db = core_db,
              .events = events,
              .paths = paths,
@@ -116,7 +120,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
              .pool = pool,
              .clock = qv_sdk::system_clock(),
              .plugins = plugins,
-             .engines = engines::NO_ENGINES,
+             .engines = engines,
              .rpc_for = std::bind_front(&CoreServices::answers_for_tools_of, this),
              .ask = std::bind_front(&questions::Questions::ask_candidates, &questions),
              .words = render,
@@ -125,6 +129,15 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
              .language = [this] { return text_or_empty(core_setting(settings::LANGUAGE)); },
              .changed = std::bind_front(&questions::Questions::forget_probes, &questions),
              .journal = QV_DEVELOPMENT ? std::optional(paths.install_dir / mcp::JOURNAL_DIR) : std::nullopt}),
+      engine_updates(
+          {.store = engines,
+           .manifests = std::bind_front(&CoreServices::manifests, this),
+           .enabled = [this] { return is_true(core_setting(settings::ENGINE_UPDATE)); },
+           .update = std::bind_front(engines::update_engine,
+                                     engines::Surroundings{engines, http, pool, engines::index_url()}),
+           .now = [] { return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()); },
+           .executor = loop.executor(),
+           .clock = qv_sdk::system_clock()}),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
@@ -138,13 +151,16 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
 
 void CoreServices::start() {
   core_db_flusher.start();
-  runs.retune(run_settings());
+  engines.settle(manifests());
+  adopt_core_settings();
   runs.open_saved_queue();
+  engine_updates.start();
   background.start(run::count_uncounted_projects(projects, pool, paths));
 }
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
+      {"the updates of engines", [this] { return engine_updates.stop(); }},
       {"the agent's side", [this] { return agent.close(); }},
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
@@ -179,7 +195,21 @@ std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(s
 awaitable<void> CoreServices::reload_plugins() {
   co_await plugins.reload();
   questions.forget_all_probes();
+  engines.settle(manifests());
   agent.plugins_reloaded();
+}
+
+void CoreServices::adopt_core_settings() {
+  runs.retune(run_settings());
+  engine_updates.wake();
+}
+
+engines::Manifests CoreServices::manifests() const {
+  engines::Manifests manifests;
+  for (const plugins::InstalledPlugin& plugin : plugins.installed()) {
+    manifests.push_back(plugin.manifest);
+  }
+  return manifests;
 }
 
 ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id) {

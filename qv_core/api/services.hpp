@@ -8,6 +8,7 @@
 
 #include "qv_core/agent/service.hpp"
 #include "qv_core/api/context.hpp"
+#include "qv_core/engines/updater.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
 #include "qv_core/messaging/methods.hpp"
@@ -81,6 +82,7 @@ class CoreServices {
   storage::Flusher core_db_flusher;
   qv_sdk::Sealer sealer;
   plugins::PluginRegistry plugins;
+  engines::EngineStore engines;
   Broadcaster events;
   settings::SettingsService settings;
   settings::Saving saving;
@@ -102,10 +104,13 @@ class CoreServices {
   run::FileChanges files;
   questions::Questions questions;
   agent::AgentService agent;
+  engines::EngineUpdater engine_updates;
   loop::TaskGroup background;  ///< work that nobody waits for
 
  private:
+  void adopt_core_settings();
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
+  engines::Manifests manifests() const;
   awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
   ipc::RpcHandler answers_for_tools_of(const std::string& plugin_id);
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }

@@ -44,4 +44,22 @@ awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count) {
   co_return bytes;
 }
 
+awaitable<void> read_last(loop::Watched& pipe, std::string& last, std::size_t most) {
+  while (true) {
+    const auto some = read_present(pipe, qv_sdk::platform::PIPE_CAPACITY);
+    if (!some) {
+      co_await pipe.until_readable();
+      continue;
+    }
+    if (some->empty()) {
+      break;
+    }
+    last += *some;
+    if (last.size() > 2 * most) {
+      last.erase(0, last.size() - most);
+    }
+    co_await loop::next_turn();
+  }
+}
+
 }  // namespace qv_core::ipc

@@ -16,4 +16,7 @@ awaitable<void> write_bytes(loop::Watched& pipe, std::string_view bytes);
 /// So many bytes, or fewer when the other end closes before.
 awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count);
 
+/// Reads to the end, and keeps the last `most` bytes or more in `last`. When it is cancelled, they are there too.
+awaitable<void> read_last(loop::Watched& pipe, std::string& last, std::size_t most);
+
 }  // namespace qv_core::ipc

@@ -66,7 +66,7 @@ const std::vector<SettingSection>& core_sections() {
                   field(PORT, INTEGER, 8765, ADVANCED, RESTART, {1, 65535}),
                   field(TRASH_LIMIT, INTEGER, USUAL_TRASH_LIMIT, BASIC, LIVE, {0, 1000}),
                   field("update_check", BOOLEAN, true, BASIC, LIVE),
-                  field("engine_update", BOOLEAN, true, BASIC, LIVE),
+                  field(ENGINE_UPDATE, BOOLEAN, true, BASIC, LIVE),
                   field(FFMPEG_PATH, FILE, "", ADVANCED, LIVE),
               }),
       section("downloads",

@@ -13,6 +13,8 @@ template <class Value>
 class OrderedMap {
  public:
   OrderedMap() = default;
+  OrderedMap(OrderedMap&&) noexcept = default;
+  OrderedMap& operator=(OrderedMap&&) noexcept = default;
   OrderedMap(const OrderedMap&) = delete;  // it points into itself
   OrderedMap& operator=(const OrderedMap&) = delete;
   ~OrderedMap() = default;

@@ -23,6 +23,12 @@ std::vector<char*> pointers(const std::vector<std::string>& texts) {
   return result;
 }
 
+/// What comes first wins.
+std::vector<std::string> with_no_index(std::vector<std::string> environment) {
+  environment.emplace_back("QV_PYPI_URL=http://127.0.0.1:9");
+  return environment;
+}
+
 std::string text_of(const qv_sdk::platform::Descriptor& file) {
   struct stat status{};
   fstat(file.number(), &status);
@@ -58,7 +64,7 @@ Process::Process(const std::vector<std::string>& command, const std::vector<std:
   connect(actions, STDERR_FILENO, output == USUAL ? err_.number() : output);
   posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
   const int error = posix_spawn(&id_, command.front().c_str(), &actions, nullptr, pointers(command).data(),
-                                pointers(environment).data());
+                                pointers(with_no_index(environment)).data());
   posix_spawn_file_actions_destroy(&actions);
   if (error != 0) {
     throw std::system_error(error, std::generic_category(), command.front());

@@ -19,8 +19,9 @@ struct Ended {
   std::string err;
 };
 
-/// A program that runs beside the test, with no environment but the one given, as "NAME=value". It is killed if it
-/// outlasts its scope.
+/// A program that runs beside the test, with no environment but the one given, as "NAME=value": so it goes through no
+/// proxy, and the package index of a core that isn't given one is a port of this machine where nobody listens. It is
+/// killed if it outlasts its scope.
 class Process {
  public:
   static constexpr int USUAL = -1;   ///< the null device for input; for output, `out` and `err`

@@ -17,6 +17,7 @@ with zipfile.ZipFile(sys.argv[1], "w") as archive:
     for name, text in zip(sys.argv[2::2], sys.argv[3::2]):
         archive.writestr(name, text)
 )";
+  std::filesystem::create_directories(path.parent_path());
   std::vector<std::string> command = {PLAIN_PYTHON, "-X", "utf8", "-c", SCRIPT, path};
   for (const auto& [name, text] : members) {
     command.insert(command.end(), {name, text});

@@ -80,10 +80,9 @@ awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id
   if (!plugin) {
     throw http::HttpError(404, "no such plugin");
   }
-  std::vector<std::filesystem::path> overlays;
   co_return co_await call.services.pool.run([plugin_id = std::move(plugin_id),
                                              libs = plugin->manifest->directory / LIBS_DIR,
-                                             overlays = std::move(overlays)] {
+                                             overlays = call.services.engines.archives(*plugin->manifest)] {
     const auto packages = array_of(plugins::notices_for(libs, overlays), notice_dict);
     return http::json_response(JsonObject{{"plugin_id", plugin_id}, {"packages", packages}});
   });

@@ -1,0 +1,183 @@
+#include "qv_core/engines/index.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+
+#include "qv_core/isotime.hpp"
+#include "qv_core/platform/environment.hpp"
+#include "qv_sdk/http/fetch.hpp"
+#include "qv_sdk/packaging/specifiers.hpp"
+#include "qv_sdk/packaging/wheel_name.hpp"
+#include "qv_sdk/shipped_python.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/version.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+namespace http = qv_sdk::http;
+namespace text = qv_sdk::text;
+using qv_sdk::packaging::Specifiers;
+using qv_sdk::packaging::Version;
+using text::Json;
+
+constexpr qv_sdk::Logger LOG("qv_core.engines.index");
+
+constexpr std::string_view PUBLIC_INDEX = "https://pypi.org/simple";
+constexpr std::string_view SIMPLE_JSON = "application/vnd.pypi.simple.v1+json";
+constexpr std::string_view PURE = "py3-none-any";
+constexpr std::chrono::hours HOLD(24);
+constexpr RealSeconds TIMEOUT{30.0};
+
+/// A package with a release a day has a few megabytes.
+constexpr std::size_t LONGEST_LISTING = 64 << 20;
+
+bool is_yanked(const Json& yanked) {  // true, or the reason
+  return yanked == Json(true) || (yanked.is<std::string>() && yanked != Json(""));
+}
+
+std::optional<WheelFile> wheel_from(const Json& entry, std::string_view package, const std::string& page) try {
+  const auto* const file_name = entry["filename"].get_if<std::string>();
+  const auto* const url = entry["url"].get_if<std::string>();
+  const auto* const sha256 = entry["hashes"]["sha256"].get_if<std::string>();
+  const auto uploaded_at = parse_iso(entry["upload-time"]);
+  if (file_name == nullptr || url == nullptr || sha256 == nullptr || sha256->empty() || !uploaded_at) {
+    return std::nullopt;
+  }
+  const auto name = qv_sdk::packaging::read_wheel_name(*file_name);
+  if (!name || name->distribution != package) {
+    return std::nullopt;
+  }
+  const auto* const needed = entry["requires-python"].get_if<std::string>();
+  const auto* const size = entry["size"].get_if<std::int64_t>();
+  return WheelFile{
+      .url = http::resolve(page, *url),
+      .sha256 = text::lower(*sha256),
+      .version = name->version,
+      .uploaded_at = *uploaded_at,
+      .yanked = is_yanked(entry["yanked"]),
+      .requires_python = needed == nullptr || text::is_blank(*needed) ? std::nullopt : std::optional(*needed),
+      .pure = std::ranges::find(name->tags, PURE) != name->tags.end(),
+      .size = size == nullptr ? std::nullopt : std::optional(*size)};
+} catch (const http::Failure&) {  // its address is none
+  return std::nullopt;
+}
+
+/// Whether the interpreter that ships will do.
+bool fits(const std::optional<std::string>& requires_python) {
+  static const Version shipped(qv_sdk::shipped_python::VERSION);
+  try {
+    return !requires_python || Specifiers(*requires_python).contain(shipped);
+  } catch (const qv_sdk::packaging::InvalidSpecifier&) {
+    LOG.debug("an unreadable requires-python on the index: {}", text::quote(*requires_python));
+    return false;
+  }
+}
+
+std::vector<Version> readable(const std::vector<std::string>& texts) {
+  std::vector<Version> versions;
+  for (const std::string& each : texts) {
+    try {
+      versions.emplace_back(each);
+    } catch (const qv_sdk::packaging::InvalidVersion&) {
+      LOG.debug("{} was refused once, and is no version", text::quote(each));
+    }
+  }
+  return versions;
+}
+
+}  // namespace
+
+std::string index_url() {
+  const std::string chosen = platform::environment_value(INDEX_URL_ENV);
+  return std::string(text::trim_end(chosen.empty() ? PUBLIC_INDEX : chosen, "/"));
+}
+
+http::Request service_request(std::string url) {
+  return {.url = std::move(url),
+          .headers = {{"User-Agent", fmt::format("Quivane/{}", qv_sdk::VERSION)}},
+          .connect_timeout = TIMEOUT,
+          .read_timeout = TIMEOUT,
+          .unpacked = true};
+}
+
+awaitable<Listing> fetch_listing(http::Client& client, loop::Pool& pool, std::string index, std::string package) {
+  package = qv_sdk::canonical_package(package);
+  const std::string page = fmt::format("{}/{}/", text::trim_end(index, "/"), package);
+  try {
+    http::Request request = service_request(page);
+    request.headers.push_back({"Accept", std::string(SIMPLE_JSON)});
+    http::Followed followed = co_await http::follow(client, std::move(request), http::Redirects::STAY_SECURE);
+    const int status = followed.answer.status();
+    if (status == 404) {
+      throw PackageNotListed(fmt::format("{}: the index has no {}", page, package));
+    }
+    if (status >= 400) {
+      throw http::Failure(http::Trouble::ANSWER, fmt::format("the index answered {}", status));
+    }
+    std::string body = co_await http::read_all(std::move(followed.answer), LONGEST_LISTING);
+    co_return co_await pool.run([body = std::move(body), package, base = std::move(followed.url)]() mutable {
+      return read_listing(std::move(body), package, base);
+    });
+  } catch (const http::Failure& failure) {
+    throw IndexUnreachable(fmt::format("{}: {}", page, failure.what()));
+  }
+}
+
+Listing read_listing(std::string body, std::string_view package, const std::string& url) {
+  Json answer;
+  try {
+    answer = text::read_json(text::json_in_utf8(std::move(body)));
+  } catch (const text::JsonError& error) {
+    throw http::Failure(http::Trouble::ANSWER, fmt::format("not JSON ({})", error.what()));
+  }
+  const auto* const entries = answer["files"].get_if<text::JsonArray>();
+  if (entries == nullptr) {
+    throw http::Failure(http::Trouble::ANSWER, "no list of files in the answer");
+  }
+  Listing listing;
+  for (const Json& entry : *entries) {
+    if (auto wheel = wheel_from(entry, package, url)) {
+      listing.files.push_back(*std::move(wheel));
+    }
+  }
+  return listing;
+}
+
+std::vector<WheelFile> candidates(const Listing& listing, const Wanted& wanted) {
+  Version bar(wanted.floor);
+  if (wanted.active) {
+    bar = std::max(bar, Version(*wanted.active));
+  }
+  const std::vector<Version> rejected = readable(wanted.rejected);
+  const bool any_version = wanted.channel == qv_sdk::EngineChannel::NIGHTLY;
+
+  std::map<Version, const WheelFile*, std::greater<>> chosen;
+  for (const WheelFile& file : listing.files) {
+    if (file.pure && !file.yanked && file.uploaded_at <= wanted.now - HOLD &&
+        (any_version || !file.version.is_prerelease()) && file.version > bar &&
+        std::ranges::find(rejected, file.version) == rejected.end() && fits(file.requires_python)) {
+      chosen.emplace(file.version, &file);
+    }
+  }
+  std::vector<WheelFile> newest_first;
+  newest_first.reserve(chosen.size());
+  for (const auto& [version, file] : chosen) {
+    newest_first.push_back(*file);
+  }
+  return newest_first;
+}
+
+bool offered(const Listing& listing, std::string_view sha256) {
+  return std::ranges::any_of(listing.files,
+                             [&](const WheelFile& file) { return file.sha256 == sha256 && !file.yanked; });
+}
+
+}  // namespace qv_core::engines

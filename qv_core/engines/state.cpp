@@ -1,0 +1,126 @@
+#include "qv_core/engines/state.hpp"
+
+#include <fmt/core.h>
+
+#include <array>
+
+#include "qv_core/support/folders.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+
+constexpr std::array COPY_FIELDS = {std::pair{"version", &ActiveCopy::version},
+                                    std::pair{"folder", &ActiveCopy::folder},
+                                    std::pair{"sha256", &ActiveCopy::sha256},
+                                    std::pair{"uploaded_at", &ActiveCopy::uploaded_at},
+                                    std::pair{"installed_at", &ActiveCopy::installed_at},
+                                    std::pair{"magic", &ActiveCopy::magic}};
+
+/// What the message says is all that whoever looks into a trouble gets to see.
+class Misshapen : public std::invalid_argument {
+ public:
+  using std::invalid_argument::invalid_argument;
+};
+
+ActiveCopy copy_from(const Json& form) {
+  ActiveCopy copy;
+  for (const auto& [name, field] : COPY_FIELDS) {
+    const auto* const value = form[name].get_if<std::string>();
+    if (value == nullptr) {
+      throw Misshapen("not an active copy: " + repr(form));
+    }
+    copy.*field = *value;
+  }
+  return copy;
+}
+
+JsonObject form_of(const ActiveCopy& copy) {
+  JsonObject form;
+  for (const auto& [name, field] : COPY_FIELDS) {
+    form.set(name, copy.*field);
+  }
+  return form;
+}
+
+/// A refusal that can't be read is worth less than the rest: it costs one more try of that version.
+JsonObject refusals_from(const JsonObject& packages) {
+  JsonObject rejected;
+  for (const auto& [package, versions] : packages) {
+    const auto* const refusals = versions.get_if<JsonObject>();
+    if (refusals == nullptr) {
+      continue;
+    }
+    JsonObject kept;
+    for (const auto& [version, refusal] : *refusals) {
+      if (refusal.is<JsonObject>()) {
+        kept.set(version, JsonObject{{"kind", text_or_empty(refusal["kind"])},
+                                     {"reason", text_or_empty(refusal["reason"])},
+                                     {"at", text_or_empty(refusal["at"])}});
+      }
+    }
+    rejected.set(package, std::move(kept));
+  }
+  return rejected;
+}
+
+PluginState state_from(const Json& form) {
+  const auto* const members = form.get_if<JsonObject>();
+  if (members == nullptr) {
+    throw Misshapen("not an object");
+  }
+  const auto object = [&](std::string_view name) {
+    const Json* const value = members->find(name);
+    if (value != nullptr && !value->is<JsonObject>()) {
+      throw Misshapen("floor, active and rejected must be objects");
+    }
+    return value == nullptr ? JsonObject() : value->as<JsonObject>();
+  };
+  const JsonObject floor = object("floor");
+  const JsonObject active = object("active");
+  const JsonObject rejected = object("rejected");
+  const Json& checked_at = form["checked_at"];
+  if (!checked_at.is_null() && !checked_at.is<std::string>()) {
+    throw Misshapen("checked_at must be a string");
+  }
+
+  PluginState state{.floor = object_of(floor, [](const auto&, const Json& version) { return to_text(version); }),
+                    .active = {},
+                    .rejected = refusals_from(rejected),
+                    .checked_at = optional_text(checked_at)};
+  for (const auto& [package, copy] : active) {
+    state.active.set(package, copy_from(copy));
+  }
+  return state;
+}
+
+}  // namespace
+
+std::string stamp(Instant moment) {
+  std::string written = write_iso_date(std::chrono::floor<std::chrono::seconds>(moment));
+  return written.replace(written.rfind('+'), std::string::npos, "Z");
+}
+
+PluginState read_state(const fs::path& folder) {
+  const fs::path file = folder / STATE_FILE;
+  try {
+    return is_taken(file) ? state_from(read_json(qv_sdk::read_file(file))) : PluginState();
+  } catch (const std::exception& error) {
+    throw UnreadableState(fmt::format("{}: {}", file.string(), error.what()));
+  }
+}
+
+void write_state(const fs::path& folder, const PluginState& state) {
+  const JsonObject active = object_of(state.active, [](const auto&, const ActiveCopy& copy) { return form_of(copy); });
+  const JsonObject form{
+      {"floor", state.floor}, {"active", active}, {"rejected", state.rejected}, {"checked_at", state.checked_at}};
+  fs::create_directories(folder);
+  qv_sdk::replace_soon(folder / STATE_FILE, write_json(form, INDENTED_ASCII));
+}
+
+}  // namespace qv_core::engines

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <string>
+
+#include "qv_sdk/shipped_python.hpp"
+#include "qv_sdk/support/ordered_map.hpp"
+#include "qv_sdk/text/dates.hpp"
+#include "qv_sdk/text/json.hpp"
+
+/// What is on record of one plug-in's engines, and the file that keeps it. Packages go by their canonical names.
+namespace qv_core::engines {
+
+inline constexpr std::string_view STATE_FILE = "state.json";
+
+/// The copy of a package that workers get.
+struct ActiveCopy {
+  std::string version;
+  std::string folder;                                ///< its name in the plug-in's folder
+  std::string sha256;                                ///< of the wheel that it was packed from
+  std::string uploaded_at;                           ///< that wheel, to the index
+  std::string installed_at;                          ///< here
+  std::string magic{qv_sdk::shipped_python::MAGIC};  ///< of the interpreter that compiled it
+};
+
+struct PluginState {
+  qv_sdk::text::JsonObject floor;         ///< the version of each package that the plug-in shipped when last looked at
+  qv_sdk::OrderedMap<ActiveCopy> active;  ///< by package
+  qv_sdk::text::JsonObject rejected;      ///< by package and version: the "kind" of the refusal, its "reason", and "at"
+  std::optional<std::string> checked_at;
+};
+
+/// The file is there and doesn't read. It must never pass for an absent one: the copies that work would be removed.
+class UnreadableState : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// An instant as that file has it: "2026-03-05T07:08:09Z".
+std::string stamp(qv_sdk::text::Instant moment);
+
+/// What is on record in a plug-in's folder: nothing when there is no file yet. Throws UnreadableState.
+PluginState read_state(const std::filesystem::path& folder);
+
+/// Replaces the whole file, and makes the folder. It doesn't wait for the disk. Throws a
+/// std::filesystem::filesystem_error, and the file is as it was.
+void write_state(const std::filesystem::path& folder, const PluginState& state);
+
+}  // namespace qv_core::engines

@@ -1,0 +1,306 @@
+#include "qv_core/engines/store.hpp"
+
+#include <fmt/core.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <set>
+
+#include "qv_core/engines/declaration.hpp"
+#include "qv_core/engines/pack.hpp"
+#include "qv_core/support/folders.hpp"
+#include "qv_core/support/secrets.hpp"
+#include "qv_sdk/engine.hpp"
+#include "qv_sdk/packaging/version.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+namespace fs = std::filesystem;
+using qv_sdk::Manifest;
+using qv_sdk::packaging::Version;
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.engines.store");
+
+// Names that begin so are of no use to a later launch.
+constexpr std::string_view DOWNLOAD_PREFIX = ".download-";
+constexpr std::string_view REQUEST_PREFIX = ".request-";
+constexpr std::string_view TRASH_PREFIX = ".trash-";
+
+constexpr std::size_t NAME_BYTES = 4;
+
+bool begins_with(const fs::path& path, std::string_view prefix) { return path.filename().string().starts_with(prefix); }
+
+/// Also what a launch has left that was killed while it replaced the state.
+bool is_left_over(const fs::path& file) {
+  return begins_with(file, DOWNLOAD_PREFIX) || begins_with(file, REQUEST_PREFIX) ||
+         begins_with(file, std::string(STATE_FILE) + ".");
+}
+
+/// Until its bytes are on the disk, a power cut can leave the file empty, and such a state never reads again.
+void flush(const fs::path& file) {
+  try {
+    qv_sdk::platform::File(file, qv_sdk::platform::File::Use::READ).flush();
+  } catch (const fs::filesystem_error& error) {
+    LOG.debug("{} may not outlast a power cut: {}", file.string(), error.what());
+  }
+}
+
+void remove_tree(const fs::path& path) {
+  std::error_code error;
+  fs::remove_all(path, error);
+  if (error) {
+    LOG.info("{} stays until the next sweep: {}", path.string(), error.message());
+  }
+}
+
+}  // namespace
+
+fs::path EngineStore::archive_of(std::string_view plugin_id, const ActiveCopy& copy) const {
+  return plugin_dir(plugin_id) / copy.folder / ARCHIVE_NAME;
+}
+
+std::vector<fs::path> EngineStore::archives(const Manifest& manifest) const {
+  std::vector<fs::path> found;
+  if (manifest.engine_updates.empty()) {
+    return found;
+  }
+  try {
+    for (const auto& [package, copy] : read(manifest.id).active) {
+      std::error_code unknown;
+      if (fs::path archive = archive_of(manifest.id, copy); fs::is_regular_file(archive, unknown)) {
+        found.push_back(std::move(archive));
+      }
+    }
+  } catch (const UnreadableState& error) {
+    LOG.debug("{} runs on the engines that it ships: {}", manifest.id, error.what());
+  }
+  return found;
+}
+
+Lease EngineStore::lease(const Manifest& manifest) {
+  const std::vector<fs::path> copies = archives(manifest);
+  if (copies.empty()) {
+    return Lease();
+  }
+  std::vector<std::string> names;
+  for (const fs::path& archive : copies) {
+    names.push_back(archive.string());
+    ++(*held_)[archive.parent_path()];
+  }
+  const auto give_back = [held = held_, copies] {
+    for (const fs::path& archive : copies) {
+      if (--(*held)[archive.parent_path()] == 0) {
+        held->erase(archive.parent_path());
+      }
+    }
+  };
+  return Lease({{qv_sdk::ENGINE_PATHS_ENV, fmt::to_string(fmt::join(names, qv_sdk::ENGINE_PATHS_SEPARATOR))}},
+               give_back);
+}
+
+EngineStore::InstallFiles EngineStore::begin_install(std::string_view plugin_id) {
+  const fs::path home = plugin_dir(plugin_id);
+  std::string name;
+  do {
+    name = random_hex(NAME_BYTES);
+  } while (is_taken(home / name));
+  InstallFiles files{.copy = home / name,
+                     .wheel = home / fmt::format("{}{}.whl", DOWNLOAD_PREFIX, name),
+                     .request = home / fmt::format("{}{}.json", REQUEST_PREFIX, name),
+                     .claims = {}};
+  for (const fs::path& path : {files.copy, files.wheel, files.request}) {
+    files.claims.push_back(installing_.take(path.string()));
+  }
+  return files;
+}
+
+void EngineStore::activate(const std::string& plugin_id, std::string_view package, const ActiveCopy& copy) {
+  PluginState state = read(plugin_id);
+  const ActiveCopy* const before = state.active.find(package);
+  const std::string suffix = before == nullptr ? "" : fmt::format(" (was {})", before->version);
+  state.active.set(package, copy);
+  write(plugin_id, state);
+  LOG.info("Engine {} of {}: {} is in use{}", package, plugin_id, copy.version, suffix);
+  changed_(plugin_id);
+  sweep(plugin_id);
+}
+
+void EngineStore::deactivate(const std::string& plugin_id, std::string_view package, std::string_view why) {
+  PluginState state = read(plugin_id);
+  const ActiveCopy* const copy = state.active.find(package);
+  if (copy == nullptr) {
+    return;
+  }
+  const std::string version = copy->version;
+  state.active.erase(package);
+  write(plugin_id, state);
+  LOG.warning("Engine {} of {}: {} is no longer used, {}", package, plugin_id, version, why);
+  changed_(plugin_id);
+  sweep(plugin_id);
+}
+
+void EngineStore::reject(std::string_view plugin_id, std::string_view package, std::string_view version,
+                         std::string_view kind, std::string_view reason, qv_sdk::text::Instant now) {
+  PluginState state = read(plugin_id);
+  auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.take(package));
+  versions.set(version, JsonObject{{"kind", kind}, {"reason", reason}, {"at", stamp(now)}});
+  state.rejected.set(package, std::move(versions));
+  write(plugin_id, state);
+  LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, kind, reason);
+}
+
+void EngineStore::note_check(std::string_view plugin_id, qv_sdk::text::Instant now) {
+  PluginState state = read(plugin_id);
+  state.checked_at = stamp(now);
+  write(plugin_id, state);
+}
+
+void EngineStore::discard(const fs::path& folder) {
+  std::error_code unknown;
+  if (fs::is_directory(folder, unknown)) {
+    remove_folder(folder);
+  }
+}
+
+void EngineStore::settle(const Manifests& manifests) {
+  std::map<std::string, const Manifest*, std::less<>> declaring;
+  for (const auto& manifest : manifests) {
+    if (!manifest->engine_updates.empty()) {
+      declaring[manifest->id] = manifest.get();
+    }
+  }
+  try {
+    remove_undeclared(declaring);
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("Engines of removed plugins stay until the next start: {}", error.what());
+  }
+  for (const auto& [plugin_id, manifest] : declaring) {
+    try {
+      settle_one(*manifest);
+    } catch (const std::runtime_error& error) {  // the state doesn't read, or the disk takes no other one
+      LOG.warning("Engines of {} are left as they are: {}", plugin_id, error.what());
+    }
+  }
+}
+
+void EngineStore::remove_undeclared(const std::map<std::string, const Manifest*, std::less<>>& declaring) {
+  for (const fs::path& folder : entries_of(root_)) {
+    const std::string plugin_id = folder.filename().string();
+    std::error_code unknown;
+    if (!fs::is_directory(folder, unknown)) {
+      continue;
+    }
+    if (begins_with(folder, TRASH_PREFIX)) {
+      later_([folder] { remove_tree(folder); });
+    } else if (!begins_with(folder, ".") && !declaring.contains(plugin_id) && !is_held_inside(folder)) {
+      LOG.info("Engines of {}: the plugin declares none now, its copies go", plugin_id);
+      remove_folder(folder);
+      changed_(plugin_id);
+    }
+  }
+}
+
+bool EngineStore::is_held_inside(const fs::path& folder) const {
+  return std::ranges::any_of(*held_, [&](const auto& entry) { return entry.first.parent_path() == folder; });
+}
+
+void EngineStore::settle_one(const Manifest& manifest) {
+  PluginState state = read(manifest.id);
+  JsonObject floors;
+  for (const Engine& engine : engines_of(manifest)) {
+    floors.set(engine.package, engine.floor);
+  }
+
+  const std::size_t before = state.rejected.size();
+  for (const auto& [package, versions] : JsonObject(state.rejected)) {
+    if (state.floor[package] != floors[package]) {  // the new release may bring what they were waiting for
+      state.rejected.erase(package);
+    }
+  }
+  std::vector<std::pair<std::string, std::string>> stale;
+  for (const auto& [package, copy] : state.active) {
+    if (const std::string why = why_stale(manifest.id, copy, floors[package]); !why.empty()) {
+      stale.emplace_back(package, why);
+      LOG.info("Engine {} of {}: {} is no longer used, {}", package, manifest.id, copy.version, why);
+    }
+  }
+  for (const auto& [package, why] : stale) {
+    state.active.erase(package);
+  }
+  if (!stale.empty() || state.rejected.size() != before || !(state.floor == floors)) {
+    state.floor = std::move(floors);
+    write(manifest.id, state);
+  }
+  if (!stale.empty()) {
+    changed_(manifest.id);
+  }
+  sweep(manifest.id);
+}
+
+std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy& copy, const Json& floor) const {
+  if (floor.is_null()) {
+    return "the plugin no longer declares it";
+  }
+  try {
+    if (Version(copy.version) <= Version(floor.as<std::string>())) {
+      return "the shipped engine is " + floor.as<std::string>();
+    }
+  } catch (const qv_sdk::packaging::InvalidVersion&) {
+    return "its version does not read";
+  }
+  if (copy.magic != qv_sdk::shipped_python::MAGIC) {
+    return "it was packed by another Python";
+  }
+  std::error_code unknown;
+  return fs::is_regular_file(archive_of(plugin_id, copy), unknown) ? "" : "its archive is gone";
+}
+
+/// Removes what no state names and nobody holds.
+void EngineStore::sweep(std::string_view plugin_id) {
+  const fs::path home = plugin_dir(plugin_id);
+  std::set<fs::path> in_use;
+  try {
+    for (const auto& [package, copy] : read(plugin_id).active) {
+      in_use.insert(home / copy.folder);
+    }
+  } catch (const UnreadableState& error) {
+    LOG.warning("Engines of {} are not swept: {}", plugin_id, error.what());
+    return;
+  }
+  for (const fs::path& entry : entries_of(home)) {
+    if (in_use.contains(entry) || is_held(entry) || installing_.has(entry.string())) {
+      continue;
+    }
+    std::error_code unknown;
+    if (begins_with(entry, TRASH_PREFIX) || (!fs::is_directory(entry, unknown) && is_left_over(entry))) {
+      later_([entry] { remove_tree(entry); });
+    } else if (fs::is_directory(entry, unknown)) {
+      remove_folder(entry);
+    }
+  }
+}
+
+void EngineStore::write(std::string_view plugin_id, const PluginState& state) {
+  write_state(plugin_dir(plugin_id), state);
+  later_([file = plugin_dir(plugin_id) / STATE_FILE] { flush(file); });
+}
+
+/// Its name is free at once, and nobody finds half a copy under it.
+void EngineStore::remove_folder(const fs::path& folder) {
+  const fs::path trash =
+      folder.parent_path() / fmt::format("{}{}-{}", TRASH_PREFIX, folder.filename().string(), random_hex(NAME_BYTES));
+  std::error_code error;
+  fs::rename(folder, trash, error);
+  if (error) {
+    LOG.info("{} stays until the next sweep: {}", folder.string(), error.message());
+    return;
+  }
+  later_([trash] { remove_tree(trash); });
+}
+
+}  // namespace qv_core::engines

@@ -1,0 +1,231 @@
+#include "qv_core/engines/update.hpp"
+
+#include <fmt/ranges.h>
+
+#include <system_error>
+
+#include "qv_core/engines/check_process.hpp"
+#include "qv_core/engines/index.hpp"
+#include "qv_core/engines/pack.hpp"
+#include "qv_core/platform/process.hpp"
+#include "qv_core/support/sha256.hpp"
+#include "qv_sdk/engine.hpp"
+#include "qv_sdk/http/fetch.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/trim.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+namespace fs = std::filesystem;
+namespace http = qv_sdk::http;
+namespace text = qv_sdk::text;
+using qv_sdk::platform::File;
+using text::Instant;
+
+constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
+
+/// The process compiles every module of the package, and has only what the rest leaves of the processor.
+constexpr RealSeconds PACK_TIMEOUT{300.0};
+
+/// A file that the index has described, as it arrives.
+class Arrival {
+ public:
+  Arrival(WheelFile wheel, const fs::path& path) : wheel_(std::move(wheel)), file_(path, File::Use::CREATE) {}
+
+  /// Stops a server that has more to say than the index promised.
+  void add(std::string_view bytes) {
+    count_ += static_cast<std::int64_t>(bytes.size());
+    if (wheel_.size && count_ > *wheel_.size) {
+      refuse_size();
+    }
+    file_.write(bytes);
+    sha256_.add(bytes);
+  }
+
+  void finish() {
+    if (wheel_.size && count_ != *wheel_.size) {
+      refuse_size();
+    }
+    if (const std::string digest = sha256_.digest(); digest != wheel_.sha256) {
+      refuse(fmt::format("sha256 {} is not the {} the index gave", digest, wheel_.sha256));
+    }
+  }
+
+ private:
+  [[noreturn]] static void refuse(const std::string& why) { throw http::Failure(http::Trouble::ANSWER, why); }
+  [[noreturn]] void refuse_size() const {
+    refuse(fmt::format("{} bytes arrived, the index said {}", count_, *wheel_.size));
+  }
+
+  WheelFile wheel_;
+  File file_;
+  Sha256 sha256_;
+  std::int64_t count_ = 0;
+};
+
+/// Piece by piece, so that a large file takes no more memory than a small one.
+awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel, fs::path path) {
+  http::Followed followed = co_await http::follow(client, service_request(wheel.url));
+  if (const int status = followed.answer.status(); status < 200 || status >= 300) {
+    throw http::Failure(http::Trouble::ANSWER, fmt::format("the answer is {}", status));
+  }
+  const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<Arrival>(wheel, path); });
+  for (std::string some; !(some = co_await followed.answer.read()).empty();) {
+    co_await pool.run([arrival, some = std::move(some)] { arrival->add(some); });
+  }
+  co_await pool.run([arrival] { arrival->finish(); });
+}
+
+platform::Environment environment_of_check() {
+  platform::Environment environment = platform::own_environment();
+  environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the new copy has to get along with what ships
+  return environment;
+}
+
+std::string on_one_line(std::string_view errors) {
+  return std::string(tail(fmt::to_string(fmt::join(text::words(errors), " "))));
+}
+
+/// The network, the index or the disk: none of it says anything of the version.
+class NotDownloaded : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// The installing of one version. It belongs to one call, and refers to what that was given.
+class Installing {
+ public:
+  Installing(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, const WheelFile& wheel)
+      : core_(core),
+        engine_(engine),
+        plugin_dir_(plugin_dir),
+        wheel_(wheel),
+        version_(wheel.version.text()),
+        files_(core.store.begin_install(engine.plugin_id)) {}
+
+  awaitable<Outcome> run(Instant now) {
+    try {
+      co_return conclude(co_await loop::finally(fetch_and_check(), [this] { return clean_up(); }), now);
+    } catch (const NotDownloaded& error) {
+      LOG.warning("Engine {} of {}: {} did not download: {}", engine_.package, engine_.plugin_id, version_,
+                  error.what());
+      co_return Outcome{Result::FAILED, error.what()};
+    } catch (const Hung&) {
+      core_.store.discard(files_.copy);
+      LOG.warning("Engine {} of {}: the check of {} did not finish in {:.0f} s", engine_.package, engine_.plugin_id,
+                  version_, PACK_TIMEOUT.count());
+      co_return Outcome{Result::FAILED, "the check did not finish"};
+    }
+  }
+
+ private:
+  awaitable<FinishedCheck> fetch_and_check() {
+    const fs::path home = files_.copy.parent_path();
+    co_await core_.pool.run([home] { fs::create_directories(home); });
+    try {
+      co_await download(core_.http, core_.pool, wheel_, files_.wheel);
+    } catch (const http::Failure& failure) {
+      throw NotDownloaded(failure.what());
+    } catch (const fs::filesystem_error& error) {
+      throw NotDownloaded(error.what());
+    }
+    const Request request{.wheel = files_.wheel,
+                          .out = files_.copy,
+                          .plugin_dir = plugin_dir_,
+                          .package = engine_.package,
+                          .version = version_,
+                          .extras = engine_.extras};
+    co_await core_.pool.run([request, file = files_.request] { request.write(file); });
+    co_return co_await run_check(pack_engine_command(files_.request), home, environment_of_check(), PACK_TIMEOUT);
+  }
+
+  awaitable<void> clean_up() {
+    return core_.pool.run([wheel = files_.wheel, request = files_.request] {
+      std::error_code harmless;  // the next sweep takes what stays
+      fs::remove(wheel, harmless);
+      fs::remove(request, harmless);
+    });
+  }
+
+  Outcome conclude(const FinishedCheck& finished, Instant now) {
+    const ActiveCopy copy{.version = version_,
+                          .folder = files_.copy.filename().string(),
+                          .sha256 = wheel_.sha256,
+                          .uploaded_at = stamp(wheel_.uploaded_at),
+                          .installed_at = stamp(now)};
+    // When the plug-in was removed meanwhile, its folder has gone, and the copy in it.
+    if (finished.code == 0 && fs::is_regular_file(core_.store.archive_of(engine_.plugin_id, copy))) {
+      core_.store.activate(engine_.plugin_id, engine_.package, copy);
+      return {Result::TAKEN, version_};
+    }
+    core_.store.discard(files_.copy);
+    if (finished.code == REFUSED) {
+      const auto [kind, reason] = refusal_in(finished.output);
+      core_.store.reject(engine_.plugin_id, engine_.package, version_, kind, reason, now);
+      return {Result::REFUSED, fmt::format("{}: {}", kind, reason)};
+    }
+    LOG.warning("Engine {} of {}: the check of {} failed with {}: {}", engine_.package, engine_.plugin_id, version_,
+                finished.code, finished.code == 0 ? "its copy is gone" : on_one_line(finished.errors));
+    return {Result::FAILED, fmt::format("exit {}", finished.code)};
+  }
+
+  const Surroundings& core_;
+  const Engine& engine_;
+  const fs::path& plugin_dir_;
+  const WheelFile& wheel_;
+  const std::string version_;
+  const EngineStore::InstallFiles files_;
+};
+
+/// The copy that workers get, unless the index has withdrawn it: then they get what ships from now on.
+std::optional<std::string> version_in_use(EngineStore& store, const Engine& engine, const Listing& listing,
+                                          PluginState& state) {
+  const ActiveCopy* const copy = state.active.find(engine.package);
+  if (copy != nullptr && !offered(listing, copy->sha256)) {
+    store.deactivate(engine.plugin_id, engine.package, "the index withdrew it");
+    return std::nullopt;
+  }
+  return copy == nullptr ? std::nullopt : std::optional(copy->version);
+}
+
+awaitable<Outcome> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
+  const Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
+  PluginState state = core.store.read(engine.plugin_id);
+  Wanted wanted{.channel = engine.channel, .floor = engine.floor, .now = now};
+  wanted.active = version_in_use(core.store, engine, listing, state);
+  for (const auto& [version, refusal] : text::or_empty<text::JsonObject>(state.rejected[engine.package])) {
+    wanted.rejected.push_back(version);
+  }
+  const std::vector<WheelFile> newer = candidates(listing, wanted);
+  if (newer.empty()) {
+    co_return Outcome{Result::CURRENT};
+  }
+  co_return co_await Installing(core, engine, plugin_dir, newer.front()).run(now);
+}
+
+}  // namespace
+
+awaitable<Outcome> update_engine(Surroundings core, Engine engine, fs::path plugin_dir, Instant now) {
+  try {
+    co_return co_await look(core, engine, plugin_dir, now);
+  } catch (const IndexUnreachable& error) {
+    LOG.debug("the index could not be asked about {}: {}", engine.package, error.what());
+    co_return Outcome{Result::UNREACHABLE, error.what()};
+  } catch (const PackageNotListed& error) {
+    LOG.warning("Engine {} of {} is not on the index: {}", engine.package, engine.plugin_id, error.what());
+    co_return Outcome{Result::FAILED, error.what()};
+  } catch (const UnreadableState& error) {
+    LOG.warning("Engines of {} are left as they are: {}", engine.plugin_id, error.what());
+    co_return Outcome{Result::FAILED, error.what()};
+  } catch (const std::system_error& error) {
+    loop::rethrow_cancellation();
+    LOG.warning("Engine {} of {}: the check could not write to disk: {}", engine.package, engine.plugin_id,
+                error.what());
+    co_return Outcome{Result::FAILED, fmt::format("disk: {}", error.what())};
+  }
+}
+
+}  // namespace qv_core::engines

@@ -1,0 +1,93 @@
+#include "qv_core/engines/updater.hpp"
+
+#include <algorithm>
+
+#include "qv_core/isotime.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+using qv_sdk::text::Instant;
+
+constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
+
+constexpr RealSeconds DAY{86400.0};
+constexpr RealSeconds MIN_SLEEP{60.0};
+
+}  // namespace
+
+EngineUpdater::EngineUpdater(Surroundings core)
+    : core_(std::move(core)), rhythm_("engine-update", core_.clock, [this] { return turn(); }) {}
+
+awaitable<ClockSeconds> EngineUpdater::turn() {
+  try {
+    if (core_.enabled()) {
+      co_await check_what_is_due();
+    }
+    co_return ClockSeconds((core_.enabled() ? std::max(next_due(), MIN_SLEEP) : DAY).count());
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("The engine check failed");
+    co_return ClockSeconds(MIN_SLEEP.count());
+  }
+}
+
+awaitable<void> EngineUpdater::check_what_is_due() {
+  for (const auto& manifest : declaring()) {
+    if (due_in(manifest->id) == RealSeconds::zero()) {
+      co_await check(*manifest);
+    }
+  }
+}
+
+awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
+  tried_[manifest.id] = core_.now();
+  try {
+    for (const Engine& engine : engines_of(manifest)) {
+      co_await core_.update(engine, manifest.directory, core_.now());
+    }
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("The engine check of {} failed", manifest.id);
+  }
+  try {
+    core_.store.note_check(manifest.id, core_.now());
+  } catch (const std::runtime_error& error) {
+    LOG.warning("Engines of {}: the time of the check is not written: {}", manifest.id, error.what());
+  }
+}
+
+Manifests EngineUpdater::declaring() const {
+  Manifests manifests = core_.manifests();
+  std::erase_if(manifests, [](const auto& manifest) { return manifest->engine_updates.empty(); });
+  return manifests;
+}
+
+/// Nothing for a plug-in whose state doesn't read: it is left alone, rather than asked about every minute.
+std::optional<RealSeconds> EngineUpdater::due_in(std::string_view plugin_id) const {
+  std::optional<Instant> last;
+  try {
+    last = parse_iso(core_.store.read(plugin_id).checked_at);
+  } catch (const UnreadableState&) {
+    return std::nullopt;
+  }
+  const Instant now = core_.now();
+  if (last > now) {  // the machine's clock was wrong then, or is now
+    last.reset();
+  }
+  if (const auto tried = tried_.find(plugin_id); tried != tried_.end()) {
+    last = std::max(last, std::optional(tried->second));
+  }
+  return last ? std::clamp<RealSeconds>(DAY - (now - *last), RealSeconds::zero(), DAY) : RealSeconds::zero();
+}
+
+RealSeconds EngineUpdater::next_due() const {
+  RealSeconds next = DAY;
+  for (const auto& manifest : declaring()) {
+    next = std::min(next, due_in(manifest->id).value_or(DAY));
+  }
+  return next;
+}
+
+}  // namespace qv_core::engines

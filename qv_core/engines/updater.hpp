@@ -1,0 +1,52 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/engines/update.hpp"
+#include "qv_sdk/loop/background.hpp"
+
+namespace qv_core::engines {
+
+/// Has each plug-in's engines looked after once a day, one after the other. The day of a plug-in ends by the wall
+/// clock, since it outlasts the core; the naps in between are the rhythm's own.
+class EngineUpdater {
+ public:
+  struct Surroundings {
+    EngineStore& store;
+    std::function<Manifests()> manifests;  ///< of the plug-ins that are installed now
+    std::function<bool()> enabled;         ///< the person's switch
+    std::function<awaitable<Outcome>(Engine, std::filesystem::path plugin_dir, qv_sdk::text::Instant now)> update;
+    std::function<qv_sdk::text::Instant()> now;
+    loop::Executor executor;
+    qv_sdk::Clock& clock;
+  };
+
+  explicit EngineUpdater(Surroundings core);
+
+  /// What is due is looked after at once, if the switch is on.
+  void start() { rhythm_.start(core_.executor); }
+
+  /// For a changed setting: the switch and all that may be due are looked at again.
+  void wake() { rhythm_.wake(); }
+
+  awaitable<void> stop() { return rhythm_.stop(); }
+
+ private:
+  awaitable<ClockSeconds> turn();
+  awaitable<void> check_what_is_due();
+  awaitable<void> check(const qv_sdk::Manifest& manifest);
+  Manifests declaring() const;
+  std::optional<RealSeconds> due_in(std::string_view plugin_id) const;
+  RealSeconds next_due() const;
+
+  Surroundings core_;
+  std::map<std::string, qv_sdk::text::Instant, std::less<>> tried_;  ///< for a state that can't be written
+  loop::BackgroundLoop rhythm_;
+};
+
+}  // namespace qv_core::engines

@@ -1,0 +1,25 @@
+#include "qv_core/support/sha256.hpp"
+
+#include <fmt/format.h>
+#include <openssl/evp.h>
+
+#include <array>
+#include <new>
+
+namespace qv_core {
+
+Sha256::Sha256() : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+  if (!context_ || EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr) != 1) {
+    throw std::bad_alloc();
+  }
+}
+
+void Sha256::add(std::string_view bytes) { EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()); }
+
+std::string Sha256::digest() {
+  std::array<unsigned char, 32> bytes{};
+  EVP_DigestFinal_ex(context_.get(), bytes.data(), nullptr);
+  return fmt::format("{:02x}", fmt::join(bytes, ""));
+}
+
+}  // namespace qv_core

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+using EVP_MD_CTX = struct evp_md_ctx_st;
+
+namespace qv_core {
+
+/// The SHA-256 of bytes that come piece by piece.
+class Sha256 {
+ public:
+  Sha256();
+
+  void add(std::string_view bytes);
+
+  /// In small hexadecimal digits. Nothing can be added afterwards.
+  std::string digest();
+
+ private:
+  std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context_;
+};
+
+}  // namespace qv_core

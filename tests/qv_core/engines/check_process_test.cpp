@@ -1,0 +1,49 @@
+#include "qv_core/engines/check_process.hpp"
+
+#include <gtest/gtest.h>
+
+#include "tests/end_to_end/with_workers.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+using CheckProcess = WithWorkers;
+
+awaitable<FinishedCheck> shell(std::string script, RealSeconds timeout = PATIENCE) {
+  return run_check({"/bin/sh", "-c", std::move(script)}, "/", {{"NAME", "value"}}, timeout);
+}
+
+TEST_F(CheckProcess, AnswersWithAllThatItHasSaidLast) {
+  run([&]() -> awaitable<void> {
+    const FinishedCheck finished = co_await shell(R"(
+head -c 3000000 /dev/zero >&2; printf 'last\377' >&2
+pwd; echo $NAME; exit 3)");
+    EXPECT_EQ(finished.code, 3);
+    EXPECT_EQ(finished.output, "/\nvalue\n");
+    EXPECT_TRUE(finished.errors.ends_with("last\uFFFD"));
+    EXPECT_LT(finished.errors.size(), 3'000'000);
+  });
+}
+
+TEST_F(CheckProcess, EndsWithAllThatItHasStarted) {
+  run([&]() -> awaitable<void> {
+    EXPECT_EQ((co_await shell("sleep 60 & exit 0")).code, 0);
+    EXPECT_EQ(co_await failure_of<Hung>(shell("sleep 60 & sleep 60", RealSeconds(0.1))), "no end within 0.1 s");
+  });
+}
+
+TEST(Refusal, IsTheLastLine) {
+  const std::string other(2000, 'x');
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"said before\n{\"kind\": \"deps\", \"reason\": \"no such\"}\n\n", "deps", "no such"},
+      {"", "unknown", ""},
+      {R"({"kind": 5, "reason": "a"})", "unknown", R"({"kind": 5, "reason": "a"})"},
+      {other, "unknown", other.substr(0, 500)},
+  };
+  for (const auto& [output, kind, reason] : cases) {
+    EXPECT_EQ(refusal_in(output), std::pair(kind, reason)) << output;
+  }
+}
+
+}  // namespace
+}  // namespace qv_core::engines

@@ -1,0 +1,163 @@
+#include "qv_core/engines/store.hpp"
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include "qv_core/support/folders.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "tests/plugin_files.hpp"
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/refusal.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// An installation with a plug-in "site" that ships "lib" in some version and wants it fresh.
+class Store : public testing::Test {
+ protected:
+  Manifests plugins(const std::string& pin) const {
+    home.write("plugins/site/libs.txt", pin);
+    return {std::make_shared<qv_sdk::Manifest>(qv_sdk::load_manifest(
+        write_plugin(home, "plugins/site", R"("engine_updates": [{"package": "Lib", "channel": "stable"}])")))};
+  }
+
+  /// A copy whose archive is there.
+  ActiveCopy copy(const std::string& version, const std::string& folder) const {
+    home.write(site / folder / "engine.zip", "");
+    return {.version = version, .folder = folder, .sha256 = "", .uploaded_at = "", .installed_at = ""};
+  }
+
+  std::vector<std::string> left() const {
+    std::vector<std::string> names;
+    for (const fs::path& entry : entries_of(site)) {
+      names.push_back(entry.filename().string());
+    }
+    return names;
+  }
+
+  const TemporaryFolder home;
+  const fs::path site = home.path() / "engines/site";
+  std::vector<std::string> changed;
+  EngineStore store{home.path() / "engines", [](const auto& work) { work(); },
+                    [this](const std::string& plugin_id) { changed.push_back(plugin_id); }};
+  Logged logged{qv_sdk::LogLevel::INFO};
+};
+
+TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
+  const Manifests installed = plugins("lib==1.0");
+  const qv_sdk::Manifest& plugin = *installed.front();
+  EXPECT_THAT(store.lease(plugin).env(), IsEmpty());
+
+  store.activate("site", "lib", copy("1.1", "aaaa"));
+  const Lease first = store.lease(plugin);
+  const Lease second = store.lease(plugin);
+  EXPECT_EQ(first.env().at("QV_ENGINE_PATHS"), site / "aaaa/engine.zip");
+  store.activate("site", "lib", copy("1.2", "bbbb"));
+  const Lease third = store.lease(plugin);
+  EXPECT_EQ(third.env().at("QV_ENGINE_PATHS"), site / "bbbb/engine.zip");
+
+  first.release();
+  first.release();
+  store.settle(installed);
+  EXPECT_THAT(left(), ElementsAre("aaaa", "bbbb", "state.json"));
+  store.settle({});
+  EXPECT_THAT(left(), ElementsAre("aaaa", "bbbb", "state.json"));
+  second.release();
+  third.release();
+  store.settle(installed);
+  EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
+  store.settle({});
+  EXPECT_THAT(entries_of(home.path() / "engines"), IsEmpty());
+  EXPECT_EQ(logged.take(),
+            "Engine lib of site: 1.1 is in use\n"
+            "Engine lib of site: 1.2 is in use (was 1.1)\n"
+            "Engines of site: the plugin declares none now, its copies go\n");
+}
+
+TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
+  ActiveCopy foreign = copy("1.1", "bbbb");
+  foreign.magic = "00000000";
+  ActiveCopy without_archive = copy("1.1", "cccc");
+  fs::remove(site / "cccc/engine.zip");
+  const std::tuple<ActiveCopy, std::string, std::string> cases[] = {
+      {copy("1.1", "aaaa"), "lib==1.0", ""},
+      {copy("1.1", "aaaa"), "other==1.0", "the plugin no longer declares it"},
+      {copy("1.1", "aaaa"), "lib==1.1.0", "the shipped engine is 1.1.0"},
+      {copy("new", "aaaa"), "lib==1.0", "its version does not read"},
+      {foreign, "lib==1.0", "it was packed by another Python"},
+      {without_archive, "lib==1.0", "its archive is gone"},
+  };
+  for (const auto& [active, pin, why] : cases) {
+    store.activate("site", "lib", active);
+    store.settle(plugins("lib==1.0.0"));  // whatever it drops, the next settling sees as the first
+    store.activate("site", "lib", active);
+    logged.take();
+    changed.clear();
+    store.settle(plugins(pin));
+    EXPECT_EQ(store.read("site").active.size(), why.empty() ? 1 : 0) << why;
+    EXPECT_EQ(changed.size(), why.empty() ? 0 : 1) << why;
+    EXPECT_THAT(logged.take(), why.empty() ? HasSubstr("") : HasSubstr("is no longer used, " + why + "\n"));
+  }
+}
+
+TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersion) {
+  store.settle(plugins("lib==1.0"));
+  store.reject("site", "lib", "1.1", "deps", "näher", {});
+  store.settle(plugins("lib==1.0"));
+  EXPECT_EQ(repr(store.read("site").rejected),
+            "{'lib': {'1.1': {'kind': 'deps', 'reason': 'näher', 'at': '1970-01-01T00:00:00Z'}}}");
+  store.settle(plugins("lib==1.0.0"));
+  EXPECT_EQ(repr(store.read("site").rejected), "{}");
+}
+
+TEST_F(Store, SweepsWhatALaunchHasLeftButNoInstallInProgress) {
+  const EngineStore::InstallFiles install = store.begin_install("site");
+  for (const fs::path& path : {install.wheel, install.request, install.copy / "engine.zip"}) {
+    home.write(path, "");
+  }
+  for (const char* stray : {".download-aaaa.whl", ".request-aaaa.json", ".trash-bbbb-cccc/engine.zip",
+                            "state.json.7.part", "bbbb/engine.zip.part", "notes.txt"}) {
+    home.write(site / stray, "");
+  }
+  store.settle(plugins("lib==1.0"));
+  EXPECT_THAT(left(), ElementsAre(install.wheel.filename(), install.request.filename(), install.copy.filename(),
+                                  "notes.txt", "state.json"));
+}
+
+TEST_F(Store, LeavesAPluginAloneWhoseStateDoesNotRead) {
+  const std::string good = R"({"active": {"lib": {"version": "1.1", "folder": "aaaa", "sha256": "", "uploaded_at": "",
+                               "installed_at": "", "magic": ""}}, "rejected": {"lib": {"1": 5}, "x": 5}, "more": 1})";
+  const std::pair<std::string, std::string> cases[] = {
+      {good, "(not refused)"},
+      {"", "Expecting value"},
+      {"[]", "not an object"},
+      {R"({"floor": null})", "floor, active and rejected must be objects"},
+      {R"({"checked_at": 5})", "checked_at must be a string"},
+      {R"({"active": {"lib": {"version": 1}}})", "not an active copy: {'version': 1}"},
+  };
+  for (const auto& [content, why] : cases) {
+    home.write(site / "state.json", content);
+    EXPECT_THAT(refusal<UnreadableState>([&] { store.read("site"); }), HasSubstr(why));
+  }
+  copy("1.1", "aaaa");
+  home.write(site / ".download-aaaa.whl", "");
+  const Manifests installed = plugins("lib==1.0");
+  store.settle(installed);
+  EXPECT_THAT(left(), ElementsAre(".download-aaaa.whl", "aaaa", "state.json"));
+  EXPECT_THAT(store.lease(*installed.front()).env(), IsEmpty());
+  EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));
+}
+
+TEST_F(Store, CostsNothingWhereItCantBeWritten) {
+  home.write("engines", "a file where the folder should be");
+  store.settle(plugins("lib==1.0"));
+  EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));
+}
+
+}  // namespace
+}  // namespace qv_core::engines

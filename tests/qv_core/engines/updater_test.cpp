@@ -1,0 +1,104 @@
+#include "qv_core/engines/updater.hpp"
+
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+
+#include "qv_core/isotime.hpp"
+#include "tests/plugin_files.hpp"
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/qv_sdk/test_clock.hpp"
+
+namespace qv_core::engines {
+namespace {
+
+using qv_sdk::text::Instant;
+
+constexpr double HOUR = 3600;
+
+/// Two plug-ins with an engine each, whose updates only note the hour.
+class Updater : public testing::Test {
+ protected:
+  Updater() {
+    for (const char* plugin_id : {"one", "two"}) {
+      home.write(std::filesystem::path("plugins") / plugin_id / "libs.txt", "lib==1.0");
+      installed.push_back(std::make_shared<qv_sdk::Manifest>(
+          qv_sdk::load_manifest(write_plugin(home, std::filesystem::path("plugins") / plugin_id,
+                                             R"("engine_updates": [{"package": "lib", "channel": "stable"}])"))));
+    }
+  }
+  void TearDown() override {
+    loop.restart();
+    boost::asio::co_spawn(loop, updater.stop(), boost::asio::detached);
+    loop.run();
+  }
+
+  awaitable<Outcome> update(Engine engine, std::filesystem::path /*plugin_dir*/, Instant /*now*/) {
+    if (engine.plugin_id == broken) {
+      throw std::logic_error("a fault of ours");
+    }
+    looks += fmt::format("{}@{} ", engine.plugin_id, clock.monotonic().count() / HOUR);
+    co_return Outcome{Result::CURRENT};
+  }
+
+  /// What was looked after while so many hours passed.
+  std::string after(double hours) {
+    clock.advance(hours * HOUR);
+    return std::exchange(looks, {});
+  }
+
+  const TemporaryFolder home;
+  Manifests installed;
+  boost::asio::io_context loop;
+  TestClock clock{loop};
+  const Instant start = *parse_iso("2026-03-01T10:00:00Z");
+  bool is_on = true;
+  std::string broken;
+  std::string looks;
+  EngineStore store{home.path() / "engines", [](const auto& work) { work(); }, [](const std::string&) {}};
+  EngineUpdater updater{{.store = store,
+                         .manifests = [this] { return installed; },
+                         .enabled = [this] { return is_on; },
+                         .update = std::bind_front(&Updater::update, this),
+                         .now = [this] { return start + std::chrono::seconds(std::lround(clock.monotonic().count())); },
+                         .executor = loop.get_executor(),
+                         .clock = clock}};
+  Logged logged;
+};
+
+TEST_F(Updater, LooksAfterEachPluginOnceADay) {
+  store.note_check("one", start - std::chrono::hours(23));
+  updater.start();
+  EXPECT_EQ(after(0), "two@0 ");
+  EXPECT_EQ(after(23), "one@1 ");
+  EXPECT_EQ(after(26), "two@24 one@25 two@48 one@49 ");
+}
+
+TEST_F(Updater, FollowsTheSwitchAtOnce) {
+  is_on = false;
+  updater.start();
+  EXPECT_EQ(after(30), "");
+  is_on = true;
+  EXPECT_EQ(after(1), "");
+  updater.wake();
+  EXPECT_EQ(after(0), "one@31 two@31 ");
+}
+
+TEST_F(Updater, GoesOnWhateverFails) {
+  home.write("engines/one/state.json", "{");
+  broken = "two";
+  home.write("engines/two", "a file where the folder should be");
+  updater.start();
+  EXPECT_EQ(after(23), "");
+  const std::string lines = logged.take();
+  EXPECT_TRUE(
+      lines.starts_with("The engine check of two failed\nstd::logic_error: a fault of ours\n"
+                        "Engines of two: the time of the check is not written: "))
+      << lines;
+  EXPECT_EQ(std::ranges::count(lines, '\n'), 3);  // and isn't tried again on the same day
+}
+
+}  // namespace
+}  // namespace qv_core::engines
