@@ -14,7 +14,7 @@
 
 namespace {
 
-/// The program is five, and its arguments say which. Only whole words count, so that a worker's own arguments and a
+/// The program is six, and its arguments say which. Only whole words count, so that a worker's own arguments and a
 /// person's typing errors never choose a role.
 int run(const std::vector<std::string>& arguments) {
   const std::string_view first = arguments.empty() ? "" : std::string_view(arguments.front());
@@ -26,6 +26,9 @@ int run(const std::vector<std::string>& arguments) {
   }
   if (first == qv_core::PACK_ENGINE) {
     return pack_engine({arguments.begin() + 1, arguments.end()});
+  }
+  if (first == qv_core::TRY_ENGINE) {
+    return try_engine({arguments.begin() + 1, arguments.end()});
   }
   if (std::ranges::find(arguments, qv_core::MCP) != arguments.end()) {
     return run_shim(arguments);

@@ -9,34 +9,33 @@
 #include "qv_core/frozen.hpp"
 #include "qv_core/support/arguments.hpp"
 
-namespace {
-
-int pack(const qv_core::engines::Request& request) {
-  std::vector<std::string> arguments = {
-      std::to_string(qv_core::engines::REFUSED),
-      request.wheel,
-      request.out / qv_core::engines::ARCHIVE_NAME,
-      request.plugin_dir,
-      request.package,
-      request.version,
-  };
-  arguments.insert(arguments.end(), request.extras.begin(), request.extras.end());
-  return qv_sdk::python::run_module(workers_surroundings(), "_qv_pack_engine", arguments);
-}
-
-}  // namespace
+using qv_core::engines::ARCHIVE_NAME;
+using qv_core::engines::REFUSED;
+using qv_core::engines::Request;
 
 int pack_engine(const std::vector<std::string>& arguments) {
   if (arguments.size() != 1) {
     std::cerr << qv_core::PACK_ENGINE << " needs the path of one request file\n";
     return qv_core::USAGE_ERROR;
   }
-  std::optional<qv_core::engines::Request> request;
+  std::optional<Request> request;
   try {
-    request = qv_core::engines::Request::read(arguments.front());
+    request = Request::read(arguments.front());
   } catch (const std::invalid_argument& error) {
     std::cerr << qv_core::PACK_ENGINE << ": " << error.what() << '\n';
     return qv_core::USAGE_ERROR;
   }
-  return pack(*request);
+  std::vector<std::string> job = {
+      std::to_string(REFUSED), request->wheel,   request->out / ARCHIVE_NAME,      request->plugin_dir,
+      request->package,        request->version, std::string(qv_core::TRY_ENGINE), arguments.front(),
+  };
+  job.insert(job.end(), request->extras.begin(), request->extras.end());
+  return qv_sdk::python::run_module(workers_surroundings(), "_qv_pack_engine", job);
+}
+
+int try_engine(const std::vector<std::string>& arguments) {
+  const Request request = Request::read(arguments.at(0));
+  std::vector<std::string> job = {std::to_string(REFUSED), request.out / ARCHIVE_NAME, request.plugin_dir};
+  job.insert(job.end(), arguments.begin() + 1, arguments.end());
+  return qv_sdk::python::run_module(workers_surroundings(), "_qv_try_engine", job);
 }

@@ -7,3 +7,7 @@
 /// path of a `qv_core::engines::Request`. The exit code is the answer: 0 for a version that can be used, or
 /// `qv_core::engines::REFUSED`. Any other says nothing about the version.
 int pack_engine(const std::vector<std::string>& arguments);
+
+/// What that process turns into for the trial: the packing has imported much that a worker hasn't, and an engine might
+/// only work with it. The names of the engine's modules follow the request.
+int try_engine(const std::vector<std::string>& arguments);

@@ -5,7 +5,7 @@
 
 #include "qv_sdk/python/interpreter.hpp"
 
-/// What every worker's interpreter finds, and that of whoever judges for a worker.
+/// What the interpreter of a worker finds, and that of the process which judges whether a worker can import an engine.
 qv_sdk::python::Surroundings workers_surroundings();
 
 /// The worker role: runs one plug-in's script, given first in `arguments`, and answers with the process's exit code.

@@ -10,6 +10,7 @@ namespace qv_core {
 /// As the first argument of the program, these choose what the process is.
 inline constexpr std::string_view RUN_WORKER = "--run-worker";
 inline constexpr std::string_view PACK_ENGINE = "--pack-engine";
+inline constexpr std::string_view TRY_ENGINE = "--try-engine";  ///< the second half of that
 inline constexpr std::string_view DRAW_PICTURES = "--draw-pictures";
 
 /// As any argument, this makes the process the bridge between an AI app and the core.

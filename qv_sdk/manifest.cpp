@@ -4,6 +4,7 @@
 #include <set>
 
 #include "qv_sdk/manifest/reading.hpp"
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/digits.hpp"
@@ -20,18 +21,10 @@ namespace fs = std::filesystem;
 using namespace reading;
 using text::quote;
 
-constexpr std::string_view PACKAGE_SEPARATORS = "-_.";
-
 bool is_plugin_id(std::string_view id) {
   const auto belongs = [](char c) { return text::is_digit(c) || (c >= 'a' && c <= 'z'); };
   return std::ranges::all_of(
       text::split(id, "-"), [&](std::string_view word) { return !word.empty() && std::ranges::all_of(word, belongs); });
-}
-
-bool is_package_name(std::string_view name) {
-  const auto may_end = [](char c) { return text::is_digit(c) || text::is_letter(c); };
-  const auto belongs = [&](char c) { return may_end(c) || text::contains(PACKAGE_SEPARATORS, {&c, 1}); };
-  return !name.empty() && may_end(name.front()) && may_end(name.back()) && std::ranges::all_of(name, belongs);
 }
 
 /// "plugins/example/" is called "example" too.
@@ -122,12 +115,12 @@ JournalCategory category(const Json& entry, const Place& file) {
 
 EngineUpdate engine_update(const Json& entry, const Place& file, std::set<std::string>& seen) {
   const std::string package = as_written(entry["package"]).value_or("");
-  if (!is_package_name(package)) {
+  if (!packaging::is_package_name(package)) {
     file.refuse("engine_updates entry needs a package name, got {}", repr(entry["package"]));
   }
   const auto channel =
       required_word<EngineChannel>(entry["channel"], file.at("engine_updates[{}].channel must be", package));
-  if (!seen.insert(canonical_package(package)).second) {
+  if (!seen.insert(packaging::canonical_package(package)).second) {
     file.refuse("engine_updates names {} twice", package);
   }
   return {package, channel};
@@ -222,18 +215,6 @@ void check_protocol(const Manifest& manifest, std::int64_t expected) {
   if (manifest.protocol != expected) {
     Place(manifest.id).refuse("plugin speaks protocol {}, this core speaks {}", manifest.protocol, expected);
   }
-}
-
-std::string canonical_package(std::string_view name) {
-  std::string canonical;
-  for (const char c : name) {
-    if (!text::contains(PACKAGE_SEPARATORS, {&c, 1})) {
-      canonical += c;
-    } else if (!canonical.ends_with('-')) {
-      canonical += '-';
-    }
-  }
-  return text::lower(canonical);
 }
 
 }  // namespace qv_sdk

@@ -65,7 +65,7 @@ constexpr auto texts_of(EngineChannel) { return std::to_array<std::string_view>(
 
 /// A package that the core keeps fresh for the plug-in.
 struct EngineUpdate {
-  std::string package;  ///< as it is written: compare by `canonical_package`
+  std::string package;  ///< as it is written: compare by `packaging::canonical_package`
   EngineChannel channel{};
 
   bool operator==(const EngineUpdate&) const = default;
@@ -112,8 +112,5 @@ Manifest load_manifest(const std::filesystem::path& directory);
 Manifest parse_manifest(text::Json raw, const std::filesystem::path& directory);
 
 void check_protocol(const Manifest& manifest, std::int64_t expected = PROTOCOL_VERSION);
-
-/// A package's name as an index compares it (PEP 503): in small letters, with one "-" for each run of "-", "_" and ".".
-std::string canonical_package(std::string_view name);
 
 }  // namespace qv_sdk

@@ -20,7 +20,7 @@ namespace text = qv_sdk::text;
 using qv_sdk::platform::Pipe;
 
 /// A refusal holds an engine's own words, which may be many. What comes before it is of no use.
-constexpr std::size_t MOST_KEPT = 1 << 20;
+constexpr std::size_t MOST_KEPT = 256 << 10;
 
 /// For output that is still on its way. Some program in a session of its own may hold the pipes for ever.
 constexpr RealSeconds LAST_WORDS{5.0};

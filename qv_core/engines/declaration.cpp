@@ -2,14 +2,13 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
 #include <optional>
 
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/packaging/requirement.hpp"
 #include "qv_sdk/packaging/version.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
-#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -19,7 +18,6 @@ namespace {
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 using namespace qv_sdk::packaging;
-using qv_sdk::canonical_package;
 
 constexpr qv_sdk::Logger LOG("qv_core.engines.declaration");
 
@@ -41,14 +39,6 @@ std::vector<std::string_view> lines_of(std::string_view content) {
     content.remove_prefix(next);
   }
   return lines;
-}
-
-std::string_view leading_name(std::string_view line) {
-  const auto belongs = [](char c) {
-    return text::is_digit(c) || text::is_letter(c) || c == '.' || c == '_' || c == '-';
-  };
-  const std::string_view name(line.begin(), std::ranges::find_if_not(line, belongs));
-  return !name.empty() && (text::is_digit(name[0]) || text::is_letter(name[0])) ? name : "";
 }
 
 bool is_version(std::string_view written) {
@@ -91,7 +81,7 @@ Pins read_pins(const fs::path& plugin_dir) {
     try {
       note(found, Requirement(line));
     } catch (const InvalidRequirement&) {
-      if (const std::string_view name = leading_name(line); !name.empty()) {
+      if (const std::string_view name = leading_word(line); is_package_name(name.substr(0, 1))) {
         found.others[canonical_package(name)] = "lists it in a line that does not read";
       }
     }

@@ -9,6 +9,7 @@
 #include "qv_core/isotime.hpp"
 #include "qv_core/platform/environment.hpp"
 #include "qv_sdk/http/fetch.hpp"
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/packaging/specifiers.hpp"
 #include "qv_sdk/packaging/wheel_name.hpp"
 #include "qv_sdk/shipped_python.hpp"
@@ -32,12 +33,11 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.index");
 
 constexpr std::string_view PUBLIC_INDEX = "https://pypi.org/simple";
 constexpr std::string_view SIMPLE_JSON = "application/vnd.pypi.simple.v1+json";
-constexpr std::string_view PURE = "py3-none-any";
 constexpr std::chrono::hours HOLD(24);
 constexpr RealSeconds TIMEOUT{30.0};
 
 /// A package with a release a day has a few megabytes.
-constexpr std::size_t LONGEST_LISTING = 64 << 20;
+constexpr std::size_t LONGEST_LISTING = 32 << 20;
 
 bool is_yanked(const Json& yanked) {  // true, or the reason
   return yanked == Json(true) || (yanked.is<std::string>() && yanked != Json(""));
@@ -64,7 +64,7 @@ std::optional<WheelFile> wheel_from(const Json& entry, std::string_view package,
       .uploaded_at = *uploaded_at,
       .yanked = is_yanked(entry["yanked"]),
       .requires_python = needed == nullptr || text::is_blank(*needed) ? std::nullopt : std::optional(*needed),
-      .pure = std::ranges::find(name->tags, PURE) != name->tags.end(),
+      .pure = name->is_pure,
       .size = size == nullptr ? std::nullopt : std::optional(*size)};
 } catch (const http::Failure&) {  // its address is none
   return std::nullopt;
@@ -109,7 +109,7 @@ http::Request service_request(std::string url) {
 }
 
 awaitable<Listing> fetch_listing(http::Client& client, loop::Pool& pool, std::string index, std::string package) {
-  package = qv_sdk::canonical_package(package);
+  package = qv_sdk::packaging::canonical_package(package);
   const std::string page = fmt::format("{}/{}/", text::trim_end(index, "/"), package);
   try {
     http::Request request = service_request(page);

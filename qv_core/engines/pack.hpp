@@ -12,6 +12,7 @@
 ///   ... run pack_engine_command(file), and go by its exit code ...
 namespace qv_core::engines {
 
+/// The archive has this name only once all is well with it.
 inline constexpr std::string_view ARCHIVE_NAME = "engine.zip";
 
 /// The exit code for a version that will never do. The last line on standard output is then an object with the texts

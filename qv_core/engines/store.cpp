@@ -38,7 +38,7 @@ bool begins_with(const fs::path& path, std::string_view prefix) { return path.fi
 /// Also what a launch has left that was killed while it replaced the state.
 bool is_left_over(const fs::path& file) {
   return begins_with(file, DOWNLOAD_PREFIX) || begins_with(file, REQUEST_PREFIX) ||
-         begins_with(file, std::string(STATE_FILE) + ".");
+         (begins_with(file, std::string(STATE_FILE) + ".") && file.extension() == ".part");
 }
 
 /// Until its bytes are on the disk, a power cut can leave the file empty, and such a state never reads again.
@@ -181,7 +181,7 @@ void EngineStore::settle(const Manifests& manifests) {
   }
   for (const auto& [plugin_id, manifest] : declaring) {
     try {
-      settle_one(*manifest);
+      settle_plugin(*manifest);
     } catch (const std::runtime_error& error) {  // the state doesn't read, or the disk takes no other one
       LOG.warning("Engines of {} are left as they are: {}", plugin_id, error.what());
     }
@@ -209,7 +209,7 @@ bool EngineStore::is_held_inside(const fs::path& folder) const {
   return std::ranges::any_of(*held_, [&](const auto& entry) { return entry.first.parent_path() == folder; });
 }
 
-void EngineStore::settle_one(const Manifest& manifest) {
+void EngineStore::settle_plugin(const Manifest& manifest) {
   PluginState state = read(manifest.id);
   JsonObject floors;
   for (const Engine& engine : engines_of(manifest)) {

@@ -79,10 +79,12 @@ class EngineStore final : public Leases {
   /// the others nothing.
   void settle(const Manifests& manifests);
 
+  /// The same for one plug-in that declares engines, which it may ship in other versions now. Throws as the changes do.
+  void settle_plugin(const qv_sdk::Manifest& manifest);
+
  private:
   bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;
-  void settle_one(const qv_sdk::Manifest& manifest);
   void remove_undeclared(const std::map<std::string, const qv_sdk::Manifest*, std::less<>>& declaring);
   std::string why_stale(std::string_view plugin_id, const ActiveCopy& copy, const qv_sdk::text::Json& floor) const;
   void sweep(std::string_view plugin_id);

@@ -7,7 +7,7 @@
 #include "qv_core/engines/check_process.hpp"
 #include "qv_core/engines/index.hpp"
 #include "qv_core/engines/pack.hpp"
-#include "qv_core/platform/process.hpp"
+#include "qv_core/ipc/spawn.hpp"
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/http/fetch.hpp"
@@ -80,13 +80,14 @@ awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel
 }
 
 platform::Environment environment_of_check() {
-  platform::Environment environment = platform::own_environment();
+  platform::Environment environment = ipc::environment_for_plugins();
   environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the new copy has to get along with what ships
   return environment;
 }
 
 std::string on_one_line(std::string_view errors) {
-  return std::string(tail(fmt::to_string(fmt::join(text::words(errors), " "))));
+  constexpr std::size_t ENOUGH = 5000;  // there may be a million words
+  return std::string(tail(fmt::to_string(fmt::join(text::words(tail(errors, ENOUGH)), " "))));
 }
 
 /// The network, the index or the disk: none of it says anything of the version.
@@ -139,7 +140,10 @@ class Installing {
                           .version = version_,
                           .extras = engine_.extras};
     co_await core_.pool.run([request, file = files_.request] { request.write(file); });
-    co_return co_await run_check(pack_engine_command(files_.request), home, environment_of_check(), PACK_TIMEOUT);
+    FinishedCheck finished =
+        co_await run_check(pack_engine_command(files_.request), home, environment_of_check(), PACK_TIMEOUT);
+    are_files_gone_ = !fs::exists(files_.request);  // the store's folder of a plug-in that is removed goes at once
+    co_return finished;
   }
 
   awaitable<void> clean_up() {
@@ -156,20 +160,27 @@ class Installing {
                           .sha256 = wheel_.sha256,
                           .uploaded_at = stamp(wheel_.uploaded_at),
                           .installed_at = stamp(now)};
-    // When the plug-in was removed meanwhile, its folder has gone, and the copy in it.
-    if (finished.code == 0 && fs::is_regular_file(core_.store.archive_of(engine_.plugin_id, copy))) {
+    const bool is_about_this_plugin = !are_files_gone_ && still_wants_it();
+    if (finished.code == 0 && is_about_this_plugin &&
+        fs::is_regular_file(core_.store.archive_of(engine_.plugin_id, copy))) {
       core_.store.activate(engine_.plugin_id, engine_.package, copy);
       return {Result::TAKEN, version_};
     }
     core_.store.discard(files_.copy);
-    if (finished.code == REFUSED) {
+    if (finished.code == REFUSED && is_about_this_plugin) {
       const auto [kind, reason] = refusal_in(finished.output);
       core_.store.reject(engine_.plugin_id, engine_.package, version_, kind, reason, now);
       return {Result::REFUSED, fmt::format("{}: {}", kind, reason)};
     }
     LOG.warning("Engine {} of {}: the check of {} failed with {}: {}", engine_.package, engine_.plugin_id, version_,
-                finished.code, finished.code == 0 ? "its copy is gone" : on_one_line(finished.errors));
+                finished.code,
+                is_about_this_plugin ? on_one_line(finished.errors) : "the plugin has changed meanwhile");
     return {Result::FAILED, fmt::format("exit {}", finished.code)};
+  }
+
+  /// Whether the plug-in ships what it did when the check began, as far as the last settling has seen.
+  bool still_wants_it() const {
+    return core_.store.read(engine_.plugin_id).floor[engine_.package] == text::Json(engine_.floor);
   }
 
   const Surroundings& core_;
@@ -178,6 +189,7 @@ class Installing {
   const WheelFile& wheel_;
   const std::string version_;
   const EngineStore::InstallFiles files_;
+  bool are_files_gone_ = false;
 };
 
 /// The copy that workers get, unless the index has withdrawn it: then they get what ships from now on.
@@ -192,18 +204,21 @@ std::optional<std::string> version_in_use(EngineStore& store, const Engine& engi
 }
 
 awaitable<Outcome> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
-  const Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
+  Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
   PluginState state = core.store.read(engine.plugin_id);
   Wanted wanted{.channel = engine.channel, .floor = engine.floor, .now = now};
   wanted.active = version_in_use(core.store, engine, listing, state);
   for (const auto& [version, refusal] : text::or_empty<text::JsonObject>(state.rejected[engine.package])) {
     wanted.rejected.push_back(version);
   }
-  const std::vector<WheelFile> newer = candidates(listing, wanted);
-  if (newer.empty()) {
+  const auto newest = co_await core.pool.run([listing = std::move(listing), wanted] {  // it may be long
+    const std::vector<WheelFile> newer = candidates(listing, wanted);
+    return newer.empty() ? std::nullopt : std::optional(newer.front());
+  });
+  if (!newest) {
     co_return Outcome{Result::CURRENT};
   }
-  co_return co_await Installing(core, engine, plugin_dir, newer.front()).run(now);
+  co_return co_await Installing(core, engine, plugin_dir, *newest).run(now);
 }
 
 }  // namespace

@@ -34,16 +34,22 @@ awaitable<ClockSeconds> EngineUpdater::turn() {
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
-  for (const auto& manifest : declaring()) {
-    if (due_in(manifest->id) == RealSeconds::zero()) {
-      co_await check(*manifest);
-    }
+  while (const auto manifest = first_due()) {  // one check may take minutes, and another plug-in be gone by then
+    co_await check(*manifest);
   }
+}
+
+std::shared_ptr<const qv_sdk::Manifest> EngineUpdater::first_due() const {
+  const Manifests manifests = declaring();
+  const auto due = std::ranges::find_if(
+      manifests, [this](const auto& manifest) { return due_in(manifest->id) == RealSeconds::zero(); });
+  return due == manifests.end() ? nullptr : *due;
 }
 
 awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
   tried_[manifest.id] = core_.now();
   try {
+    core_.store.settle_plugin(manifest);
     for (const Engine& engine : engines_of(manifest)) {
       co_await core_.update(engine, manifest.directory, core_.now());
     }

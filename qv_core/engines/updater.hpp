@@ -41,6 +41,7 @@ class EngineUpdater {
   awaitable<void> check_what_is_due();
   awaitable<void> check(const qv_sdk::Manifest& manifest);
   Manifests declaring() const;
+  std::shared_ptr<const qv_sdk::Manifest> first_due() const;
   std::optional<RealSeconds> due_in(std::string_view plugin_id) const;
   RealSeconds next_due() const;
 

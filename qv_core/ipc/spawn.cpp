@@ -21,16 +21,21 @@ using qv_sdk::platform::Pipe;
 constexpr qv_sdk::Logger LOG("qv_core.ipc.spawn");
 
 Environment worker_environment(Environment extra, int reading, int writing) {
-  Environment variables = std::move(extra);
-  variables.merge(platform::own_environment());
-  variables["PYTHONIOENCODING"] = "utf-8";  // as the drain reads it
-  variables["PATH"] = with_bundled_tools(variables["PATH"], bundled_tools_dir());
+  Environment variables = environment_for_plugins(std::move(extra));
   variables[qv_sdk::QV_IPC_READ_FD_ENV] = std::to_string(reading);
   variables[qv_sdk::QV_IPC_WRITE_FD_ENV] = std::to_string(writing);
   return variables;
 }
 
 }  // namespace
+
+Environment environment_for_plugins(Environment extra) {
+  Environment variables = std::move(extra);
+  variables.merge(platform::own_environment());
+  variables["PYTHONIOENCODING"] = "utf-8";  // as the drain reads it
+  variables["PATH"] = with_bundled_tools(variables["PATH"], bundled_tools_dir());
+  return variables;
+}
 
 Command python_worker_command(const fs::path& script) { return {executable(), std::string(RUN_WORKER), script}; }
 

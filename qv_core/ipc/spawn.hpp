@@ -30,6 +30,9 @@ std::optional<std::filesystem::path> bundled_tools_dir();
 /// A value for PATH that finds `tools` first: engines look for `ffmpeg` themselves, and ours must win.
 std::string with_bundled_tools(std::string_view path_value, const std::optional<std::filesystem::path>& tools);
 
+/// What code of a plug-in finds in any process: the core's own environment, with `extra` over it.
+Environment environment_for_plugins(Environment extra = {});
+
 /// Letting go of it kills the process.
 struct WorkerProcess {
   /// `writing` and `reading` are the core's ends of the pipes that `launch` hands over.

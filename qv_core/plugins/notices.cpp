@@ -12,7 +12,7 @@
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/header_block.hpp"
 #include "qv_sdk/engine.hpp"
-#include "qv_sdk/manifest.hpp"
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/support/archive.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -172,13 +172,13 @@ std::vector<Notice> notices_for(const fs::path& libs, const std::vector<fs::path
   std::set<std::string> hidden;
   for (const fs::path& overlay : overlays) {
     for (Notice& fresher : packages_in(overlay)) {
-      hidden.insert(qv_sdk::canonical_package(fresher.name));
+      hidden.insert(qv_sdk::packaging::canonical_package(fresher.name));
       notices.push_back(std::move(fresher));
     }
   }
   for (const fs::path& place : qv_sdk::mounted_entries(libs)) {
     std::ranges::copy_if(packages_in(place), std::back_inserter(notices), [&](const Notice& shipped) {
-      return !hidden.contains(qv_sdk::canonical_package(shipped.name));
+      return !hidden.contains(qv_sdk::packaging::canonical_package(shipped.name));
     });
   }
   std::ranges::sort(notices, {},

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "qv_sdk/manifest.hpp"
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/packaging/specifiers.hpp"
 #include "qv_sdk/platform/system.hpp"
 #include "qv_sdk/shipped_python.hpp"

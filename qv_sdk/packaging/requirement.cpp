@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -16,20 +16,14 @@ constexpr std::string_view BLANKS = " \t";
 
 /// Takes off the name of a package or an extra, with the blanks around it.
 std::string read_name(std::string_view& rest) {
-  const auto is_inside = [](char c) { return text::is_letter(c) || text::is_digit(c); };
-
   text::take_any(rest, BLANKS);
-  std::size_t size = 0;
-  while (size < rest.size() && (is_inside(rest[size]) || text::contains("-_.", rest.substr(size, 1)))) {
-    ++size;
-  }
-  if (size == 0 || !is_inside(rest[0]) || !is_inside(rest[size - 1])) {
+  const std::string_view name = leading_word(rest);
+  if (!is_package_name(name)) {
     throw InvalidRequirement("no name at " + text::quote(rest));
   }
-  std::string name(rest.substr(0, size));
-  rest.remove_prefix(size);
+  rest.remove_prefix(name.size());
   text::take_any(rest, BLANKS);
-  return name;
+  return std::string(name);
 }
 
 /// What stands between the brackets after a name, if any do.

@@ -3,7 +3,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "qv_sdk/packaging/version.hpp"
 
@@ -13,7 +12,7 @@ namespace qv_sdk::packaging {
 struct WheelName {
   std::string distribution;  ///< as `canonical_package` writes it: "some-lib"
   Version version;
-  std::vector<std::string> tags;  ///< one for each interpreter, ABI and platform: "py2-none-any", "py3-none-any"
+  bool is_pure;  ///< it is for any Python 3, on any system
 };
 
 /// Nothing for a name that is none.

@@ -41,7 +41,7 @@ class Config {
   PyConfig values{};
 };
 
-/// The option of Python's configuration that names the main program: its file, or its module.
+/// The option of Python's configuration that holds the main program: its file, or a line of code.
 using MainProgram = wchar_t* PyConfig::*;
 
 void start(const Surroundings& surroundings, MainProgram option, const std::string& name,
@@ -73,7 +73,7 @@ void start(const Surroundings& surroundings, MainProgram option, const std::stri
   for (const std::filesystem::path& entry : surroundings.search_path) {
     config.append(config.values.module_search_paths, entry);
   }
-  config.values.safe_path = static_cast<int>(option == &PyConfig::run_module);  // else the current folder is searched
+  config.values.safe_path = static_cast<int>(option == &PyConfig::run_command);  // else the current folder is searched
   config.set(config.values.*option, name);
   config.append(config.values.argv, name);
   for (const std::string& argument : arguments) {
@@ -106,7 +106,8 @@ int run_script(const Surroundings& surroundings, const std::filesystem::path& sc
 }
 
 int run_module(const Surroundings& surroundings, const std::string& name, const std::vector<std::string>& arguments) {
-  return run(surroundings, &PyConfig::run_module, name, arguments);
+  const std::string call = "import sys, " + name + "; " + name + ".main(*sys.argv[1:])";
+  return run(surroundings, &PyConfig::run_command, call, arguments);
 }
 
 }  // namespace qv_sdk::python

@@ -21,8 +21,8 @@ struct Surroundings {
 int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
                const std::vector<std::string>& arguments);
 
-/// The same for a module that is built into this program. It finds all that a script would, but for what lies beside
-/// one.
+/// The same for a module that is built into this program, whose `main` gets the arguments. It finds all that a script
+/// would, but for what lies beside one; and nothing is imported for it that isn't for a script.
 int run_module(const Surroundings& surroundings, const std::string& name, const std::vector<std::string>& arguments);
 
 }  // namespace qv_sdk::python

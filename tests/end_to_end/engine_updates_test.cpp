@@ -8,7 +8,6 @@
 
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/sha256.hpp"
-#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
@@ -27,6 +26,8 @@ using testing::HasSubstr;
 std::string engine(const std::string& version) {
   return "VERSION = '" + version + "'\ndef fail():\n    raise ValueError(VERSION)\n";
 }
+
+constexpr const char* LONG_AGO = "2026-01-01T00:00:00Z";
 
 /// A plug-in "site" that ships "lib" 1.0, and an index that may offer more.
 class EngineUpdates : public RunsInACore {
@@ -50,18 +51,21 @@ serve(Site())
     write_zip(home.path() / "install/plugins/site/libs/libs.zip", wheel("lib", "1.0", {{"lib.py", engine("1.0")}}));
   }
 
-  void offer(const std::string& version, const std::string& source, bool yanked = false) {
+  /// `more` wins over what the index says of each wheel.
+  void offer(const std::string& version, const std::string& source, JsonObject more = {},
+             const std::string& module = "lib.py") {
     const fs::path file = home.path() / ("lib-" + version + "-py3-none-any.whl");
-    write_zip(file, wheel("lib", version, {{"lib.py", source}}));
+    write_zip(file, wheel("lib", version, {{module, source}}));
     qv_core::Sha256 sha256;
     sha256.add(read_file(file));
+    JsonObject offer{{"filename", file.filename().string()},
+                     {"url", "/files/" + file.filename().string()},
+                     {"hashes", JsonObject{{"sha256", sha256.digest()}}},
+                     {"size", fs::file_size(file)},
+                     {"upload-time", LONG_AGO}};
+    offer.update(std::move(more));
     const std::lock_guard lock(offers_change_);
-    offers_[file.filename()] = JsonObject{{"filename", file.filename().string()},
-                                          {"url", "/files/" + file.filename().string()},
-                                          {"hashes", JsonObject{{"sha256", sha256.digest()}}},
-                                          {"size", fs::file_size(file)},
-                                          {"upload-time", "2026-01-01T00:00:00Z"},
-                                          {"yanked", yanked}};
+    offers_[file.filename()] = std::move(offer);
   }
 
   void answer(LoopbackSite::Visit& visit) {
@@ -75,25 +79,42 @@ serve(Site())
     visit.answer("200 OK", "", write_json(JsonObject{{"files", files}}, COMPACT));
   }
 
-  /// Starts the core, a day after its last look at the index.
+  /// Starts the core, as if its last look at the index were long ago.
   void start_core() {
     if (fs::exists(store / "state.json")) {
       JsonObject state = read_json(read_file(store / "state.json")).as<JsonObject>();
-      state.set("checked_at", "2026-01-01T00:00:00Z");
+      state.set("checked_at", LONG_AGO);
       home.write(store / "state.json", write_json(state, COMPACT));
     }
     core.emplace(home.path(), std::vector<std::string>(), std::vector{"QV_PYPI_URL=" + index.address("/simple/")});
   }
 
-  /// Starts it and lets it look after the engine. Answers with the names in its store.
-  std::string after_a_look() {
-    start_core();
+  /// What is in the engine's store once the core has looked after it.
+  std::string after_a_look() const {
     wait_until([&] {
-      return fs::exists(store / "state.json") &&
-             read_json(read_file(store / "state.json"))["checked_at"] != Json("2026-01-01T00:00:00Z") &&
-             read_json(read_file(store / "state.json"))["checked_at"] != Json();
+      const Json looked =
+          fs::exists(store / "state.json") ? read_json(read_file(store / "state.json"))["checked_at"] : Json();
+      return !looked.is_null() && looked != Json(LONG_AGO);
     });
     return in_store();
+  }
+
+  /// Offers a version that takes its time, and starts the core. Answers with the process that tries it out, once it has
+  /// begun.
+  pid_t start_packing() {
+    offer("1.1", R"(
+import os, time
+from pathlib import Path
+home = Path(os.environ["HOME"])
+home.joinpath("packing.part").write_text(str(os.getpid()))
+home.joinpath("packing.part").rename(home / "packing")
+while not home.joinpath("go").exists(): time.sleep(0.01)
+)");
+    fs::remove(home.path() / "packing");
+    start_core();
+    wait_until([&] { return fs::exists(home.path() / "packing"); });
+    EXPECT_THAT(in_store(), AllOf(HasSubstr("copy "), HasSubstr(".download-"), HasSubstr(".request-")));
+    return std::stoi(read_file(home.path() / "packing"));
   }
 
   /// What lies there once all is gone that is on its way out.
@@ -142,6 +163,7 @@ serve(Site())
 TEST_F(EngineUpdates, AreInUseAtTheNextRunUntilTheyAreWithdrawn) {
   offer("1.1", engine("1.1"));
   offer("1.2rc1", engine("1.2rc1"));
+  start_core();
   EXPECT_EQ(after_a_look(), "copy state.json ");
   EXPECT_EQ(version_in_use("fail"), "1.1");
   EXPECT_THAT(core->log(), HasSubstr("in fail\n"));
@@ -149,28 +171,52 @@ TEST_F(EngineUpdates, AreInUseAtTheNextRunUntilTheyAreWithdrawn) {
   EXPECT_EQ(notices(), "lib 1.1\n");
 
   core.reset();
-  offer("1.1", engine("1.1"), true);
+  offer("1.1", engine("1.1"), {{"yanked", true}});
+  start_core();
   EXPECT_EQ(after_a_look(), "state.json ");
   EXPECT_EQ(version_in_use(), "1.0");
   EXPECT_EQ(notices(), "lib 1.0\n");
 }
 
 TEST_F(EngineUpdates, AreFetchedOnceWhenTheyWillNotDo) {
-  offer("1.1", "import nothing_like_it");
-  for (int day = 0; day < 2; ++day) {
+  const auto downloads_after_a_look = [&] {
+    start_core();
     EXPECT_EQ(after_a_look(), "state.json ");
     EXPECT_EQ(version_in_use(), "1.0");
     core.reset();
-  }
-  EXPECT_EQ(downloads(), 1);
-
+    return downloads();
+  };
+  offer("1.1", "import nothing_like_it");
+  EXPECT_EQ(downloads_after_a_look(), 1);
+  offer("1.2", "", {}, "no-module.txt");
+  EXPECT_EQ(downloads_after_a_look(), 2);
+  EXPECT_EQ(downloads_after_a_look(), 2);
   home.write("install/plugins/site/libs.txt", "lib==1.0.0\n");
-  after_a_look();
-  EXPECT_EQ(downloads(), 2);
+  EXPECT_EQ(downloads_after_a_look(), 3);
+}
+
+TEST_F(EngineUpdates, AreTriedAgainWhenTheFaultMayBeSomebodyElses) {
+  const std::tuple<std::string, JsonObject, std::string> cases[] = {
+      {engine("1.1"), {{"size", 5}}, "1.1 did not download: "},
+      {engine("1.1"), {{"size", 1 << 20}}, " bytes arrived, the index said 1048576"},
+      {engine("1.1"), {{"hashes", JsonObject{{"sha256", "ab"}}}}, " is not the ab the index gave"},
+      {engine("1.1"), {{"url", "http://127.0.0.1:9/"}}, "1.1 did not download: "},
+      {"import os; os._exit(0)", {}, "the check of 1.1 failed with 0: "},
+      {"import os; os.kill(os.getpid(), 9)", {}, "the check of 1.1 failed with -9: "},
+  };
+  for (const auto& [source, entry, line] : cases) {
+    offer("1.1", source, entry);
+    start_core();
+    EXPECT_EQ(after_a_look(), "state.json ");
+    EXPECT_THAT(core->log(), HasSubstr(line));
+    EXPECT_EQ(read_json(read_file(store / "state.json"))["rejected"], Json(JsonObject()));
+    core.reset();
+  }
 }
 
 TEST_F(EngineUpdates, GoWhenThePluginShipsThemItself) {
   offer("1.1", engine("1.1"));
+  start_core();
   EXPECT_EQ(after_a_look(), "copy state.json ");
   home.write("install/plugins/site/libs.txt", "lib==1.1\n");
   ask("POST /api/plugins/refresh");
@@ -178,18 +224,23 @@ TEST_F(EngineUpdates, GoWhenThePluginShipsThemItself) {
   EXPECT_EQ(version_in_use(), "1.0");  // whatever the plug-in really ships
 }
 
-TEST_F(EngineUpdates, LeaveNothingBehindWhenTheCoreIsKilledMeanwhile) {
-  offer("1.1", "import os, time\nopen(os.environ['HOME'] + '/packing', 'w').write(str(os.getpid()))\ntime.sleep(600)");
-  start_core();
-  const fs::path packing = home.path() / "packing";
-  wait_until([&] { return fs::exists(packing) && !read_file(packing).empty(); });
-  EXPECT_THAT(in_store(), AllOf(HasSubstr("copy "), HasSubstr(".download-"), HasSubstr(".request-")));
-  const pid_t child = std::stoi(read_file(packing));
-  kill(core->process.id(), SIGKILL);
-  core->process.wait();
-  wait_until([&] { return kill(child, 0) != 0; });
+TEST_F(EngineUpdates, AreNotForAPluginThatHasChangedMeanwhile) {
+  start_packing();
+  home.write("install/plugins/site/libs.txt", "lib==2.0\n");
+  ask("POST /api/plugins/refresh");
+  home.write("go", "");
+  EXPECT_EQ(after_a_look(), "state.json ");
+}
 
-  offer("1.1", engine("1.1"), true);
+TEST_F(EngineUpdates, LeaveNothingBehindWhenTheCoreEndsMeanwhile) {
+  for (const int how : {SIGKILL, SIGTERM}) {
+    const pid_t child = start_packing();
+    kill(core->process.id(), how);
+    core->process.wait();
+    wait_until([&] { return kill(child, 0) != 0; });
+  }
+  offer("1.1", engine("1.1"), {{"yanked", true}});
+  start_core();
   EXPECT_EQ(after_a_look(), "state.json ");
 }
 

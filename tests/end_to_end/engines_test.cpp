@@ -61,6 +61,7 @@ TEST_F(Engines, AreTakenOrRefusedForGood) {
       {requiring("helper[x] (>=1.5,<2)"), ""},
       {requiring("none; extra == 'slow'"), ""},
       {wheel("engine", "2.0.0", good), ""},
+      {of({{"json.py", "MINE = 1"}, {"engine.py", "import json, logging; json.MINE"}}), ""},
 
       {of({{"engine.py", ""}, {"../a.py", ""}}), R"("wheel", "reason": "a member outside the package: '../a.py'"})"},
       {of({{"/a.py", ""}}), R"("wheel", "reason": "a member outside the package: '/a.py'"})"},
@@ -76,6 +77,8 @@ TEST_F(Engines, AreTakenOrRefusedForGood) {
       {requiring("helper>=2"), R"("deps", "reason": "helper>=2 is required, the plugin has 1.5"})"},
       {of({{"a.py", "import none"}, {"b.py", "import os; os._exit(9)"}}),
        R"("import", "reason": "a: ModuleNotFoundError: No module named 'none'"})"},
+      {of({{"engine.py", "import importlib; importlib.util.find_spec('x')"}}),
+       R"("import", "reason": "engine: AttributeError: module 'importlib' has no attribute 'util'"})"},
       {of({{"engine.py", wordy}}), R"("import", "reason": "engine: OSError: \u4f60"})"},
       {of({{"sys.py", ""}}), R"("import", "reason": "sys came from nowhere on disk, not from the new copy"})"},
       {wheel("engine", "2.1", good), R"("version", "reason": "the metadata names 2.1, 2.0 was asked for"})"},
@@ -111,24 +114,29 @@ TEST_F(Engines, AreNotJudgedByWhatEndsTheProcess) {
     fs::remove_all(copy_.parent_path());
   }
 
-  fs::create_directories(copy_.parent_path());
-  const Ended ended = pack();
+  write_zip(wheel_, wheel("engine", "2.0", {{"engine.py", "import os; os._exit(0)"}}));
+  EXPECT_EQ(pack().code, 0);
+  EXPECT_FALSE(fs::exists(copy_));
+
+  const Ended ended = pack();  // into a folder that is there
   EXPECT_EQ(ended.code, 1);
   EXPECT_THAT(last_line(ended.err), HasSubstr("File exists"));
 }
 
 TEST_F(Engines, RunInAWorkerAsTheyWereTriedOut) {
-  write_zip(wheel_,
-            wheel("engine", "2.0",
-                  {
-                      {"engine/py2.py", "print 'old'"},
-                      {"engine/__init__.py", "import sys; print(sys.path)\ndef fail():\n    raise ValueError('no')\n"},
-                      {"engine/__pycache__/a.pyc", ""},
+  write_zip(wheel_, wheel("engine", "2.0",
+                          {
+                              {"engine/py2.py", "print 'old'"},
+                              {"engine/__init__.py",
+                               "import sys; print(str(sys.path).replace('.zip.part', '.zip'))\ndef fail():\n    raise "
+                               "ValueError('no')\n"},
+                              {"engine/__pycache__/a.pyc", ""},
+                              {"engine/data/text.txt", "found"},
                       {"engine/fast.h", ""},
-                      {"engine/table.txt", "\r\n"},
-                      {"engine-2.0.data/scripts/run.py", ""},
-                      {"engine-2.0.dist-info/licenses/NOTES.md", ""},
-                  }));
+                              {"engine/table.txt", "\r\n"},
+                              {"engine-2.0.data/scripts/run.py", ""},
+                              {"engine-2.0.dist-info/licenses/NOTES.md", ""},
+                          }));
   const Ended packing = pack();
   EXPECT_EQ(packing.code, 0);
   EXPECT_THAT(packing.err, StartsWith("not compiled here, shipped as source: engine/py2.py\n"));
@@ -141,6 +149,8 @@ import engine
 archive = zipfile.ZipFile(sys.path[0])
 print(*archive.namelist(), sep="\n")
 print(archive.read("engine-2.0.dist-info/METADATA"), archive.read("engine/table.txt"))
+from importlib import resources
+print(resources.read_text("engine.data", "text.txt"))
 engine.fail()
 )");
   const Ended worker = run({PROGRAM, "--run-worker", script}, {"QV_ENGINE_PATHS=" + copy_.string()});
@@ -149,9 +159,12 @@ engine-2.0.dist-info/METADATA
 engine-2.0.dist-info/licenses/NOTES.md
 engine/__init__.pyc
 engine/__init__.py
+engine/data/text.txt
 engine/py2.py
 engine/table.txt
+engine/data/
 b'Metadata-Version: 2.1\nName: engine\nVersion: 2.0\n' b'\r\n'
+found
 )");
   EXPECT_THAT(worker.err, HasSubstr("in fail\n    raise ValueError('no')\n"));
 }

@@ -1,5 +1,7 @@
 #include "qv_sdk/manifest.hpp"
 
+#include "qv_sdk/packaging/name.hpp"
+
 #include "qv_sdk/python/bindings/bindings.hpp"
 #include "qv_sdk/python/record.hpp"
 #include "qv_sdk/python/tables.hpp"
@@ -89,7 +91,7 @@ void fill_manifest(py::module_& module) {
              "As `load_manifest`, for a dict in the place of the file.");
   module.def("check_protocol", check_protocol, py::arg("manifest"), py::kw_only(),
              py::arg("expected") = PROTOCOL_VERSION, "Raises ManifestError when the plug-in speaks another protocol.");
-  module.def("canonical_package", exposed(canonical_package), py::arg("name"),
+  module.def("canonical_package", exposed(packaging::canonical_package), py::arg("name"),
              "A package's name as a package index compares it.");
 }
 

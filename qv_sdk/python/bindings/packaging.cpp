@@ -3,6 +3,7 @@
 #include "qv_sdk/packaging/requirement.hpp"
 #include "qv_sdk/python/bindings/bindings.hpp"
 #include "qv_sdk/python/convert.hpp"
+#include "qv_sdk/text/json_writer.hpp"
 
 namespace qv_sdk::python {
 namespace {
@@ -12,6 +13,10 @@ using packaging::Version;
 
 bool same_version(const Text& one, const Text& other) { return Version(one) == Version(other); }
 
+Text refusal_line(const Text& kind, const Text& reason) {
+  return write_json(text::JsonObject{{"kind", kind}, {"reason", reason}}, text::SPACED_ASCII);
+}
+
 bool applies(const Requirement& requirement, const std::vector<Text>& extras) {
   return requirement.applies() ||
          std::ranges::any_of(extras, [&](const Text& extra) { return requirement.applies(extra); });
@@ -20,6 +25,8 @@ bool applies(const Requirement& requirement, const std::vector<Text>& extras) {
 }  // namespace
 
 void fill_packaging(py::module_& module) {
+  module.def("refusal_line", refusal_line, py::arg("kind"), py::arg("reason"),
+             "What the core reads of a version that will never do. An engine may have replaced Python's `json`.");
   module.def("same_version", same_version, py::arg("one"), py::arg("other"),
              "Whether both are one version, as 1.0 and 1.0.0 are. ValueError for a text that is none.");
 

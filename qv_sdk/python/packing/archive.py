@@ -38,14 +38,14 @@ def add_member(archive, path, content):
     return compiles
 
 
-def add_namespaces(archive, paths):
-    """Adds an entry for each folder that is a package without an `__init__.py`, once all files are in.
+def add_folders(archive, paths):
+    """Adds an entry for each folder without an `__init__.py`, once all files are in.
 
-    Import from an archive finds any other package by its files, but not such a one.
+    Import from an archive finds a package by that file, and any other folder by such an entry alone.
     """
-    sources = [path for path in paths if path.suffix == ".py" and not path.parts[0].endswith(DIST_INFO)]
-    folders = {folder for path in sources for folder in path.parents if folder.name}
-    for folder in sorted(folders - {path.parent for path in sources if path.name == "__init__.py"}):
+    paths = [path for path in paths if not path.parts[0].endswith(DIST_INFO)]
+    folders = {folder for path in paths for folder in path.parents if folder.name}
+    for folder in sorted(folders - {path.parent for path in paths if path.name == "__init__.py"}):
         archive.mkdir(str(folder))
 
 

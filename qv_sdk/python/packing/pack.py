@@ -1,21 +1,19 @@
-"""The process that packs a fresher version of a plug-in's engine, and tries it out as a worker would.
+"""Packs a fresher version of a plug-in's engine, and judges it by what it says of itself.
 
-`main/packing.cpp` starts it, and names the arguments of `main`.
+`main/packing.cpp` names the arguments of `main`. No line of the engine is run here: that is for `trial.py`.
 """
 
-import importlib
 import importlib.metadata
-import json
 import os
 import sys
-import traceback
 import zipfile
 from email.parser import HeaderParser
 from pathlib import Path, PurePosixPath
 
-from _qv_engine_archive import DIST_INFO, add_member, add_namespaces
-from _qv_packaging import Requirement, same_version
-from qv_sdk.engine import ENGINE_PATHS_ENV, mount
+from _qv_engine_archive import DIST_INFO, add_folders, add_member
+from _qv_packaging import Requirement, refusal_line, same_version
+from _qv_try_engine import search_like_a_worker
+from qv_sdk.engine import ENGINE_PATHS_ENV
 
 WHEEL_DATA = ".data"  # what an installer would put elsewhere
 
@@ -50,11 +48,9 @@ def pack_wheel(wheel, archive):
 
 def write_archive(archive, members, read):
     archive.parent.mkdir(parents=True)
-    partial = archive.with_name(archive.name + ".part")
-    with zipfile.ZipFile(partial, "w", zipfile.ZIP_DEFLATED) as result:
+    with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED) as result:
         uncompiled = [path for path, entry in members if not add_member(result, path, read(entry))]
-        add_namespaces(result, [path for path, _ in members])
-    partial.replace(archive)
+        add_folders(result, [path for path, _ in members])
     for path in uncompiled:
         print(f"not compiled here, shipped as source: {path}", file=sys.stderr)
 
@@ -82,17 +78,9 @@ def belongs(path):
     return not (path.parts[0].endswith(WHEEL_DATA) or "__pycache__" in path.parts or path.suffix == ".pyc")
 
 
-def check(archive, modules, metadata, plugin_dir, package, version, extras):
-    """Tries the archive in the place that it would have in a worker of the plug-in."""
-    sys.path.insert(0, str(plugin_dir))
-    os.environ[ENGINE_PATHS_ENV] = str(archive)
-    mount(plugin_dir / "libs")
-
+def check_requirements(metadata, extras):
     for line in HeaderParser().parsestr(metadata.decode(errors="replace")).get_all("Requires-Dist", []):
         check_requirement(line, extras)
-    for name in modules:
-        check_import(name, archive)
-    check_version(package, version)
 
 
 def check_requirement(line, extras):
@@ -117,23 +105,6 @@ def installed_version(name):
         return None
 
 
-def check_import(name, archive):
-    try:
-        module = importlib.import_module(name)
-    except Exception as error:
-        raise Refused("import", f"{name}: {type(error).__name__}: {error}") from error
-    places = origins(module)
-    if not any(place.startswith(str(archive)) for place in places):
-        raise Refused("import", f"{name} came from {places or 'nowhere on disk'}, not from the new copy")
-
-
-def origins(module):
-    file = getattr(module, "__file__", None)
-    if isinstance(file, str):
-        return [file]
-    return [str(place) for place in getattr(module, "__path__", None) or ()]
-
-
 def check_version(package, asked):
     found = installed_version(package)
     if found is None:
@@ -146,30 +117,16 @@ def check_version(package, asked):
         raise Refused("version", f"the metadata names {found}, {asked} was asked for")
 
 
-def main(refused, wheel, archive, plugin_dir, package, version, *extras):
-    """The exit code: 0, `refused` after a line on standard output that says why, or 1."""
-    # The engine may print what it likes, from native code too. The answer has standard output for itself.
-    answers = open(os.dup(1), "w")
-    os.dup2(2, 1)
+def main(refused, wheel, archive, plugin_dir, package, version, trial, request, *extras):
+    """Leaves with `refused` after a line that says why, or goes over to the trial."""
+    unproven = Path(archive + ".part")
     try:
-        archive = Path(archive)
-        modules, metadata = pack_wheel(Path(wheel), archive)
-        check(archive, modules, metadata, Path(plugin_dir), package, version, extras)
+        modules, metadata = pack_wheel(Path(wheel), unproven)
+        os.environ[ENGINE_PATHS_ENV] = str(unproven)
+        search_like_a_worker(plugin_dir)
+        check_requirements(metadata, extras)
+        check_version(package, version)
     except Refused as refusal:
-        print(json.dumps({"kind": refusal.kind, "reason": refusal.reason}), file=answers, flush=True)
-        return int(refused)
-    return 0
-
-
-if __name__ == "__main__":
-    code = 1
-    try:
-        try:
-            code = main(*sys.argv[1:])
-        finally:
-            print(end="", flush=True)
-    except BaseException:  # an engine that calls `sys.exit` has decided nothing
-        traceback.print_exc(file=sys.__stderr__)
-    finally:
-        # The engine may have started threads that never end, and exit handlers of its own have no say in the answer.
-        os._exit(code)
+        print(refusal_line(refusal.kind, refusal.reason))
+        sys.exit(int(refused))
+    os.execv(sys.executable, [sys.executable, trial, request, *modules])

@@ -1,6 +1,7 @@
 #include "qv_core/engines/check_process.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/prctl.h>
 
 #include "tests/end_to_end/with_workers.hpp"
 
@@ -26,10 +27,17 @@ pwd; echo $NAME; exit 3)");
 }
 
 TEST_F(CheckProcess, EndsWithAllThatItHasStarted) {
+  ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that an orphan is this test's child
   run([&]() -> awaitable<void> {
-    EXPECT_EQ((co_await shell("sleep 60 & exit 0")).code, 0);
-    EXPECT_EQ(co_await failure_of<Hung>(shell("sleep 60 & sleep 60", RealSeconds(0.1))), "no end within 0.1 s");
+    EXPECT_EQ((co_await shell("sleep 600 & exit 0")).code, 0);
+    EXPECT_EQ(co_await failure_of<Hung>(shell("sleep 600 & sleep 600", RealSeconds(0.1))), "no end within 0.1 s");
+    co_await until([] {
+      while (waitpid(WAIT_ANY, nullptr, WNOHANG) > 0) {
+      }
+      return !has_children();
+    });
   });
+  prctl(PR_SET_CHILD_SUBREAPER, 0);
 }
 
 TEST(Refusal, IsTheLastLine) {

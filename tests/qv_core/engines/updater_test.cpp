@@ -89,15 +89,16 @@ TEST_F(Updater, FollowsTheSwitchAtOnce) {
 TEST_F(Updater, GoesOnWhateverFails) {
   home.write("engines/one/state.json", "{");
   broken = "two";
-  home.write("engines/two", "a file where the folder should be");
   updater.start();
   EXPECT_EQ(after(23), "");
+  EXPECT_EQ(logged.take(), "The engine check of two failed\nstd::logic_error: a fault of ours\n");
+
+  std::filesystem::remove_all(home.path() / "engines/two");
+  home.write("engines/two", "a file where the folder should be");
+  EXPECT_EQ(after(24), "");
   const std::string lines = logged.take();
-  EXPECT_TRUE(
-      lines.starts_with("The engine check of two failed\nstd::logic_error: a fault of ours\n"
-                        "Engines of two: the time of the check is not written: "))
-      << lines;
-  EXPECT_EQ(std::ranges::count(lines, '\n'), 3);  // and isn't tried again on the same day
+  EXPECT_NE(lines.find("\nEngines of two: the time of the check is not written: "), std::string::npos) << lines;
+  EXPECT_EQ(std::ranges::count(lines, '\n'), 3);  // it isn't tried again on the same day
 }
 
 }  // namespace

@@ -121,8 +121,10 @@ TEST(Requirement, MayBeNestedToAnyDepth) {
 
 TEST(WheelName, SaysWhatIsInTheFile) {
   constexpr std::pair<std::string_view, std::string_view> CASES[] = {
-      {"Some_Lib-1.0RC1-py2.py3-none-any.whl", "some-lib 1.0rc1 py2-none-any py3-none-any"},
-      {"a.b-1-2x-CP313-abi3.none-linux_x86_64.whl", "a-b 1 cp313-abi3-linux_x86_64 cp313-none-linux_x86_64"},
+      {"Some_Lib-1.0RC1-py2.py3-none-any.whl", "some-lib 1.0rc1 pure"},
+      {"a.b-1-2x-Py3-abi3.none-linux_x86_64.Any.whl", "a-b 1 pure"},
+      {"a-1-py3-none-linux_x86_64.whl", "a 1"},
+      {"a-1-py38-none-any.whl", "a 1"},
       {"a-1-x-py3-none-any.whl", ""},
       {"a-1-py3-none.whl", ""},
       {"a-1-1-1-py3-none-any.whl", ""},
@@ -135,8 +137,7 @@ TEST(WheelName, SaysWhatIsInTheFile) {
   };
   for (const auto& [file_name, expected] : CASES) {
     const auto name = read_wheel_name(file_name);
-    EXPECT_EQ(name ? fmt::format("{} {} {}", name->distribution, name->version.text(), fmt::join(name->tags, " ")) : "",
-              expected)
+    EXPECT_EQ(name ? name->distribution + " " + name->version.text() + (name->is_pure ? " pure" : "") : "", expected)
         << file_name;
   }
 }
