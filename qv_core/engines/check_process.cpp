@@ -22,6 +22,9 @@ using qv_sdk::platform::Pipe;
 /// A refusal holds an engine's own words, which may be many. What comes before it is of no use.
 constexpr std::size_t MOST_KEPT = 256 << 10;
 
+/// Each look at a plug-in's engines reads all the reasons again.
+constexpr std::size_t LONGEST_REASON = 2000;
+
 /// For output that is still on its way. Some program in a session of its own may hold the pipes for ever.
 constexpr RealSeconds LAST_WORDS{5.0};
 
@@ -72,7 +75,7 @@ std::pair<std::string, std::string> refusal_in(std::string_view output) {
     const auto* const kind = line["kind"].get_if<std::string>();
     const auto* const reason = line["reason"].get_if<std::string>();
     if (kind != nullptr && reason != nullptr) {
-      return {*kind, *reason};
+      return {*kind, std::string(text::cut(*reason, LONGEST_REASON))};
     }
   } catch (const text::JsonError&) {  // it has written something else  NOLINT(bugprone-empty-catch)
   }

@@ -32,7 +32,7 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, std::filesy
                                    platform::Environment environment, RealSeconds timeout);
 
 /// The kind and the reason of a refusal, which the process writes as its last line. Without such a line the kind is
-/// "unknown", and the reason what it wrote last.
+/// "unknown", and the reason what it wrote last. An engine's own words may be endless, so only some of them are taken.
 std::pair<std::string, std::string> refusal_in(std::string_view output);
 
 /// The last so many code points.

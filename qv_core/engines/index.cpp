@@ -104,8 +104,7 @@ http::Request service_request(std::string url) {
   return {.url = std::move(url),
           .headers = {{"User-Agent", fmt::format("Quivane/{}", qv_sdk::VERSION)}},
           .connect_timeout = TIMEOUT,
-          .read_timeout = TIMEOUT,
-          .unpacked = true};
+          .read_timeout = TIMEOUT};
 }
 
 awaitable<Listing> fetch_listing(http::Client& client, loop::Pool& pool, std::string index, std::string package) {

@@ -194,7 +194,7 @@ class Installing {
 
 /// The copy that workers get, unless the index has withdrawn it: then they get what ships from now on.
 std::optional<std::string> version_in_use(EngineStore& store, const Engine& engine, const Listing& listing,
-                                          PluginState& state) {
+                                          const PluginState& state) {
   const ActiveCopy* const copy = state.active.find(engine.package);
   if (copy != nullptr && !offered(listing, copy->sha256)) {
     store.deactivate(engine.plugin_id, engine.package, "the index withdrew it");
@@ -205,7 +205,7 @@ std::optional<std::string> version_in_use(EngineStore& store, const Engine& engi
 
 awaitable<Outcome> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
   Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
-  PluginState state = core.store.read(engine.plugin_id);
+  const PluginState state = core.store.read(engine.plugin_id);
   Wanted wanted{.channel = engine.channel, .floor = engine.floor, .now = now};
   wanted.active = version_in_use(core.store, engine, listing, state);
   for (const auto& [version, refusal] : text::or_empty<text::JsonObject>(state.rejected[engine.package])) {

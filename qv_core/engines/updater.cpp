@@ -22,9 +22,7 @@ EngineUpdater::EngineUpdater(Surroundings core)
 
 awaitable<ClockSeconds> EngineUpdater::turn() {
   try {
-    if (core_.enabled()) {
-      co_await check_what_is_due();
-    }
+    co_await check_what_is_due();
     co_return ClockSeconds((core_.enabled() ? std::max(next_due(), MIN_SLEEP) : DAY).count());
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
@@ -34,7 +32,8 @@ awaitable<ClockSeconds> EngineUpdater::turn() {
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
-  while (const auto manifest = first_due()) {  // one check may take minutes, and another plug-in be gone by then
+  // A check may take minutes. The switch and the plug-ins may be others by then.
+  while (const auto manifest = core_.enabled() ? first_due() : nullptr) {
     co_await check(*manifest);
   }
 }
@@ -51,7 +50,9 @@ awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
   try {
     core_.store.settle_plugin(manifest);
     for (const Engine& engine : engines_of(manifest)) {
-      co_await core_.update(engine, manifest.directory, core_.now());
+      const Outcome outcome = co_await core_.update(engine, manifest.directory, core_.now());
+      LOG.debug("Engine {} of {}: {} {}", engine.package, engine.plugin_id, qv_sdk::text::text_of(outcome.result),
+                outcome.detail);
     }
   } catch (const std::exception&) {
     loop::rethrow_cancellation();

@@ -57,14 +57,12 @@ struct Request {
   std::vector<Header> headers{};
   RealSeconds connect_timeout{15.0};
   RealSeconds read_timeout{60.0};  ///< for the headers, and then for each further piece of the body
-  bool unpacked = false;           ///< the server may compress the body, which is read as it was before
 };
 
 class Exchange;
 
-/// An answer whose headers are here and whose body is still coming. It is taken as it is sent, but for a request that
-/// wants it `unpacked`. No more than `MOST_WAITING` bytes are taken before they are read, so a slow disk slows the
-/// sender.
+/// An answer whose headers are here and whose body is still coming. It is taken as it is sent, without decoding. No
+/// more than `MOST_WAITING` bytes are taken before they are read, so a slow disk slows the sender.
 ///
 /// Letting go of it gives the connection back. What little is left of a body is taken for that; a long rest closes it.
 class Answer {
@@ -81,7 +79,7 @@ class Answer {
   const Headers& headers() const;
   std::optional<std::string_view> header(std::string_view name) const;
 
-  /// The bytes of the body as declared, and as they are sent. Nothing when the server hasn't said.
+  /// The bytes of the body as declared. Nothing when the server hasn't said.
   std::optional<std::int64_t> length() const;
 
   /// What has come since the last look, after waiting for something; empty after the end.

@@ -37,12 +37,10 @@ void add(HeaderList& list, const Header& header) {
   }
 }
 
-HeaderList listed(const Request& request) {
+HeaderList listed(const std::vector<Header>& headers) {
   HeaderList list;
-  if (!request.unpacked) {
-    add(list, AS_STORED);
-  }
-  for (const Header& header : request.headers) {
+  add(list, AS_STORED);
+  for (const Header& header : headers) {
     add(list, header);
   }
   return list;
@@ -104,7 +102,7 @@ Easy Exchange::new_transfer(CURLSH* shared) {
 }
 
 Exchange::Exchange(Easy transfer, const Request& request)
-    : transfer_(std::move(transfer)), sent_headers_(listed(request)), read_timeout_(request.read_timeout) {
+    : transfer_(std::move(transfer)), sent_headers_(listed(request.headers)), read_timeout_(request.read_timeout) {
   CURL* const easy = transfer_.get();
   set(easy, CURLOPT_ERRORBUFFER, cause_.data());
   for (const CURLoption to_this :
@@ -113,7 +111,6 @@ Exchange::Exchange(Easy transfer, const Request& request)
   }
   set(easy, CURLOPT_URL, checked_address(request.url).c_str());
   set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
-  set(easy, CURLOPT_ACCEPT_ENCODING, request.unpacked ? "" : nullptr);  // the empty text stands for all that curl knows
   set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
 }
 

@@ -2,6 +2,8 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
+
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
@@ -30,6 +32,7 @@ awaitable<Followed> follow(Client& client, Request request, Redirects redirects)
 
 awaitable<std::string> read_all(Answer answer, std::size_t most) {
   std::string body;
+  body.reserve(std::min(most, static_cast<std::size_t>(answer.length().value_or(0))));  // growing copies it each time
   for (std::string some; !(some = co_await answer.read()).empty();) {
     body += some;
     if (body.size() > most) {

@@ -19,10 +19,11 @@ class OrderedMap {
   OrderedMap& operator=(const OrderedMap&) = delete;
   ~OrderedMap() = default;
 
-  Value* find(std::string_view name) {
+  const Value* find(std::string_view name) const {
     const auto place = places_.find(name);
     return place == places_.end() ? nullptr : &place->second->second;
   }
+  Value* find(std::string_view name) { return const_cast<Value*>(std::as_const(*this).find(name)); }
 
   void set(std::string_view name, Value value) {
     if (Value* const present = find(name)) {

@@ -42,6 +42,7 @@ def main(refused, archive, plugin_dir, *modules):
     os.dup2(2, 1)
     code = 1
     try:
+        os.chdir(os.path.dirname(archive))  # what the engine writes here goes with it
         search_like_a_worker(plugin_dir)
         unproven = archive + ".part"
         reasons = (why_refused(name, unproven) for name in modules)

@@ -345,18 +345,6 @@ TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
   }
 }
 
-TEST_F(HttpClient, UnpacksABodyOnlyWhenItIsToldTo) {
-  using namespace std::string_literals;
-  const std::string packed = "\x1f\x8b\b\0\0\0\0\0\2\3\xcbH\xcd\xc9\xc9\xcf\x80\x13\0\x0b\xb4!>\x0f\0\0\0"s;
-  const LoopbackSite site([&](Visit& visit) { visit.answer("200 OK", "Content-Encoding: gzip\r\n", packed); });
-  run([&](Client& client) -> awaitable<void> {
-    EXPECT_EQ(co_await fetch(client, {.url = site.address(), .unpacked = true}, 100), "hellohellohello");
-    EXPECT_EQ(co_await fetch(client, {.url = site.address()}, 100), packed);
-  });
-  EXPECT_NE(site.requests()[0].header("Accept-Encoding").find("gzip"), std::string::npos);
-  EXPECT_EQ(site.requests()[1].header("Accept-Encoding"), "identity");
-}
-
 TEST_F(HttpClient, StaysSecureOnRequest) {
   const LoopbackSite open_site([](Visit& visit) { visit.answer("200 OK"); });
   const LoopbackSite site([&](Visit& visit) { visit.answer("302 Found", "Location: " + open_site.address() + "\r\n"); },
