@@ -26,16 +26,18 @@ int pack_engine(const std::vector<std::string>& arguments) {
     return qv_core::USAGE_ERROR;
   }
   std::vector<std::string> job = {
-      std::to_string(REFUSED), request->wheel,   request->out / ARCHIVE_NAME,      request->plugin_dir,
-      request->package,        request->version, std::string(qv_core::TRY_ENGINE), arguments.front(),
+      std::string(qv_core::TRY_ENGINE),
+      std::to_string(REFUSED),
+      request->wheel,
+      request->out / ARCHIVE_NAME,
+      request->plugin_dir,
+      request->package,
+      request->version,
   };
   job.insert(job.end(), request->extras.begin(), request->extras.end());
   return qv_sdk::python::run_module(workers_surroundings(), "_qv_pack_engine", job);
 }
 
 int try_engine(const std::vector<std::string>& arguments) {
-  const Request request = Request::read(arguments.at(0));
-  std::vector<std::string> job = {std::to_string(REFUSED), request.out / ARCHIVE_NAME, request.plugin_dir};
-  job.insert(job.end(), arguments.begin() + 1, arguments.end());
-  return qv_sdk::python::run_module(workers_surroundings(), "_qv_try_engine", job);
+  return qv_sdk::python::run_module(workers_surroundings(), "_qv_try_engine", arguments);
 }

@@ -9,5 +9,5 @@
 int pack_engine(const std::vector<std::string>& arguments);
 
 /// What that process turns into for the trial: the packing has imported much that a worker hasn't, and an engine might
-/// only work with it. The names of the engine's modules follow the request.
+/// only work with it.
 int try_engine(const std::vector<std::string>& arguments);

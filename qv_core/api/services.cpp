@@ -195,8 +195,12 @@ std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(s
 awaitable<void> CoreServices::reload_plugins() {
   co_await plugins.reload();
   questions.forget_all_probes();
-  engines.settle(manifests());
   agent.plugins_reloaded();
+}
+
+awaitable<void> CoreServices::refresh_plugins() {
+  co_await reload_plugins();
+  engines.settle(manifests());
 }
 
 void CoreServices::adopt_core_settings() {

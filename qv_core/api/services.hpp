@@ -63,6 +63,9 @@ class CoreServices {
   /// another one now.
   awaitable<void> reload_plugins();
 
+  /// The same for somebody who has added, changed or removed one.
+  awaitable<void> refresh_plugins();
+
   /// Makes a picture from the web the project's cover.
   awaitable<void> fetch_cover(std::string project_id, std::string url);
 

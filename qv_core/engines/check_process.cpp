@@ -36,14 +36,13 @@ awaitable<void> until_silent(ipc::ChildProcess& process, loop::Deadline deadline
 
 }  // namespace
 
-awaitable<FinishedCheck> run_check(std::vector<std::string> command, std::filesystem::path folder,
-                                   platform::Environment environment, RealSeconds timeout) {
+awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::Environment environment,
+                                   RealSeconds timeout) {
   const loop::Executor executor = co_await boost::asio::this_coro::executor;
   std::optional<Pipe> output_pipe(std::in_place);
   std::optional<Pipe> error_pipe(std::in_place);
   ipc::ChildProcess process(executor, {.command = std::move(command),
                                        .environment = std::move(environment),
-                                       .folder = std::move(folder),
                                        .output = output_pipe->writing.number(),
                                        .errors = error_pipe->writing.number(),
                                        .in_background = true});

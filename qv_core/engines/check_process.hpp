@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -26,10 +25,10 @@ class Hung : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Runs it in the background, in `folder`. Whatever it has started ends with it, and it ends when the task that waits
+/// Runs it in the background. Whatever it has started ends with it, and it ends when the task that waits
 /// is cancelled. Throws Hung, and a std::system_error for a process that can't be started.
-awaitable<FinishedCheck> run_check(std::vector<std::string> command, std::filesystem::path folder,
-                                   platform::Environment environment, RealSeconds timeout);
+awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::Environment environment,
+                                   RealSeconds timeout);
 
 /// The kind and the reason of a refusal, which the process writes as its last line. Without such a line the kind is
 /// "unknown", and the reason what it wrote last. An engine's own words may be endless, so only some of them are taken.

@@ -3,8 +3,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <functional>
-#include <map>
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/platform/environment.hpp"
@@ -150,7 +148,7 @@ Listing read_listing(std::string body, std::string_view package, const std::stri
   return listing;
 }
 
-std::vector<WheelFile> candidates(const Listing& listing, const Wanted& wanted) {
+std::optional<WheelFile> newest(const Listing& listing, const Wanted& wanted) {
   Version bar(wanted.floor);
   if (wanted.active) {
     bar = std::max(bar, Version(*wanted.active));
@@ -158,20 +156,15 @@ std::vector<WheelFile> candidates(const Listing& listing, const Wanted& wanted) 
   const std::vector<Version> rejected = readable(wanted.rejected);
   const bool any_version = wanted.channel == qv_sdk::EngineChannel::NIGHTLY;
 
-  std::map<Version, const WheelFile*, std::greater<>> chosen;
+  const WheelFile* found = nullptr;
   for (const WheelFile& file : listing.files) {
     if (file.pure && !file.yanked && file.uploaded_at <= wanted.now - HOLD &&
-        (any_version || !file.version.is_prerelease()) && file.version > bar &&
+        (any_version || !file.version.is_prerelease()) && file.version > (found == nullptr ? bar : found->version) &&
         std::ranges::find(rejected, file.version) == rejected.end() && fits(file.requires_python)) {
-      chosen.emplace(file.version, &file);
+      found = &file;
     }
   }
-  std::vector<WheelFile> newest_first;
-  newest_first.reserve(chosen.size());
-  for (const auto& [version, file] : chosen) {
-    newest_first.push_back(*file);
-  }
-  return newest_first;
+  return found == nullptr ? std::nullopt : std::optional(*found);
 }
 
 bool offered(const Listing& listing, std::string_view sha256) {

@@ -68,9 +68,9 @@ struct Wanted {
   qv_sdk::text::Instant now{};
 };
 
-/// The files that may be taken, one for each version, the newest first. Whatever was uploaded within the last day isn't
-/// among them: a release that was a mistake, or somebody else's, is mostly found out by then. Throws InvalidVersion.
-std::vector<WheelFile> candidates(const Listing& listing, const Wanted& wanted);
+/// The file of the newest version that may be taken. It has been there for a day: a release that was a mistake, or
+/// somebody else's, is mostly found out by then. Throws InvalidVersion.
+std::optional<WheelFile> newest(const Listing& listing, const Wanted& wanted);
 
 /// Whether the index still stands by the very file with this hash.
 bool offered(const Listing& listing, std::string_view sha256);

@@ -168,6 +168,7 @@ void EngineStore::discard(const fs::path& folder) {
 }
 
 void EngineStore::settle(const Manifests& manifests) {
+  ++settlings_;
   std::map<std::string, const Manifest*, std::less<>> declaring;
   for (const auto& manifest : manifests) {
     if (!manifest->engine_updates.empty()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -79,12 +80,13 @@ class EngineStore final : public Leases {
   /// the others nothing.
   void settle(const Manifests& manifests);
 
-  /// The same for one plug-in that declares engines, which it may ship in other versions now. Throws as the changes do.
-  void settle_plugin(const qv_sdk::Manifest& manifest);
+  /// How often that has been done. What has begun before the last time was about plug-ins that may be others now.
+  std::uint64_t settlings() const { return settlings_; }
 
  private:
   bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;
+  void settle_plugin(const qv_sdk::Manifest& manifest);
   void remove_undeclared(const std::map<std::string, const qv_sdk::Manifest*, std::less<>>& declaring);
   std::string why_stale(std::string_view plugin_id, const ActiveCopy& copy, const qv_sdk::text::Json& floor) const;
   void sweep(std::string_view plugin_id);
@@ -98,6 +100,7 @@ class EngineStore final : public Leases {
   Changed changed_;
   std::shared_ptr<Held> held_ =
       std::make_shared<Held>();  ///< how many leases each copy has; they may outlast the store
+  std::uint64_t settlings_ = 0;
   qv_sdk::Claims<> installing_;  ///< paths
 };
 

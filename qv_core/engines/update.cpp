@@ -90,60 +90,43 @@ std::string on_one_line(std::string_view errors) {
   return std::string(tail(fmt::to_string(fmt::join(text::words(tail(errors, ENOUGH)), " "))));
 }
 
-/// The network, the index or the disk: none of it says anything of the version.
-class NotDownloaded : public std::runtime_error {
- public:
-  using std::runtime_error::runtime_error;
-};
-
 /// The installing of one version. It belongs to one call, and refers to what that was given.
 class Installing {
  public:
-  Installing(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, const WheelFile& wheel)
+  /// `settlings` is the store's number from before anything was asked for this engine.
+  Installing(const Surroundings& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
       : core_(core),
         engine_(engine),
-        plugin_dir_(plugin_dir),
         wheel_(wheel),
         version_(wheel.version.text()),
+        settlings_(settlings),
         files_(core.store.begin_install(engine.plugin_id)) {}
 
-  awaitable<Outcome> run(Instant now) {
+  awaitable<void> run(const fs::path& plugin_dir, Instant now) {
     try {
-      co_return conclude(co_await loop::finally(fetch_and_check(), [this] { return clean_up(); }), now);
-    } catch (const NotDownloaded& error) {
+      conclude(co_await loop::finally(fetch_and_check(plugin_dir), [this] { return clean_up(); }), now);
+    } catch (const http::Failure& failure) {
       LOG.warning("Engine {} of {}: {} did not download: {}", engine_.package, engine_.plugin_id, version_,
-                  error.what());
-      co_return Outcome{Result::FAILED, error.what()};
+                  failure.what());
     } catch (const Hung&) {
       core_.store.discard(files_.copy);
       LOG.warning("Engine {} of {}: the check of {} did not finish in {:.0f} s", engine_.package, engine_.plugin_id,
                   version_, PACK_TIMEOUT.count());
-      co_return Outcome{Result::FAILED, "the check did not finish"};
     }
   }
 
  private:
-  awaitable<FinishedCheck> fetch_and_check() {
-    const fs::path home = files_.copy.parent_path();
-    co_await core_.pool.run([home] { fs::create_directories(home); });
-    try {
-      co_await download(core_.http, core_.pool, wheel_, files_.wheel);
-    } catch (const http::Failure& failure) {
-      throw NotDownloaded(failure.what());
-    } catch (const fs::filesystem_error& error) {
-      throw NotDownloaded(error.what());
-    }
+  awaitable<FinishedCheck> fetch_and_check(const fs::path& plugin_dir) {
+    co_await core_.pool.run([home = files_.copy.parent_path()] { fs::create_directories(home); });
+    co_await download(core_.http, core_.pool, wheel_, files_.wheel);
     const Request request{.wheel = files_.wheel,
                           .out = files_.copy,
-                          .plugin_dir = plugin_dir_,
+                          .plugin_dir = plugin_dir,
                           .package = engine_.package,
                           .version = version_,
                           .extras = engine_.extras};
     co_await core_.pool.run([request, file = files_.request] { request.write(file); });
-    FinishedCheck finished =
-        co_await run_check(pack_engine_command(files_.request), home, environment_of_check(), PACK_TIMEOUT);
-    are_files_gone_ = !fs::exists(files_.request);  // the store's folder of a plug-in that is removed goes at once
-    co_return finished;
+    co_return co_await run_check(pack_engine_command(files_.request), environment_of_check(), PACK_TIMEOUT);
   }
 
   awaitable<void> clean_up() {
@@ -154,45 +137,36 @@ class Installing {
     });
   }
 
-  Outcome conclude(const FinishedCheck& finished, Instant now) {
+  void conclude(const FinishedCheck& finished, Instant now) {
     const ActiveCopy copy{.version = version_,
                           .folder = files_.copy.filename().string(),
                           .sha256 = wheel_.sha256,
                           .uploaded_at = stamp(wheel_.uploaded_at),
                           .installed_at = stamp(now)};
-    const bool is_about_this_plugin = !are_files_gone_ && still_wants_it();
-    if (finished.code == 0 && is_about_this_plugin &&
-        fs::is_regular_file(core_.store.archive_of(engine_.plugin_id, copy))) {
+    const bool is_outdated = core_.store.settlings() != settlings_;
+    if (!is_outdated && finished.code == 0 && fs::is_regular_file(core_.store.archive_of(engine_.plugin_id, copy))) {
       core_.store.activate(engine_.plugin_id, engine_.package, copy);
-      return {Result::TAKEN, version_};
+      return;
     }
     core_.store.discard(files_.copy);
-    if (finished.code == REFUSED && is_about_this_plugin) {
+    if (!is_outdated && finished.code == REFUSED) {
       const auto [kind, reason] = refusal_in(finished.output);
       core_.store.reject(engine_.plugin_id, engine_.package, version_, kind, reason, now);
-      return {Result::REFUSED, fmt::format("{}: {}", kind, reason)};
+      return;
     }
     LOG.warning("Engine {} of {}: the check of {} failed with {}: {}", engine_.package, engine_.plugin_id, version_,
-                finished.code,
-                is_about_this_plugin ? on_one_line(finished.errors) : "the plugin has changed meanwhile");
-    return {Result::FAILED, fmt::format("exit {}", finished.code)};
-  }
-
-  /// Whether the plug-in ships what it did when the check began, as far as the last settling has seen.
-  bool still_wants_it() const {
-    return core_.store.read(engine_.plugin_id).floor[engine_.package] == text::Json(engine_.floor);
+                finished.code, is_outdated ? "the plugins were read again meanwhile" : on_one_line(finished.errors));
   }
 
   const Surroundings& core_;
   const Engine& engine_;
-  const fs::path& plugin_dir_;
   const WheelFile& wheel_;
   const std::string version_;
+  const std::uint64_t settlings_;
   const EngineStore::InstallFiles files_;
-  bool are_files_gone_ = false;
 };
 
-/// The copy that workers get, unless the index has withdrawn it: then they get what ships from now on.
+/// The version that workers get, unless the index has withdrawn it: then they get what ships from now on.
 std::optional<std::string> version_in_use(EngineStore& store, const Engine& engine, const Listing& listing,
                                           const PluginState& state) {
   const ActiveCopy* const copy = state.active.find(engine.package);
@@ -203,7 +177,8 @@ std::optional<std::string> version_in_use(EngineStore& store, const Engine& engi
   return copy == nullptr ? std::nullopt : std::optional(copy->version);
 }
 
-awaitable<Outcome> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
+awaitable<void> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
+  const std::uint64_t settlings = core.store.settlings();
   Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
   const PluginState state = core.store.read(engine.plugin_id);
   Wanted wanted{.channel = engine.channel, .floor = engine.floor, .now = now};
@@ -211,35 +186,27 @@ awaitable<Outcome> look(const Surroundings& core, const Engine& engine, const fs
   for (const auto& [version, refusal] : text::or_empty<text::JsonObject>(state.rejected[engine.package])) {
     wanted.rejected.push_back(version);
   }
-  const auto newest = co_await core.pool.run([listing = std::move(listing), wanted] {  // it may be long
-    const std::vector<WheelFile> newer = candidates(listing, wanted);
-    return newer.empty() ? std::nullopt : std::optional(newer.front());
-  });
-  if (!newest) {
-    co_return Outcome{Result::CURRENT};
+  const auto wheel = co_await core.pool.run(  // there may be many to choose from
+      [listing = std::move(listing), wanted] { return newest(listing, wanted); });
+  if (wheel) {
+    co_await Installing(core, engine, *wheel, settlings).run(plugin_dir, now);
   }
-  co_return co_await Installing(core, engine, plugin_dir, *newest).run(now);
 }
 
 }  // namespace
 
-awaitable<Outcome> update_engine(Surroundings core, Engine engine, fs::path plugin_dir, Instant now) {
+awaitable<void> update_engine(Surroundings core, Engine engine, fs::path plugin_dir, Instant now) {
   try {
-    co_return co_await look(core, engine, plugin_dir, now);
+    co_await look(core, engine, plugin_dir, now);
   } catch (const IndexUnreachable& error) {
     LOG.debug("the index could not be asked about {}: {}", engine.package, error.what());
-    co_return Outcome{Result::UNREACHABLE, error.what()};
   } catch (const PackageNotListed& error) {
     LOG.warning("Engine {} of {} is not on the index: {}", engine.package, engine.plugin_id, error.what());
-    co_return Outcome{Result::FAILED, error.what()};
   } catch (const UnreadableState& error) {
     LOG.warning("Engines of {} are left as they are: {}", engine.plugin_id, error.what());
-    co_return Outcome{Result::FAILED, error.what()};
   } catch (const std::system_error& error) {
-    loop::rethrow_cancellation();
     LOG.warning("Engine {} of {}: the check could not write to disk: {}", engine.package, engine.plugin_id,
                 error.what());
-    co_return Outcome{Result::FAILED, fmt::format("disk: {}", error.what())};
   }
 }
 

@@ -47,12 +47,15 @@ std::shared_ptr<const qv_sdk::Manifest> EngineUpdater::first_due() const {
 
 awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
   tried_[manifest.id] = core_.now();
+  const std::uint64_t settlings = core_.store.settlings();
   try {
-    core_.store.settle_plugin(manifest);
     for (const Engine& engine : engines_of(manifest)) {
-      const Outcome outcome = co_await core_.update(engine, manifest.directory, core_.now());
-      LOG.debug("Engine {} of {}: {} {}", engine.package, engine.plugin_id, qv_sdk::text::text_of(outcome.result),
-                outcome.detail);
+      co_await core_.update(engine, manifest.directory, core_.now());
+      if (!core_.enabled() ||
+          core_.store.settlings() != settlings) {  // then it isn't done, or was about another plug-in
+        tried_.erase(manifest.id);
+        co_return;
+      }
     }
   } catch (const std::exception&) {
     loop::rethrow_cancellation();

@@ -20,7 +20,7 @@ class EngineUpdater {
     EngineStore& store;
     std::function<Manifests()> manifests;  ///< of the plug-ins that are installed now
     std::function<bool()> enabled;         ///< the person's switch
-    std::function<awaitable<Outcome>(Engine, std::filesystem::path plugin_dir, qv_sdk::text::Instant now)> update;
+    std::function<awaitable<void>(Engine, std::filesystem::path plugin_dir, qv_sdk::text::Instant now)> update;
     std::function<qv_sdk::text::Instant()> now;
     loop::Executor executor;
     qv_sdk::Clock& clock;

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,12 +12,11 @@
 
 namespace qv_core::platform {
 
-/// All that a child gets. It reads from the null device.
+/// All that a child gets. It reads from the null device, and starts in this process's folder.
 struct Launch {
   std::vector<std::string> command;  ///< begins with the program's path: nothing is looked up
   Environment environment;
-  std::filesystem::path folder{};  ///< where it starts; without one, in this process's folder
-  std::optional<int> output{};     ///< descriptors for its standard output and error; without one, the null device
+  std::optional<int> output{};  ///< descriptors for its standard output and error; without one, the null device
   std::optional<int> errors{};
   std::vector<int> inherited{};  ///< the only other descriptors that it has, under the same numbers
   bool in_background = false;    ///< gets a processor when the core and its workers leave one

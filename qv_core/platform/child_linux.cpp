@@ -78,8 +78,6 @@ bool connect_descriptors(const Launch& launch) {
          std::ranges::all_of(launch.inherited, [](int number) { return fcntl(number, F_SETFD, 0) == 0; });
 }
 
-bool go_to(const std::filesystem::path& folder) { return folder.empty() || chdir(folder.c_str()) == 0; }
-
 bool restore_descriptor_limit(std::optional<std::size_t> limit) {
   if (!limit) {
     return true;
@@ -119,8 +117,8 @@ bool restore_signals() {
 
 [[noreturn, gnu::noinline]] void become(Prepared& prepared) {
   if (die_with(prepared.parent) && setpgid(0, 0) == 0 && connect_descriptors(prepared.launch) &&
-      go_to(prepared.launch.folder) && restore_descriptor_limit(prepared.descriptor_limit) &&
-      limit_memory(prepared.launch.most_memory) && restore_signals()) {
+      restore_descriptor_limit(prepared.descriptor_limit) && limit_memory(prepared.launch.most_memory) &&
+      restore_signals()) {
     execve(prepared.command.list()[0], prepared.command.list(), prepared.environment.list());
   }
   prepared.error = errno;

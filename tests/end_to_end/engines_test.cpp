@@ -132,7 +132,7 @@ TEST_F(Engines, RunInAWorkerAsTheyWereTriedOut) {
                                "ValueError('no')\n"},
                               {"engine/__pycache__/a.pyc", ""},
                               {"engine/data/text.txt", "found"},
-                      {"engine/fast.h", ""},
+                              {"engine/fast.h", ""},
                               {"engine/table.txt", "\r\n"},
                               {"engine-2.0.data/scripts/run.py", ""},
                               {"engine-2.0.dist-info/licenses/NOTES.md", ""},

@@ -90,7 +90,7 @@ awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id
 
 awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   CoreServices& core = call.services;
-  co_await core.reload_plugins();
+  co_await core.refresh_plugins();
   co_return co_await core.pool.run([installed = core.plugins.installed(), locale = std::move(locale)] {
     return JsonObject{{"plugins", array_of(installed, [&](const auto& each) { return plugin_dict(each, locale); })}};
   });

@@ -1,7 +1,6 @@
 #include "qv_sdk/manifest.hpp"
 
 #include "qv_sdk/packaging/name.hpp"
-
 #include "qv_sdk/python/bindings/bindings.hpp"
 #include "qv_sdk/python/record.hpp"
 #include "qv_sdk/python/tables.hpp"

@@ -117,7 +117,7 @@ def check_version(package, asked):
         raise Refused("version", f"the metadata names {found}, {asked} was asked for")
 
 
-def main(refused, wheel, archive, plugin_dir, package, version, trial, request, *extras):
+def main(trial, refused, wheel, archive, plugin_dir, package, version, *extras):
     """Leaves with `refused` after a line that says why, or goes over to the trial."""
     unproven = Path(archive + ".part")
     try:
@@ -129,4 +129,4 @@ def main(refused, wheel, archive, plugin_dir, package, version, trial, request, 
     except Refused as refusal:
         print(refusal_line(refusal.kind, refusal.reason))
         sys.exit(int(refused))
-    os.execv(sys.executable, [sys.executable, trial, request, *modules])
+    os.execv(sys.executable, [sys.executable, trial, refused, archive, plugin_dir, *modules])

@@ -43,6 +43,8 @@ def main(refused, archive, plugin_dir, *modules):
     code = 1
     try:
         os.chdir(os.path.dirname(archive))  # what the engine writes here goes with it
+        sys.argv = [os.path.join(plugin_dir, "worker.py")]  # some look at the program that they are part of
+        sys.modules["__main__"].__file__ = sys.argv[0]
         search_like_a_worker(plugin_dir)
         unproven = archive + ".part"
         reasons = (why_refused(name, unproven) for name in modules)

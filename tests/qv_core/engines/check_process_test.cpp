@@ -11,16 +11,16 @@ namespace {
 using CheckProcess = WithWorkers;
 
 awaitable<FinishedCheck> shell(std::string script, RealSeconds timeout = PATIENCE) {
-  return run_check({"/bin/sh", "-c", std::move(script)}, "/", {{"NAME", "value"}}, timeout);
+  return run_check({"/bin/sh", "-c", std::move(script)}, {{"NAME", "value"}}, timeout);
 }
 
 TEST_F(CheckProcess, AnswersWithAllThatItHasSaidLast) {
   run([&]() -> awaitable<void> {
     const FinishedCheck finished = co_await shell(R"(
 head -c 3000000 /dev/zero >&2; printf 'last\377' >&2
-pwd; echo $NAME; exit 3)");
+echo $NAME; exit 3)");
     EXPECT_EQ(finished.code, 3);
-    EXPECT_EQ(finished.output, "/\nvalue\n");
+    EXPECT_EQ(finished.output, "value\n");
     EXPECT_TRUE(finished.errors.ends_with("last\uFFFD"));
     EXPECT_LT(finished.errors.size(), 3'000'000);
   });

@@ -27,11 +27,13 @@ Listing listing(const std::vector<std::string>& entries) {
   return read_listing(R"({"files": [)" + files + "]}", "some-lib", PAGE);
 }
 
+/// All versions that would be taken, one after the other if each were refused.
 std::string chosen(const std::vector<std::string>& entries, Wanted wanted) {
   wanted.now = *parse_iso("2026-03-02T10:00:00Z");
   std::string versions;
-  for (const WheelFile& file : candidates(listing(entries), wanted)) {
-    versions += (versions.empty() ? "" : " ") + file.version.text();
+  while (const auto file = newest(listing(entries), wanted)) {
+    wanted.rejected.push_back(file->version.text());
+    versions += (versions.empty() ? "" : " ") + file->version.text();
   }
   return versions;
 }
@@ -61,7 +63,7 @@ TEST(Listing, HasTheWheelsOfWhichEnoughIsSaid) {
   EXPECT_FALSE(offered(listing({entry("some_lib-1-py3-none-any.whl", R"("yanked": true)")}), "ab"));
 }
 
-TEST(Candidates, AreNewerThanWhatRunsAndADayOld) {
+TEST(Newest, IsNewerThanWhatRunsAndADayOld) {
   const auto wheel = [](const std::string& version, const std::string& more = "") {
     return entry("some_lib-" + version + "-py3-none-any.whl", more);
   };

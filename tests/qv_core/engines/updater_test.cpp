@@ -35,12 +35,15 @@ class Updater : public testing::Test {
     loop.run();
   }
 
-  awaitable<Outcome> update(Engine engine, std::filesystem::path /*plugin_dir*/, Instant /*now*/) {
+  awaitable<void> update(Engine engine, std::filesystem::path /*plugin_dir*/, Instant /*now*/) {
     if (engine.plugin_id == broken) {
       throw std::logic_error("a fault of ours");
     }
     looks += fmt::format("{}@{} ", engine.plugin_id, clock.monotonic().count() / HOUR);
-    co_return Outcome{Result::CURRENT};
+    if (std::exchange(is_refreshed, false)) {
+      store.settle(installed);
+    }
+    co_return;
   }
 
   /// What was looked after while so many hours passed.
@@ -56,6 +59,7 @@ class Updater : public testing::Test {
   const Instant start = *parse_iso("2026-03-01T10:00:00Z");
   bool is_on = true;
   std::string broken;
+  bool is_refreshed = false;  ///< while the next plug-in is looked after
   std::string looks;
   EngineStore store{home.path() / "engines", [](const auto& work) { work(); }, [](const std::string&) {}};
   EngineUpdater updater{{.store = store,
@@ -84,6 +88,13 @@ TEST_F(Updater, FollowsTheSwitchAtOnce) {
   EXPECT_EQ(after(1), "");
   updater.wake();
   EXPECT_EQ(after(0), "one@31 two@31 ");
+}
+
+TEST_F(Updater, BeginsACheckAgainWhenThePluginsHaveBeenReadAgainMeanwhile) {
+  is_refreshed = true;
+  updater.start();
+  EXPECT_EQ(after(0), "one@0 one@0 two@0 ");
+  EXPECT_EQ(after(24), "one@24 two@24 ");
 }
 
 TEST_F(Updater, GoesOnWhateverFails) {
