@@ -203,11 +203,11 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
     wait_until([&] { return (drawing = drawer(name)) != 0; });
     kill(drawing, signal);
     wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
+    const std::string next = land("photo.jpg\n");  // and meanwhile the death is put on record
+    EXPECT_EQ(thumb(next, "photo.jpg").status, 200);
     return thumb(id, name).status;
   };
   EXPECT_EQ(thumb_after(SIGSEGV), 422);  // the picture would do that again
-  const std::string next = land("photo.jpg\n");
-  EXPECT_EQ(thumb(next, "photo.jpg").status, 200);
   EXPECT_NE(thumb_after(SIGTERM), 422);  // it was somebody else's doing
 }
 
