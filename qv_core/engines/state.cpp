@@ -22,18 +22,12 @@ constexpr std::array COPY_FIELDS = {std::pair{"version", &ActiveCopy::version},
                                     std::pair{"installed_at", &ActiveCopy::installed_at},
                                     std::pair{"magic", &ActiveCopy::magic}};
 
-/// What the message says is all that whoever looks into a trouble gets to see.
-class Misshapen : public std::invalid_argument {
- public:
-  using std::invalid_argument::invalid_argument;
-};
-
 ActiveCopy copy_from(const Json& form) {
   ActiveCopy copy;
   for (const auto& [name, field] : COPY_FIELDS) {
     const auto* const value = form[name].get_if<std::string>();
     if (value == nullptr) {
-      throw Misshapen("not an active copy: " + repr(form));
+      throw std::invalid_argument("not an active copy: " + repr(form));
     }
     copy.*field = *value;
   }
@@ -72,12 +66,12 @@ JsonObject refusals_from(const JsonObject& packages) {
 PluginState state_from(const Json& form) {
   const auto* const members = form.get_if<JsonObject>();
   if (members == nullptr) {
-    throw Misshapen("not an object");
+    throw std::invalid_argument("not an object");
   }
   const auto object = [&](std::string_view name) {
     const Json* const value = members->find(name);
     if (value != nullptr && !value->is<JsonObject>()) {
-      throw Misshapen("floor, active and rejected must be objects");
+      throw std::invalid_argument("floor, active and rejected must be objects");
     }
     return value == nullptr ? JsonObject() : value->as<JsonObject>();
   };
@@ -86,7 +80,7 @@ PluginState state_from(const Json& form) {
   const JsonObject rejected = object("rejected");
   const Json& checked_at = form["checked_at"];
   if (!checked_at.is_null() && !checked_at.is<std::string>()) {
-    throw Misshapen("checked_at must be a string");
+    throw std::invalid_argument("checked_at must be a string");
   }
 
   PluginState state{.floor = object_of(floor, [](const auto&, const Json& version) { return to_text(version); }),

@@ -4,7 +4,6 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <set>
 
 #include "qv_core/engines/declaration.hpp"
 #include "qv_core/engines/pack.hpp"
@@ -169,27 +168,29 @@ void EngineStore::discard(const fs::path& folder) {
 
 void EngineStore::settle(const Manifests& manifests) {
   ++settlings_;
-  std::map<std::string, const Manifest*, std::less<>> declaring;
+  std::set<std::string> declaring;
   for (const auto& manifest : manifests) {
     if (!manifest->engine_updates.empty()) {
-      declaring[manifest->id] = manifest.get();
+      declaring.insert(manifest->id);
     }
   }
   try {
-    remove_undeclared(declaring);
+    remove_all_but(declaring);
   } catch (const fs::filesystem_error& error) {
     LOG.warning("Engines of removed plugins stay until the next start: {}", error.what());
   }
-  for (const auto& [plugin_id, manifest] : declaring) {
+  for (const auto& manifest : manifests) {
     try {
-      settle_plugin(*manifest);
+      if (declaring.contains(manifest->id)) {
+        settle_plugin(*manifest);
+      }
     } catch (const std::runtime_error& error) {  // the state doesn't read, or the disk takes no other one
-      LOG.warning("Engines of {} are left as they are: {}", plugin_id, error.what());
+      LOG.warning("Engines of {} are left as they are: {}", manifest->id, error.what());
     }
   }
 }
 
-void EngineStore::remove_undeclared(const std::map<std::string, const Manifest*, std::less<>>& declaring) {
+void EngineStore::remove_all_but(const std::set<std::string>& plugin_ids) {
   for (const fs::path& folder : entries_of(root_)) {
     const std::string plugin_id = folder.filename().string();
     std::error_code unknown;
@@ -198,7 +199,7 @@ void EngineStore::remove_undeclared(const std::map<std::string, const Manifest*,
     }
     if (begins_with(folder, TRASH_PREFIX)) {
       later_([folder] { remove_tree(folder); });
-    } else if (!begins_with(folder, ".") && !declaring.contains(plugin_id) && !is_held_inside(folder)) {
+    } else if (!begins_with(folder, ".") && !plugin_ids.contains(plugin_id) && !is_held_inside(folder)) {
       LOG.info("Engines of {}: the plugin declares none now, its copies go", plugin_id);
       remove_folder(folder);
       changed_(plugin_id);
@@ -223,14 +224,14 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
       state.rejected.erase(package);
     }
   }
-  std::vector<std::pair<std::string, std::string>> stale;
+  std::vector<std::string> stale;
   for (const auto& [package, copy] : state.active) {
     if (const std::string why = why_stale(manifest.id, copy, floors[package]); !why.empty()) {
-      stale.emplace_back(package, why);
+      stale.push_back(package);
       LOG.info("Engine {} of {}: {} is no longer used, {}", package, manifest.id, copy.version, why);
     }
   }
-  for (const auto& [package, why] : stale) {
+  for (const std::string& package : stale) {
     state.active.erase(package);
   }
   if (!stale.empty() || state.rejected.size() != before || !(state.floor == floors)) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -87,7 +88,7 @@ class EngineStore final : public Leases {
   bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;
   void settle_plugin(const qv_sdk::Manifest& manifest);
-  void remove_undeclared(const std::map<std::string, const qv_sdk::Manifest*, std::less<>>& declaring);
+  void remove_all_but(const std::set<std::string>& plugin_ids);
   std::string why_stale(std::string_view plugin_id, const ActiveCopy& copy, const qv_sdk::text::Json& floor) const;
   void sweep(std::string_view plugin_id);
   void write(std::string_view plugin_id, const PluginState& state);

@@ -68,12 +68,9 @@ class Arrival {
 
 /// Piece by piece, so that a large file takes no more memory than a small one.
 awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel, fs::path path) {
-  http::Followed followed = co_await http::follow(client, service_request(wheel.url));
-  if (const int status = followed.answer.status(); status < 200 || status >= 300) {
-    throw http::Failure(http::Trouble::ANSWER, fmt::format("the answer is {}", status));
-  }
+  http::Answer answer = co_await http::get(client, service_request(wheel.url));
   const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<Arrival>(wheel, path); });
-  for (std::string some; !(some = co_await followed.answer.read()).empty();) {
+  for (std::string some; !(some = co_await answer.read()).empty();) {
     co_await pool.run([arrival, some = std::move(some)] { arrival->add(some); });
   }
   co_await pool.run([arrival] { arrival->finish(); });

@@ -42,12 +42,16 @@ awaitable<std::string> read_all(Answer answer, std::size_t most) {
   co_return body;
 }
 
-awaitable<std::string> fetch(Client& client, Request request, std::size_t most) {
+awaitable<Answer> get(Client& client, Request request) {
   Followed followed = co_await follow(client, std::move(request));
   if (const int status = followed.answer.status(); status < 200 || status >= 300) {
     throw Failure(Trouble::ANSWER, fmt::format("the answer is {}", status));
   }
-  co_return co_await read_all(std::move(followed.answer), most);
+  co_return std::move(followed.answer);
+}
+
+awaitable<std::string> fetch(Client& client, Request request, std::size_t most) {
+  co_return co_await read_all(co_await get(client, std::move(request)), most);
 }
 
 }  // namespace qv_sdk::http

@@ -28,7 +28,11 @@ awaitable<Followed> follow(Client& client, Request request, Redirects redirects 
 /// The rest of a body. Throws Failure as the answer does, and with ANSWER for more than `most` bytes.
 awaitable<std::string> read_all(Answer answer, std::size_t most);
 
-/// The whole body of a small answer. Throws Failure as these do, and with ANSWER for another status than a success.
+/// The answer at the end of any redirects. Throws Failure as `follow` does, and with ANSWER for another status than a
+/// success.
+awaitable<Answer> get(Client& client, Request request);
+
+/// The whole body of such an answer, which is small.
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most);
 
 }  // namespace qv_sdk::http
