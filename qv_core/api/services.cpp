@@ -79,7 +79,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       sealer(context.key_file),
       plugins(open_plugins(paths, pool, core_db, sealer)),
       engines(
-          paths.install_dir / "engines",
+          paths.install_dir / engines::ENGINES_DIR,
           [this](std::function<void()> work) { background.start(pool.run(std::move(work))); },
           [this](const std::string& plugin_id) { questions.forget_probes(plugin_id); }),
       settings({core_db, sealer, all_settings(paths, plugins)}),

@@ -126,7 +126,7 @@ void EngineStore::activate(const std::string& plugin_id, std::string_view packag
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is in use{}", package, plugin_id, copy.version, suffix);
   changed_(plugin_id);
-  sweep(plugin_id);
+  sweep(plugin_id, state);
 }
 
 void EngineStore::deactivate(const std::string& plugin_id, std::string_view package, std::string_view why) {
@@ -140,7 +140,7 @@ void EngineStore::deactivate(const std::string& plugin_id, std::string_view pack
   write(plugin_id, state);
   LOG.warning("Engine {} of {}: {} is no longer used, {}", package, plugin_id, version, why);
   changed_(plugin_id);
-  sweep(plugin_id);
+  sweep(plugin_id, state);
 }
 
 void EngineStore::reject(std::string_view plugin_id, std::string_view package, std::string_view version,
@@ -241,7 +241,7 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
   if (!stale.empty()) {
     changed_(manifest.id);
   }
-  sweep(manifest.id);
+  sweep(manifest.id, state);
 }
 
 std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy& copy, const Json& floor) const {
@@ -262,17 +262,12 @@ std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy&
   return fs::is_regular_file(archive_of(plugin_id, copy), unknown) ? "" : "its archive is gone";
 }
 
-/// Removes what no state names and nobody holds.
-void EngineStore::sweep(std::string_view plugin_id) {
+/// Removes what the state doesn't name and nobody holds.
+void EngineStore::sweep(std::string_view plugin_id, const PluginState& state) {
   const fs::path home = plugin_dir(plugin_id);
   std::set<fs::path> in_use;
-  try {
-    for (const auto& [package, copy] : read(plugin_id).active) {
-      in_use.insert(home / copy.folder);
-    }
-  } catch (const UnreadableState& error) {
-    LOG.warning("Engines of {} are not swept: {}", plugin_id, error.what());
-    return;
+  for (const auto& [package, copy] : state.active) {
+    in_use.insert(home / copy.folder);
   }
   for (const fs::path& entry : entries_of(home)) {
     if (in_use.contains(entry) || is_held(entry) || installing_.has(entry.string())) {

@@ -17,6 +17,9 @@
 
 namespace qv_core::engines {
 
+/// The store's folder, in the installation's.
+inline constexpr std::string_view ENGINES_DIR = "engines";
+
 using Manifests = std::vector<std::shared_ptr<const qv_sdk::Manifest>>;
 
 /// The folder "engines" of an installation: for each plug-in the fresher copies of its engines, and a file that says
@@ -37,9 +40,6 @@ class EngineStore final : public Leases {
 
   EngineStore(std::filesystem::path root, Later later, Changed changed)
       : root_(std::move(root)), later_(std::move(later)), changed_(std::move(changed)) {}
-
-  std::filesystem::path plugin_dir(std::string_view plugin_id) const { return root_ / plugin_id; }
-  std::filesystem::path archive_of(std::string_view plugin_id, const ActiveCopy& copy) const;
 
   /// Throws UnreadableState, as do all the changes below. Those throw a std::filesystem::filesystem_error for what
   /// can't be written, too, and nothing has changed then.
@@ -85,12 +85,14 @@ class EngineStore final : public Leases {
   std::uint64_t settlings() const { return settlings_; }
 
  private:
+  std::filesystem::path plugin_dir(std::string_view plugin_id) const { return root_ / plugin_id; }
+  std::filesystem::path archive_of(std::string_view plugin_id, const ActiveCopy& copy) const;
   bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;
   void settle_plugin(const qv_sdk::Manifest& manifest);
   void remove_all_but(const std::set<std::string>& plugin_ids);
   std::string why_stale(std::string_view plugin_id, const ActiveCopy& copy, const qv_sdk::text::Json& floor) const;
-  void sweep(std::string_view plugin_id);
+  void sweep(std::string_view plugin_id, const PluginState& state);
   void write(std::string_view plugin_id, const PluginState& state);
   void remove_folder(const std::filesystem::path& folder);
 

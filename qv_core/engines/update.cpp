@@ -135,14 +135,14 @@ class Installing {
   }
 
   void conclude(const FinishedCheck& finished, Instant now) {
-    const ActiveCopy copy{.version = version_,
-                          .folder = files_.copy.filename().string(),
-                          .sha256 = wheel_.sha256,
-                          .uploaded_at = stamp(wheel_.uploaded_at),
-                          .installed_at = stamp(now)};
     const bool is_outdated = core_.store.settlings() != settlings_;
-    if (!is_outdated && finished.code == 0 && fs::is_regular_file(core_.store.archive_of(engine_.plugin_id, copy))) {
-      core_.store.activate(engine_.plugin_id, engine_.package, copy);
+    if (!is_outdated && finished.code == 0 && fs::is_regular_file(files_.copy / ARCHIVE_NAME)) {
+      core_.store.activate(engine_.plugin_id, engine_.package,
+                           {.version = version_,
+                            .folder = files_.copy.filename().string(),
+                            .sha256 = wheel_.sha256,
+                            .uploaded_at = stamp(wheel_.uploaded_at),
+                            .installed_at = stamp(now)});
       return;
     }
     core_.store.discard(files_.copy);
