@@ -21,12 +21,6 @@ namespace fs = std::filesystem;
 using namespace reading;
 using text::quote;
 
-bool is_plugin_id(std::string_view id) {
-  const auto belongs = [](char c) { return text::is_digit(c) || (c >= 'a' && c <= 'z'); };
-  return std::ranges::all_of(
-      text::split(id, "-"), [&](std::string_view word) { return !word.empty() && std::ranges::all_of(word, belongs); });
-}
-
 /// "plugins/example/" is called "example" too.
 std::string name_of(fs::path folder) {
   while (folder.has_relative_path() && (folder.filename().empty() || folder.filename() == ".")) {
@@ -157,6 +151,12 @@ Json document(const fs::path& path) {
 }
 
 }  // namespace
+
+bool is_plugin_id(std::string_view id) {
+  const auto belongs = [](char c) { return text::is_digit(c) || (c >= 'a' && c <= 'z'); };
+  return std::ranges::all_of(
+      text::split(id, "-"), [&](std::string_view word) { return !word.empty() && std::ranges::all_of(word, belongs); });
+}
 
 fs::path Manifest::entry_path() const { return directory / text::to_path(entry); }
 

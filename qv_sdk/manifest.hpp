@@ -22,6 +22,9 @@ inline constexpr std::string_view MANIFEST_NAME = "plugin.json";
 inline constexpr std::string_view PLUGIN_ID_PATTERN = "^[a-z0-9]+(-[a-z0-9]+)*$";
 inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";  ///< in any case
 
+/// Whether the whole text matches PLUGIN_ID_PATTERN.
+bool is_plugin_id(std::string_view id);
+
 /// How politely some hosts are to be asked. It can make a run more polite than the person allows, and never less.
 struct HostDeclaration {
   std::string mask;

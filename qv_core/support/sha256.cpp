@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <openssl/evp.h>
 
-#include <array>
 #include <new>
 
 namespace qv_core {
@@ -16,10 +15,12 @@ Sha256::Sha256() : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
 
 void Sha256::add(std::string_view bytes) { EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()); }
 
-std::string Sha256::digest() {
+std::string Sha256::digest() { return fmt::format("{:02x}", fmt::join(digest_bytes(), "")); }
+
+std::array<unsigned char, 32> Sha256::digest_bytes() {
   std::array<unsigned char, 32> bytes{};
   EVP_DigestFinal_ex(context_.get(), bytes.data(), nullptr);
-  return fmt::format("{:02x}", fmt::join(bytes, ""));
+  return bytes;
 }
 
 }  // namespace qv_core

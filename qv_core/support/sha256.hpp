@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -15,8 +16,10 @@ class Sha256 {
 
   void add(std::string_view bytes);
 
-  /// In small hexadecimal digits. Nothing can be added afterwards.
+  /// In small hexadecimal digits. Nothing can be added afterwards, nor can the digest be taken again.
   std::string digest();
+
+  std::array<unsigned char, 32> digest_bytes();
 
  private:
   std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context_;
