@@ -115,6 +115,7 @@ struct LoopbackSite::Visit::Connection {
   void talk();
   bool greet();
   bool take_request();
+  std::string take_body();
   bool fill();
   void send(std::string_view bytes);
   void hang_up();
@@ -208,6 +209,18 @@ bool LoopbackSite::Visit::Connection::take_request() {
   return true;
 }
 
+std::string LoopbackSite::Visit::Connection::take_body() {
+  const std::size_t size = std::stoul(request.header("Content-Length"));
+  while (unread.size() < size) {
+    if (!fill()) {
+      throw VisitorHasGone();
+    }
+  }
+  std::string body = unread.substr(0, size);
+  unread.erase(0, size);
+  return body;
+}
+
 bool LoopbackSite::Visit::Connection::fill() {
   std::array<char, 16384> bytes{};
   const ssize_t count =
@@ -239,6 +252,8 @@ void LoopbackSite::Visit::Connection::hang_up() {
 }
 
 const LoopbackSite::Request& LoopbackSite::Visit::request() const { return connection_.request; }
+
+std::string LoopbackSite::Visit::read_body() { return connection_.take_body(); }
 
 void LoopbackSite::Visit::answer(std::string_view status, std::string_view headers, std::string_view body) {
   send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n{}", status, headers, body.size(), body));

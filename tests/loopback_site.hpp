@@ -34,6 +34,9 @@ class LoopbackSite {
    public:
     const Request& request() const;
 
+    /// Takes what was sent with the request. Unless that is done, no other request can come on this connection.
+    std::string read_body();
+
     /// A whole answer. `headers` has a line end after each; a Content-Length is added.
     void answer(std::string_view status, std::string_view headers = "", std::string_view body = "");
 

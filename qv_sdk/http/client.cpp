@@ -32,7 +32,7 @@ class Client::Transfers : public std::enable_shared_from_this<Transfers> {
   explicit Transfers(const loop::Executor& executor);
 
   /// Throws Failure for a request that can't be made. Its transfer ends when nobody holds it any more.
-  std::shared_ptr<Exchange> start(const Request& request);
+  std::shared_ptr<Exchange> start(Request request);
 
  private:
   std::shared_ptr<Exchange> lend(std::unique_ptr<Exchange> exchange);
@@ -52,8 +52,8 @@ Client::Transfers::Transfers(const loop::Executor& executor)
   curl().share_setopt(shared_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
 }
 
-std::shared_ptr<Exchange> Client::Transfers::start(const Request& request) {
-  auto exchange = std::make_unique<Exchange>(transfer(), request);
+std::shared_ptr<Exchange> Client::Transfers::start(Request request) {
+  auto exchange = std::make_unique<Exchange>(transfer(), std::move(request));
   multi_->add(exchange->transfer());
   return lend(std::move(exchange));
 }
@@ -101,7 +101,7 @@ awaitable<Answer> Client::open(Request request) {
   if (!transfers_) {
     transfers_ = std::make_shared<Transfers>(executor_);
   }
-  std::shared_ptr<Exchange> exchange = transfers_->start(request);
+  std::shared_ptr<Exchange> exchange = transfers_->start(std::move(request));
   co_await exchange->begin();
   co_return Answer(std::move(exchange));
 }

@@ -55,8 +55,13 @@ struct Header {
 struct Request {
   std::string url;
   std::vector<Header> headers{};
+
+  /// Sent by POST, once; its Content-Type is among the headers. A server that hangs up in the middle of a large one may
+  /// have answered unheard. Without a body, the request is a GET.
+  std::optional<std::string> body{};
+
   RealSeconds connect_timeout{15.0};
-  RealSeconds read_timeout{60.0};  ///< for the headers, and then for each further piece of the body
+  RealSeconds read_timeout{60.0};  ///< to send the body and get the headers, then for each further piece that comes
 };
 
 class Exchange;

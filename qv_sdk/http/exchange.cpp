@@ -22,13 +22,12 @@ constexpr std::int64_t SMALL_REST = 64 << 10;
 /// A server that isn't told may compress as it likes, and then a range of the answer is none of the file.
 const Header AS_STORED{"Accept-Encoding", "identity"};
 
-void add(HeaderList& list, const Header& header) {
-  if (!is_header_name(header.name) || !is_header_value(header.value)) {
-    throw Failure(Trouble::REQUEST, "no request can carry the header " + text::quote(header.name));
-  }
-  // "Name:" would tell curl to leave that header out.
-  const std::string line = text::is_blank(header.value) ? header.name + ';' : header.name + ": " + header.value;
-  curl_slist* const longer = curl().slist_append(list.get(), line.c_str());
+/// What curl would add to a body: the type of a form, and for a large one a question to the server, which costs a
+/// second where nobody answers it. Such a line leaves a header out.
+constexpr const char* NOT_BY_CURL[] = {"Content-Type:", "Expect:"};
+
+void append(HeaderList& list, const char* line) {
+  curl_slist* const longer = curl().slist_append(list.get(), line);
   if (longer == nullptr) {
     throw std::bad_alloc();
   }
@@ -37,8 +36,20 @@ void add(HeaderList& list, const Header& header) {
   }
 }
 
+void add(HeaderList& list, const Header& header) {
+  if (!is_header_name(header.name) || !is_header_value(header.value)) {
+    throw Failure(Trouble::REQUEST, "no request can carry the header " + text::quote(header.name));
+  }
+  // "Name:" would tell curl to leave that header out.
+  const std::string line = text::is_blank(header.value) ? header.name + ';' : header.name + ": " + header.value;
+  append(list, line.c_str());
+}
+
 HeaderList listed(const std::vector<Header>& headers) {
   HeaderList list;
+  for (const char* const line : NOT_BY_CURL) {
+    append(list, line);
+  }
   add(list, AS_STORED);
   for (const Header& header : headers) {
     add(list, header);
@@ -101,8 +112,11 @@ Easy Exchange::new_transfer(CURLSH* shared) {
   return easy;
 }
 
-Exchange::Exchange(Easy transfer, const Request& request)
-    : transfer_(std::move(transfer)), sent_headers_(listed(request.headers)), read_timeout_(request.read_timeout) {
+Exchange::Exchange(Easy transfer, Request request)
+    : transfer_(std::move(transfer)),
+      sent_headers_(listed(request.headers)),
+      sent_body_(std::move(request.body)),
+      read_timeout_(request.read_timeout) {
   CURL* const easy = transfer_.get();
   set(easy, CURLOPT_ERRORBUFFER, cause_.data());
   for (const CURLoption to_this :
@@ -112,6 +126,15 @@ Exchange::Exchange(Easy transfer, const Request& request)
   set(easy, CURLOPT_URL, checked_address(request.url).c_str());
   set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
   set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
+  if (sent_body_) {
+    set(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(sent_body_->size()));
+    set(easy, CURLOPT_POSTFIELDS, sent_body_->data());
+  } else {
+    set(easy, CURLOPT_HTTPGET, 1L);  // the transfer may have been a POST before
+  }
+  // On a connection that the server has just closed, curl would send the request again, and nobody can tell whether the
+  // first was heard. Only a GET may come twice.
+  set(easy, CURLOPT_FRESH_CONNECT, sent_body_ ? 1L : 0L);
 }
 
 Exchange& Exchange::of(CURL* transfer) {

@@ -16,7 +16,7 @@ namespace qv_sdk::http {
 class Exchange {
  public:
   /// Throws Failure for a request that can't be made.
-  Exchange(Easy transfer, const Request& request);
+  Exchange(Easy transfer, Request request);
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange() = default;
@@ -60,6 +60,7 @@ class Exchange {
 
   Easy transfer_;
   HeaderList sent_headers_;
+  std::optional<std::string> sent_body_;       ///< curl reads it from here
   std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
   RealSeconds read_timeout_;
   std::optional<loop::Deadline> answer_due_;  ///< nothing until it is connected

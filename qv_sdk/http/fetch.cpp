@@ -10,6 +10,12 @@
 namespace qv_sdk::http {
 namespace {
 
+/// As browsers do after any redirect but 307 and 308, which ask for the same request again.
+void turn_into_get(Request& request) {
+  request.body.reset();
+  std::erase_if(request.headers, [](const Header& header) { return text::lower(header.name) == "content-type"; });
+}
+
 bool is_secure(std::string_view url) { return text::lower(text::before_first(url, ":")) == "https"; }
 
 }  // namespace
@@ -24,6 +30,9 @@ awaitable<Followed> follow(Client& client, Request request, Redirects redirects)
     std::string next = resolve(request.url, *location);
     if (redirects == Redirects::STAY_SECURE && is_secure(request.url) && !is_secure(next)) {
       throw Failure(Trouble::ANSWER, "it leads from https to http");
+    }
+    if (request.body && answer.status() < 307) {
+      turn_into_get(request);
     }
     request.url = std::move(next);
   }

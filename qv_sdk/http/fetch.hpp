@@ -21,8 +21,9 @@ enum class Redirects {
   STAY_SECURE,  ///< from https to https alone, where the certificate is all that vouches for the answer
 };
 
-/// The first answer that is no redirect, whatever its status. Throws Failure as the client does, and with ANSWER for
-/// too many redirects, or one that isn't allowed.
+/// The first answer that is no redirect, whatever its status. A body goes along where the redirect asks for the same
+/// request again, and else what follows is a GET. Throws Failure as the client does, and with ANSWER for too many
+/// redirects, or one that isn't allowed.
 awaitable<Followed> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
 
 /// The rest of a body. Throws Failure as the answer does, and with ANSWER for more than `most` bytes.

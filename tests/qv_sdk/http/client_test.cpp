@@ -319,6 +319,41 @@ TEST_F(HttpClient, MayGoAwayInAnyOrder) {
   }());
 }
 
+TEST_F(HttpClient, PostsABodyOnceAndNothingOfItWithTheNextRequest) {
+  const std::string large(3 << 20, 'l');
+  std::vector<std::string> bodies;
+  const LoopbackSite site([&](Visit& visit) {
+    if (visit.request().method == "POST") {
+      bodies.push_back(visit.read_body());
+    }
+    visit.request().target == "/dead" ? visit.hang_up() : visit.answer("200 OK", "", "hello");
+  });
+  run([&](Client& client) -> awaitable<void> {
+    for (const std::string& body : {large, std::string(), std::string("a\0b", 3)}) {
+      co_await client.open({.url = site.address(), .headers = {{"Content-Type", "text/x"}}, .body = body});
+      EXPECT_EQ(co_await body_of(client, site.address()), "hello");
+    }
+    EXPECT_THROW(co_await client.open({.url = site.address("/dead"), .body = "once"}), Failure);
+  });
+  EXPECT_TRUE(bodies == std::vector<std::string>({large, "", std::string("a\0b", 3), "once"}));
+  const std::vector<LoopbackSite::Request> requests = site.requests();
+  EXPECT_EQ(requests.at(0).connection, requests.at(1).connection);
+  std::string asked;
+  for (const LoopbackSite::Request& request : requests) {
+    asked += fmt::format("{} {}{}{}, ", request.method, request.header("Content-Length"),
+                         request.header("Content-Type"), request.header("Expect"));
+  }
+  EXPECT_EQ(asked, "POST 3145728text/x, GET , POST 0text/x, GET , POST 3text/x, GET , POST 4, ");
+}
+
+TEST_F(HttpClient, TakesAnAnswerThatComesBeforeTheBodyIsRead) {
+  const LoopbackSite site([](Visit& visit) {
+    visit.send("HTTP/1.1 204 No Content\r\n\r\n");
+    visit.hang_up();
+  });
+  EXPECT_EQ(outcome({.url = site.address(), .body = std::string(10'000, 'b')}), "204 ");
+}
+
 TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
   const LoopbackSite site([](Visit& visit) {
     const std::string& target = visit.request().target;
@@ -342,6 +377,27 @@ TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
       }
       EXPECT_EQ(outcome, expected) << target;
     });
+  }
+}
+
+TEST_F(HttpClient, TakesABodyAlongOnlyWhereARedirectSaysSo) {
+  std::string arrived;
+  const LoopbackSite site([&](Visit& visit) {
+    const LoopbackSite::Request& request = visit.request();
+    const std::string body = request.method == "POST" ? visit.read_body() : "";
+    if (request.target == "/end") {
+      arrived = fmt::format("{} {} {}", request.method, request.header("Content-Type"), body);
+      return visit.answer("204 No Content");
+    }
+    visit.answer(request.target.substr(1) + " Moved", "Location: /end\r\n");
+  });
+  for (const int status : {301, 302, 303, 307, 308}) {
+    run([&](Client& client) -> awaitable<void> {
+      co_await follow(
+          client,
+          {.url = site.address(fmt::format("/{}", status)), .headers = {{"content-type", "text/x"}}, .body = "words"});
+    });
+    EXPECT_EQ(arrived, status < 307 ? "GET  " : "POST text/x words") << status;
   }
 }
 
