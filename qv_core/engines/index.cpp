@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "qv_core/isotime.hpp"
-#include "qv_core/platform/environment.hpp"
+#include "qv_core/outside.hpp"
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/packaging/specifiers.hpp"
@@ -16,7 +16,6 @@
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
-#include "qv_sdk/version.hpp"
 
 namespace qv_core::engines {
 namespace {
@@ -32,7 +31,6 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.index");
 constexpr std::string_view PUBLIC_INDEX = "https://pypi.org/simple";
 constexpr std::string_view SIMPLE_JSON = "application/vnd.pypi.simple.v1+json";
 constexpr std::chrono::hours HOLD(24);
-constexpr RealSeconds TIMEOUT{30.0};
 
 /// A package with a release a day has a few megabytes.
 constexpr std::size_t LONGEST_LISTING = 32 << 20;
@@ -93,23 +91,13 @@ std::vector<Version> readable(const std::vector<std::string>& texts) {
 
 }  // namespace
 
-std::string index_url() {
-  const std::string chosen = platform::environment_value(INDEX_URL_ENV);
-  return std::string(text::trim_end(chosen.empty() ? PUBLIC_INDEX : chosen, "/"));
-}
-
-http::Request service_request(std::string url) {
-  return {.url = std::move(url),
-          .headers = {{"User-Agent", fmt::format("Quivane/{}", qv_sdk::VERSION)}},
-          .connect_timeout = TIMEOUT,
-          .read_timeout = TIMEOUT};
-}
+std::string index_url() { return outside::service_url(INDEX_URL_ENV, PUBLIC_INDEX); }
 
 awaitable<Listing> fetch_listing(http::Client& client, loop::Pool& pool, std::string index, std::string package) {
   package = qv_sdk::packaging::canonical_package(package);
   const std::string page = fmt::format("{}/{}/", text::trim_end(index, "/"), package);
   try {
-    http::Request request = service_request(page);
+    http::Request request = outside::request(page);
     request.headers.push_back({"Accept", std::string(SIMPLE_JSON)});
     http::Followed followed = co_await http::follow(client, std::move(request), http::Redirects::STAY_SECURE);
     const int status = followed.answer.status();

@@ -50,9 +50,6 @@ class PackageNotListed : public std::runtime_error {
 /// The address of the index, without a "/" at its end.
 std::string index_url();
 
-/// A request as the core makes it of its outside services. They may know who asks.
-qv_sdk::http::Request service_request(std::string url);
-
 /// Throws IndexUnreachable and PackageNotListed. A file of which the index doesn't say enough is left out.
 awaitable<Listing> fetch_listing(qv_sdk::http::Client& client, loop::Pool& pool, std::string index,
                                  std::string package);

@@ -8,6 +8,7 @@
 #include "qv_core/engines/index.hpp"
 #include "qv_core/engines/pack.hpp"
 #include "qv_core/ipc/spawn.hpp"
+#include "qv_core/outside.hpp"
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/http/fetch.hpp"
@@ -68,7 +69,7 @@ class Arrival {
 
 /// Piece by piece, so that a large file takes no more memory than a small one.
 awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel, fs::path path) {
-  http::Answer answer = co_await http::get(client, service_request(wheel.url));
+  http::Answer answer = co_await http::get(client, outside::request(wheel.url));
   const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<Arrival>(wheel, path); });
   for (std::string some; !(some = co_await answer.read()).empty();) {
     co_await pool.run([arrival, some = std::move(some)] { arrival->add(some); });
