@@ -24,9 +24,12 @@ using text::JsonObject;
 
 constexpr std::int64_t FORMAT = 1;
 
+/// In characters. What is found in an envelope that nobody has signed mustn't fill the log.
+constexpr std::size_t LONGEST_REASON = 2000;
+
 template <class... Values>
 [[noreturn]] void refuse(fmt::format_string<const Values&...> reason, const Values&... values) {
-  throw IndexRefused(fmt::format(reason, values...));
+  throw IndexRefused(std::string(text::cut(fmt::format(reason, values...), LONGEST_REASON)));
 }
 
 /// The members of an object, which the caller has no other use for.

@@ -20,7 +20,7 @@ inline constexpr std::size_t MAX_ENVELOPE = 1 << 20;
 /// The core's own file beside the files of an installed recipe, which none of those may be called.
 inline constexpr const char* RESERVED = "entry.json";
 
-/// One recipe for one plug-in. All that becomes a name on the disk has been checked.
+/// One recipe for one plug-in. Whatever becomes the name of a file or folder is safe to use as one.
 struct Entry {
   std::string plugin;
   std::string entry;  ///< its number, as text; unique for the plug-in
@@ -51,7 +51,7 @@ class IndexRefused : public std::runtime_error {
 };
 
 /// The index inside an envelope that one of the keys has signed. Nothing of it is read before that is sure. Throws
-/// IndexRefused. It may take some milliseconds.
+/// IndexRefused. This takes some milliseconds, and more for what a stranger has made up: it is work for the pool.
 Index open_index(std::string_view envelope, const std::vector<RsaPublicKey>& keys);
 
 }  // namespace qv_core::catalog

@@ -33,12 +33,10 @@ constexpr std::string_view RSA_ALGORITHM = "\x30\x0d\x06\x09\x2a\x86\x48\x86\xf7
 constexpr std::string_view SHA256_DIGEST_INFO =
     "\x30\x31\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x01\x05\x00\x04\x20"sv;
 
-[[noreturn]] void refuse(std::string_view fault) { throw std::invalid_argument(fmt::format("a trusted key{}", fault)); }
-
 std::string base64_in(std::string_view pem) {
   pem = text::trim(pem);
   if (!text::take(pem, PEM_HEADER) || !pem.ends_with(PEM_FOOTER)) {
-    refuse(" is not a PEM PUBLIC KEY block");
+    throw std::invalid_argument("a trusted key is not a PEM PUBLIC KEY block");
   }
   pem.remove_suffix(PEM_FOOTER.size());
   return fmt::format("{}", fmt::join(text::words(pem), ""));
@@ -49,21 +47,22 @@ std::string der_in(std::string_view pem) {
   try {
     return qv_sdk::from_base64(encoded);
   } catch (const std::invalid_argument& error) {
-    refuse(fmt::format(" is not base64: {}", error.what()));
+    throw std::invalid_argument(fmt::format("a trusted key is not base64: {}", error.what()));
   }
 }
 
 /// Takes the element that the data begins with off it, and answers with what the element holds.
 std::string_view take_element(std::string_view& data, Tag tag) {
   if (data.size() < 2 || data.front() != tag) {
-    refuse(fmt::format(" is not DER: expected tag {:#04x}", static_cast<unsigned>(tag)));
+    throw std::invalid_argument(
+        fmt::format("a trusted key is not DER: expected tag {:#04x}", static_cast<unsigned>(tag)));
   }
   std::size_t length = static_cast<unsigned char>(data[1]);
   data.remove_prefix(2);
   if (length >= 0x80) {  // then it is how many bytes the length takes
     const std::size_t count = length - 0x80;
     if (count == 0 || count > 4 || count > data.size()) {
-      refuse(" is not DER: bad length");
+      throw std::invalid_argument("a trusted key is not DER: bad length");
     }
     length = 0;
     for (const char byte : data.substr(0, count)) {
@@ -72,7 +71,7 @@ std::string_view take_element(std::string_view& data, Tag tag) {
     data.remove_prefix(count);
   }
   if (length > data.size()) {
-    refuse(" is not DER: truncated");
+    throw std::invalid_argument("a trusted key is not DER: truncated");
   }
   const std::string_view content = data.substr(0, length);
   data.remove_prefix(length);
@@ -83,7 +82,7 @@ std::string_view take_element(std::string_view& data, Tag tag) {
 std::string_view only_element(std::string_view data, Tag tag) {
   const std::string_view content = take_element(data, tag);
   if (!data.empty()) {
-    refuse(" is not DER: bytes after the end");
+    throw std::invalid_argument("a trusted key is not DER: bytes after the end");
   }
   return content;
 }
@@ -95,7 +94,7 @@ std::string_view without_zeros(std::string_view number) {
 /// An INTEGER has a sign, which is its highest bit.
 void check_positive(std::string_view integer) {
   if (without_zeros(integer).empty() || static_cast<unsigned char>(integer.front()) >= 0x80) {
-    refuse(" holds a number that is not positive");
+    throw std::invalid_argument("a trusted key holds a number that is not positive");
   }
 }
 
@@ -165,11 +164,11 @@ RsaPublicKey load_public_key(std::string_view pem) {
   const std::string der = der_in(pem);
   std::string_view info = only_element(der, SEQUENCE);
   if (!text::take(info, RSA_ALGORITHM)) {
-    refuse(" is not an RSA public key");
+    throw std::invalid_argument("a trusted key is not an RSA public key");
   }
   std::string_view bits = only_element(info, BIT_STRING);
   if (!text::take(bits, "\0"sv)) {
-    refuse("'s BIT STRING has unused bits");
+    throw std::invalid_argument("a trusted key's BIT STRING has unused bits");
   }
   std::string_view numbers = only_element(bits, SEQUENCE);
   const std::string_view modulus = take_element(numbers, INTEGER);

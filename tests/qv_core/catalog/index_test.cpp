@@ -1,5 +1,6 @@
 #include "qv_core/catalog/index.hpp"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "qv_sdk/text/json_reader.hpp"
@@ -20,13 +21,18 @@ const catalog_signing::KeyPair& publisher() {
   return pair;
 }
 
+const catalog_signing::KeyPair& stranger() {
+  static const auto pair = catalog_signing::new_key_pair();
+  return pair;
+}
+
 Index opened(const std::string& envelope) { return open_index(envelope, {load_public_key(publisher().public_key)}); }
 
 Index opened_payload(const std::string& payload) {
   return opened(catalog_signing::signed_envelope(publisher().private_key, payload));
 }
 
-/// Both are JSON texts: the second has members that replace those of the first, or null for what it lacks.
+/// Both are JSON texts. The members of the second replace those of the first.
 std::string changed(std::string_view object, std::string_view changes) {
   auto members = read_json(object).as<JsonObject>();
   members.update(read_json(changes).as<JsonObject>());
@@ -128,7 +134,7 @@ TEST(CatalogIndex, IsRefusedForItsOwnMembers) {
 
 TEST(CatalogEnvelope, IsRefusedBeforeItsIndexIsRead) {
   const std::string good = catalog_signing::signed_envelope(publisher().private_key, index_of({}));
-  const std::string foreign = catalog_signing::signed_envelope(catalog_signing::new_key_pair().private_key, "no index");
+  const std::string foreign = catalog_signing::signed_envelope(stranger().private_key, "no index");
   const std::vector<std::pair<std::string, std::string>> refused = {
       {std::string(MAX_ENVELOPE + 1, '['), "1048577 bytes, over the 1048576 the catalogue may be"},
       {std::string(MAX_ENVELOPE, '['), "the envelope: not JSON: Nested too deeply: line 1 column 257 (char 256)"},
@@ -138,6 +144,7 @@ TEST(CatalogEnvelope, IsRefusedBeforeItsIndexIsRead) {
       {R"({"format": NaN})", "the envelope: NaN is not JSON"},
       {R"({"format": true})", "the envelope: format True, this build reads 1"},
       {R"({"format": "1", "payload": "?"})", "the envelope: format '1', this build reads 1"},
+      {R"({"format": ")" + std::string(5000, 'a') + "\"}", "the envelope: format '" + std::string(1978, 'a')},
       {R"({"format": 1})", "payload: base64 text"},
       {changed(good, R"({"signature": 5})"), "signature: base64 text"},
       {foreign, "no key this build trusts signed it"},
@@ -146,9 +153,9 @@ TEST(CatalogEnvelope, IsRefusedBeforeItsIndexIsRead) {
   for (const auto& [envelope, reason] : refused) {
     EXPECT_EQ(refusal<IndexRefused>([&] { opened(envelope); }), reason);
   }
-  for (const std::string payload :
+  for (const std::string_view payload :
        {"AAAA\\n", "AAA", "AA=", "A==A", "=AAA", "AAAA====", "AA==AA==", "AA-_", "A A=", "\u00e9A=="}) {
-    EXPECT_EQ(refusal<IndexRefused>([&] { opened(changed(good, R"({"payload": ")" + payload + R"("})")); }),
+    EXPECT_EQ(refusal<IndexRefused>([&] { opened(changed(good, fmt::format(R"({{"payload": "{}"}})", payload))); }),
               "payload: not base64")
         << payload;
   }
@@ -156,11 +163,11 @@ TEST(CatalogEnvelope, IsRefusedBeforeItsIndexIsRead) {
 
 TEST(CatalogEnvelope, IsTakenFromAnyPublisherWhoIsTrusted) {
   const RsaPublicKey trusted = load_public_key(publisher().public_key);
-  const RsaPublicKey retired = load_public_key(catalog_signing::new_key_pair().public_key);
+  const RsaPublicKey other = load_public_key(stranger().public_key);
   std::string envelope = catalog_signing::signed_envelope(publisher().private_key, index_of({}));
   envelope.append(MAX_ENVELOPE - envelope.size(), ' ');
-  EXPECT_EQ(open_index(envelope, {retired, trusted}).number, 4);
-  EXPECT_THROW(open_index(envelope, {retired}), IndexRefused);
+  EXPECT_EQ(open_index(envelope, {other, trusted}).number, 4);
+  EXPECT_THROW(open_index(envelope, {other}), IndexRefused);
   EXPECT_THROW(open_index(envelope, {}), IndexRefused);
 }
 

@@ -112,10 +112,9 @@ std::string key_of(const std::string& modulus, const std::string& exponent) {
 TEST(PublicKey, IsReadFromItsTextInAnyLayout) {
   const std::string modulus = '\x80' + std::string(255, '\1');
   const std::string text = pem(key_of("\0\0"s + modulus, "\x01\x00\x01"s));
-  std::string spread = "\r\n \t";
+  std::string spread = "\r\n";
   for (const char c : text) {
-    spread += c;
-    spread += spread.size() > 100 && text.size() > 200 && c == 'A' ? "\r\n" : "";
+    spread += c == 'A' ? "A\r\n \t" : std::string(1, c);  // the lines around the key have none
   }
   for (const std::string& each : {text, spread}) {
     const RsaPublicKey key = load_public_key(each);
