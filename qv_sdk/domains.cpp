@@ -25,14 +25,6 @@ bool is_scheme(std::string_view text) {
   return !text.empty() && text::is_letter(text.front()) && std::ranges::all_of(text, belongs);
 }
 
-/// Empty when the address has none.
-std::string_view authority_of(std::string_view address) {
-  if (const std::string_view scheme = text::before_first(address, ":"); scheme != address && is_scheme(scheme)) {
-    address.remove_prefix(scheme.size() + 1);
-  }
-  return text::take(address, "//") ? text::before_first(address, "/?#") : "";
-}
-
 /// The form that RFC 3986 keeps free for addresses after IPv6.
 bool is_future_literal(std::string_view text) {
   if (!text::take(text, "v")) {
@@ -59,7 +51,7 @@ std::string host_in(std::string_view authority) {
     return "";
   }
   if (!text::take(host, "[")) {
-    return contains(host, "[") || contains(host, "]") ? "" : text::lower(text::before_first(host, ":"));
+    return contains(authority, "[") ? "" : text::lower(text::before_first(host, ":"));
   }
   const std::string_view literal = text::before_first(host, "]");
   if (text::before_first(host.substr(literal.size()), ":") != "]") {
@@ -92,13 +84,33 @@ std::optional<std::string> registrable_domain(const std::string& host) {
 }  // namespace
 
 std::optional<std::string> host_of(std::string_view source) {
-  std::string address(text::trim(source));
-  std::erase_if(address, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
-  std::string host(text::trim_end(host_as_written(address), "."));
+  std::string host(text::trim_end(host_as_written(tidy_address(source)), "."));
   return host.empty() ? std::nullopt : std::optional(std::move(host));
 }
 
-std::string host_as_written(std::string_view address) { return host_in(authority_of(address)); }
+std::string tidy_address(std::string_view typed) {
+  const std::string_view trimmed = text::trim(typed);
+  const auto is_control_or_blank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+  std::string address(std::ranges::find_if_not(trimmed, is_control_or_blank), trimmed.end());
+  std::erase_if(address, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
+  return address;
+}
+
+AddressParts split_address(std::string_view address) {
+  AddressParts parts;
+  if (const std::string_view scheme = text::before_first(address, ":"); scheme != address && is_scheme(scheme)) {
+    parts.scheme = scheme;
+    address.remove_prefix(scheme.size() + 1);
+  }
+  if (text::take(address, "//")) {
+    parts.authority = text::before_first(address, "/?#");
+    address.remove_prefix(parts.authority.size());
+  }
+  parts.path = text::before_first(address, "?#");
+  return parts;
+}
+
+std::string host_as_written(std::string_view address) { return host_in(split_address(address).authority); }
 
 bool is_address(std::string_view host) { return is_literal(cleaned(host)); }
 

@@ -13,7 +13,20 @@ namespace qv_sdk {
 /// without "//" have none.
 std::optional<std::string> host_of(std::string_view source);
 
-/// The host of an address that is taken exactly as it is, white space and a last dot included. Empty when it has none.
+/// What a browser makes of an address that is typed or pasted: nothing blank around it, and no line breaks in it.
+std::string tidy_address(std::string_view typed);
+
+/// The pieces of an address. They may be malformed, and any of them is empty when the address has none.
+struct AddressParts {
+  std::string_view scheme;
+  std::string_view authority;  ///< the host, with the login before it and the port after it
+  std::string_view path;
+};
+
+AddressParts split_address(std::string_view address [[clang::lifetimebound]]);
+
+/// The host of an address that is taken exactly as it is, white space and a last dot included. Empty when it has none,
+/// or is malformed.
 std::string host_as_written(std::string_view address);
 
 /// Whether the host is an address rather than a name. Who walks a host down label by label stops at one.

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_core::catalog {
+
+/// The service hasn't taken it, for whatever reason. `what()` names what was sent.
+class SubmitFailed : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// What a person typed can't be sent as it is.
+class BadRequest : public std::invalid_argument {
+ public:
+  using std::invalid_argument::invalid_argument;
+};
+
+/// Tells the makers of recipes what a person says about them. Nothing names the person or the installation, and each
+/// message is sent once.
+class Submitter {
+ public:
+  Submitter(qv_sdk::http::Client& client, std::string base_url) : client_(client), base_url_(std::move(base_url)) {}
+
+  /// The recipe doesn't work. `landed` is how many files the last run brought, if that is known.
+  awaitable<void> signal(std::string plugin_id, std::string entry, std::int64_t version,
+                         std::optional<std::int64_t> landed);
+
+  /// A recipe is wanted for the site at this address. Of it, only what names a page leaves the machine. Throws
+  /// BadRequest.
+  awaitable<void> request(std::string url, std::optional<std::string> description);
+
+ private:
+  awaitable<void> post(std::string_view path, qv_sdk::text::JsonObject message, std::string what);
+
+  qv_sdk::http::Client& client_;
+  const std::string base_url_;
+};
+
+/// The address of the service, as far as it is known.
+std::string submit_url();
+
+}  // namespace qv_core::catalog
