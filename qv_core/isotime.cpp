@@ -20,6 +20,11 @@ std::optional<text::Instant> parse_iso(const text::Json& value) {
   return date ? date->in_utc() : std::nullopt;
 }
 
+std::string utc_stamp(text::Instant moment) {
+  std::string written = text::write_iso_date(std::chrono::floor<std::chrono::seconds>(moment));
+  return written.replace(written.rfind('+'), std::string::npos, "Z");
+}
+
 std::string iso_to_the_millisecond(std::chrono::sys_time<std::chrono::milliseconds> moment) {
   const auto second = std::chrono::floor<std::chrono::seconds>(moment);
   std::string stamp = text::write_iso_date(second);

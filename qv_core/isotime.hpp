@@ -19,6 +19,9 @@ std::string iso_now() {
   return qv_sdk::text::write_iso_date(std::chrono::floor<Unit>(std::chrono::system_clock::now()));
 }
 
+/// An instant as the state files of engines and of the catalogue have it: "2026-03-05T07:08:09Z".
+std::string utc_stamp(qv_sdk::text::Instant moment);
+
 /// A moment as a project's database stores it: always with three more digits, so that stamps sort as texts, and two
 /// versions of a file from one second differ.
 std::string iso_to_the_millisecond(std::chrono::sys_time<std::chrono::milliseconds> moment);

@@ -4,6 +4,7 @@
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/loop/closing.hpp"
 #include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/requests.hpp"
 
 namespace qv_core::agent {
 namespace {
@@ -11,13 +12,25 @@ namespace {
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
-plugins::ToolWorkers::Make maker(const AgentService::Surroundings& core) {
-  return [core](const plugins::ToolWorkers::Plugin& plugin) {
+/// For a tool that is called while recipes change: its own install would wait for the call's end.
+ipc::RpcHandler without_installs(ipc::RpcHandler answer) {
+  return [answer = std::move(answer)](std::string method, JsonObject params) {
+    if (method == qv_sdk::requests::CATALOG_INSTALL) {
+      throw std::runtime_error(method + " has nowhere to go while a recipe is checked");
+    }
+    return answer(std::move(method), std::move(params));
+  };
+}
+
+using AnswersFor = std::function<ipc::RpcHandler(const std::string& plugin_id)>;
+
+plugins::ToolWorkers::Make maker(const AgentService::Surroundings& core, AnswersFor rpc_for) {
+  return [core, rpc_for = std::move(rpc_for)](const plugins::ToolWorkers::Plugin& plugin) {
     return std::make_shared<plugins::ToolWorker>(
         plugin,
         plugins::ToolWorker::Options{.executor = core.executor,
                                      .pool = core.pool,
-                                     .rpc_handler = core.rpc_for(plugin->id),
+                                     .rpc_handler = rpc_for(plugin->id),
                                      .home_dir = [paths = core.paths, id = plugin->id] { return paths.home_dir(id); },
                                      .catalog_dir = core.paths.catalog_dir(plugin->id),
                                      .engines = core.engines});
@@ -50,7 +63,7 @@ JsonObject row_dict(const StoredRow& stored, std::string line) {
 AgentService::AgentService(const Surroundings& core)
     : state(core.core_db, core.events, core.executor, core.clock),
       activity(core.core_db, core.events),
-      workers(core.executor, maker(core)),
+      workers(core.executor, maker(core, core.rpc_for)),
       journal(core.journal ? std::optional<mcp::DevJournal>(*core.journal) : std::nullopt),
       registry(
           own_tools(core), [&plugins = core.plugins] { return plugins.installed(); }, workers, core.executor,
@@ -77,6 +90,7 @@ AgentService::AgentService(const Surroundings& core)
                 .on_hello = [this] { state.note_hello(); }}),
       plugins_(core.plugins),
       pool_(core.pool),
+      make_apart_(maker(core, [rpc_for = core.rpc_for](const auto& id) { return without_installs(rpc_for(id)); })),
       bridge_(mcp::shim_command(core.paths.install_dir)),
       words_(core.words) {
   core.events.provide([this] { return state.snapshot(); });
@@ -115,6 +129,17 @@ awaitable<void> AgentService::stop() {
     co_return;
   };
   co_await loop::finally(refuse_calls(), [this] { return workers.stop_all(); });
+}
+
+awaitable<mcp::CallOutcome> AgentService::ask_apart(std::string plugin_id, std::string tool, JsonObject arguments) {
+  mcp::Caller core{.audience = mcp::Audience::CORE, .plugin_id = plugin_id};
+  const auto plugin = plugins_.find(plugin_id);
+  if (!plugin || !plugin->usable() || !plugin->manifest->offers_tools) {
+    co_return co_await caller.call(std::move(tool), std::move(arguments), std::move(core));  // which refuses it
+  }
+  const auto worker = core.worker = make_apart_(plugin->manifest);
+  co_return co_await loop::finally(caller.call(std::move(tool), std::move(arguments), std::move(core)),
+                                   [&] { return worker->stop(); });
 }
 
 awaitable<mcp::Added> AgentService::connect(std::string client) {

@@ -48,6 +48,10 @@ class AgentService {
   awaitable<void> stop();
   void resume() { state.resume(); }
 
+  /// Calls a tool that the plug-in offers to the core, in a worker that is started for it and gone afterwards. The
+  /// plug-in's usual one may be busy with the very call that has led here. The tool can't install recipes.
+  awaitable<mcp::CallOutcome> ask_apart(std::string plugin_id, std::string tool, qv_sdk::text::JsonObject arguments);
+
   /// What starts the bridge to this core.
   const mcp::Command& bridge() const { return bridge_; }
 
@@ -79,6 +83,7 @@ class AgentService {
 
   plugins::PluginRegistry& plugins_;
   loop::Pool& pool_;
+  const plugins::ToolWorkers::Make make_apart_;
   const mcp::Command bridge_;
   loop::Lock connecting_;
   const mcp::Words words_;

@@ -95,11 +95,6 @@ PluginState state_from(const Json& form) {
 
 }  // namespace
 
-std::string stamp(Instant moment) {
-  std::string written = write_iso_date(std::chrono::floor<std::chrono::seconds>(moment));
-  return written.replace(written.rfind('+'), std::string::npos, "Z");
-}
-
 PluginState read_state(const fs::path& folder) {
   const fs::path file = folder / STATE_FILE;
   try {

@@ -7,7 +7,6 @@
 
 #include "qv_sdk/shipped_python.hpp"
 #include "qv_sdk/support/ordered_map.hpp"
-#include "qv_sdk/text/dates.hpp"
 #include "qv_sdk/text/json.hpp"
 
 /// What is on record of one plug-in's engines, and the file that keeps it. Packages go by their canonical names.
@@ -37,9 +36,6 @@ class UnreadableState : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
-
-/// An instant as that file has it: "2026-03-05T07:08:09Z".
-std::string stamp(qv_sdk::text::Instant moment);
 
 /// What is on record in a plug-in's folder: nothing when there is no file yet. Throws UnreadableState.
 PluginState read_state(const std::filesystem::path& folder);

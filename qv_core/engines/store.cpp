@@ -7,6 +7,7 @@
 
 #include "qv_core/engines/declaration.hpp"
 #include "qv_core/engines/pack.hpp"
+#include "qv_core/isotime.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/engine.hpp"
@@ -147,7 +148,7 @@ void EngineStore::reject(std::string_view plugin_id, std::string_view package, s
                          std::string_view kind, std::string_view reason, qv_sdk::text::Instant now) {
   PluginState state = read(plugin_id);
   auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.take(package));
-  versions.set(version, JsonObject{{"kind", kind}, {"reason", reason}, {"at", stamp(now)}});
+  versions.set(version, JsonObject{{"kind", kind}, {"reason", reason}, {"at", utc_stamp(now)}});
   state.rejected.set(package, std::move(versions));
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, kind, reason);
@@ -155,7 +156,7 @@ void EngineStore::reject(std::string_view plugin_id, std::string_view package, s
 
 void EngineStore::note_check(std::string_view plugin_id, qv_sdk::text::Instant now) {
   PluginState state = read(plugin_id);
-  state.checked_at = stamp(now);
+  state.checked_at = utc_stamp(now);
   write(plugin_id, state);
 }
 

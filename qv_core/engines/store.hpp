@@ -14,6 +14,7 @@
 #include "qv_core/engines/state.hpp"
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/support/claims.hpp"
+#include "qv_sdk/text/dates.hpp"
 
 namespace qv_core::engines {
 

@@ -8,6 +8,7 @@
 #include "qv_core/engines/index.hpp"
 #include "qv_core/engines/pack.hpp"
 #include "qv_core/ipc/spawn.hpp"
+#include "qv_core/isotime.hpp"
 #include "qv_core/outside.hpp"
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/engine.hpp"
@@ -142,8 +143,8 @@ class Installing {
                            {.version = version_,
                             .folder = files_.copy.filename().string(),
                             .sha256 = wheel_.sha256,
-                            .uploaded_at = stamp(wheel_.uploaded_at),
-                            .installed_at = stamp(now)});
+                            .uploaded_at = utc_stamp(wheel_.uploaded_at),
+                            .installed_at = utc_stamp(now)});
       return;
     }
     core_.store.discard(files_.copy);

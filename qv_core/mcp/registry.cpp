@@ -73,6 +73,13 @@ awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::opt
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
 }
 
+awaitable<Tool> ToolRegistry::find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name,
+                                      Audience audience) {
+  const Offered offered = co_await listing_of(worker, worker->manifest());
+  const Tool tool = find_in(offered.tools, name);
+  co_return tool && tool->offered_to(audience) ? tool : nullptr;
+}
+
 awaitable<std::vector<std::string>> ToolRegistry::instructions() {
   co_await ask_until([] { return false; });
   std::vector<std::string> paragraphs;
@@ -149,10 +156,7 @@ awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, std::op
 
 awaitable<void> ToolRegistry::ask(InstalledPlugin plugin, std::uint64_t edition) {
   try {
-    JsonObject listing = co_await workers_.of(plugin.manifest)->tools();
-    Offered offered = co_await pool_.run([manifest = plugin.manifest, listing = std::move(listing)]() mutable {
-      return read_listing(manifest, std::move(listing));
-    });
+    Offered offered = co_await listing_of(workers_.of(plugin.manifest), plugin.manifest);
     if (edition == edition_) {
       offered.edition = edition;
       offered_.insert_or_assign(plugin.id(), std::move(offered));
@@ -165,6 +169,13 @@ awaitable<void> ToolRegistry::ask(InstalledPlugin plugin, std::uint64_t edition)
   }
   asked_.erase(plugin.id());
   tell_askers();
+}
+
+awaitable<ToolRegistry::Offered> ToolRegistry::listing_of(std::shared_ptr<plugins::ToolWorker> worker,
+                                                          std::shared_ptr<const qv_sdk::Manifest> plugin) {
+  JsonObject listing = co_await worker->tools();
+  co_return co_await pool_.run(
+      [=, listing = std::move(listing)]() mutable { return read_listing(plugin, std::move(listing)); });
 }
 
 void ToolRegistry::tell_askers() {

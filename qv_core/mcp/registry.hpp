@@ -18,8 +18,9 @@
 #include "qv_sdk/tools/declaration.hpp"
 
 namespace qv_core::plugins {
+class ToolWorker;
 class ToolWorkers;
-}
+}  // namespace qv_core::plugins
 
 namespace qv_core::mcp {
 
@@ -68,6 +69,9 @@ class ToolRegistry {
   /// Null unless there is such a tool, of that plug-in if one is named, and this audience may call it.
   awaitable<Tool> find(std::string name, Audience audience, std::optional<std::string> plugin_id = {});
 
+  /// The same for what this worker lists now, whatever the others are at.
+  awaitable<Tool> find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name, Audience audience);
+
   /// What the plug-ins tell agents about their tools, a paragraph from each that does.
   awaitable<std::vector<std::string>> instructions();
 
@@ -87,6 +91,8 @@ class ToolRegistry {
   };
 
   static Offered read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin, qv_sdk::text::JsonObject listing);
+  awaitable<Offered> listing_of(std::shared_ptr<plugins::ToolWorker> worker,
+                                std::shared_ptr<const qv_sdk::Manifest> plugin);
 
   const std::vector<Tool>& core();
   const Offered* offered_by(std::string_view plugin_id) const;

@@ -70,7 +70,8 @@ awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject argument
   Tool tool;
   Answered answered;
   try {
-    tool = co_await core_.registry.find(name, call.caller.audience, call.caller.plugin_id);
+    tool = call.caller.worker ? co_await core_.registry.find_at(call.caller.worker, name, call.caller.audience)
+                              : co_await core_.registry.find(name, call.caller.audience, call.caller.plugin_id);
     if (is_stopped(call)) {  // that may have ended the plug-in which was to say what it offers
       throw stopped();
     }
@@ -162,7 +163,7 @@ awaitable<JsonObject> ToolCaller::ask_core(Tool tool, JsonObject arguments, Call
 }
 
 awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Call call) {
-  const auto worker = core_.workers.of(tool->plugin);
+  const auto worker = call.caller.worker ? call.caller.worker : core_.workers.of(tool->plugin);
   qv_sdk::commands::ToolCall question{tool->name(), std::move(arguments), core_.locale(), call.caller.client};
   co_return co_await worker->call(std::move(question),
                                   {.is_stopped = [this, call = std::move(call)] { return is_stopped(call); },

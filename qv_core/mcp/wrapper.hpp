@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -13,6 +14,10 @@ class AgentActivity;
 class AgentState;
 }  // namespace qv_core::agent
 
+namespace qv_core::plugins {
+class ToolWorker;
+}
+
 namespace qv_core::mcp {
 
 /// Who calls a tool.
@@ -20,6 +25,9 @@ struct Caller {
   Audience audience = Audience::AGENT;
   std::string client{};                    ///< the name of an agent's AI app, if it has one
   std::optional<std::string> plugin_id{};  ///< whose tool it must be
+
+  /// Is asked in the place of the plug-in's usual worker, which may be busy.
+  std::shared_ptr<plugins::ToolWorker> worker{};
 };
 
 /// The one way to call a tool. Whoever does it, the same checks come in the same order. An agent is also refused while

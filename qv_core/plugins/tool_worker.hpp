@@ -76,7 +76,7 @@ class ToolWorker {
 
   ToolWorker(std::shared_ptr<const qv_sdk::Manifest> manifest, Options options);
 
-  const qv_sdk::Manifest& manifest() const { return *manifest_; }
+  const std::shared_ptr<const qv_sdk::Manifest>& manifest() const { return manifest_; }
 
   /// What the plug-in offers, as it says it. A worker that has its turn and stays silent is ended.
   awaitable<qv_sdk::text::JsonObject> tools();

@@ -18,7 +18,7 @@ awaitable<void> stop(std::shared_ptr<ToolWorker> worker) {
     co_await worker->stop();
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).warning("tool worker of {} could not be stopped", worker->manifest().id);
+    LOG.because(std::current_exception()).warning("tool worker of {} could not be stopped", worker->manifest()->id);
   }
 }
 
@@ -40,7 +40,7 @@ void ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& 
     const auto entry = place++;
     const std::shared_ptr<ToolWorker> worker = entry->second;
     const Plugin now = current(entry->first);
-    if (now && *now == worker->manifest()) {
+    if (now && *now == *worker->manifest()) {
       continue;
     }
     const std::shared_ptr<ToolWorker> successor = now ? make_(now) : nullptr;

@@ -51,12 +51,15 @@ awaitable<std::string> read_all(Answer answer, std::size_t most) {
   co_return body;
 }
 
-awaitable<Answer> get(Client& client, Request request) {
-  Followed followed = co_await follow(client, std::move(request));
-  if (const int status = followed.answer.status(); status < 200 || status >= 300) {
+Answer successful(Answer answer) {
+  if (const int status = answer.status(); status < 200 || status >= 300) {
     throw Failure(Trouble::ANSWER, fmt::format("the answer is {}", status));
   }
-  co_return std::move(followed.answer);
+  return answer;
+}
+
+awaitable<Answer> get(Client& client, Request request) {
+  co_return successful((co_await follow(client, std::move(request))).answer);
 }
 
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most) {

@@ -29,8 +29,10 @@ awaitable<Followed> follow(Client& client, Request request, Redirects redirects 
 /// The rest of a body. Throws Failure as the answer does, and with ANSWER for more than `most` bytes.
 awaitable<std::string> read_all(Answer answer, std::size_t most);
 
-/// The answer at the end of any redirects. Throws Failure as `follow` does, and with ANSWER for another status than a
-/// success.
+/// The same answer, if its status is a success. Any other is a Failure with ANSWER.
+Answer successful(Answer answer);
+
+/// The successful answer at the end of any redirects. Throws Failure as `follow` does.
 awaitable<Answer> get(Client& client, Request request);
 
 /// The whole body of such an answer, which is small.

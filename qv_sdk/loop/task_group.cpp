@@ -7,6 +7,23 @@ namespace {
 
 constexpr Logger LOG("qv_sdk.loop.task_group");
 
+/// How some work has ended, for both the task that does it and the one that waits.
+struct End {
+  bool has_come = false;
+  std::exception_ptr failure{};
+  Condition coming{};
+};
+
+awaitable<void> note_end(std::shared_ptr<End> end, awaitable<void> work) {
+  try {
+    co_await std::move(work);
+  } catch (...) {
+    end->failure = std::current_exception();
+  }
+  end->has_come = true;
+  end->coming.notify();
+}
+
 }  // namespace
 
 bool TaskGroup::start(awaitable<void> work) {
@@ -25,6 +42,17 @@ bool TaskGroup::start(awaitable<void> work) {
     }
   });
   return true;
+}
+
+awaitable<void> TaskGroup::see_through(awaitable<void> work) {
+  const auto end = std::make_shared<End>();
+  if (!start(note_end(end, std::move(work)))) {
+    throw boost::system::system_error(boost::asio::error::operation_aborted);
+  }
+  co_await end->coming.wait([&] { return end->has_come; });
+  if (end->failure) {
+    std::rethrow_exception(end->failure);
+  }
 }
 
 void TaskGroup::cancel() {
