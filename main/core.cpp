@@ -2,6 +2,7 @@
 
 #include <iostream>
 
+#include "main/trusted_keys.hpp"
 #include "qv_core/api/server.hpp"
 #include "qv_core/logs.hpp"
 #include "qv_core/paths.hpp"
@@ -48,7 +49,7 @@ qv_core::CommandLine command_line(qv_core::api::ServeOptions& options, std::stri
 }  // namespace
 
 int serve_from_arguments(const std::vector<std::string>& arguments) {
-  qv_core::api::ServeOptions options;
+  qv_core::api::ServeOptions options{.catalog_keys = trusted_keys()};
   std::string log_level = "INFO";
   if (const auto end = command_line(options, log_level).read(arguments)) {
     (end->code == 0 ? std::cout : std::cerr) << end->text;

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "qv_core/paths.hpp"
 
@@ -18,6 +19,7 @@ struct CoreContext {
   std::optional<std::filesystem::path> spa_dir{};  ///< the interface's files; without them there is the API alone
   std::filesystem::path key_file{};                ///< opens the stored secrets; without one, none can be kept
   std::string health_tag{};                        ///< by which whoever started the core tells it from another
+  std::vector<std::string> catalog_keys{};         ///< in PEM: whose recipes may be installed
 };
 
 }  // namespace qv_core::api

@@ -1,6 +1,7 @@
 #include "qv_core/api/refusals.hpp"
 
 #include "qv_core/api/browse.hpp"
+#include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/mcp/client_config.hpp"
@@ -12,6 +13,27 @@
 namespace qv_core::api {
 
 namespace text = qv_sdk::text;
+
+namespace {
+
+/// For a refusal that the interface words itself.
+[[noreturn]] void refuse(unsigned status, std::string_view code, const std::exception& refusal) {
+  throw http::HttpError(status, text::JsonObject{{"code", code}, {"message", refusal.what()}});
+}
+
+unsigned status_of(catalog::InstallRefused::Kind kind) {
+  switch (kind) {
+    case catalog::InstallRefused::Kind::UNKNOWN:
+      return 404;
+    case catalog::InstallRefused::Kind::TOO_NEW:
+      return 409;
+    case catalog::InstallRefused::Kind::FAILED:
+      break;
+  }
+  return 502;
+}
+
+}  // namespace
 
 // A clause for each type of refusal. A derived type stands before its base, and the compiler insists on that.
 void throw_as_http(const std::exception_ptr& failure) {
@@ -32,7 +54,15 @@ void throw_as_http(const std::exception_ptr& failure) {
   } catch (const run::FileError& refusal) {
     throw http::HttpError(409, refusal.what());
   } catch (const mcp::ClientConfigError& refusal) {
-    throw http::HttpError(409, text::JsonObject{{"code", refusal.code()}, {"message", refusal.what()}});
+    refuse(409, refusal.code(), refusal);
+  } catch (const catalog::InstallRefused& refusal) {
+    refuse(status_of(refusal.kind()), text::text_of(refusal.kind()), refusal);
+  } catch (const catalog::NotCatalogRecipe& refusal) {
+    refuse(409, "not_catalog", refusal);
+  } catch (const catalog::SubmitFailed& failure) {
+    refuse(502, "failed", failure);
+  } catch (const catalog::BadRequest& refusal) {
+    throw http::HttpError(422, refusal.what());
   } catch (const filename::BadFileName& refusal) {
     throw http::HttpError(400, refusal.what());
   } catch (const UnknownRecord& refusal) {

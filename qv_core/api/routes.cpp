@@ -3,6 +3,7 @@
 #include "qv_core/agent/activity.hpp"
 #include "qv_core/api/routes/agent.hpp"
 #include "qv_core/api/routes/browsing.hpp"
+#include "qv_core/api/routes/catalog.hpp"
 #include "qv_core/api/routes/event_stream.hpp"
 #include "qv_core/api/routes/files.hpp"
 #include "qv_core/api/routes/mcp.hpp"
@@ -81,6 +82,12 @@ Router build_router() {
       Route("GET", "/plugins/{plugin}/notices", plugin_notices, Path<>{"plugin"}),
       Route("POST", "/plugins/{plugin}/tools/{tool}", call_plugin_tool, Path<>{"plugin"}, Path<>{"tool"},
             OptionalBody()),
+
+      Route("GET", "/catalog/status", catalog_status),
+      Route("POST", "/catalog/request", request_recipe, Body()),
+      Route("POST", "/catalog/install", catalog_install, Body()),
+      Route("GET", "/projects/{project}/catalog", project_catalog, project).while_wanted(),
+      Route("POST", "/projects/{project}/catalog/signal", signal_catalog, project),
 
       Route("POST", "/mcp", answer_mcp),
       Route("GET", "/mcp", refuse_mcp),

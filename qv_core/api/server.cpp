@@ -28,8 +28,8 @@ constexpr qv_sdk::Logger LOG("qv_core.api.server");
 App build_default_app(const ServeOptions& options) {
   CorePaths paths = CorePaths::resolve(options.install_dir, {.portable_root = options.portable_root});
   std::string token = ensure_token(paths.install_dir);
-  return App(
-      {std::move(paths), std::move(token), options.port, options.spa_dir, qv_sdk::own_key_file(), options.health_tag});
+  return App({std::move(paths), std::move(token), options.port, options.spa_dir, qv_sdk::own_key_file(),
+              options.health_tag, options.catalog_keys});
 }
 
 /// A connection may hold a file too, and databases and workers must still find their descriptors.

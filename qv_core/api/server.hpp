@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "qv_core/api/app.hpp"
 #include "qv_core/http/server.hpp"
@@ -26,13 +27,14 @@ class NetworkBindRefused : public std::runtime_error {
 boost::asio::ip::address check_bind_host(std::string_view host);
 
 struct ServeOptions {
-  std::filesystem::path install_dir;
+  std::filesystem::path install_dir{};
   std::string host = "127.0.0.1";
   std::uint16_t port = DEFAULT_PORT;
   std::optional<std::filesystem::path> spa_dir{};
   std::optional<std::filesystem::path> portable_root{};
   bool exit_with_parent = false;
   std::string health_tag{};
+  std::vector<std::string> catalog_keys{};
 };
 
 /// Is the core, on the calling thread, until a signal asks it to stop or its parent is gone.

@@ -61,6 +61,12 @@ settings::SettingsRegistry all_settings(const CorePaths& paths, const plugins::P
   return registry;
 }
 
+std::vector<catalog::RsaPublicKey> loaded(const std::vector<std::string>& keys) {
+  std::vector<catalog::RsaPublicKey> loaded;
+  std::ranges::transform(keys, std::back_inserter(loaded), catalog::load_public_key);
+  return loaded;
+}
+
 awaitable<void> close_database(storage::Database& db) {
   db.close();
   co_return;
@@ -132,18 +138,35 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       engine_updates(
           {.store = engines,
            .manifests = std::bind_front(&CoreServices::manifests, this),
-           .enabled = [this] { return is_true(core_setting(settings::ENGINE_UPDATE)); },
+           .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
            .update = std::bind_front(engines::update_engine,
                                      engines::Surroundings{engines, http, pool, engines::index_url()}),
            .now = [] { return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()); },
            .executor = loop.executor(),
            .clock = qv_sdk::system_clock()}),
+      catalog({.sources = {.store = catalog::CatalogStore(paths.catalog_root()),
+                           .service = {http, catalog::catalog_url()},
+                           .snapshot = paths.catalog_snapshot(),
+                           .ask = std::bind_front(&agent::AgentService::ask_apart, &agent),
+                           .pool = pool},
+               .keys = loaded(context.catalog_keys),
+               .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
+               .changed = std::bind_front(&questions::Questions::catalog_changed, &questions),
+               .executor = loop.executor(),
+               .clock = qv_sdk::system_clock()}),
+      submitter(http, catalog::submit_url()),
+      project_recipes({paths, projects, runs, agent.caller, catalog, submitter}),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
     co_await until_durable();  // a plug-in may have put there the one login that still works
     co_return changed;
   });
+  const auto install = [this](std::string plugin_id, std::string entry) {
+    return catalog.install(std::move(plugin_id), std::move(entry));
+  };
+  common_methods.installs_through(install);
+  questions.installs_through(install);
   events.provide([this] { return runs.live_events(); });
   events.provide([this] { return runs.queue_events(); });
   events.on_join([this] { runs.note_interface_joined(); });
@@ -155,12 +178,14 @@ void CoreServices::start() {
   adopt_core_settings();
   runs.open_saved_queue();
   engine_updates.start();
+  catalog.start();
   background.start(run::count_uncounted_projects(projects, pool, paths));
 }
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
       {"the updates of engines", [this] { return engine_updates.stop(); }},
+      {"the catalogue", [this] { return catalog.stop(); }},
       {"the agent's side", [this] { return agent.close(); }},
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
@@ -206,6 +231,7 @@ awaitable<void> CoreServices::refresh_plugins() {
 void CoreServices::adopt_core_settings() {
   runs.retune(run_settings());
   engine_updates.wake();
+  catalog.wake();
 }
 
 engines::Manifests CoreServices::manifests() const {

@@ -8,6 +8,7 @@
 
 #include "qv_core/agent/service.hpp"
 #include "qv_core/api/context.hpp"
+#include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/engines/updater.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
@@ -108,12 +109,16 @@ class CoreServices {
   questions::Questions questions;
   agent::AgentService agent;
   engines::EngineUpdater engine_updates;
+  catalog::CatalogUpdater catalog;
+  catalog::Submitter submitter;
+  catalog::ProjectRecipes project_recipes;
   loop::TaskGroup background;  ///< work that nobody waits for
 
  private:
   void adopt_core_settings();
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
   engines::Manifests manifests() const;
+  bool updates_by_itself() const { return is_true(core_setting(settings::ENGINE_UPDATE)); }
   awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
   ipc::RpcHandler answers_for_tools_of(const std::string& plugin_id);
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }

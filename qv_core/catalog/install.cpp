@@ -1,0 +1,97 @@
+#include "qv_core/catalog/install.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/support/sha256.hpp"
+#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::catalog {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
+
+std::string sha256_of(std::string_view bytes) {
+  Sha256 sha256;
+  sha256.add(bytes);
+  return sha256.digest();
+}
+
+void write_downloaded(const fs::path& file, std::string_view bytes, std::string_view sha256) {
+  if (const std::string found = sha256_of(bytes); found != sha256) {
+    throw Damaged(fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), found, sha256));
+  }
+  qv_sdk::replace_file(file, bytes);
+}
+
+/// Answers whether the program has brought the file.
+bool write_shipped(const fs::path& file, const fs::path& shipped, std::string_view sha256, std::string_view entry) {
+  std::string bytes;
+  try {
+    bytes = qv_sdk::read_file(shipped);
+  } catch (const fs::filesystem_error&) {
+    return false;
+  }
+  if (sha256_of(bytes) != sha256) {
+    LOG.warning("Catalogue: the build's copy of {} in entry {} is damaged", file.filename().string(), entry);
+    return false;
+  }
+  qv_sdk::replace_file(file, bytes);
+  return true;
+}
+
+awaitable<void> fetch(const Sources& sources, const std::string& entry, const std::string& name,
+                      const std::string& sha256, const fs::path& file) {
+  const auto take_shipped = [=, shipped = sources.snapshot / file_path(entry, sha256)] {
+    return write_shipped(file, shipped, sha256, entry);
+  };
+  if (!co_await sources.pool.run(take_shipped)) {
+    std::string bytes = co_await sources.service.file(entry, sha256, name);
+    co_await sources.pool.run([=, bytes = std::move(bytes)] { write_downloaded(file, bytes, sha256); });
+  }
+}
+
+/// Only the entry's plug-in knows what a recipe is. What it can't read would serve nobody.
+awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path& folder) {
+  const mcp::CallOutcome outcome =
+      co_await sources.ask(entry.plugin, "catalog_check", {{"folder", folder.string()}, {"id", entry.id}});
+  if (outcome.is_error) {
+    throw std::runtime_error(outcome.text);
+  }
+}
+
+awaitable<void> assemble(const Sources& sources, const Entry& entry, const fs::path& folder) {
+  for (const auto& [name, sha256] : entry.files) {
+    co_await fetch(sources, entry.entry, name, sha256, folder / name);
+  }
+  co_await check(sources, entry, folder);
+}
+
+}  // namespace
+
+awaitable<void> install(const Sources& sources, Entry entry) {
+  const std::string name = fmt::format("entry {} of {} ({}) v{}", entry.entry, entry.plugin, entry.id, entry.version);
+  try {
+    const fs::path folder =
+        co_await sources.pool.run([store = sources.store, number = entry.entry] { return store.staging(number); });
+    bool is_whole = false;
+    const auto assemble_whole = [&]() -> awaitable<void> {
+      co_await assemble(sources, entry, folder);
+      is_whole = true;
+    };
+    // Part of the ending, so that a core which closes just then doesn't swap in a folder that is being cleared away.
+    co_await loop::finally(assemble_whole(), [&] {
+      return sources.pool.run([=, store = sources.store] { is_whole ? store.put(entry, folder) : store.drop(folder); });
+    });
+  } catch (const std::runtime_error& error) {
+    loop::rethrow_cancellation();
+    LOG.warning("Catalogue: {} not installed: {}", name, error.what());
+    throw InstallRefused(error.what());
+  }
+  LOG.info("Catalogue: {} installed", name);
+}
+
+}  // namespace qv_core::catalog

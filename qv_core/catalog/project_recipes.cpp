@@ -1,0 +1,60 @@
+#include "qv_core/catalog/project_recipes.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/run/status.hpp"
+#include "qv_sdk/commands.hpp"
+
+namespace qv_core::catalog {
+
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonObject;
+
+awaitable<JsonObject> ProjectRecipes::recipe_of(std::string project_id) const {
+  const Project project = core_.projects.get(project_id);
+  if (!project.plugin_id || project.sources.empty()) {
+    co_return JsonObject();
+  }
+  const auto state_dir = qv_sdk::commands::state_dir_of(core_.paths.project_dir(project.id), *project.plugin_id);
+  mcp::CallOutcome outcome = co_await core_.caller.call(
+      "catalog_recipe", {{"url", project.sources.front()}, {"state_dir", state_dir.string()}},
+      {.audience = mcp::Audience::CORE, .plugin_id = project.plugin_id});
+  JsonObject recipe = std::move(outcome.structured);
+  const auto* const entry = recipe["entry"].get_if<std::string>();
+  const auto* const version = recipe["version"].get_if<std::int64_t>();
+  if (outcome.is_error || entry == nullptr || version == nullptr) {
+    co_return JsonObject();
+  }
+  Json fix = co_await core_.updater.fix_for(*project.plugin_id, *entry, *version);
+  recipe.erase("fix");  // what the plug-in calls so isn't meant
+  recipe.set("fix", std::move(fix));
+  co_return recipe;
+}
+
+awaitable<void> ProjectRecipes::signal(std::string project_id) const {
+  const std::optional<std::string> plugin_id = core_.projects.get(project_id).plugin_id;
+  const JsonObject recipe = co_await recipe_of(project_id);
+  if (!plugin_id || recipe.empty()) {
+    throw NotCatalogRecipe(fmt::format("project {} does not run on a catalogue recipe", project_id));
+  }
+  const auto brought = co_await landed(project_id);
+  co_await core_.submitter.signal(*plugin_id, recipe["entry"].as<std::string>(), recipe["version"].as<std::int64_t>(),
+                                  brought);
+}
+
+/// What the project's run has brought, or its last one. Nothing for one from before the core's start: its count is
+/// gone, and a 0 would read as if it had found nothing.
+awaitable<std::optional<std::int64_t>> ProjectRecipes::landed(std::string project_id) const {
+  const auto runs = co_await core_.runs.for_projects({project_id});
+  const auto run = runs.find(project_id);
+  if (run == runs.end()) {
+    co_return std::nullopt;
+  }
+  try {
+    co_return core_.runs.status(run->second->id).landed;
+  } catch (const run::UnknownRun&) {
+    co_return std::nullopt;
+  }
+}
+
+}  // namespace qv_core::catalog

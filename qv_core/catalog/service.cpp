@@ -1,0 +1,57 @@
+#include "qv_core/catalog/service.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/catalog/index.hpp"
+#include "qv_core/outside.hpp"
+#include "qv_sdk/http/fetch.hpp"
+
+namespace qv_core::catalog {
+namespace {
+
+namespace http = qv_sdk::http;
+
+constexpr std::size_t MAX_FILE = 1 << 20;
+
+awaitable<std::string> read_capped(http::Answer answer, std::size_t most, std::string what) {
+  try {
+    co_return co_await http::read_all(std::move(answer), most);
+  } catch (const http::Failure& failure) {
+    if (failure.trouble() != http::Trouble::ANSWER) {
+      throw;
+    }
+  }
+  throw Damaged(fmt::format("{} is over {} bytes", what, most));
+}
+
+}  // namespace
+
+awaitable<std::optional<CatalogService::Envelope>> CatalogService::index(std::optional<std::string> etag) const {
+  http::Request request = outside::request(base_url_ + "/index.json");
+  const bool is_conditional = etag && !etag->empty();
+  if (is_conditional) {
+    request.headers.push_back({"If-None-Match", *etag});
+  }
+  http::Answer answer = (co_await http::follow(client_, std::move(request))).answer;
+  if (is_conditional && answer.status() == 304) {
+    co_return std::nullopt;
+  }
+  answer = http::successful(std::move(answer));
+  const auto tag = answer.header("etag");
+  Envelope envelope{.etag = tag ? std::optional<std::string>(*tag) : std::nullopt};
+  envelope.bytes = co_await read_capped(std::move(answer), MAX_ENVELOPE, "the index");
+  co_return envelope;
+}
+
+awaitable<std::string> CatalogService::file(std::string entry, std::string sha256, std::string name) const {
+  http::Request request = outside::request(fmt::format("{}/{}", base_url_, file_path(entry, sha256)));
+  co_return co_await read_capped(co_await http::get(client_, std::move(request)), MAX_FILE, std::move(name));
+}
+
+std::string file_path(std::string_view entry, std::string_view sha256) {
+  return fmt::format("files/{}/{}", entry, sha256);
+}
+
+std::string catalog_url() { return outside::service_url("QV_CATALOG_URL", QV_CATALOG_URL); }
+
+}  // namespace qv_core::catalog

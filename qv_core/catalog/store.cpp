@@ -1,0 +1,239 @@
+#include "qv_core/catalog/store.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "qv_core/support/folders.hpp"
+#include "qv_core/support/secrets.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+
+namespace qv_core::catalog {
+namespace {
+
+namespace fs = std::filesystem;
+namespace text = qv_sdk::text;
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.catalog.store");
+
+constexpr const char* INDEX_FILE = "index.json";
+constexpr const char* STATE_FILE = "state.json";
+constexpr const char* DOORS_FILE = "doors.json";
+
+/// On the same disk as the rest, or no folder could be moved between the two.
+constexpr const char* STAGING = ".staging";
+
+// What a folder there is for. A start puts back what was moved aside, if nothing has come in its place.
+constexpr std::string_view NEW = "new";
+constexpr std::string_view ASIDE = "old-";
+constexpr std::string_view GONE = "gone";
+
+constexpr std::size_t SUFFIX_BYTES = 4;
+constexpr std::size_t SUFFIX_SIZE = 1 + 2 * SUFFIX_BYTES;
+
+/// Null when there is none.
+Json read(const fs::path& file) {
+  if (!is_taken(file)) {
+    return {};
+  }
+  try {
+    return text::read_json(qv_sdk::read_file(file));
+  } catch (const std::runtime_error& error) {
+    LOG.warning("Catalogue: {} does not read: {}", file.string(), error.what());
+    return {};
+  }
+}
+
+void write(const fs::path& file, const JsonObject& value) {
+  fs::create_directories(file.parent_path());
+  qv_sdk::replace_file(file, text::write_any_json(value, text::INDENTED));
+}
+
+std::vector<fs::path> folders_in(const fs::path& folder) {
+  std::vector<fs::path> folders = entries_of(folder);
+  std::erase_if(folders, [](const fs::path& entry) {
+    return entry.filename().string().starts_with('.') || !is_directory(entry);
+  });
+  return folders;
+}
+
+/// What a kill has left of files that were being replaced.
+void remove_half_written(const fs::path& folder) {
+  for (const fs::path& entry : entries_of(folder)) {
+    if (entry.extension() == ".part") {
+      qv_sdk::platform::remove_file(entry);
+    }
+  }
+}
+
+}  // namespace
+
+CatalogStore::State CatalogStore::state() const {
+  const Json state = read(root_ / STATE_FILE);
+  const auto text_in = [&](std::string_view name) {
+    const auto* const value = state[name].get_if<std::string>();
+    return value == nullptr ? std::nullopt : std::optional(*value);
+  };
+  const auto* const number = state["number"].get_if<std::int64_t>();
+  return {.number = number == nullptr ? 0 : *number, .etag = text_in("etag"), .checked_at = text_in("checked_at")};
+}
+
+void CatalogStore::write_state(const State& state) const {
+  write(root_ / STATE_FILE, {{"number", state.number}, {"etag", state.etag}, {"checked_at", state.checked_at}});
+}
+
+std::optional<std::string> CatalogStore::accepted() const {
+  const fs::path file = root_ / INDEX_FILE;
+  return is_taken(file) ? std::optional(qv_sdk::read_file(file)) : std::nullopt;
+}
+
+void CatalogStore::accept(std::string_view envelope, const Index& index, std::optional<std::string> etag,
+                          std::optional<std::string> checked_at) const {
+  std::map<std::string, JsonArray> doors;
+  for (const fs::path& plugin : folders_in(root_)) {
+    doors[plugin.filename()];  // one that isn't in the index any more has none
+  }
+  for (const Entry& entry : index.entries) {
+    doors[entry.plugin].emplace_back(entry.door);
+  }
+  fs::create_directories(root_);
+  qv_sdk::replace_file(root_ / INDEX_FILE, envelope);
+  for (auto& [plugin_id, entries] : doors) {
+    write(root_ / plugin_id / DOORS_FILE, {{"entries", std::move(entries)}});
+  }
+  write_state({index.number, std::move(etag), std::move(checked_at)});  // the last, since it says that all was taken
+}
+
+std::map<CatalogStore::Key, std::int64_t> CatalogStore::installed() const {
+  std::map<Key, std::int64_t> versions;
+  for (const Key& key : folders()) {
+    const Json entry = read(entry_dir(key) / RESERVED);
+    const auto* const version = entry["version"].get_if<std::int64_t>();
+    if (version != nullptr && entry["requires"].is<std::string>()) {
+      versions.emplace(key, *version);
+    }
+  }
+  return versions;
+}
+
+std::set<CatalogStore::Key> CatalogStore::folders() const {
+  std::set<Key> keys;
+  for (const fs::path& plugin : folders_in(root_)) {
+    for (const fs::path& entry : folders_in(plugin)) {
+      keys.emplace(plugin.filename(), entry.filename());
+    }
+  }
+  return keys;
+}
+
+/// A name in the staging folder that nothing has.
+fs::path CatalogStore::staged(std::string_view name) const {
+  const fs::path staging = root_ / STAGING;
+  fs::create_directories(staging);
+  return staging / fmt::format("{}-{}", name, random_hex(SUFFIX_BYTES));
+}
+
+fs::path CatalogStore::staging(std::string_view entry) const {
+  fs::path folder = staged(fmt::format("{}-{}", NEW, entry));
+  fs::create_directory(folder);
+  return folder;
+}
+
+void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
+  try {
+    swap_in(entry, assembled);
+  } catch (const fs::filesystem_error&) {
+    drop(assembled);
+    throw;
+  }
+}
+
+void CatalogStore::drop(const fs::path& folder) const {
+  if (const std::error_code error = discard(folder)) {
+    LOG.debug("{} stays until the next start: {}", folder.string(), error.message());
+  }
+}
+
+void CatalogStore::swap_in(const Entry& entry, const fs::path& assembled) const {
+  write(assembled / RESERVED, {{"entry", entry.entry},
+                               {"id", entry.id},
+                               {"version", entry.version},
+                               {"level", entry.level},
+                               {"author", entry.author},
+                               {"requires", entry.required}});
+  const fs::path place = entry_dir({entry.plugin, entry.entry});
+  fs::create_directories(place.parent_path());
+  if (!is_taken(place)) {
+    fs::rename(assembled, place);
+    return;
+  }
+  if (qv_sdk::platform::exchange(assembled, place)) {
+    drop(assembled);
+    return;
+  }
+  const fs::path aside = staged(fmt::format("{}{}-{}", ASIDE, entry.plugin, entry.entry));
+  fs::rename(place, aside);
+  try {
+    fs::rename(assembled, place);
+  } catch (const fs::filesystem_error&) {
+    fs::rename(aside, place);
+    throw;
+  }
+  drop(aside);
+}
+
+void CatalogStore::remove(const Key& key) const {
+  if (const std::error_code error = discard(entry_dir(key))) {
+    throw fs::filesystem_error("cannot remove", entry_dir(key), error);
+  }
+}
+
+/// Takes its place from a folder, and then deletes it: nobody ever reads half of it, and no start puts it back. What
+/// can't be deleted is left to the next start.
+std::error_code CatalogStore::discard(const fs::path& folder) const {
+  const fs::path gone = staged(GONE);
+  std::error_code error;
+  fs::rename(folder, gone, error);
+  if (!error) {
+    std::error_code later;
+    fs::remove_all(gone, later);
+  }
+  return error;
+}
+
+void CatalogStore::settle() const {
+  for (const fs::path& left : entries_of(root_ / STAGING)) {
+    put_back(left);
+  }
+  fs::remove_all(root_ / STAGING);
+  remove_half_written(root_);
+  for (const fs::path& plugin : folders_in(root_)) {
+    remove_half_written(plugin);
+  }
+}
+
+/// "old-my-site-17-0a1b2c3d" is the entry 17 of "my-site".
+void CatalogStore::put_back(const fs::path& aside) const {
+  const std::string name = aside.filename();
+  if (!name.starts_with(ASIDE) || name.size() < ASIDE.size() + SUFFIX_SIZE) {
+    return;
+  }
+  const std::string key = name.substr(ASIDE.size(), name.size() - ASIDE.size() - SUFFIX_SIZE);
+  const std::size_t dash = key.rfind('-');
+  if (dash == std::string::npos) {
+    return;
+  }
+  if (const fs::path place = entry_dir({key.substr(0, dash), key.substr(dash + 1)}); !is_taken(place)) {
+    fs::rename(aside, place);
+  }
+}
+
+}  // namespace qv_core::catalog

@@ -1,0 +1,267 @@
+// How recipes come to a plug-in and leave it again, in the real program and beside a catalogue on this machine.
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <mutex>
+
+#include "qv_core/support/sha256.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "tests/catalog_signing.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/tool_plugins.hpp"
+#include "tests/loopback_site.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using qv_sdk::read_file;
+using testing::HasSubstr;
+
+/// A plug-in "site" that reads recipes, and a service that publishes them. A recipe is any text without "bad" in it.
+class Catalog : public RunsInACore {
+ protected:
+  Catalog() {
+    install(home, "site", R"(
+ def discover(self, ctx): pass
+ def tools(self, ctx):
+  return Tools([tool("catalog_check", ["core"], folder="string", id="string"),
+                tool("catalog_recipe", ["core"], url="string", state_dir="string"), tool("need", ["ui"], entry="string")])
+ def call_tool(self, ctx, name, arguments):
+  if name == "need": ctx.call("catalog.install", arguments)
+  if name == "catalog_recipe": return ToolResult({"entry": "1", "version": 1, "level": "ours", "fix": "none"})
+  if name == "catalog_check":
+   text = Path(arguments["folder"], arguments["id"] + ".json").read_text()
+   if "bad" in text: raise ToolError("BAD_RECIPE", text)
+  return ToolResult({"recipes": sorted(each.parent.name for each in ctx.catalog_dir.glob("*/entry.json"))}))");
+  }
+
+  struct Recipe {
+    std::string entry;
+    int version;
+    std::string text;
+    std::string requires_program = "1.0.0";
+  };
+
+  static std::string hash(std::string_view bytes) {
+    qv_core::Sha256 sha256;
+    sha256.add(bytes);
+    return sha256.digest();
+  }
+
+  /// Publishes an index, signed with `key`.
+  void publish(int number, const std::vector<Recipe>& recipes, const std::string& key = read_file(CATALOG_KEY)) {
+    const std::lock_guard lock(publishing_);
+    JsonArray entries;
+    for (const Recipe& recipe : recipes) {
+      files_[hash(recipe.text)] = recipe.text;
+      entries.emplace_back(JsonObject{{"plugin", "site"},
+                                      {"entry", recipe.entry},
+                                      {"version", recipe.version},
+                                      {"level", "ours"},
+                                      {"requires", recipe.requires_program},
+                                      {"id", "recipe"},
+                                      {"files", JsonObject{{"recipe.json", hash(recipe.text)}}}});
+    }
+    const JsonObject index{{"format", 1}, {"number", number}, {"published", "today"}, {"entries", std::move(entries)}};
+    envelope_ = catalog_signing::signed_envelope(key, write_json(index, COMPACT));
+  }
+
+  /// Serves another file in the place of one that was published.
+  void tamper(const std::string& published, const std::string& served) {
+    const std::lock_guard lock(publishing_);
+    files_[hash(published)] = served;
+  }
+
+  void answer(LoopbackSite::Visit& visit) {
+    const std::string& target = visit.request().target;
+    if (hangs) {
+      visit.wait(std::chrono::minutes(1));
+    }
+    if (visit.request().method == "POST") {
+      const std::lock_guard lock(publishing_);
+      submitted += target + ' ' + visit.read_body() + '\n';
+      visit.answer(takes_submissions ? "204 No Content" : "200 OK");
+      return;
+    }
+    const std::lock_guard lock(publishing_);
+    const std::string tag = '"' + hash(envelope_) + '"';
+    if (target != "/index.json") {
+      visit.answer("200 OK", "", files_[target.substr(target.rfind('/') + 1)]);
+    } else if (visit.request().header("If-None-Match") == tag) {
+      visit.answer("304 Not Modified");
+    } else {
+      visit.answer("200 OK", "ETag: " + tag + "\r\n", envelope_);
+    }
+  }
+
+  void start_core(std::vector<std::string> environment = {}, const std::string& program = TRUSTING_CORE) {
+    core.reset();
+    environment.push_back("QV_CATALOG_URL=" + service.address());
+    environment.push_back("QV_SUBMIT_URL=" + service.address("/to/"));
+    core.emplace(home.path(), std::vector<std::string>(), environment, program);
+  }
+
+  /// Starts the core, and waits until it has said this of its check.
+  void check_until(const std::string& line) {
+    start_core();
+    wait_until([&] { return core->log().find(line) != std::string::npos; });
+  }
+
+  std::string install_entry(const std::string& entry) {
+    return core->client()
+        .ask("POST /api/catalog/install", "", R"({"plugin": "site", "entry": ")" + entry + "\"}")
+        .summary();
+  }
+
+  /// What the plug-in has of an entry.
+  std::string recipe(const std::string& entry) const {
+    const fs::path file = home.path() / "install/catalog/site" / entry / "recipe.json";
+    return fs::exists(file) ? read_file(file) : "none";
+  }
+
+  auto requests_for(const std::string& what) const {
+    return std::ranges::count_if(service.requests(), [&](const auto& each) { return each.target.starts_with(what); });
+  }
+
+  std::atomic<bool> hangs = false;
+  std::atomic<bool> takes_submissions = true;
+  std::string submitted;  ///< a line each
+  LoopbackSite service{[this](LoopbackSite::Visit& visit) { answer(visit); }};
+
+ private:
+  std::mutex publishing_;
+  std::string envelope_;
+  std::map<std::string, std::string> files_;
+};
+
+TEST_F(Catalog, InstallsUpdatesAndWithdrawsRecipes) {
+  publish(1, {{"1", 1, "first"}, {"2", 1, "another"}, {"3", 1, "later", "99.0.0"}});
+  check_until("Catalogue: index 1 taken (published today)");
+  EXPECT_EQ(install_entry("1"), R"(200 {"plugin":"site","entry":"1"})");
+  EXPECT_EQ(install_entry("1"), R"(200 {"plugin":"site","entry":"1"})");
+  EXPECT_EQ(recipe("1"), "first");
+  EXPECT_EQ(requests_for("/files/"), 1);
+  EXPECT_EQ(install_entry("4"),
+            R"(404 {"detail":{"code":"unknown","message":"entry 4 of site is not in the catalogue"}})");
+  EXPECT_EQ(install_entry("3"), R"(409 {"detail":{"code":"too_new","message":"it needs Quivane 99.0.0 or newer"}})");
+  EXPECT_THAT(to_text(ask("GET /api/catalog/status")),
+              testing::MatchesRegex("\\{'enabled': True, 'number': 1, 'checked_at': '....-..-..T..:..:..Z', "
+                                    "'reachable': True\\}"));
+
+  publish(2, {{"1", 2, "second"}});
+  check_until("Catalogue: entry 1 of site (recipe) v2 installed");
+  EXPECT_EQ(recipe("1"), "second");
+  publish(3, {});
+  check_until("Catalogue: entry 1 of site withdrawn");
+  EXPECT_EQ(recipe("1"), "none");
+  EXPECT_EQ(read_file(home.path() / "install/catalog/site/doors.json"), "{\n  \"entries\": []\n}");
+  EXPECT_EQ(requests_for("/index.json"), 3);  // one at each start
+}
+
+TEST_F(Catalog, LeavesWhatServesWhenAnythingIsWrong) {
+  publish(5, {{"1", 1, "first"}});
+  check_until("Catalogue: index 5 taken");
+  install_entry("1");
+  const auto expect_refusal = [&](const std::string& line) {
+    check_until(line);
+    EXPECT_EQ(recipe("1"), "first") << line;
+  };
+  publish(6, {{"1", 2, "second"}}, catalog_signing::new_key_pair().private_key);
+  expect_refusal("Catalogue: the index is not taken: no key this build trusts signed it");
+  publish(4, {{"1", 2, "second"}});
+  expect_refusal("Catalogue: index 4 is older than 5 taken before; not taken");
+  publish(6, {{"1", 2, "second"}});
+  tamper("second", "sec0nd");
+  expect_refusal("(recipe) v2 not installed: recipe.json: sha256 " + hash("sec0nd") + " is not the " + hash("second"));
+  publish(7, {{"1", 2, std::string((1 << 20) + 1, 'x')}});
+  expect_refusal("(recipe) v2 not installed: recipe.json is over 1048576 bytes");
+  publish(8, {{"1", 2, "bad"}});
+  expect_refusal("(recipe) v2 not installed: BAD_RECIPE: bad");
+  publish(9, {{"1", 2, std::string(1 << 20, 'x')}});
+  check_until("(recipe) v2 installed");
+}
+
+TEST_F(Catalog, ServesAToolDuringItsOwnCall) {
+  publish(1, {{"1", 1, "first"}});
+  check_until("Catalogue: index 1 taken");
+  Events events(*core, "en");
+  EXPECT_EQ(repr(ask("POST /api/plugins/site/tools/need", R"({"arguments": {"entry": "1"}})")), "{'recipes': ['1']}");
+  events.until("event: catalog.changed\ndata: {\"plugins\": [\"site\"]}");
+  EXPECT_EQ(starts_of(home, "site").size(), 2);  // the tool's, and one that has read the recipe
+  wait_until([&] { return kill(starts_of(home, "site").back(), 0) != 0; });
+}
+
+TEST_F(Catalog, TellsWhatAProjectRunsOnAndPassesComplaintsOn) {
+  publish(1, {{"1", 2, "second", "99.0.0"}, {"2", 1, "another"}});
+  check_until("Catalogue: index 1 taken");
+  const std::string id = project("one", "any");
+  const std::string recipe_of_project = "GET /api/projects/" + id + "/catalog";
+  const std::string complain = "POST /api/projects/" + id + "/catalog/signal";
+  EXPECT_EQ(repr(ask(recipe_of_project)),
+            "{'entry': '1', 'version': 1, 'level': 'ours', 'fix': {'version': 2, 'requires': '99.0.0'}}");
+  ask(complain);
+  EXPECT_EQ(status, 204);
+  start(id);
+  end_of(id);
+  ask(complain);
+  publish(2, {{"1", 2, "second"}});
+  check_until("Catalogue: index 2 taken");
+  EXPECT_EQ(repr(ask(recipe_of_project)["fix"]), "None");
+  ask(complain);
+  ask("POST /api/catalog/request",
+      R"({"url": " HTTPS://me:secret@Shop.example.co.uk:8443/a?token=1#b", "description": ""})");
+  EXPECT_EQ(status, 204);
+  const std::string signal = R"(/to/api/signal {"plugin":"site","entry":"1","version":1,"landed":)";
+  EXPECT_EQ(submitted, signal + "null}\n" + signal + "0}\n" + signal + "null}\n" +
+                           R"(/to/api/request {"url":"https://Shop.example.co.uk:8443/a","site":"example.co.uk"})" +
+                           '\n');
+
+  takes_submissions = false;
+  const auto refusal = [&](const std::string& request, const std::string& body = "") {
+    return core->client().ask(request, "", body).summary();
+  };
+  EXPECT_EQ(refusal(complain), R"(502 {"detail":{"code":"failed","message":"signal: site entry 1 v1: HTTP 200"}})");
+  EXPECT_EQ(refusal("POST /api/catalog/request", R"({"url": "ftp://a.example"})"),
+            R"(422 {"detail":"not a web address: 'ftp://a.example'"})");
+  EXPECT_EQ(refusal("POST /api/catalog/request", R"({"url": 1})"),
+            R"(422 {"detail":"url is required, and description is text when given"})");
+  const Json bare = ask("POST /api/projects", R"({"name": "bare", "sources": ["a.example"]})");
+  EXPECT_EQ(repr(ask("GET /api/projects/" + to_text(bare["id"]) + "/catalog")), "{}");
+  EXPECT_THAT(refusal("POST /api/projects/" + to_text(bare["id"]) + "/catalog/signal"),
+              HasSubstr(R"(409 {"detail":{"code":"not_catalog",)"));
+}
+
+TEST_F(Catalog, IsAskedInTheBackgroundAndOnlyIfThePersonWants) {
+  hangs = true;
+  start_core();
+  wait_until([&] { return requests_for("/index.json") == 1; });
+  ask("GET /api/health");
+  EXPECT_EQ(status, 200);
+  ask("PATCH /api/settings/core", R"({"values": {"engine_update": false}})");
+  EXPECT_EQ(core->stop().code, 0);
+
+  hangs = false;
+  publish(1, {});
+  start_core();
+  EXPECT_EQ(repr(ask("GET /api/catalog/status")),
+            "{'enabled': False, 'number': None, 'checked_at': None, 'reachable': None}");
+  EXPECT_EQ(requests_for("/index.json"), 1);
+  ask("PATCH /api/settings/core", R"({"values": {"engine_update": true}})");
+  wait_until([&] { return ask("GET /api/catalog/status")["number"] == Json(1); });
+  EXPECT_EQ(requests_for("/index.json"), 2);
+}
+
+TEST_F(Catalog, IsNotForAProgramThatTrustsNobody) {
+  publish(1, {{"1", 1, "first"}});
+  start_core({}, PROGRAM);
+  EXPECT_THAT(core->log(), HasSubstr("Catalogue: this build carries no catalogue key; the catalogue is not checked"));
+  EXPECT_EQ(ask("GET /api/catalog/status")["enabled"], Json(false));
+  install_entry("1");
+  EXPECT_EQ(recipe("1"), "none");
+  EXPECT_TRUE(service.requests().empty());
+}
+
+}  // namespace
