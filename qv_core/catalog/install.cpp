@@ -14,12 +14,6 @@ namespace fs = std::filesystem;
 
 constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
 
-std::string sha256_of(std::string_view bytes) {
-  Sha256 sha256;
-  sha256.add(bytes);
-  return sha256.digest();
-}
-
 void write_downloaded(const fs::path& file, std::string_view bytes, std::string_view sha256) {
   if (const std::string found = sha256_of(bytes); found != sha256) {
     throw Damaged(fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), found, sha256));

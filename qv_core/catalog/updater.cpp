@@ -61,6 +61,33 @@ std::optional<Entry> missing(const CatalogStore& store, const Keys& keys, const 
   return present != installed.end() && present->second >= entry->version ? std::nullopt : std::optional(*entry);
 }
 
+void settle(const CatalogStore& store) {
+  try {
+    store.settle();
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("Catalogue: what the last launch has left stays: {}", error.what());
+  }
+}
+
+/// Takes the index that came with the program, where it is newer than the last one.
+void take_snapshot(const CatalogStore& store, const Keys& keys, const fs::path& snapshot) {
+  std::string envelope;
+  try {
+    envelope = qv_sdk::read_file(snapshot / "index.json");
+  } catch (const fs::filesystem_error&) {
+    return;  // none has come
+  }
+  try {
+    const Index index = open_index(envelope, keys);
+    if (const CatalogStore::State state = store.state(); index.number > state.number) {
+      store.accept(envelope, index, std::nullopt, state.checked_at);
+      LOG.info("Catalogue: index {} taken from the build", index.number);
+    }
+  } catch (const std::runtime_error& error) {
+    LOG.warning("Catalogue: the build's copy is not taken: {}", error.what());
+  }
+}
+
 std::string now() { return utc_stamp(std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now())); }
 
 struct Last {
@@ -131,55 +158,41 @@ Difference compare(const CatalogStore& store, const Index& index) {
 
 CatalogUpdater::CatalogUpdater(Surroundings core)
     : core_(std::move(core)),
-      installs_(core_.executor, "the installs of recipes"),
-      rhythm_("catalog-update", core_.clock, [this] { return turn(); }) {}
+      tasks_(core_.executor, "the changes to recipes"),
+      rhythm_("catalog-update", core_.clock, [this] { return beat(); }) {}
 
 void CatalogUpdater::start() {
-  try {
-    core_.sources.store.settle();
-  } catch (const fs::filesystem_error& error) {
-    LOG.warning("Catalogue: what the last launch has left stays: {}", error.what());
-  }
+  tasks_.start(tidy_up());
   if (core_.keys.empty()) {
     LOG.info("Catalogue: this build carries no catalogue key; the catalogue is not checked");
     return;
   }
-  take_snapshot();
   rhythm_.start(core_.executor);
 }
 
-/// The index that came with the program, where it is newer than the last one.
-void CatalogUpdater::take_snapshot() const {
-  std::string envelope;
-  try {
-    envelope = qv_sdk::read_file(core_.sources.snapshot / "index.json");
-  } catch (const fs::filesystem_error&) {
-    return;  // none has come
-  }
-  try {
-    const Index index = open_index(envelope, core_.keys);
-    const CatalogStore& store = core_.sources.store;
-    if (const CatalogStore::State state = store.state(); index.number > state.number) {
-      store.accept(envelope, index, std::nullopt, state.checked_at);
-      LOG.info("Catalogue: index {} taken from the build", index.number);
+/// The first in the line: neither a check nor an install may come before it.
+awaitable<void> CatalogUpdater::tidy_up() {
+  const Turn turn = co_await next_turn();
+  co_await core_.sources.pool.run([store = core_.sources.store, keys = core_.keys, snapshot = core_.sources.snapshot] {
+    settle(store);
+    if (!keys.empty()) {
+      take_snapshot(store, keys, snapshot);
     }
-  } catch (const std::runtime_error& error) {
-    LOG.warning("Catalogue: the build's copy is not taken: {}", error.what());
-  }
+  });
 }
 
 awaitable<void> CatalogUpdater::stop() {
   return loop::close_in_order({
-      {"the installs of recipes", [this] { return loop::stop_background(installs_); }},
+      {"the changes to recipes", [this] { return loop::stop_background(tasks_); }},
       {"the checks of the catalogue", [this] { return rhythm_.stop(); }},
   });
 }
 
-awaitable<ClockSeconds> CatalogUpdater::turn() {
+awaitable<ClockSeconds> CatalogUpdater::beat() {
   if (core_.enabled() && due_in() == ClockSeconds()) {
     last_check_ = core_.clock.monotonic();
     try {
-      co_await in_turn([this](Plugins& changed) { return check(changed); });
+      co_await change(co_await next_turn(), [this](Plugins& changed) { return check(changed); });
     } catch (const std::exception&) {
       loop::rethrow_cancellation();
       LOG.because(std::current_exception()).error("The catalogue check failed");
@@ -192,15 +205,18 @@ ClockSeconds CatalogUpdater::due_in() const {
   return last_check_ ? std::max(DAY - (core_.clock.monotonic() - *last_check_), ClockSeconds()) : ClockSeconds();
 }
 
-/// Does it when nobody else is at the recipes, and then says whose have changed, even if it has failed by then.
-awaitable<void> CatalogUpdater::in_turn(Work work) {
+/// Waits until nobody else is at the recipes. Whoever leaves meanwhile holds up nobody behind.
+awaitable<CatalogUpdater::Turn> CatalogUpdater::next_turn() {
+  auto turn = std::make_unique<loop::Lock::Turn>(lock_);
+  co_await turn->comes();
+  co_return turn;
+}
+
+/// Does the work, and then says whose recipes have changed, even if it has failed by then.
+awaitable<void> CatalogUpdater::change(Turn turn, Work work) const {
   Plugins changed;
-  const auto work_alone = [&]() -> awaitable<void> {
-    const loop::Lock::Turn turn(lock_);
-    co_await turn.comes();
-    co_await work(changed);
-  };
-  co_await loop::finally(work_alone(), [&]() -> awaitable<void> {
+  co_await loop::finally(work(changed), [&]() -> awaitable<void> {
+    turn.reset();
     announce(changed);
     co_return;
   });
@@ -219,15 +235,16 @@ void CatalogUpdater::announce(const Plugins& changed) const {
 }
 
 awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry) {
-  return installs_.see_through(in_turn(
-      [this, key = CatalogStore::Key(std::move(plugin_id), std::move(entry))](Plugins& changed) -> awaitable<void> {
-        const auto entry = co_await core_.sources.pool.run(
-            [store = core_.sources.store, keys = core_.keys, key] { return missing(store, keys, key); });
-        if (entry) {
-          co_await catalog::install(core_.sources, *entry);
-          changed.insert(entry->plugin);
-        }
-      }));
+  const CatalogStore::Key key(std::move(plugin_id), std::move(entry));
+  Turn turn = co_await next_turn();
+  co_await tasks_.see_through(change(std::move(turn), [this, key](Plugins& changed) -> awaitable<void> {
+    const auto entry = co_await core_.sources.pool.run(
+        [store = core_.sources.store, keys = core_.keys, key] { return missing(store, keys, key); });
+    if (entry) {
+      co_await catalog::install(core_.sources, *entry);
+      changed.insert(entry->plugin);
+    }
+  }));
 }
 
 awaitable<void> CatalogUpdater::check(Plugins& changed) {

@@ -41,8 +41,8 @@ class CatalogUpdater {
 
   awaitable<void> stop();
 
-  /// Returns once the recipe is in place, in the version of the last index or a newer one. Throws InstallRefused. It
-  /// goes on when its caller leaves.
+  /// Returns once the recipe is in place, in the version of the last index or a newer one. Throws InstallRefused. What
+  /// has begun goes on when its caller leaves.
   awaitable<void> install(std::string plugin_id, std::string entry);
 
   /// What is known of the catalogue, without asking anybody.
@@ -54,11 +54,13 @@ class CatalogUpdater {
 
  private:
   using Work = std::function<awaitable<void>(Plugins& changed)>;
+  using Turn = std::unique_ptr<loop::Lock::Turn>;
 
-  void take_snapshot() const;
-  awaitable<ClockSeconds> turn();
+  awaitable<void> tidy_up();
+  awaitable<ClockSeconds> beat();
   ClockSeconds due_in() const;
-  awaitable<void> in_turn(Work work);
+  awaitable<Turn> next_turn();
+  awaitable<void> change(Turn turn, Work work) const;
   void announce(const Plugins& changed) const;
 
   awaitable<void> check(Plugins& changed);
@@ -68,8 +70,8 @@ class CatalogUpdater {
   const Surroundings core_;
   std::optional<bool> is_reachable_;        ///< as the last check has shown
   std::optional<ClockSeconds> last_check_;  ///< when it began
-  loop::Lock lock_;                         ///< for checks and installs: two swaps of one folder would leave neither
-  loop::TaskGroup installs_;
+  loop::Lock lock_;                         ///< for all that changes recipes: two swaps of one folder leave neither
+  loop::TaskGroup tasks_;
   loop::BackgroundLoop rhythm_;
 };
 

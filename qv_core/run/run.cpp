@@ -9,6 +9,7 @@
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
 #include "qv_core/thumbs/kinds.hpp"
+#include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/records.hpp"
@@ -94,6 +95,7 @@ Run::Run(Order order, const RunServices& services, History& history)
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.manifest->id,
                order_.project.destination),
       batches_(records_, std::bind_front(&Run::take, this)),
+      installs_(services.executor, "the installs for run " + id()),
       progress_(services.clock),
       cover_(services, order_.project),
       audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
@@ -158,7 +160,8 @@ awaitable<void> Run::converse() {
   state_ = RunState::RUNNING;
   session_->send_unless_gone(start_order());
   say_how_many_are_watching();
-  co_await loop::race(read_frames(), loop::race(batches_.write(), enforce_stop()));
+  co_await loop::finally(loop::race(read_frames(), loop::race(batches_.write(), enforce_stop())),
+                         [this] { return loop::stop_background(installs_); });
 }
 
 commands::Start Run::start_order() const {
@@ -239,7 +242,11 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
                           optional_text(frame["category"]));
       break;
     case messages::RPC:
-      co_await ipc::answer_request(*session_, ipc::Rpc::read(std::move(frame)), std::bind_front(&Run::answer, this));
+      if (ipc::Rpc request = ipc::Rpc::read(std::move(frame)); request.method == requests::CATALOG_INSTALL) {
+        installs_.start(serve(std::move(request)));  // it waits for the network, and the worker has more to say
+      } else {
+        co_await serve(std::move(request));
+      }
       break;
     case messages::RELAY:
       if (auto* const payload = frame["payload"].get_if<JsonObject>()) {
@@ -295,6 +302,11 @@ void Run::take_outcome(const JsonObject& outcome) {
 awaitable<void> Run::write_line(std::string key, JsonObject params, std::optional<std::string> category) {
   return records_.with([key = std::move(key), params = std::move(params), category = std::move(category)](
                            ProjectRegistry& records) { records.journal().write(key, params, category); });
+}
+
+awaitable<void> Run::serve(ipc::Rpc request) {
+  const ipc::RpcHandler handler = std::bind_front(&Run::answer, this);
+  co_await ipc::answer_request(*session_, std::move(request), handler);
 }
 
 awaitable<Json> Run::answer(std::string method, JsonObject params) {

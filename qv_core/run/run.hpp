@@ -100,6 +100,7 @@ class Run {
   void say_how_many_are_watching();
 
   // What the worker may ask.
+  awaitable<void> serve(ipc::Rpc request);
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
 
@@ -122,6 +123,7 @@ class Run {
   OpenRecords records_;
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
+  loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
   Counts counts_;
   Progress progress_;
   Arrivals arrivals_;

@@ -23,4 +23,10 @@ std::array<unsigned char, 32> Sha256::digest_bytes() {
   return bytes;
 }
 
+std::string sha256_of(std::string_view bytes) {
+  Sha256 sha256;
+  sha256.add(bytes);
+  return sha256.digest();
+}
+
 }  // namespace qv_core

@@ -25,4 +25,7 @@ class Sha256 {
   std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context_;
 };
 
+/// That of some bytes, in small hexadecimal digits.
+std::string sha256_of(std::string_view bytes);
+
 }  // namespace qv_core

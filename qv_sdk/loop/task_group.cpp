@@ -7,21 +7,28 @@ namespace {
 
 constexpr Logger LOG("qv_sdk.loop.task_group");
 
-/// How some work has ended, for both the task that does it and the one that waits.
+/// How some work has ended. Whoever waits for that owns it.
 struct End {
   bool has_come = false;
   std::exception_ptr failure{};
   Condition coming{};
 };
 
-awaitable<void> note_end(std::shared_ptr<End> end, awaitable<void> work) {
+/// Fails only when nobody waits any more.
+awaitable<void> tell_end(std::weak_ptr<End> waited_for, awaitable<void> work) {
+  std::exception_ptr failure;
   try {
     co_await std::move(work);
   } catch (...) {
-    end->failure = std::current_exception();
+    failure = std::current_exception();
   }
-  end->has_come = true;
-  end->coming.notify();
+  if (const auto end = waited_for.lock()) {
+    end->has_come = true;
+    end->failure = failure;
+    end->coming.notify();
+  } else if (failure) {
+    std::rethrow_exception(failure);
+  }
 }
 
 }  // namespace
@@ -46,7 +53,7 @@ bool TaskGroup::start(awaitable<void> work) {
 
 awaitable<void> TaskGroup::see_through(awaitable<void> work) {
   const auto end = std::make_shared<End>();
-  if (!start(note_end(end, std::move(work)))) {
+  if (!start(tell_end(end, std::move(work)))) {
     throw boost::system::system_error(boost::asio::error::operation_aborted);
   }
   co_await end->coming.wait([&] { return end->has_come; });

@@ -17,6 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
+using qv_core::sha256_of;
 using qv_sdk::read_file;
 using testing::HasSubstr;
 
@@ -25,7 +26,13 @@ class Catalog : public RunsInACore {
  protected:
   Catalog() {
     install(home, "site", R"(
- def discover(self, ctx): pass
+ def discover(self, ctx):
+  from qv_sdk.transfer import Pump, Wanted
+  what, _, file = ctx.sources[0].partition("/need/")
+  if file:
+   with Pump(ctx) as pump:
+    pump.submit(Wanted("a", what + "/files/" + file, "a"))
+    ctx.call("catalog.install", {"entry": "1"})
  def tools(self, ctx):
   return Tools([tool("catalog_check", ["core"], folder="string", id="string"),
                 tool("catalog_recipe", ["core"], url="string", state_dir="string"), tool("need", ["ui"], entry="string")])
@@ -45,40 +52,39 @@ class Catalog : public RunsInACore {
     std::string requires_program = "1.0.0";
   };
 
-  static std::string hash(std::string_view bytes) {
-    qv_core::Sha256 sha256;
-    sha256.add(bytes);
-    return sha256.digest();
-  }
-
   /// Publishes an index, signed with `key`.
   void publish(int number, const std::vector<Recipe>& recipes, const std::string& key = read_file(CATALOG_KEY)) {
     const std::lock_guard lock(publishing_);
     JsonArray entries;
     for (const Recipe& recipe : recipes) {
-      files_[hash(recipe.text)] = recipe.text;
+      files_[sha256_of(recipe.text)] = recipe.text;
       entries.emplace_back(JsonObject{{"plugin", "site"},
                                       {"entry", recipe.entry},
                                       {"version", recipe.version},
                                       {"level", "ours"},
                                       {"requires", recipe.requires_program},
                                       {"id", "recipe"},
-                                      {"files", JsonObject{{"recipe.json", hash(recipe.text)}}}});
+                                      {"files", JsonObject{{"recipe.json", sha256_of(recipe.text)}}}});
     }
     const JsonObject index{{"format", 1}, {"number", number}, {"published", "today"}, {"entries", std::move(entries)}};
     envelope_ = catalog_signing::signed_envelope(key, write_json(index, COMPACT));
   }
 
+  std::string envelope() {
+    const std::lock_guard lock(publishing_);
+    return envelope_;
+  }
+
   /// Serves another file in the place of one that was published.
   void tamper(const std::string& published, const std::string& served) {
     const std::lock_guard lock(publishing_);
-    files_[hash(published)] = served;
+    files_[sha256_of(published)] = served;
   }
 
   void answer(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
-    if (hangs) {
-      visit.wait(std::chrono::minutes(1));
+    while (target.starts_with(hanging)) {
+      visit.wait(std::chrono::milliseconds(1));
     }
     if (visit.request().method == "POST") {
       const std::lock_guard lock(publishing_);
@@ -87,7 +93,7 @@ class Catalog : public RunsInACore {
       return;
     }
     const std::lock_guard lock(publishing_);
-    const std::string tag = '"' + hash(envelope_) + '"';
+    const std::string tag = '"' + sha256_of(envelope_) + '"';
     if (target != "/index.json") {
       visit.answer("200 OK", "", files_[target.substr(target.rfind('/') + 1)]);
     } else if (visit.request().header("If-None-Match") == tag) {
@@ -126,7 +132,7 @@ class Catalog : public RunsInACore {
     return std::ranges::count_if(service.requests(), [&](const auto& each) { return each.target.starts_with(what); });
   }
 
-  std::atomic<bool> hangs = false;
+  std::atomic<const char*> hanging = "nothing";  ///< the beginning of what isn't answered meanwhile
   std::atomic<bool> takes_submissions = true;
   std::string submitted;  ///< a line each
   LoopbackSite service{[this](LoopbackSite::Visit& visit) { answer(visit); }};
@@ -175,13 +181,64 @@ TEST_F(Catalog, LeavesWhatServesWhenAnythingIsWrong) {
   expect_refusal("Catalogue: index 4 is older than 5 taken before; not taken");
   publish(6, {{"1", 2, "second"}});
   tamper("second", "sec0nd");
-  expect_refusal("(recipe) v2 not installed: recipe.json: sha256 " + hash("sec0nd") + " is not the " + hash("second"));
+  expect_refusal("(recipe) v2 not installed: recipe.json: sha256 " + sha256_of("sec0nd") + " is not the " +
+                 sha256_of("second"));
   publish(7, {{"1", 2, std::string((1 << 20) + 1, 'x')}});
   expect_refusal("(recipe) v2 not installed: recipe.json is over 1048576 bytes");
   publish(8, {{"1", 2, "bad"}});
   expect_refusal("(recipe) v2 not installed: BAD_RECIPE: bad");
   publish(9, {{"1", 2, std::string(1 << 20, 'x')}});
   check_until("(recipe) v2 installed");
+}
+
+TEST_F(Catalog, TriesAgainWithAnIndexThatHasNotChanged) {
+  publish(1, {{"1", 1, "first"}});
+  check_until("Catalogue: index 1 taken");
+  install_entry("1");
+  publish(2, {{"1", 2, "second"}});
+  tamper("second", "");
+  check_until("v2 not installed");
+  tamper("second", "second");
+  check_until("v2 installed");
+  EXPECT_EQ(service.requests()[service.requests().size() - 2].header("If-None-Match").size(), 66);
+
+  const fs::path index = home.path() / "install/catalog/index.json";
+  home.write(index, "{");
+  check_until("Catalogue: the index taken last does not read: ");
+  wait_until([&] { return read_file(index) != "{"; });
+  EXPECT_EQ(install_entry("1"), R"(200 {"plugin":"site","entry":"1"})");
+}
+
+TEST_F(Catalog, MayComeWithTheProgram) {
+  publish(3, {{"1", 1, "first"}, {"2", 1, "another"}});
+  const fs::path snapshot = "install/catalog-snapshot";
+  home.write(snapshot / "index.json", envelope());
+  home.write(snapshot / "files/1" / sha256_of("first"), "first");
+  home.write(snapshot / "files/2" / sha256_of("another"), "an0ther");
+  hanging = "/index.json";
+  start_core();
+  wait_until([&] { return ask("GET /api/catalog/status")["number"] == Json(3); });
+  core->stop();
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>(), TRUSTING_CORE);
+  EXPECT_EQ(install_entry("1"), R"(200 {"plugin":"site","entry":"1"})");
+  EXPECT_EQ(recipe("1"), "first");
+  EXPECT_THAT(install_entry("2"), HasSubstr(R"(502 {"detail":{"code":"failed","message":"this build)"));
+  EXPECT_THAT(core->log(), HasSubstr("Catalogue: the build's copy of recipe.json in entry 2 is damaged"));
+}
+
+TEST_F(Catalog, HoldsUpNothingElseThatARunDoes) {
+  publish(1, {{"1", 1, "first"}, {"2", 1, "picture"}});
+  check_until("Catalogue: index 1 taken");
+  hanging = "/files/1/";
+  const Json made = ask("POST /api/projects", R"({"name": "one", "plugin_id": "site", "sources": [")" +
+                                                  service.address("/need/2/") + sha256_of("picture") + "\"]}");
+  const std::string id = to_text(made["id"]);
+  start(id);
+  wait_until([&] { return ask("GET /api/projects/" + id)["run"]["landed"] == Json(1); });
+  EXPECT_EQ(recipe("1"), "none");
+  hanging = "nothing";
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(recipe("1"), "first");
 }
 
 TEST_F(Catalog, ServesAToolDuringItsOwnCall) {
@@ -235,7 +292,7 @@ TEST_F(Catalog, TellsWhatAProjectRunsOnAndPassesComplaintsOn) {
 }
 
 TEST_F(Catalog, IsAskedInTheBackgroundAndOnlyIfThePersonWants) {
-  hangs = true;
+  hanging = "/";
   start_core();
   wait_until([&] { return requests_for("/index.json") == 1; });
   ask("GET /api/health");
@@ -243,9 +300,10 @@ TEST_F(Catalog, IsAskedInTheBackgroundAndOnlyIfThePersonWants) {
   ask("PATCH /api/settings/core", R"({"values": {"engine_update": false}})");
   EXPECT_EQ(core->stop().code, 0);
 
-  hangs = false;
+  hanging = "nothing";
   publish(1, {});
   start_core();
+  EXPECT_THAT(install_entry("1"), HasSubstr("unknown"));  // which would come after a check at the start
   EXPECT_EQ(repr(ask("GET /api/catalog/status")),
             "{'enabled': False, 'number': None, 'checked_at': None, 'reachable': None}");
   EXPECT_EQ(requests_for("/index.json"), 1);

@@ -56,11 +56,9 @@ serve(Site())
              const std::string& module = "lib.py") {
     const fs::path file = home.path() / ("lib-" + version + "-py3-none-any.whl");
     write_zip(file, wheel("lib", version, {{module, source}}));
-    qv_core::Sha256 sha256;
-    sha256.add(read_file(file));
     JsonObject offer{{"filename", file.filename().string()},
                      {"url", "/files/" + file.filename().string()},
-                     {"hashes", JsonObject{{"sha256", sha256.digest()}}},
+                     {"hashes", JsonObject{{"sha256", qv_core::sha256_of(read_file(file))}}},
                      {"size", fs::file_size(file)},
                      {"upload-time", LONG_AGO}};
     offer.update(std::move(more));
