@@ -61,12 +61,6 @@ settings::SettingsRegistry all_settings(const CorePaths& paths, const plugins::P
   return registry;
 }
 
-std::vector<catalog::RsaPublicKey> loaded(const std::vector<std::string>& keys) {
-  std::vector<catalog::RsaPublicKey> loaded;
-  std::ranges::transform(keys, std::back_inserter(loaded), catalog::load_public_key);
-  return loaded;
-}
-
 awaitable<void> close_database(storage::Database& db) {
   db.close();
   co_return;
@@ -144,12 +138,11 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
            .now = [] { return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()); },
            .executor = loop.executor(),
            .clock = qv_sdk::system_clock()}),
-      catalog({.sources = {.store = catalog::CatalogStore(paths.catalog_root()),
-                           .service = {http, catalog::catalog_url()},
+      catalog({.local = {catalog::CatalogStore(paths.catalog_root()), context.catalog_keys},
+               .sources = {.service = {http, catalog::catalog_url()},
                            .snapshot = paths.catalog_snapshot(),
                            .ask = std::bind_front(&agent::AgentService::ask_apart, &agent),
                            .pool = pool},
-               .keys = loaded(context.catalog_keys),
                .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
                .changed = std::bind_front(&questions::Questions::catalog_changed, &questions),
                .executor = loop.executor(),

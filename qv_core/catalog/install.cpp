@@ -66,11 +66,10 @@ awaitable<void> assemble(const Sources& sources, const Entry& entry, const fs::p
 
 }  // namespace
 
-awaitable<void> install(const Sources& sources, Entry entry) {
+awaitable<void> install(const Sources& sources, CatalogStore store, Entry entry) {
   const std::string name = fmt::format("entry {} of {} ({}) v{}", entry.entry, entry.plugin, entry.id, entry.version);
   try {
-    const fs::path folder =
-        co_await sources.pool.run([store = sources.store, number = entry.entry] { return store.staging(number); });
+    const fs::path folder = co_await sources.pool.run([store, number = entry.entry] { return store.staging(number); });
     bool is_whole = false;
     const auto assemble_whole = [&]() -> awaitable<void> {
       co_await assemble(sources, entry, folder);
@@ -78,7 +77,7 @@ awaitable<void> install(const Sources& sources, Entry entry) {
     };
     // Part of the ending, so that a core which closes just then doesn't swap in a folder that is being cleared away.
     co_await loop::finally(assemble_whole(), [&] {
-      return sources.pool.run([=, store = sources.store] { is_whole ? store.put(entry, folder) : store.drop(folder); });
+      return sources.pool.run([=] { is_whole ? store.put(entry, folder) : store.drop(folder); });
     });
   } catch (const std::runtime_error& error) {
     loop::rethrow_cancellation();

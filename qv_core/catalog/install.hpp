@@ -34,9 +34,8 @@ constexpr auto texts_of(InstallRefused::Kind) {
   return std::to_array<std::string_view>({"failed", "unknown", "too_new"});
 }
 
-/// Where recipes come from, and where they go.
+/// Where recipes come from, and who can read them.
 struct Sources {
-  CatalogStore store;
   CatalogService service;
   std::filesystem::path snapshot;  ///< the catalogue as it came with the program, if it did
 
@@ -48,6 +47,6 @@ struct Sources {
 };
 
 /// Puts an entry of a trusted index in the place of what is installed of it. Throws InstallRefused.
-awaitable<void> install(const Sources& sources, Entry entry);
+awaitable<void> install(const Sources& sources, CatalogStore store, Entry entry);
 
 }  // namespace qv_core::catalog

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qv_core/catalog/install.hpp"
+#include "qv_core/catalog/local_catalog.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/lock.hpp"
 
@@ -23,8 +24,8 @@ class CatalogUpdater {
   using Plugins = std::set<std::string>;
 
   struct Surroundings {
+    LocalCatalog local;
     Sources sources;
-    std::vector<RsaPublicKey> keys;               ///< whose signatures count; without any, there is no catalogue
     std::function<bool()> enabled;                ///< the person's switch for what happens by itself
     std::function<void(const Plugins&)> changed;  ///< hears whose recipes are others now
     loop::Executor executor;
@@ -48,8 +49,7 @@ class CatalogUpdater {
   /// What is known of the catalogue, without asking anybody.
   awaitable<qv_sdk::text::JsonObject> status() const;
 
-  /// The version of an entry that would follow this one, if the program weren't too old for it, and the program's that
-  /// it needs; null otherwise.
+  /// As `LocalCatalog::fix_for`.
   awaitable<qv_sdk::text::Json> fix_for(std::string plugin_id, std::string entry, std::int64_t version) const;
 
  private:
