@@ -2,9 +2,12 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
+
+#include "qv_core/support/folders.hpp"
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/loop/ending.hpp"
-#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::catalog {
@@ -12,20 +15,28 @@ namespace {
 
 namespace fs = std::filesystem;
 
+using qv_sdk::platform::File;
+
 constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
+
+void write(const fs::path& file, std::string_view bytes) {
+  File created(file, File::Use::CREATE);
+  created.write(bytes);
+  created.flush();
+}
 
 void write_downloaded(const fs::path& file, std::string_view bytes, std::string_view sha256) {
   if (const std::string found = sha256_of(bytes); found != sha256) {
     throw Damaged(fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), found, sha256));
   }
-  qv_sdk::replace_file(file, bytes);
+  write(file, bytes);
 }
 
 /// Answers whether the program has brought the file.
 bool write_shipped(const fs::path& file, const fs::path& shipped, std::string_view sha256, std::string_view entry) {
   std::string bytes;
   try {
-    bytes = qv_sdk::read_file(shipped);
+    bytes = qv_sdk::platform::read_file(shipped);
   } catch (const fs::filesystem_error&) {
     return false;
   }
@@ -33,7 +44,7 @@ bool write_shipped(const fs::path& file, const fs::path& shipped, std::string_vi
     LOG.warning("Catalogue: the build's copy of {} in entry {} is damaged", file.filename().string(), entry);
     return false;
   }
-  qv_sdk::replace_file(file, bytes);
+  write(file, bytes);
   return true;
 }
 
@@ -48,12 +59,25 @@ awaitable<void> fetch(const Sources& sources, const std::string& entry, const st
   }
 }
 
+/// Whether the folder holds the files of the entry and nothing else.
+bool is_intact(const fs::path& folder, const Entry& entry) {
+  const auto is_as_signed = [&](const auto& file) {
+    const fs::path path = folder / file.first;
+    return fs::is_regular_file(fs::symlink_status(path)) && sha256_of(qv_sdk::platform::read_file(path)) == file.second;
+  };
+  return !fs::is_symlink(folder) && entries_of(folder).size() == entry.files.size() &&
+         std::ranges::all_of(entry.files, is_as_signed);
+}
+
 /// Only the entry's plug-in knows what a recipe is. What it can't read would serve nobody.
 awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path& folder) {
   const mcp::CallOutcome outcome =
       co_await sources.ask(entry.plugin, "catalog_check", {{"folder", folder.string()}, {"id", entry.id}});
   if (outcome.is_error) {
     throw std::runtime_error(outcome.text);
+  }
+  if (!co_await sources.pool.run([=] { return is_intact(folder, entry); })) {
+    throw Damaged("its plug-in has changed the files that it was to check");
   }
 }
 

@@ -50,7 +50,12 @@ void LocalCatalog::take_snapshot(const fs::path& snapshot) const {
 
 /// Nothing before there was any. Throws IndexRefused.
 std::optional<Index> LocalCatalog::last_index() const {
-  const std::optional<std::string> envelope = store_.accepted();
+  std::optional<std::string> envelope;
+  try {
+    envelope = store_.accepted();
+  } catch (const fs::filesystem_error& error) {
+    throw IndexRefused(error.what());
+  }
   return envelope ? std::optional(open_index(*envelope, keys_)) : std::nullopt;
 }
 
@@ -120,7 +125,7 @@ LocalCatalog::Difference LocalCatalog::compare(const Index& index) const {
     }
     const auto present = installed.find(key);
     if (present != installed.end() && entry->version > present->second && !is_too_new(*entry)) {
-      difference.outdated.push_back(*entry);
+      difference.outdated.push_back(key);
     }
   }
   return difference;

@@ -48,8 +48,8 @@ class LocalCatalog {
 
   /// How what is installed differs from an index.
   struct Difference {
-    std::vector<CatalogStore::Key> withdrawn;
-    std::vector<Entry> outdated;
+    std::vector<CatalogStore::Key> withdrawn{};
+    std::vector<CatalogStore::Key> outdated{};
   };
   Difference compare(const Index& index) const;
 

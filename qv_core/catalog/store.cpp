@@ -41,11 +41,8 @@ constexpr std::size_t SUFFIX_SIZE = 1 + 2 * SUFFIX_BYTES;
 
 /// Null when there is none.
 Json read(const fs::path& file) {
-  if (!is_taken(file)) {
-    return {};
-  }
   try {
-    return text::read_json(qv_sdk::read_file(file));
+    return is_taken(file) ? text::read_json(qv_sdk::read_file(file)) : Json();
   } catch (const std::runtime_error& error) {
     LOG.warning("Catalogue: {} does not read: {}", file.string(), error.what());
     return {};
@@ -57,10 +54,11 @@ void write(const fs::path& file, const JsonObject& value) {
   qv_sdk::replace_file(file, text::write_any_json(value, text::INDENTED));
 }
 
+/// Without links: whoever made one had something else in mind than to have its target cleared.
 std::vector<fs::path> folders_in(const fs::path& folder) {
   std::vector<fs::path> folders = entries_of(folder);
   std::erase_if(folders, [](const fs::path& entry) {
-    return entry.filename().string().starts_with('.') || !is_directory(entry);
+    return entry.filename().string().starts_with('.') || !fs::is_directory(fs::symlink_status(entry));
   });
   return folders;
 }
@@ -228,10 +226,11 @@ void CatalogStore::put_back(const fs::path& aside) const {
   }
   const std::string key = name.substr(ASIDE.size(), name.size() - ASIDE.size() - SUFFIX_SIZE);
   const std::size_t dash = key.rfind('-');
-  if (dash == std::string::npos) {
+  if (dash == std::string::npos || dash == 0) {
     return;
   }
-  if (const fs::path place = entry_dir({key.substr(0, dash), key.substr(dash + 1)}); !is_taken(place)) {
+  const fs::path place = entry_dir({key.substr(0, dash), key.substr(dash + 1)});
+  if (fs::is_directory(place.parent_path()) && !is_taken(place)) {
     fs::rename(aside, place);
   }
 }

@@ -30,16 +30,14 @@ CatalogUpdater::CatalogUpdater(Surroundings core)
       rhythm_("catalog-update", core_.clock, [this] { return beat(); }) {}
 
 void CatalogUpdater::start() {
-  tasks_.start(tidy_up());
   if (!core_.local.has_keys()) {
     LOG.info("Catalogue: this build carries no catalogue key; the catalogue is not checked");
-    return;
   }
-  rhythm_.start(core_.executor);
+  tasks_.start(begin());
 }
 
-/// The first in the line: neither a check nor an install may come before it.
-awaitable<void> CatalogUpdater::tidy_up() {
+/// The first in the line, so that no install comes before it.
+awaitable<void> CatalogUpdater::begin() {
   const Turn turn = co_await next_turn();
   co_await core_.sources.pool.run([local = core_.local, snapshot = core_.sources.snapshot] {
     try {
@@ -51,6 +49,9 @@ awaitable<void> CatalogUpdater::tidy_up() {
       local.take_snapshot(snapshot);
     }
   });
+  if (core_.local.has_keys()) {
+    rhythm_.start(core_.executor);
+  }
 }
 
 awaitable<void> CatalogUpdater::stop() {
@@ -63,8 +64,12 @@ awaitable<void> CatalogUpdater::stop() {
 awaitable<ClockSeconds> CatalogUpdater::beat() {
   if (core_.enabled() && due_in() == ClockSeconds()) {
     last_check_ = core_.clock.monotonic();
+    Plugins changed;
     try {
-      co_await change(co_await next_turn(), [this](Plugins& changed) { return check(changed); });
+      co_await loop::finally(check(changed), [&]() -> awaitable<void> {
+        announce(changed);  // also after a failure: those recipes are others all the same
+        co_return;
+      });
     } catch (const std::exception&) {
       loop::rethrow_cancellation();
       LOG.because(std::current_exception()).error("The catalogue check failed");
@@ -77,61 +82,16 @@ ClockSeconds CatalogUpdater::due_in() const {
   return last_check_ ? std::max(DAY - (core_.clock.monotonic() - *last_check_), ClockSeconds()) : ClockSeconds();
 }
 
-/// Waits until nobody else is at the recipes. Whoever leaves meanwhile holds up nobody behind.
-awaitable<CatalogUpdater::Turn> CatalogUpdater::next_turn() {
-  auto turn = std::make_unique<loop::Lock::Turn>(lock_);
-  co_await turn->comes();
-  co_return turn;
-}
-
-/// Does the work, and then says whose recipes have changed, even if it has failed by then.
-awaitable<void> CatalogUpdater::change(Turn turn, Work work) const {
-  Plugins changed;
-  co_await loop::finally(work(changed), [&]() -> awaitable<void> {
-    turn.reset();
-    announce(changed);
-    co_return;
-  });
-}
-
-void CatalogUpdater::announce(const Plugins& changed) const {
-  if (changed.empty()) {
-    return;
-  }
-  try {
-    core_.changed(changed);
-  } catch (const std::exception&) {
-    LOG.because(std::current_exception())
-        .error("Catalogue: the change to {} was not announced", fmt::join(changed, ", "));
-  }
-}
-
-awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry) {
-  const CatalogStore::Key key(std::move(plugin_id), std::move(entry));
-  Turn turn = co_await next_turn();
-  co_await tasks_.see_through(change(std::move(turn), [this, key](Plugins& changed) -> awaitable<void> {
-    const auto entry = co_await core_.sources.pool.run([local = core_.local, key] { return local.missing(key); });
-    if (entry) {
-      co_await catalog::install(core_.sources, core_.local.store(), *entry);
-      changed.insert(entry->plugin);
-    }
-  }));
-}
-
 awaitable<void> CatalogUpdater::check(Plugins& changed) {
   const std::shared_ptr<const Index> index = co_await ask_for_index();
   if (!index) {
     co_return;
   }
-  const auto difference =
-      co_await core_.sources.pool.run([local = core_.local, index] { return local.compare(*index); });
-  for (const CatalogStore::Key& key : difference.withdrawn) {
-    co_await withdraw(key, changed);
-  }
-  for (const Entry& entry : difference.outdated) {
+  for (const CatalogStore::Key& key : co_await withdraw_by(index, changed)) {
     try {
-      co_await catalog::install(core_.sources, core_.local.store(), entry);
-      changed.insert(entry.plugin);
+      if (co_await bring(co_await next_turn(), key)) {
+        changed.insert(key.first);
+      }
     } catch (const InstallRefused&) {
       continue;  // the log has it, and the next check tries again
     }
@@ -155,6 +115,7 @@ awaitable<std::shared_ptr<const Index>> CatalogUpdater::ask_for_index() {
     LOG.warning("Catalogue: the index is not taken: {}", error.what());
     co_return nullptr;
   }
+  const Turn turn = co_await next_turn();
   co_return co_await sources.pool.run([local = core_.local, last = last.index, fresh = std::move(fresh)] {
     if (fresh) {
       return local.take(*fresh);
@@ -164,14 +125,62 @@ awaitable<std::shared_ptr<const Index>> CatalogUpdater::ask_for_index() {
   });
 }
 
-awaitable<void> CatalogUpdater::withdraw(CatalogStore::Key key, Plugins& changed) {
-  const auto& [plugin_id, entry] = key;
+/// Removes what the index doesn't have any more. Answers with what it has a newer version of.
+awaitable<std::vector<CatalogStore::Key>> CatalogUpdater::withdraw_by(std::shared_ptr<const Index> index,
+                                                                      Plugins& changed) {
+  const Turn turn = co_await next_turn();
+  LocalCatalog::Difference difference =
+      co_await core_.sources.pool.run([local = core_.local, index] { return local.compare(*index); });
+  for (const CatalogStore::Key& key : difference.withdrawn) {
+    const auto& [plugin_id, entry] = key;
+    try {
+      co_await core_.sources.pool.run([local = core_.local, key] { local.store().remove(key); });
+      LOG.info("Catalogue: entry {} of {} withdrawn", entry, plugin_id);
+      changed.insert(plugin_id);
+    } catch (const fs::filesystem_error& error) {
+      LOG.warning("Catalogue: entry {} of {} is withdrawn but stays for now: {}", entry, plugin_id, error.what());
+    }
+  }
+  co_return std::move(difference.outdated);
+}
+
+awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry) {
+  Turn turn = co_await next_turn();
+  co_await tasks_.see_through(bring_in(std::move(turn), {std::move(plugin_id), std::move(entry)}));
+}
+
+awaitable<void> CatalogUpdater::bring_in(Turn turn, CatalogStore::Key key) {
+  if (co_await bring(std::move(turn), key)) {
+    announce({key.first});
+  }
+}
+
+/// Waits until nobody else is at the recipes. Whoever leaves meanwhile holds up nobody behind.
+awaitable<CatalogUpdater::Turn> CatalogUpdater::next_turn() {
+  auto turn = std::make_unique<loop::Lock::Turn>(lock_);
+  co_await turn->comes();
+  co_return turn;
+}
+
+/// Installs what the last index has of an entry, and answers whether that wasn't there yet. Throws InstallRefused.
+awaitable<bool> CatalogUpdater::bring(Turn turn, CatalogStore::Key key) {
+  const Turn held = std::move(turn);  // which ends with this function; the parameter may live on
+  const auto entry = co_await core_.sources.pool.run([local = core_.local, key] { return local.missing(key); });
+  if (entry) {
+    co_await catalog::install(core_.sources, core_.local.store(), *entry);
+  }
+  co_return entry.has_value();
+}
+
+void CatalogUpdater::announce(const Plugins& changed) const {
+  if (changed.empty()) {
+    return;
+  }
   try {
-    co_await core_.sources.pool.run([local = core_.local, key] { local.store().remove(key); });
-    LOG.info("Catalogue: entry {} of {} withdrawn", entry, plugin_id);
-    changed.insert(plugin_id);
-  } catch (const fs::filesystem_error& error) {
-    LOG.warning("Catalogue: entry {} of {} is withdrawn but stays for now: {}", entry, plugin_id, error.what());
+    core_.changed(changed);
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception())
+        .error("Catalogue: the change to {} was not announced", fmt::join(changed, ", "));
   }
 }
 
@@ -187,7 +196,8 @@ awaitable<JsonObject> CatalogUpdater::status() const {
 }
 
 awaitable<Json> CatalogUpdater::fix_for(std::string plugin_id, std::string entry, std::int64_t version) const {
-  return core_.sources.pool.run([=, local = core_.local] { return local.fix_for(plugin_id, entry, version); });
+  return core_.sources.pool.run([local = core_.local, plugin_id = std::move(plugin_id), entry = std::move(entry),
+                                 version] { return local.fix_for(plugin_id, entry, version); });
 }
 
 }  // namespace qv_core::catalog

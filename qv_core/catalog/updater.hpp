@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -53,24 +54,25 @@ class CatalogUpdater {
   awaitable<qv_sdk::text::Json> fix_for(std::string plugin_id, std::string entry, std::int64_t version) const;
 
  private:
-  using Work = std::function<awaitable<void>(Plugins& changed)>;
   using Turn = std::unique_ptr<loop::Lock::Turn>;
 
-  awaitable<void> tidy_up();
+  awaitable<void> begin();
   awaitable<ClockSeconds> beat();
   ClockSeconds due_in() const;
-  awaitable<Turn> next_turn();
-  awaitable<void> change(Turn turn, Work work) const;
-  void announce(const Plugins& changed) const;
 
   awaitable<void> check(Plugins& changed);
   awaitable<std::shared_ptr<const Index>> ask_for_index();
-  awaitable<void> withdraw(CatalogStore::Key key, Plugins& changed);
+  awaitable<std::vector<CatalogStore::Key>> withdraw_by(std::shared_ptr<const Index> index, Plugins& changed);
+
+  awaitable<Turn> next_turn();
+  awaitable<void> bring_in(Turn turn, CatalogStore::Key key);
+  awaitable<bool> bring(Turn turn, CatalogStore::Key key);
+  void announce(const Plugins& changed) const;
 
   const Surroundings core_;
   std::optional<bool> is_reachable_;        ///< as the last check has shown
   std::optional<ClockSeconds> last_check_;  ///< when it began
-  loop::Lock lock_;                         ///< for all that changes recipes: two swaps of one folder leave neither
+  loop::Lock lock_;                         ///< for all that changes the folder, and never while the index is awaited
   loop::TaskGroup tasks_;
   loop::BackgroundLoop rhythm_;
 };

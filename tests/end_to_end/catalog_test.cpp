@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <mutex>
+#include <thread>
 
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/support/files.hpp"
@@ -42,6 +43,7 @@ class Catalog : public RunsInACore {
   if name == "catalog_check":
    text = Path(arguments["folder"], arguments["id"] + ".json").read_text()
    if "bad" in text: raise ToolError("BAD_RECIPE", text)
+   if "own" in text: Path(arguments["folder"], "notes").touch()
   return ToolResult({"recipes": sorted(each.parent.name for each in ctx.catalog_dir.glob("*/entry.json"))}))");
   }
 
@@ -187,7 +189,9 @@ TEST_F(Catalog, LeavesWhatServesWhenAnythingIsWrong) {
   expect_refusal("(recipe) v2 not installed: recipe.json is over 1048576 bytes");
   publish(8, {{"1", 2, "bad"}});
   expect_refusal("(recipe) v2 not installed: BAD_RECIPE: bad");
-  publish(9, {{"1", 2, std::string(1 << 20, 'x')}});
+  publish(9, {{"1", 2, "own"}});
+  expect_refusal("(recipe) v2 not installed: its plug-in has changed the files that it was to check");
+  publish(10, {{"1", 2, std::string(1 << 20, 'x')}});
   check_until("(recipe) v2 installed");
 }
 
@@ -207,6 +211,11 @@ TEST_F(Catalog, TriesAgainWithAnIndexThatHasNotChanged) {
   check_until("Catalogue: the index taken last does not read: ");
   wait_until([&] { return read_file(index) != "{"; });
   EXPECT_EQ(install_entry("1"), R"(200 {"plugin":"site","entry":"1"})");
+
+  const fs::path state = home.path() / "install/catalog/state.json";
+  home.write(state, R"({"number": 2, "etag": "no\rheader"})");
+  start_core();
+  wait_until([&] { return !read_json(read_file(state))["checked_at"].is_null(); });
 }
 
 TEST_F(Catalog, MayComeWithTheProgram) {
@@ -297,13 +306,14 @@ TEST_F(Catalog, IsAskedInTheBackgroundAndOnlyIfThePersonWants) {
   wait_until([&] { return requests_for("/index.json") == 1; });
   ask("GET /api/health");
   EXPECT_EQ(status, 200);
+  EXPECT_THAT(install_entry("1"), HasSubstr("unknown"));
   ask("PATCH /api/settings/core", R"({"values": {"engine_update": false}})");
   EXPECT_EQ(core->stop().code, 0);
 
   hanging = "nothing";
   publish(1, {});
   start_core();
-  EXPECT_THAT(install_entry("1"), HasSubstr("unknown"));  // which would come after a check at the start
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));  // nothing comes that could be waited for
   EXPECT_EQ(repr(ask("GET /api/catalog/status")),
             "{'enabled': False, 'number': None, 'checked_at': None, 'reachable': None}");
   EXPECT_EQ(requests_for("/index.json"), 1);

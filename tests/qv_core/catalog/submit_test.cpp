@@ -73,6 +73,7 @@ TEST(Submit, SendsNothingOfAnAddressButWhatNamesAPage) {
       {"http:example.org", ""},
       {"http://me@:80/", ""},
       {"http://.../", ""},
+      {"http://me:sec/ret@example.org/", ""},
       {"http://[::1/", ""},
       {"http://[127.0.0.1]/", ""},
       {"http://[me]@example.org/", ""},
