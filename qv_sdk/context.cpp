@@ -47,9 +47,18 @@ Json ProbeContext::call(std::string_view method, JsonObject params) {
     buffer_->flush_records();
   }
   buffer_->add_durable(messages::rpc(request.id, method, std::move(params)));
-  if (!wait_until([&] { return request.reply.has_value(); }, rpc_timeout_)) {
+  const bool ends_with_stop = method == requests::CATALOG_INSTALL;
+  bool is_answered = false;
+  const auto is_over = [&] {
+    is_answered = request.reply.has_value();
+    return is_answered || (ends_with_stop && stopping());
+  };
+  if (!wait_until(is_over, rpc_timeout_)) {
     throw RpcError(
         fmt::format("the core did not answer {} within {}s", method, text::write_real(rpc_timeout_.count())));
+  }
+  if (!is_answered) {
+    throw Stopped();
   }
   if (request.reply->error) {
     throw RpcError(fmt::format("{}: {}", method, *request.reply->error));

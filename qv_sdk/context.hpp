@@ -60,7 +60,8 @@ class ProbeContext {
       : buffer_(std::move(buffer)), rpc_timeout_(rpc_timeout) {}
   virtual ~ProbeContext() = default;
 
-  /// Waits for the reply, which a stop doesn't cut short. Throws RpcError.
+  /// Waits for the reply. A stop cuts that short only for the install of a recipe, which waits for the network, and
+  /// goes on without its asker. Throws RpcError and Stopped.
   text::Json call(std::string_view method, text::JsonObject params = {});
 
   text::JsonObject app_settings(std::string_view plugin_id, text::JsonArray keys);

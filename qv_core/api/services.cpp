@@ -138,7 +138,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
            .now = [] { return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()); },
            .executor = loop.executor(),
            .clock = qv_sdk::system_clock()}),
-      catalog({.local = {catalog::CatalogStore(paths.catalog_root()), context.catalog_keys},
+      catalog({.local = std::make_shared<catalog::LocalCatalog>(paths.catalog_root(), context.catalog_keys),
                .sources = {.service = {http, catalog::catalog_url()},
                            .snapshot = paths.catalog_snapshot(),
                            .ask = std::bind_front(&agent::AgentService::ask_apart, &agent),
@@ -178,12 +178,12 @@ void CoreServices::start() {
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
       {"the updates of engines", [this] { return engine_updates.stop(); }},
-      {"the catalogue", [this] { return catalog.stop(); }},
       {"the agent's side", [this] { return agent.close(); }},
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
       {"the runs", [this] { return runs.shutdown(); }},
+      {"the catalogue", [this] { return catalog.stop(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
       {"the core database", [this] { return close_database(core_db); }},
   });

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "qv_sdk/manifest.hpp"
@@ -205,14 +206,6 @@ const Entry* Index::find(std::string_view plugin, std::string_view entry) const 
   const auto found =
       std::ranges::find_if(entries, [&](const Entry& each) { return each.plugin == plugin && each.entry == entry; });
   return found == entries.end() ? nullptr : &*found;
-}
-
-std::set<std::string> Index::plugins() const {
-  std::set<std::string> ids;
-  for (const Entry& entry : entries) {
-    ids.insert(entry.plugin);
-  }
-  return ids;
 }
 
 Index open_index(std::string_view envelope, const std::vector<RsaPublicKey>& keys) {

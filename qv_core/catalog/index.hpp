@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <map>
 #include <optional>
-#include <set>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -40,8 +39,6 @@ struct Index {
 
   /// Null when there is none.
   const Entry* find(std::string_view plugin, std::string_view entry) const;
-
-  std::set<std::string> plugins() const;
 };
 
 /// `what()` says why, for the core's log.

@@ -81,28 +81,23 @@ awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path
   }
 }
 
-awaitable<void> assemble(const Sources& sources, const Entry& entry, const fs::path& folder) {
+awaitable<void> install_from(const Sources& sources, const std::shared_ptr<LocalCatalog>& local, const Entry& entry,
+                             const fs::path& folder) {
   for (const auto& [name, sha256] : entry.files) {
     co_await fetch(sources, entry.entry, name, sha256, folder / name);
   }
   co_await check(sources, entry, folder);
+  co_await sources.pool.run([=] { local->put(entry, folder); });
 }
 
 }  // namespace
 
-awaitable<void> install(const Sources& sources, CatalogStore store, Entry entry) {
+awaitable<void> install(const Sources& sources, std::shared_ptr<LocalCatalog> local, Entry entry) {
   const std::string name = fmt::format("entry {} of {} ({}) v{}", entry.entry, entry.plugin, entry.id, entry.version);
   try {
-    const fs::path folder = co_await sources.pool.run([store, number = entry.entry] { return store.staging(number); });
-    bool is_whole = false;
-    const auto assemble_whole = [&]() -> awaitable<void> {
-      co_await assemble(sources, entry, folder);
-      is_whole = true;
-    };
-    // Part of the ending, so that a core which closes just then doesn't swap in a folder that is being cleared away.
-    co_await loop::finally(assemble_whole(), [&] {
-      return sources.pool.run([=] { is_whole ? store.put(entry, folder) : store.drop(folder); });
-    });
+    const fs::path folder = co_await sources.pool.run([=] { return local->staging(entry.entry); });
+    co_await loop::finally(install_from(sources, local, entry, folder),
+                           [&] { return sources.pool.run([=] { local->drop(folder); }); });
   } catch (const std::runtime_error& error) {
     loop::rethrow_cancellation();
     LOG.warning("Catalogue: {} not installed: {}", name, error.what());

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <iterator>
 
-#include "qv_core/catalog/install.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_sdk/semver.hpp"
 #include "qv_sdk/support/files.hpp"
@@ -26,8 +25,20 @@ bool is_too_new(const Entry& entry) { return qv_sdk::is_newer(entry.required, qv
 
 }  // namespace
 
-LocalCatalog::LocalCatalog(CatalogStore store, const std::vector<std::string>& keys) : store_(std::move(store)) {
+LocalCatalog::LocalCatalog(fs::path folder, const std::vector<std::string>& keys) : store_(std::move(folder)) {
   std::ranges::transform(keys, std::back_inserter(keys_), load_public_key);
+}
+
+void LocalCatalog::begin(const fs::path& snapshot) {
+  const std::scoped_lock lock(changing_);
+  try {
+    store_.settle();
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("Catalogue: what the last launch has left stays: {}", error.what());
+  }
+  if (has_keys()) {
+    take_snapshot(snapshot);
+  }
 }
 
 void LocalCatalog::take_snapshot(const fs::path& snapshot) const {
@@ -48,7 +59,7 @@ void LocalCatalog::take_snapshot(const fs::path& snapshot) const {
   }
 }
 
-/// Nothing before there was any. Throws IndexRefused.
+/// Nothing before there was any. It is checked each time, since the file is anybody's to change. Throws IndexRefused.
 std::optional<Index> LocalCatalog::last_index() const {
   std::optional<std::string> envelope;
   try {
@@ -70,12 +81,31 @@ LocalCatalog::Last LocalCatalog::last() const {
   return {};
 }
 
-void LocalCatalog::confirm() const {
-  CatalogStore::State state = store_.state();
-  state.checked_at = now();
-  store_.write_state(state);
+LocalCatalog::Changes LocalCatalog::follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh) {
+  const std::scoped_lock lock(changing_);
+  Changes changes;
+  const std::shared_ptr<const Index> index = fresh ? take(*fresh) : last.index;
+  if (!index) {
+    return changes;
+  }
+  if (!fresh) {
+    confirm();
+  }
+  for (const Key& key : store_.folders()) {
+    const Entry* const entry = index->find(key.first, key.second);
+    if (entry == nullptr) {
+      if (withdraw(key)) {
+        changes.withdrawn.insert(key.first);
+      }
+    } else if (const auto installed = store_.installed_version(key);
+               installed && *installed < entry->version && !is_too_new(*entry)) {
+      changes.outdated.push_back(key);
+    }
+  }
+  return changes;
 }
 
+/// Null for an index that isn't to be used.
 std::shared_ptr<const Index> LocalCatalog::take(const CatalogService::Envelope& envelope) const try {
   auto index = std::make_shared<const Index>(open_index(envelope.bytes, keys_));
   const std::int64_t last = store_.state().number;
@@ -93,7 +123,26 @@ std::shared_ptr<const Index> LocalCatalog::take(const CatalogService::Envelope& 
   return nullptr;
 }
 
-std::optional<Entry> LocalCatalog::missing(const CatalogStore::Key& key) const {
+void LocalCatalog::confirm() const {
+  CatalogStore::State state = store_.state();
+  state.checked_at = now();
+  store_.write_state(state);
+}
+
+/// Answers whether the recipe has gone.
+bool LocalCatalog::withdraw(const Key& key) const {
+  const auto& [plugin_id, entry] = key;
+  try {
+    store_.remove(key);
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("Catalogue: entry {} of {} is withdrawn but stays for now: {}", entry, plugin_id, error.what());
+    return false;
+  }
+  LOG.info("Catalogue: entry {} of {} withdrawn", entry, plugin_id);
+  return true;
+}
+
+std::optional<Entry> LocalCatalog::missing(const Key& key) const {
   std::optional<Index> index;
   try {
     index = last_index();
@@ -109,31 +158,30 @@ std::optional<Entry> LocalCatalog::missing(const CatalogStore::Key& key) const {
   if (is_too_new(*entry)) {
     throw InstallRefused(fmt::format("it needs Quivane {} or newer", entry->required), InstallRefused::Kind::TOO_NEW);
   }
-  const auto installed = store_.installed();
-  const auto present = installed.find(key);
-  return present != installed.end() && present->second >= entry->version ? std::nullopt : std::optional(*entry);
+  const auto installed = store_.installed_version(key);
+  return installed && *installed >= entry->version ? std::nullopt : std::optional(*entry);
 }
 
-LocalCatalog::Difference LocalCatalog::compare(const Index& index) const {
-  Difference difference;
-  const auto installed = store_.installed();
-  for (const CatalogStore::Key& key : store_.folders()) {
-    const Entry* const entry = index.find(key.first, key.second);
-    if (entry == nullptr) {
-      difference.withdrawn.push_back(key);
-      continue;
-    }
-    const auto present = installed.find(key);
-    if (present != installed.end() && entry->version > present->second && !is_too_new(*entry)) {
-      difference.outdated.push_back(key);
-    }
+void LocalCatalog::put(const Entry& entry, const fs::path& folder) {
+  const std::scoped_lock lock(changing_);
+  if (missing({entry.plugin, entry.entry})) {  // the index may have dropped it since it was asked for
+    store_.put(entry, folder);
   }
-  return difference;
+}
+
+void LocalCatalog::drop(const fs::path& folder) {
+  const std::scoped_lock lock(changing_);
+  store_.drop(folder);
 }
 
 qv_sdk::text::Json LocalCatalog::fix_for(std::string_view plugin_id, std::string_view entry,
                                          std::int64_t version) const {
-  const std::shared_ptr<const Index> index = last().index;
+  std::optional<Index> index;
+  try {
+    index = last_index();
+  } catch (const IndexRefused&) {
+    return {};
+  }
   const Entry* const listed = index ? index->find(plugin_id, entry) : nullptr;
   if (listed == nullptr || listed->version <= version || !is_too_new(*listed)) {
     return {};

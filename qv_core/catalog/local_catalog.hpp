@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <optional>
+#include <set>
+#include <stdexcept>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "qv_core/catalog/service.hpp"
@@ -14,20 +16,45 @@
 
 namespace qv_core::catalog {
 
-/// What is on this machine of the catalogue, and what its index says about that. The index is opened at every call,
-/// since the file is anybody's to change. As with the store, call all of it in the pool, where copies serve as well;
-/// and as there, what can't be read or written is a std::filesystem::filesystem_error.
+/// A recipe isn't installed, and `what()` says why. One that was there before is still there.
+class InstallRefused : public std::runtime_error {
+ public:
+  enum class Kind {
+    FAILED,
+    UNKNOWN,  ///< the catalogue has no such entry
+    TOO_NEW,  ///< it needs a newer program
+  };
+
+  explicit InstallRefused(const std::string& reason, Kind kind = Kind::FAILED)
+      : std::runtime_error(reason), kind_(kind) {}
+
+  Kind kind() const { return kind_; }
+
+ private:
+  Kind kind_;
+};
+
+constexpr auto texts_of(InstallRefused::Kind) {
+  return std::to_array<std::string_view>({"failed", "unknown", "too_new"});
+}
+
+/// The catalogue as far as it is on this machine: its last index, and the recipes that were installed by it. Here alone
+/// they change, one change at a time, and never but as an index says that somebody trusted has signed.
+///
+/// Every call waits for the disk, so it belongs in the pool. What can't be read or written is a
+/// std::filesystem::filesystem_error.
 class LocalCatalog {
  public:
-  /// An index counts if one of the keys has signed it; without any, nothing is ever taken. They are PEM texts. Throws
-  /// std::invalid_argument for one that is no key.
-  LocalCatalog(CatalogStore store, const std::vector<std::string>& keys);
+  using Key = CatalogStore::Key;
 
-  const CatalogStore& store() const { return store_; }
+  /// The keys are PEM texts. Without any, no index is ever taken. Throws std::invalid_argument for one that is no key.
+  LocalCatalog(std::filesystem::path folder, const std::vector<std::string>& keys);
+
   bool has_keys() const { return !keys_.empty(); }
 
-  /// Takes the catalogue that has come with the program, where that is newer.
-  void take_snapshot(const std::filesystem::path& snapshot) const;
+  /// Before anything else: ends what an earlier launch was at, and takes the catalogue that has come with the program,
+  /// if that is newer.
+  void begin(const std::filesystem::path& snapshot);
 
   /// An index that is fit to go by, and the tag that the service gave it.
   struct Last {
@@ -36,22 +63,27 @@ class LocalCatalog {
   };
   Last last() const;
 
-  /// Notes that it is still the newest one.
-  void confirm() const;
+  /// What an answer of the service has changed, and what is still to be done.
+  struct Changes {
+    std::set<std::string> withdrawn{};  ///< plug-ins that have lost a recipe, since the index has dropped it
+    std::vector<Key> outdated{};
+  };
 
-  /// Takes a newer one, or the same again. Null for one that isn't to be used.
-  std::shared_ptr<const Index> take(const CatalogService::Envelope& envelope) const;
+  /// Goes by a fresh index, if it is fit for that, or else by the last one, which the service has confirmed.
+  Changes follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh);
 
   /// The entry that has to be installed so that its plug-in has it; nothing if that is so already. Throws
   /// InstallRefused.
-  std::optional<Entry> missing(const CatalogStore::Key& key) const;
+  std::optional<Entry> missing(const Key& key) const;
 
-  /// How what is installed differs from an index.
-  struct Difference {
-    std::vector<CatalogStore::Key> withdrawn{};
-    std::vector<CatalogStore::Key> outdated{};
-  };
-  Difference compare(const Index& index) const;
+  /// A new folder for the files of a recipe, which is to be dropped in the end.
+  std::filesystem::path staging(std::string_view entry) const { return store_.staging(entry); }
+  void drop(const std::filesystem::path& folder);
+
+  /// Puts such a folder in the entry's place, unless the entry isn't missing any more. Throws InstallRefused.
+  void put(const Entry& entry, const std::filesystem::path& folder);
+
+  CatalogStore::State state() const { return store_.state(); }
 
   /// The version of an entry that would follow this one, if the program weren't too old for it, and the program's that
   /// it needs; null otherwise.
@@ -59,9 +91,14 @@ class LocalCatalog {
 
  private:
   std::optional<Index> last_index() const;
+  void take_snapshot(const std::filesystem::path& snapshot) const;
+  std::shared_ptr<const Index> take(const CatalogService::Envelope& envelope) const;
+  void confirm() const;
+  bool withdraw(const Key& key) const;
 
-  CatalogStore store_;
+  const CatalogStore store_;
   std::vector<RsaPublicKey> keys_;
+  std::mutex changing_;
 };
 
 }  // namespace qv_core::catalog

@@ -110,16 +110,10 @@ void CatalogStore::accept(std::string_view envelope, const Index& index, std::op
   write_state({index.number, std::move(etag), std::move(checked_at)});  // the last, since it says that all was taken
 }
 
-std::map<CatalogStore::Key, std::int64_t> CatalogStore::installed() const {
-  std::map<Key, std::int64_t> versions;
-  for (const Key& key : folders()) {
-    const Json entry = read(entry_dir(key) / RESERVED);
-    const auto* const version = entry["version"].get_if<std::int64_t>();
-    if (version != nullptr && entry["requires"].is<std::string>()) {
-      versions.emplace(key, *version);
-    }
-  }
-  return versions;
+std::optional<std::int64_t> CatalogStore::installed_version(const Key& key) const {
+  const Json entry = read(entry_dir(key) / RESERVED);
+  const auto* const version = entry["version"].get_if<std::int64_t>();
+  return version != nullptr && entry["requires"].is<std::string>() ? std::optional(*version) : std::nullopt;
 }
 
 std::set<CatalogStore::Key> CatalogStore::folders() const {
@@ -146,27 +140,11 @@ fs::path CatalogStore::staging(std::string_view entry) const {
 }
 
 void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
-  try {
-    swap_in(entry, assembled);
-  } catch (const fs::filesystem_error&) {
-    drop(assembled);
-    throw;
-  }
-}
-
-void CatalogStore::drop(const fs::path& folder) const {
-  if (const std::error_code error = discard(folder)) {
-    LOG.debug("{} stays until the next start: {}", folder.string(), error.message());
-  }
-}
-
-void CatalogStore::swap_in(const Entry& entry, const fs::path& assembled) const {
-  write(assembled / RESERVED, {{"entry", entry.entry},
-                               {"id", entry.id},
-                               {"version", entry.version},
-                               {"level", entry.level},
-                               {"author", entry.author},
-                               {"requires", entry.required}});
+  const JsonObject record{
+      {"entry", entry.entry}, {"id", entry.id},         {"version", entry.version},
+      {"level", entry.level}, {"author", entry.author}, {"requires", entry.required},
+  };
+  qv_sdk::replace_file(assembled / RESERVED, text::write_json(record, text::INDENTED));
   const fs::path place = entry_dir({entry.plugin, entry.entry});
   fs::create_directories(place.parent_path());
   if (!is_taken(place)) {
@@ -174,7 +152,6 @@ void CatalogStore::swap_in(const Entry& entry, const fs::path& assembled) const 
     return;
   }
   if (qv_sdk::platform::exchange(assembled, place)) {
-    drop(assembled);
     return;
   }
   const fs::path aside = staged(fmt::format("{}{}-{}", ASIDE, entry.plugin, entry.entry));
@@ -186,6 +163,15 @@ void CatalogStore::swap_in(const Entry& entry, const fs::path& assembled) const 
     throw;
   }
   drop(aside);
+}
+
+void CatalogStore::drop(const fs::path& folder) const {
+  if (!is_taken(folder)) {
+    return;
+  }
+  if (const std::error_code error = discard(folder)) {
+    LOG.debug("{} stays until the next start: {}", folder.string(), error.message());
+  }
 }
 
 void CatalogStore::remove(const Key& key) const {

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -17,8 +16,8 @@ namespace qv_core::catalog {
 /// may read at any moment, its entries of the index and the recipes that are installed. So every file is replaced
 /// whole, and a recipe's folder is swapped in one step.
 ///
-/// It keeps nothing but its place, and every call reads the disk again. Call all of it in the pool, and let only one
-/// task at a time change anything. What can't be read or written is a std::filesystem::filesystem_error.
+/// It keeps nothing but its place, and every call reads the disk again. Only one at a time may change anything. What
+/// can't be read or written is a std::filesystem::filesystem_error.
 class CatalogStore {
  public:
   /// A plug-in's id, and the number of an entry.
@@ -44,19 +43,19 @@ class CatalogStore {
   void accept(std::string_view envelope, const Index& index, std::optional<std::string> etag,
               std::optional<std::string> checked_at) const;
 
-  /// The versions of what is installed.
-  std::map<Key, std::int64_t> installed() const;
+  /// Nothing for what isn't installed, or never became whole.
+  std::optional<std::int64_t> installed_version(const Key& key) const;
 
-  /// Those and what never became whole.
+  /// All recipes that there are, whole or not.
   std::set<Key> folders() const;
 
-  /// A new folder for the files of a recipe. It must go by one of the next two.
+  /// A new folder for the files of a recipe.
   std::filesystem::path staging(std::string_view entry) const;
 
-  /// Puts such a folder in the place of what is installed of this entry.
+  /// Puts such a folder in the place of what is installed of this entry. That may be in the folder afterwards.
   void put(const Entry& entry, const std::filesystem::path& assembled) const;
 
-  /// Gives it up.
+  /// Removes it, if it is still there.
   void drop(const std::filesystem::path& folder) const;
 
   void remove(const Key& key) const;
@@ -67,7 +66,6 @@ class CatalogStore {
  private:
   std::filesystem::path entry_dir(const Key& key) const { return root_ / key.first / key.second; }
   std::filesystem::path staged(std::string_view name) const;
-  void swap_in(const Entry& entry, const std::filesystem::path& assembled) const;
   std::error_code discard(const std::filesystem::path& folder) const;
   void put_back(const std::filesystem::path& aside) const;
 

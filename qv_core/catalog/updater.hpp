@@ -2,16 +2,14 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
-#include <vector>
 
 #include "qv_core/catalog/install.hpp"
-#include "qv_core/catalog/local_catalog.hpp"
 #include "qv_sdk/loop/background.hpp"
-#include "qv_sdk/loop/lock.hpp"
 
 namespace qv_core::catalog {
 
@@ -25,7 +23,7 @@ class CatalogUpdater {
   using Plugins = std::set<std::string>;
 
   struct Surroundings {
-    LocalCatalog local;
+    std::shared_ptr<LocalCatalog> local;
     Sources sources;
     std::function<bool()> enabled;                ///< the person's switch for what happens by itself
     std::function<void(const Plugins&)> changed;  ///< hears whose recipes are others now
@@ -35,7 +33,7 @@ class CatalogUpdater {
 
   explicit CatalogUpdater(Surroundings core);
 
-  /// Call it before the first request. The service is asked right afterwards, if the switch is on.
+  /// The service is asked right afterwards, if the switch is on.
   void start();
 
   /// For a switch that may have been turned.
@@ -43,8 +41,8 @@ class CatalogUpdater {
 
   awaitable<void> stop();
 
-  /// Returns once the recipe is in place, in the version of the last index or a newer one. Throws InstallRefused. What
-  /// has begun goes on when its caller leaves.
+  /// Returns once the recipe is in place, in the version of the last index or a newer one. Throws InstallRefused. All
+  /// who ask for the same one meanwhile wait for the same install, which goes on when they leave.
   awaitable<void> install(std::string plugin_id, std::string entry);
 
   /// What is known of the catalogue, without asking anybody.
@@ -54,25 +52,21 @@ class CatalogUpdater {
   awaitable<qv_sdk::text::Json> fix_for(std::string plugin_id, std::string entry, std::int64_t version) const;
 
  private:
-  using Turn = std::unique_ptr<loop::Lock::Turn>;
+  struct Install;
 
   awaitable<void> begin();
   awaitable<ClockSeconds> beat();
   ClockSeconds due_in() const;
-
-  awaitable<void> check(Plugins& changed);
-  awaitable<std::shared_ptr<const Index>> ask_for_index();
-  awaitable<std::vector<CatalogStore::Key>> withdraw_by(std::shared_ptr<const Index> index, Plugins& changed);
-
-  awaitable<Turn> next_turn();
-  awaitable<void> bring_in(Turn turn, CatalogStore::Key key);
-  awaitable<bool> bring(Turn turn, CatalogStore::Key key);
+  awaitable<void> check();
+  awaitable<void> carry_out(LocalCatalog::Key key, std::shared_ptr<Install> install);
   void announce(const Plugins& changed) const;
 
   const Surroundings core_;
-  std::optional<bool> is_reachable_;        ///< as the last check has shown
-  std::optional<ClockSeconds> last_check_;  ///< when it began
-  loop::Lock lock_;                         ///< for all that changes the folder, and never while the index is awaited
+  bool has_begun_ = false;
+  loop::Condition beginning_;
+  std::optional<bool> is_reachable_;                                ///< as the last check has shown
+  std::optional<ClockSeconds> last_check_;                          ///< when it began
+  std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< that are under way
   loop::TaskGroup tasks_;
   loop::BackgroundLoop rhythm_;
 };

@@ -9,6 +9,7 @@
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
 #include "qv_core/thumbs/kinds.hpp"
+#include "qv_sdk/context.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -201,9 +202,12 @@ awaitable<void> Run::enforce_stop() {
 
 awaitable<void> Run::read_frames() {
   const RealSeconds patience = order_.settings.silence_timeout;
+  const auto patience_now = [&] {  // one that waits for a recipe has nothing to say until its call gives up
+    return installs_.done() ? patience : patience + qv_sdk::DEFAULT_RPC_TIMEOUT;
+  };
   std::exception_ptr end;
   try {
-    while (std::optional<qv_sdk::Message> frame = co_await session_->receive(patience)) {
+    while (std::optional<qv_sdk::Message> frame = co_await session_->receive(patience_now())) {
       co_await handle(*std::move(frame));
     }
   } catch (const std::exception&) {

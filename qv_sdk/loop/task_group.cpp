@@ -7,30 +7,6 @@ namespace {
 
 constexpr Logger LOG("qv_sdk.loop.task_group");
 
-/// How some work has ended. Whoever waits for that owns it.
-struct End {
-  bool has_come = false;
-  std::exception_ptr failure{};
-  Condition coming{};
-};
-
-/// Fails only when nobody waits any more.
-awaitable<void> tell_end(std::weak_ptr<End> waited_for, awaitable<void> work) {
-  std::exception_ptr failure;
-  try {
-    co_await std::move(work);
-  } catch (...) {
-    failure = std::current_exception();
-  }
-  if (const auto end = waited_for.lock()) {
-    end->has_come = true;
-    end->failure = failure;
-    end->coming.notify();
-  } else if (failure) {
-    std::rethrow_exception(failure);
-  }
-}
-
 }  // namespace
 
 bool TaskGroup::start(awaitable<void> work) {
@@ -49,17 +25,6 @@ bool TaskGroup::start(awaitable<void> work) {
     }
   });
   return true;
-}
-
-awaitable<void> TaskGroup::see_through(awaitable<void> work) {
-  const auto end = std::make_shared<End>();
-  if (!start(tell_end(end, std::move(work)))) {
-    throw boost::system::system_error(boost::asio::error::operation_aborted);
-  }
-  co_await end->coming.wait([&] { return end->has_come; });
-  if (end->failure) {
-    std::rethrow_exception(end->failure);
-  }
 }
 
 void TaskGroup::cancel() {

@@ -16,10 +16,6 @@ class TaskGroup {
   /// Answers whether the work was taken. A group that is closed drops it before it has begun.
   bool start(awaitable<void> work);
 
-  /// The same for work that its caller waits for: fails as that does, or as a cancelled one if it isn't taken. If the
-  /// caller leaves, the work goes on.
-  awaitable<void> see_through(awaitable<void> work);
-
   /// Refuses new work from now on, so that none slips in behind whoever waits for the rest.
   void close() { is_closed_ = true; }
 

@@ -244,10 +244,16 @@ TEST_F(Catalog, HoldsUpNothingElseThatARunDoes) {
   const std::string id = to_text(made["id"]);
   start(id);
   wait_until([&] { return ask("GET /api/projects/" + id)["run"]["landed"] == Json(1); });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_THAT(core->log(), testing::Not(HasSubstr("the worker was still there")));
+
   EXPECT_EQ(recipe("1"), "none");
+  start(id);
   hanging = "nothing";
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(recipe("1"), "first");
+  EXPECT_EQ(requests_for("/files/1/"), 1);
 }
 
 TEST_F(Catalog, ServesAToolDuringItsOwnCall) {

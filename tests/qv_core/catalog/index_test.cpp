@@ -62,7 +62,6 @@ TEST(CatalogIndex, HasItsEntriesAsTheyArePublished) {
       entry(R"({"plugin": "b"})"),
   }));
   EXPECT_EQ(index.number, 4);
-  EXPECT_THAT(index.plugins(), ElementsAre("a", "b"));
   EXPECT_EQ(index.find("b", "7"), &index.entries[2]);
   EXPECT_EQ(index.find("a", "70"), nullptr);
 

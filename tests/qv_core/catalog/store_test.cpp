@@ -36,7 +36,6 @@ namespace {
 namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 using testing::Pair;
 
 Entry entry(std::int64_t version) {
@@ -51,6 +50,7 @@ class RecipeStore : public testing::Test {
     const fs::path folder = store.staging("17");
     qv_sdk::replace_file(folder / "recipe.json", std::to_string(version));
     store.put(entry(version), folder);
+    store.drop(folder);
   }
 
   /// The names of all that lies there.
@@ -69,12 +69,12 @@ class RecipeStore : public testing::Test {
 };
 
 TEST_F(RecipeStore, ReplacesARecipeWholeOnAnyDisk) {
-  EXPECT_THAT(store.installed(), IsEmpty());
+  EXPECT_EQ(store.installed_version({"my-site", "17"}), std::nullopt);
   for (const bool can : {true, false}) {
     can_exchange = can;
     for (const int version : {1, 2}) {
       install(version);
-      EXPECT_THAT(store.installed(), ElementsAre(Pair(Pair("my-site", "17"), version)));
+      EXPECT_EQ(store.installed_version({"my-site", "17"}), version);
       EXPECT_EQ(qv_sdk::read_file(root / "my-site/17/recipe.json"), std::to_string(version));
       EXPECT_EQ(in("my-site/17"), "entry.json recipe.json ");
       EXPECT_EQ(in(".staging"), "");
@@ -150,7 +150,8 @@ TEST_F(RecipeStore, TakesWhatDoesNotReadForAbsent) {
   home.write("catalog/site/1/entry.json", R"({"version": 1})");
   home.write("catalog/site/2/recipe.json", "{}");
   home.write("catalog/site/.hidden/entry.json", R"({"version": 1, "requires": "1.0.0"})");
-  EXPECT_THAT(store.installed(), IsEmpty());
+  EXPECT_EQ(store.installed_version({"site", "1"}), std::nullopt);
+  EXPECT_EQ(store.installed_version({"site", "2"}), std::nullopt);
   EXPECT_THAT(store.folders(), ElementsAre(Pair("site", "1"), Pair("site", "2")));
 }
 

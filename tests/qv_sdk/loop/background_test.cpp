@@ -75,27 +75,6 @@ TEST(StopBackground, LetsNoWorkIntoAGroupThatItHasStopped) {
   EXPECT_TRUE(group.done());
 }
 
-TEST(TaskGroup, GoesOnWithWorkThatItsCallerHasLeft) {
-  Logged logged;
-  EventLoop loop;
-  TaskGroup group(loop.executor(), "installs");
-  bool is_caller_gone = false;
-  const auto fail_late = [&](std::string why) -> awaitable<void> {
-    while (!is_caller_gone) {
-      co_await sleep(1ms);
-    }
-    co_await fail(why);
-  };
-  const auto steps = [&]() -> awaitable<void> {
-    EXPECT_FALSE(co_await with_limit(group.see_through(fail_late("unheard")), sleep(5ms)));
-    is_caller_gone = true;
-    co_await group.wait();
-    co_await group.see_through(fail_late("heard"));
-  };
-  EXPECT_EQ(refusal<std::runtime_error>([&] { loop.run(steps()); }), "heard");
-  EXPECT_EQ(logged.take(), "a task of installs failed\nstd::runtime_error: unheard\n");
-}
-
 TEST(BackgroundLoop, OutlivesItsFailuresAndWakesWhenAsked) {
   Logged logged;
   boost::asio::io_context context;
