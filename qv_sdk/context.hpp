@@ -16,6 +16,7 @@
 #include "qv_sdk/channel.hpp"
 #include "qv_sdk/clock_scale.hpp"
 #include "qv_sdk/platform/process.hpp"
+#include "qv_sdk/requests.hpp"
 
 /// A plug-in's line to the core, for as long as one command lasts. Any thread may use it. What a plug-in only reads,
 /// such as its sources and settings, stays on the Python side: `python/package/context.py` wraps these classes.
@@ -23,8 +24,6 @@
 /// What no frame could carry is refused by the call that brings it, with std::invalid_argument. In a child that
 /// the plug-in has forked, whatever would be sent is refused with std::logic_error.
 namespace qv_sdk {
-
-inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
 
 // The times of a question to a person.
 inline constexpr ClockSeconds ASK_PATIENCE{15.0};  ///< for somebody to be watching

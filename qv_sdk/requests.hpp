@@ -2,6 +2,15 @@
 
 #include <string_view>
 
+#include "qv_sdk/support/real_time.hpp"
+
+namespace qv_sdk {
+
+/// How long a worker waits for an answer of the core's, unless it has chosen otherwise.
+inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
+
+}  // namespace qv_sdk
+
 /// The methods by which a worker asks the core for something.
 namespace qv_sdk::requests {
 

@@ -21,6 +21,8 @@ constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
 constexpr ClockSeconds DAY{86400.0};
 constexpr ClockSeconds MIN_SLEEP{60.0};
 
+constexpr const char* CLOSING = "the core is closing";
+
 }  // namespace
 
 struct CatalogUpdater::Install {
@@ -110,7 +112,7 @@ awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry
     place->second = std::make_shared<Install>();
     if (!tasks_.start(carry_out(key, place->second))) {
       installs_.erase(place);
-      throw InstallRefused("the core is closing");
+      throw InstallRefused(CLOSING);
     }
   }
   const std::shared_ptr<Install> install = place->second;
@@ -122,17 +124,36 @@ awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry
 
 awaitable<void> CatalogUpdater::carry_out(LocalCatalog::Key key, std::shared_ptr<Install> install) {
   try {
-    const auto entry = co_await core_.sources.pool.run([local = core_.local, key] { return local->missing(key); });
-    if (entry) {
-      co_await catalog::install(core_.sources, core_.local, *entry);
-      announce({key.first});
-    }
+    co_await bring(key);
   } catch (const std::exception&) {
     install->failure = std::current_exception();
+    if (loop::is_cancellation(install->failure)) {  // which isn't theirs who wait
+      install->failure = std::make_exception_ptr(InstallRefused(CLOSING));
+    }
   }
   installs_.erase(key);
   install->has_ended = true;
   install->ending.notify();
+}
+
+/// Installs what is missing. There may be a newer index by the end of that, which is why it looks again.
+awaitable<void> CatalogUpdater::bring(LocalCatalog::Key key) {
+  const auto missing = [&] {
+    return core_.sources.pool.run([local = core_.local, key] { return local->missing(key); });
+  };
+  for (std::optional<Entry> entry = co_await missing(), next; entry; entry = std::move(next)) {
+    std::exception_ptr refusal;
+    try {
+      co_await catalog::install(core_.sources, core_.local, *entry);
+      announce({key.first});
+    } catch (const InstallRefused&) {
+      refusal = std::current_exception();
+    }
+    next = co_await missing();
+    if (refusal && next && next->version == entry->version) {
+      std::rethrow_exception(refusal);
+    }
+  }
 }
 
 void CatalogUpdater::announce(const Plugins& changed) const {

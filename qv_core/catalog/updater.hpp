@@ -59,6 +59,7 @@ class CatalogUpdater {
   ClockSeconds due_in() const;
   awaitable<void> check();
   awaitable<void> carry_out(LocalCatalog::Key key, std::shared_ptr<Install> install);
+  awaitable<void> bring(LocalCatalog::Key key);
   void announce(const Plugins& changed) const;
 
   const Surroundings core_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/messages.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -83,7 +84,10 @@ awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
   require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
   std::string_view plugin_id = owner;
   text::take(plugin_id, qv_sdk::messages::PLUGIN_OWNER);
-  co_await install_(std::string(plugin_id), *entry);
+  // Whoever reads the worker's frames may wait here, and by then the worker has more to say.
+  if (!co_await loop::with_limit(install_(std::string(plugin_id), *entry), loop::sleep(qv_sdk::DEFAULT_RPC_TIMEOUT))) {
+    throw std::runtime_error("it takes longer than the worker waits");
+  }
   co_return JsonObject{{"entry", *entry}};
 }
 

@@ -22,7 +22,7 @@ class CommonMethods {
   /// Stores settings of an owner, and answers with the keys that have changed.
   using Write = std::function<awaitable<settings::Keys>(std::string owner, qv_sdk::text::JsonObject values)>;
 
-  /// Installs an entry of the catalogue for a plug-in.
+  /// Installs an entry of the catalogue for a plug-in. It isn't awaited for longer than a worker does, and goes on.
   using Install = std::function<awaitable<void>(std::string plugin_id, std::string entry)>;
 
   explicit CommonMethods(settings::SettingsService& settings) : settings_(settings) {}

@@ -9,7 +9,6 @@
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
 #include "qv_core/thumbs/kinds.hpp"
-#include "qv_sdk/context.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -216,6 +217,20 @@ TEST_F(Catalog, TriesAgainWithAnIndexThatHasNotChanged) {
   home.write(state, R"({"number": 2, "etag": "no\rheader"})");
   start_core();
   wait_until([&] { return !read_json(read_file(state))["checked_at"].is_null(); });
+}
+
+TEST_F(Catalog, BringsWhatIsNewestByTheEndOfAnInstall) {
+  publish(1, {{"1", 1, "first"}});
+  start_core({"QV_TEST_CLOCK_SCALE=0.00001"});  // a day takes a second
+  wait_until([&] { return ask("GET /api/catalog/status")["number"] == Json(1); });
+  hanging = "/files/";
+  auto answer = std::async(std::launch::async, [&] { return install_entry("1"); });
+  wait_until([&] { return requests_for("/files/") == 1; });
+  publish(2, {{"1", 2, "second"}});
+  wait_until([&] { return ask("GET /api/catalog/status")["number"] == Json(2); });
+  hanging = "nothing";
+  EXPECT_EQ(answer.get(), R"(200 {"plugin":"site","entry":"1"})");
+  EXPECT_EQ(recipe("1"), "second");
 }
 
 TEST_F(Catalog, MayComeWithTheProgram) {

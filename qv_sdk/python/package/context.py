@@ -51,7 +51,10 @@ class ProbeContext:
         self._line.raise_if_stopping()
 
     def call(self, method, params=None):
-        """Sends the core one request and waits for its result. Raises RpcError for a refusal, or after 30 seconds."""
+        """Sends the core one request and waits for its result. Raises RpcError for a refusal, or after 30 seconds.
+
+        "catalog.install" raises Stopped as soon as a stop is asked for; the recipe is installed all the same.
+        """
         return self._line.call(method, params or {})
 
     def app_settings(self, plugin_id, keys):
