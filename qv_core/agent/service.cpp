@@ -12,7 +12,7 @@ namespace {
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
-/// For a tool that is called while recipes change: its own install would wait for the call's end.
+/// For a tool that checks a recipe which is being installed. If it asked for that very one, it would wait for itself.
 ipc::RpcHandler without_installs(ipc::RpcHandler answer) {
   return [answer = std::move(answer)](std::string method, JsonObject params) {
     if (method == qv_sdk::requests::CATALOG_INSTALL) {

@@ -84,7 +84,7 @@ awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
   require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
   std::string_view plugin_id = owner;
   text::take(plugin_id, qv_sdk::messages::PLUGIN_OWNER);
-  // Whoever reads the worker's frames may wait here, and by then the worker has more to say.
+  // Some callers read no frame meanwhile. Once the worker has given up, it may have sent what they wait for.
   if (!co_await loop::with_limit(install_(std::string(plugin_id), *entry), loop::sleep(qv_sdk::DEFAULT_RPC_TIMEOUT))) {
     throw std::runtime_error("it takes longer than the worker waits");
   }
