@@ -138,12 +138,14 @@ class Catalog : public RunsInACore {
   std::atomic<const char*> hanging = "nothing";  ///< the beginning of what isn't answered meanwhile
   std::atomic<bool> takes_submissions = true;
   std::string submitted;  ///< a line each
-  LoopbackSite service{[this](LoopbackSite::Visit& visit) { answer(visit); }};
 
  private:
   std::mutex publishing_;
   std::string envelope_;
   std::map<std::string, std::string> files_;
+
+ protected:
+  LoopbackSite service{[this](LoopbackSite::Visit& visit) { answer(visit); }};  ///< goes before what it answers with
 };
 
 TEST_F(Catalog, InstallsUpdatesAndWithdrawsRecipes) {

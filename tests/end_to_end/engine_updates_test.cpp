@@ -150,12 +150,14 @@ while not home.joinpath("go").exists(): time.sleep(0.01)
   }
 
   const fs::path store = home.path() / "install/engines/site";
-  LoopbackSite index{[this](LoopbackSite::Visit& visit) { answer(visit); }};
 
  private:
   std::mutex offers_change_;
   std::map<std::string, JsonObject> offers_;
   int runs_ = 0;
+
+ protected:
+  LoopbackSite index{[this](LoopbackSite::Visit& visit) { answer(visit); }};  ///< goes before what it answers with
 };
 
 TEST_F(EngineUpdates, AreInUseAtTheNextRunUntilTheyAreWithdrawn) {
