@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/storage/project_db.hpp"
@@ -190,7 +191,11 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_EQ(end_of(obedient), "stopped None");
   EXPECT_TRUE(exists(file("obedient", "in order")));
   const std::string helper = "/proc/" + qv_sdk::read_file(file("obedient", "helper")) + "/stat";
-  wait_until([&] { return !exists(fs::path(helper)) || contains(qv_sdk::read_file(helper), ") Z "); });
+  wait_until([&] {
+    std::string state;  // empty once it has gone
+    std::getline(std::ifstream(helper), state);
+    return state.empty() || contains(state, ") Z ");
+  });
   EXPECT_EQ(end_of(deaf), "stopped None");
 
   // The core has no chance to say anything, and nobody's run begins again by itself.
