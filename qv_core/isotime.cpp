@@ -20,6 +20,8 @@ std::optional<text::Instant> parse_iso(const text::Json& value) {
   return date ? date->in_utc() : std::nullopt;
 }
 
+text::Instant utc_now() { return std::chrono::floor<text::Instant::duration>(std::chrono::system_clock::now()); }
+
 std::string utc_stamp(text::Instant moment) {
   std::string written = text::write_iso_date(std::chrono::floor<std::chrono::seconds>(moment));
   return written.replace(written.rfind('+'), std::string::npos, "Z");

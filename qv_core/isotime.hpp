@@ -13,6 +13,8 @@ namespace qv_core {
 /// ISO 8601, or isn't text at all, gives nothing: to its callers an unreadable date is an absent one.
 std::optional<qv_sdk::text::Instant> parse_iso(const qv_sdk::text::Json& value);
 
+qv_sdk::text::Instant utc_now();
+
 /// The present as the databases store it: to the second, or for some tables to the microsecond.
 template <class Unit = std::chrono::seconds>
 std::string iso_now() {

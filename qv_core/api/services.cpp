@@ -4,6 +4,7 @@
 
 #include "qv_core/api/strings.hpp"
 #include "qv_core/engines/index.hpp"
+#include "qv_core/isotime.hpp"
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
@@ -129,15 +130,14 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
              .language = [this] { return text_or_empty(core_setting(settings::LANGUAGE)); },
              .changed = std::bind_front(&questions::Questions::forget_probes, &questions),
              .journal = QV_DEVELOPMENT ? std::optional(paths.install_dir / mcp::JOURNAL_DIR) : std::nullopt}),
-      engine_updates(
-          {.store = engines,
-           .manifests = std::bind_front(&CoreServices::manifests, this),
-           .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
-           .update = std::bind_front(engines::update_engine,
-                                     engines::Surroundings{engines, http, pool, engines::index_url()}),
-           .now = [] { return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()); },
-           .executor = loop.executor(),
-           .clock = qv_sdk::system_clock()}),
+      engine_updates({.store = engines,
+                      .manifests = std::bind_front(&CoreServices::manifests, this),
+                      .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
+                      .update = std::bind_front(engines::update_engine,
+                                                engines::Surroundings{engines, http, pool, engines::index_url()}),
+                      .now = utc_now,
+                      .executor = loop.executor(),
+                      .clock = qv_sdk::system_clock()}),
       catalog({.local = std::make_shared<catalog::LocalCatalog>(paths.catalog_root(), context.catalog_keys),
                .sources = {.service = {http, catalog::catalog_url()},
                            .snapshot = paths.catalog_snapshot(),

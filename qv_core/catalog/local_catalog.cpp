@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <chrono>
 #include <iterator>
 
 #include "qv_core/isotime.hpp"
@@ -18,8 +17,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
-
-std::string now() { return utc_stamp(std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now())); }
 
 bool is_too_new(const Entry& entry) { return qv_sdk::is_newer(entry.required, qv_sdk::VERSION); }
 
@@ -113,7 +110,7 @@ std::shared_ptr<const Index> LocalCatalog::take(const CatalogService::Envelope& 
     LOG.warning("Catalogue: index {} is older than {} taken before; not taken", index->number, last);
     return nullptr;
   }
-  store_.accept(envelope.bytes, *index, envelope.etag, now());
+  store_.accept(envelope.bytes, *index, envelope.etag, utc_stamp(utc_now()));
   if (index->number != last) {
     LOG.info("Catalogue: index {} taken (published {})", index->number, index->published);
   }
@@ -125,7 +122,7 @@ std::shared_ptr<const Index> LocalCatalog::take(const CatalogService::Envelope& 
 
 void LocalCatalog::confirm() const {
   CatalogStore::State state = store_.state();
-  state.checked_at = now();
+  state.checked_at = utc_stamp(utc_now());
   store_.write_state(state);
 }
 

@@ -141,16 +141,18 @@ awaitable<void> CatalogUpdater::bring(LocalCatalog::Key key) {
   const auto missing = [&] {
     return core_.sources.pool.run([local = core_.local, key] { return local->missing(key); });
   };
-  for (std::optional<Entry> entry = co_await missing(), next; entry; entry = std::move(next)) {
+  std::optional<Entry> entry = co_await missing();
+  while (entry) {
+    const std::int64_t tried = entry->version;
     std::exception_ptr refusal;
     try {
-      co_await catalog::install(core_.sources, core_.local, *entry);
+      co_await catalog::install(core_.sources, core_.local, *std::move(entry));
       announce({key.first});
     } catch (const InstallRefused&) {
       refusal = std::current_exception();
     }
-    next = co_await missing();
-    if (refusal && next && next->version == entry->version) {
+    entry = co_await missing();
+    if (refusal && entry && entry->version == tried) {
       std::rethrow_exception(refusal);
     }
   }

@@ -35,6 +35,9 @@ class Catalog : public RunsInACore {
    with Pump(ctx) as pump:
     pump.submit(Wanted("a", what + "/files/" + file, "a"))
     ctx.call("catalog.install", {"entry": "1"})
+ def ask_about(self, ctx, url, answers=None, *, wizard=False):
+  ctx.call("catalog.install", {"entry": "1"})
+  return AskAbout(url)
  def tools(self, ctx):
   return Tools([tool("catalog_check", ["core"], folder="string", id="string"),
                 tool("catalog_recipe", ["core"], url="string", state_dir="string"), tool("need", ["ui"], entry="string")])
@@ -82,6 +85,13 @@ class Catalog : public RunsInACore {
   void tamper(const std::string& published, const std::string& served) {
     const std::lock_guard lock(publishing_);
     files_[sha256_of(published)] = served;
+  }
+
+  /// Changes one byte of what was signed.
+  void tamper_with_index() {
+    const std::lock_guard lock(publishing_);
+    char& digit = envelope_[envelope_.find("payload") + 50];
+    digit = digit == 'A' ? 'B' : 'A';
   }
 
   void answer(LoopbackSite::Visit& visit) {
@@ -198,6 +208,16 @@ TEST_F(Catalog, LeavesWhatServesWhenAnythingIsWrong) {
   check_until("(recipe) v2 installed");
 }
 
+TEST_F(Catalog, TakesNoIndexOfWhichAByteWasChanged) {
+  publish(1, {{"1", 1, "first"}});
+  check_until("Catalogue: index 1 taken");
+  install_entry("1");
+  publish(2, {{"1", 2, "second"}});
+  tamper_with_index();
+  check_until("Catalogue: the index is not taken: no key this build trusts signed it");
+  EXPECT_EQ(recipe("1"), "first");
+}
+
 TEST_F(Catalog, TriesAgainWithAnIndexThatHasNotChanged) {
   publish(1, {{"1", 1, "first"}});
   check_until("Catalogue: index 1 taken");
@@ -281,6 +301,15 @@ TEST_F(Catalog, ServesAToolDuringItsOwnCall) {
   events.until("event: catalog.changed\ndata: {\"plugins\": [\"site\"]}");
   EXPECT_EQ(starts_of(home, "site").size(), 2);  // the tool's, and one that has read the recipe
   wait_until([&] { return kill(starts_of(home, "site").back(), 0) != 0; });
+}
+
+TEST_F(Catalog, ServesTheFormForAnAddress) {
+  write_plugin(home, "install/plugins/site", R"("offers_tools": true, "per_address_settings": true)");
+  publish(1, {{"1", 1, "first"}});
+  check_until("Catalogue: index 1 taken");
+  ask("POST /api/ask-about", R"({"plugin_id": "site", "source": "a.example"})");
+  EXPECT_EQ(status, 200);
+  EXPECT_EQ(recipe("1"), "first");
 }
 
 TEST_F(Catalog, TellsWhatAProjectRunsOnAndPassesComplaintsOn) {
