@@ -64,6 +64,13 @@ std::string host_in(std::string_view authority) {
   return is_future_literal(literal) ? text::lower(literal) : "";
 }
 
+/// Nothing for what is none: in "http://me:pass/word@site.example/" the password stands where a port would.
+std::optional<int> port_in(std::string_view written) {
+  constexpr int LAST = 65535;
+  const auto number = text::is_digits(written) ? text::whole_number(written) : std::nullopt;
+  return number && *number <= LAST ? std::optional(static_cast<int>(*number)) : std::nullopt;
+}
+
 std::string cleaned(std::string_view host) { return text::lower(text::trim_end(host, ".")); }
 
 bool is_literal(std::string_view host) { return is_ipv4_literal(host) || is_ipv6_literal(host); }
@@ -111,6 +118,18 @@ AddressParts split_address(std::string_view address) {
 }
 
 std::string host_as_written(std::string_view address) { return host_in(split_address(address).authority); }
+
+std::optional<WebAddress> read_web_address(std::string_view address) {
+  const AddressParts parts = split_address(address);
+  const std::string_view place = text::after_last(parts.authority, "@");
+  std::string_view written_port = text::after_last(place, "]");
+  text::cut_off(written_port, ":");
+
+  WebAddress web{text::lower(parts.scheme), host_in(parts.authority), port_in(written_port), place, parts.path};
+  const bool is_web = web.scheme == "http" || web.scheme == "https";
+  return is_web && !web.host.empty() && (web.port || written_port.empty()) ? std::optional(std::move(web))
+                                                                           : std::nullopt;
+}
 
 bool is_address(std::string_view host) { return is_literal(cleaned(host)); }
 

@@ -29,6 +29,17 @@ AddressParts split_address(std::string_view address [[clang::lifetimebound]]);
 /// or is malformed.
 std::string host_as_written(std::string_view address);
 
+/// An address that a browser opens, in its pieces: one of http or https that has a host, and no port that is none.
+struct WebAddress {
+  std::string scheme;  ///< in small letters
+  std::string host;    ///< as `host_as_written`
+  std::optional<int> port;
+  std::string_view place;  ///< host and port as they stand there, without a login
+  std::string_view path;
+};
+
+std::optional<WebAddress> read_web_address(std::string_view address [[clang::lifetimebound]]);
+
 /// Whether the host is an address rather than a name. Who walks a host down label by label stops at one.
 bool is_address(std::string_view host);
 

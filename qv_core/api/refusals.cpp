@@ -1,6 +1,7 @@
 #include "qv_core/api/refusals.hpp"
 
 #include "qv_core/api/browse.hpp"
+#include "qv_core/bookmarks.hpp"
 #include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
@@ -67,6 +68,16 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(400, refusal.what());
   } catch (const UnknownRecord& refusal) {
     throw http::HttpError(404, "no trash record " + refusal.id());
+  } catch (const bookmarks::UnknownBookmark& refusal) {
+    throw http::HttpError(404, refusal.what());
+  } catch (const bookmarks::FixedRoot& refusal) {
+    throw http::HttpError(400, refusal.what());
+  } catch (const bookmarks::FolderLoop& refusal) {
+    throw http::HttpError(409, refusal.what());
+  } catch (const bookmarks::IconTooBig& refusal) {
+    throw http::HttpError(413, refusal.what());
+  } catch (const bookmarks::BadBookmark& refusal) {
+    throw http::HttpError(422, refusal.what());
   } catch (const qv_sdk::SealingFailed& failure) {  // only the person can mend it
     throw http::HttpError(500, failure.what());
   }

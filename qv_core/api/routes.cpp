@@ -2,6 +2,7 @@
 
 #include "qv_core/agent/activity.hpp"
 #include "qv_core/api/routes/agent.hpp"
+#include "qv_core/api/routes/bookmarks.hpp"
 #include "qv_core/api/routes/browsing.hpp"
 #include "qv_core/api/routes/catalog.hpp"
 #include "qv_core/api/routes/event_stream.hpp"
@@ -25,11 +26,14 @@ Router build_router() {
   const Path<> run{"run"};
   const Path<> record{"record"};
   const Path<> owner{"owner"};
+  const Path<std::int64_t> bookmark{"bookmark"};
   return {
       Route("GET", "/health", health),
       Route("GET", "/about", about_this_build),
       Route("GET", "/capabilities", capabilities),
       Route("GET", "/defaults", defaults),
+      Route("GET", "/updates", update_status),
+      Route("POST", "/updates/check", check_updates).while_wanted(),
 
       Route("GET", "/events", stream_events, locale),
 
@@ -104,6 +108,14 @@ Router build_router() {
       Route("GET", "/searches", list_searches, locale).while_wanted(),
       Route("POST", "/detect", detect, Body(), locale).while_wanted(),
       Route("POST", "/ask-about", ask_about, Body(), locale).while_wanted(),
+
+      Route("GET", "/bookmarks", list_bookmarks),
+      Route("POST", "/bookmarks", add_bookmark, Body()).answering(201),
+      Route("PATCH", "/bookmarks/{bookmark}", edit_bookmark, bookmark, Body()),
+      Route("POST", "/bookmarks/{bookmark}/move", move_bookmark, bookmark, Body()),
+      Route("DELETE", "/bookmarks/{bookmark}", remove_bookmark, bookmark),
+      Route("GET", "/bookmarks/icon", bookmark_icon, Query<>{"site"}),
+      Route("POST", "/bookmarks/icon", keep_bookmark_icon, Body()),
 
       Route("GET", "/browse", browse_folder, OptionalQuery<>{"path"}),
       Route("POST", "/browse/create", create_directory, Body()),

@@ -109,6 +109,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                 .until_durable = std::bind_front(&CoreServices::until_durable, this),
                 .before_drop = std::bind_front(&thumbs::ThumbQueue::release, &thumbs)}),
       trash(core_db, projects, [this] { return trash_limit(); }),
+      bookmarks(core_db, events),
       lifetime(core_db),
       runs(core_db, {plugins, lifetime, events},
            {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines, thumbs, covers}),
@@ -130,6 +131,13 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
              .language = [this] { return text_or_empty(core_setting(settings::LANGUAGE)); },
              .changed = std::bind_front(&questions::Questions::forget_probes, &questions),
              .journal = QV_DEVELOPMENT ? std::optional(paths.install_dir / mcp::JOURNAL_DIR) : std::nullopt}),
+      updates({.ask = std::bind_front(&updates::UpdateClient::latest, updates::UpdateClient(http, updates::feed_url())),
+               .enabled = [this] { return is_true(core_setting(settings::UPDATE_CHECK)); },
+               .changed = [this] { events.publish(UPDATES_CHANGED, updates.status()); },
+               .now = utc_now,
+               .executor = loop.executor(),
+               .clock = qv_sdk::system_clock()},
+              updates::UpdateStateFile(paths.install_dir)),
       engine_updates({.store = engines,
                       .manifests = std::bind_front(&CoreServices::manifests, this),
                       .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
@@ -170,6 +178,9 @@ void CoreServices::start() {
   engines.settle(manifests());
   adopt_core_settings();
   runs.open_saved_queue();
+  if (!updates::feed_url().empty()) {  // else there is nobody to ask
+    updates.start();
+  }
   engine_updates.start();
   catalog.start();
   background.start(run::count_uncounted_projects(projects, pool, paths));
@@ -177,6 +188,7 @@ void CoreServices::start() {
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
+      {"the checks for a newer version", [this] { return updates.stop(); }},
       {"the updates of engines", [this] { return engine_updates.stop(); }},
       {"the agent's side", [this] { return agent.close(); }},
       {"the background work", [this] { return loop::stop_background(background); }},

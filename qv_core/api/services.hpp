@@ -8,6 +8,7 @@
 
 #include "qv_core/agent/service.hpp"
 #include "qv_core/api/context.hpp"
+#include "qv_core/bookmarks.hpp"
 #include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/engines/updater.hpp"
 #include "qv_core/events.hpp"
@@ -28,6 +29,7 @@
 #include "qv_core/thumbs/covers.hpp"
 #include "qv_core/thumbs/queue.hpp"
 #include "qv_core/trash.hpp"
+#include "qv_core/updates/checker.hpp"
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
@@ -103,11 +105,13 @@ class CoreServices {
   DomainMemory domain_memory;
   ProjectRepository projects;
   TrashRepository trash;
+  bookmarks::Bookmarks bookmarks;
   Lifetime lifetime;
   run::RunManager runs;
   run::FileChanges files;
   questions::Questions questions;
   agent::AgentService agent;
+  updates::UpdateChecker updates;
   engines::EngineUpdater engine_updates;
   catalog::CatalogUpdater catalog;
   catalog::Submitter submitter;

@@ -61,14 +61,15 @@ std::string content_disposition(std::string_view name, bool is_inline) {
                      text::percent_encode(name));
 }
 
+const http::Headers STRANGERS_HEADERS = {{"X-Content-Type-Options", "nosniff"},
+                                         {"Content-Security-Policy", "sandbox; default-src 'none'"}};
+
 http::Headers serving_headers(const std::filesystem::path& path, std::string_view media_type) {
   const bool is_shown = is_inline(media_type.empty() ? media_type_of(path) : media_type);
-  return {
-      {"X-Content-Type-Options", "nosniff"},
-      {"Content-Security-Policy", "sandbox; default-src 'none'"},
-      {"Content-Disposition", content_disposition(path.filename().string(), is_shown)},
-      {"Accept-Ranges", "bytes"},  // a player decides by the first answer whether it may seek
-  };
+  http::Headers headers = STRANGERS_HEADERS;
+  headers.add("Content-Disposition", content_disposition(path.filename().string(), is_shown));
+  headers.add("Accept-Ranges", "bytes");  // a player decides by the first answer whether it may seek
+  return headers;
 }
 
 const http::Headers THUMB_HEADERS = {{"Cache-Control", "private, max-age=300"}, {"X-Content-Type-Options", "nosniff"}};

@@ -26,6 +26,9 @@ bool is_inline(std::string_view media_type);
 /// With the name twice (RFC 6266): in ASCII for old clients, and whole for the others.
 std::string content_disposition(std::string_view name, bool is_inline);
 
+/// For any bytes of a stranger: no guessing of their type, and no origin to run in.
+extern const http::Headers STRANGERS_HEADERS;
+
 /// Three locks, of which each holds where another may fail: no guessing of the type, no showing of what may hold a
 /// script, no origin for what is shown all the same. The caller declares the type, which is the name's unless given.
 http::Headers serving_headers(const std::filesystem::path& path, std::string_view media_type = "");

@@ -2,17 +2,12 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
-
 #include "qv_core/outside.hpp"
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/support/logger.hpp"
-#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "qv_sdk/text/quote.hpp"
-#include "qv_sdk/text/split.hpp"
-#include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::catalog {
@@ -29,24 +24,15 @@ constexpr std::size_t MAX_DESCRIPTION = 2000;
   throw BadRequest("not a web address: " + text::quote(typed));
 }
 
-/// In "http://me:pass/word@site.example/" the password would pass for a port, and leave the machine.
-bool has_real_port(std::string_view host) {
-  std::string_view port = text::after_last(host, "]");
-  text::cut_off(port, ":");
-  return std::ranges::all_of(port, text::is_digit);
-}
-
 /// The address without the parts that a person's logins live in: the name and password before the host, the query and
 /// the fragment.
 std::string site_address(std::string_view typed) {
   const std::string address = qv_sdk::tidy_address(typed);
-  const qv_sdk::AddressParts parts = qv_sdk::split_address(address);
-  const std::string scheme = text::lower(parts.scheme);
-  const std::string_view host = text::after_last(parts.authority, "@");
-  if ((scheme != "http" && scheme != "https") || qv_sdk::host_as_written(address).empty() || !has_real_port(host)) {
+  const auto web = qv_sdk::read_web_address(address);
+  if (!web) {
     refuse_address(typed);
   }
-  return fmt::format("{}://{}{}", scheme, host, parts.path);
+  return fmt::format("{}://{}{}", web->scheme, web->place, web->path);
 }
 
 }  // namespace

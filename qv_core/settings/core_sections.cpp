@@ -65,7 +65,7 @@ const std::vector<SettingSection>& core_sections() {
                   field("ask_before_delete", BOOLEAN, true, BASIC, LIVE),
                   field(PORT, INTEGER, 8765, ADVANCED, RESTART, {1, 65535}),
                   field(TRASH_LIMIT, INTEGER, USUAL_TRASH_LIMIT, BASIC, LIVE, {0, 1000}),
-                  field("update_check", BOOLEAN, true, BASIC, LIVE),
+                  field(UPDATE_CHECK, BOOLEAN, true, BASIC, LIVE),
                   field(ENGINE_UPDATE, BOOLEAN, true, BASIC, LIVE),
                   field(FFMPEG_PATH, FILE, "", ADVANCED, LIVE),
               }),

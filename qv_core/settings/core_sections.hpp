@@ -17,6 +17,7 @@ inline constexpr const char* DOWNLOADS_DIR = "downloads_dir";
 inline constexpr const char* PROJECT_SUBFOLDERS = "project_subfolders";
 inline constexpr const char* PORT = "port";
 inline constexpr const char* TRASH_LIMIT = "trash_limit";
+inline constexpr const char* UPDATE_CHECK = "update_check";
 inline constexpr const char* ENGINE_UPDATE = "engine_update";
 inline constexpr const char* FFMPEG_PATH = "ffmpeg_path";
 inline constexpr const char* MAX_RUNS = "max_runs";

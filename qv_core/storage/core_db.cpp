@@ -233,6 +233,9 @@ void v18(Database& db) {
       type    TEXT NOT NULL,
       data    BLOB NOT NULL,
       fetched TEXT NOT NULL))");
+  // In the table, `fetched` stands behind the picture, and the tree of the bookmarks wants that of every site. A
+  // database that was made without this index is read more slowly, and no worse.
+  db.execute("CREATE INDEX bookmark_icon_fetched ON bookmark_icon(site, fetched)");
 
   const std::string added = iso_now<std::chrono::microseconds>();
   db.execute("INSERT INTO bookmark (role, added) VALUES ('shortcuts', ?)", added);

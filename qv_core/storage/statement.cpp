@@ -102,12 +102,12 @@ void Row::read(int position, std::string_view& text) const {
   text = {first, static_cast<std::size_t>(sqlite3_column_bytes(statement_, position))};
 }
 
-void Row::read(int position, Blob& bytes) const {
+void Row::read(int position, Blob& blob) const {
   if (type_of(position) != SQLITE_BLOB) {
     refuse(position, "a blob");
   }
-  const auto* first = static_cast<const std::byte*>(sqlite3_column_blob(statement_, position));
-  bytes.assign(first, first + sqlite3_column_bytes(statement_, position));
+  const auto* first = static_cast<const char*>(sqlite3_column_blob(statement_, position));
+  blob.bytes.assign(first, first + sqlite3_column_bytes(statement_, position));
 }
 
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
@@ -157,7 +157,7 @@ void Statement::put_text(std::string_view text) {
                             keeping_ == Keeping::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC, SQLITE_UTF8));
 }
 
-void Statement::put_blob(std::span<const std::byte> bytes) {
+void Statement::put_blob(std::string_view bytes) {
   check(bytes.empty() ? sqlite3_bind_zeroblob(handle_.get(), ++bound_, 0)
                       : sqlite3_bind_blob64(handle_.get(), ++bound_, bytes.data(), bytes.size(),
                                             keeping_ == Keeping::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC));

@@ -40,7 +40,11 @@ class DatabaseError : public std::runtime_error {
   Cause cause_;
 };
 
-using Blob = std::vector<std::byte>;
+/// Bytes that are no text.
+struct Blob {
+  std::string bytes;
+  bool operator==(const Blob&) const = default;
+};
 
 /// The row at which a statement stands. A column is read as what SQLite stores in it, and as nothing else:
 ///
@@ -83,7 +87,7 @@ class Row {
   void read(int position, std::int64_t& number) const;
   void read(int position, double& number) const;
   void read(int position, std::string_view& text) const;
-  void read(int position, Blob& bytes) const;
+  void read(int position, Blob& blob) const;
   void read(int position, bool& flag) const { flag = get<std::int64_t>(position) != 0; }
   void read(int position, std::string& text) const { text = get<std::string_view>(position); }
 
@@ -153,8 +157,8 @@ class Statement {
       put_text(qv_sdk::text::text_of(value));
     } else if constexpr (std::convertible_to<T, std::string_view>) {
       put_text(value);
-    } else if constexpr (std::convertible_to<T, std::span<const std::byte>>) {
-      put_blob(value);
+    } else if constexpr (std::same_as<T, Blob>) {
+      put_blob(value.bytes);
     } else if constexpr (std::ranges::contiguous_range<T>) {
       for (const auto& element : value) {
         put(element);
@@ -167,7 +171,7 @@ class Statement {
   void put_integer(std::int64_t number);
   void put_real(double number);
   void put_text(std::string_view text);
-  void put_blob(std::span<const std::byte> bytes);
+  void put_blob(std::string_view bytes);
   void check_all_bound() const;
   void check(int result) const;
 

@@ -1,7 +1,6 @@
 #include "qv_core/thumbs/store.hpp"
 
 #include <algorithm>
-#include <span>
 
 #include "qv_core/storage/connection.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -44,18 +43,17 @@ std::optional<std::string> ThumbStore::read(const fs::path& project_dir, std::st
   if (std::error_code unknown; !fs::exists(project_dir / THUMBS_DB_NAME, unknown)) {
     return std::nullopt;
   }
-  const auto picture = with_cache(project_dir, [&](storage::Database& cache) {
+  auto picture = with_cache(project_dir, [&](storage::Database& cache) {
     return cache.value<std::optional<storage::Blob>>("SELECT picture FROM thumb WHERE key = ?", key);
   });
-  return picture ? std::optional(std::string(reinterpret_cast<const char*>(picture->data()), picture->size()))
-                 : std::nullopt;
+  return picture ? std::optional(std::move(picture->bytes)) : std::nullopt;
 }
 
 void ThumbStore::write(const fs::path& project_dir, std::string_view key, std::string_view picture) {
   const std::lock_guard lock(mutex_);
   with_cache(project_dir, [&](storage::Database& cache) {
     return cache.execute("INSERT OR REPLACE INTO thumb (key, picture) VALUES (?, ?)", key,
-                         std::as_bytes(std::span(picture)));
+                         storage::Blob{std::string(picture)});
   });
 }
 

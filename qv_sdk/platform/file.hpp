@@ -16,9 +16,10 @@ namespace qv_sdk::platform {
 class File {
  public:
   enum class Use {
-    READ,    ///< doesn't wait for the other end when the name is a pipe's
-    APPEND,  ///< makes the file when it is missing
-    CREATE,  ///< fails when anything has the name already
+    READ,       ///< doesn't wait for the other end when the name is a pipe's
+    APPEND,     ///< makes the file when it is missing
+    OVERWRITE,  ///< the same, and drops what it holds
+    CREATE,     ///< fails when anything has the name already
   };
 
   struct Status {

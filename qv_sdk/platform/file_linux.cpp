@@ -27,9 +27,10 @@ File::Status read_status(const struct stat& found) {
 }  // namespace
 
 File::File(fs::path path, Use use) : path_(std::move(path)) {
-  const int flags = use == Use::READ     ? O_RDONLY | O_NONBLOCK
-                    : use == Use::APPEND ? O_WRONLY | O_CREAT | O_APPEND
-                                         : O_WRONLY | O_CREAT | O_EXCL;
+  const int flags = use == Use::READ        ? O_RDONLY | O_NONBLOCK
+                    : use == Use::APPEND    ? O_WRONLY | O_CREAT | O_APPEND
+                    : use == Use::OVERWRITE ? O_WRONLY | O_CREAT | O_TRUNC
+                                            : O_WRONLY | O_CREAT | O_EXCL;
   descriptor_ = Descriptor(open(path_.c_str(), flags | O_CLOEXEC | O_NOCTTY, DEFFILEMODE));
   // In a process that was started without a standard stream, the file would otherwise pass for that stream.
   if (descriptor_ && descriptor_.number() <= STDERR_FILENO) {

@@ -41,7 +41,7 @@ TEST_F(DatabaseTest, ValuesComeBackAsTheyWentIn) {
   expect_back(true);
   expect_back("a\0\xff ж"s);
   expect_back(ItemState::DISCARDED);
-  expect_back(Blob{std::byte{0}, std::byte{255}});
+  expect_back(Blob{"\0\xff"s});
   expect_back(std::optional("there"s));
   expect_back(std::optional<double>());
   EXPECT_EQ(db.value<std::string>("SELECT typeof(?) || typeof(?)", std::string_view(), Blob()), "textblob");

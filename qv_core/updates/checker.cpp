@@ -1,0 +1,86 @@
+#include "qv_core/updates/checker.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "qv_core/isotime.hpp"
+#include "qv_sdk/semver.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/version.hpp"
+
+namespace qv_core::updates {
+namespace {
+
+namespace text = qv_sdk::text;
+using text::Json;
+
+constexpr qv_sdk::Logger LOG("qv_core.updates.checker");
+
+constexpr ClockSeconds DAY{86400.0};
+constexpr ClockSeconds MIN_SLEEP{60.0};
+
+/// The offer, unless the person has that version already.
+std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
+  return offer && qv_sdk::is_newer(offer->version, qv_sdk::VERSION) ? std::move(offer) : std::nullopt;
+}
+
+}  // namespace
+
+UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
+    : core_(std::move(core)), file_(std::move(file)), rhythm_("update-check", core_.clock, [this] { return turn(); }) {
+  UpdateState known = file_.state();
+  known.latest = if_newer(std::move(known.latest));
+  if (known.latest != file_.state().latest) {
+    file_.set(std::move(known));
+  }
+}
+
+awaitable<ClockSeconds> UpdateChecker::turn() {
+  try {
+    const bool is_first = !std::exchange(has_begun_, true);
+    if (core_.enabled() && (due_in() == ClockSeconds() || (is_first && !file_.state().first_done))) {
+      co_await check();
+    }
+    co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).error("an update check failed");
+    co_return MIN_SLEEP;
+  }
+}
+
+ClockSeconds UpdateChecker::due_in() const {
+  const text::Instant now = core_.now();
+  const auto last = parse_iso(file_.state().last_check);
+  if (!last || *last > now) {  // the machine's clock was wrong then, or is now
+    return {};
+  }
+  return std::max(DAY - ClockSeconds(qv_sdk::RealSeconds(now - *last).count()), ClockSeconds());
+}
+
+awaitable<void> UpdateChecker::check() {
+  CheckResult result = co_await core_.ask(!file_.state().first_done);
+  UpdateState known = file_.state();
+  known.last_check = text::write_iso_date(core_.now());
+  known.reachable = result.reached;
+  if (result.reached) {
+    known.first_done = true;
+    known.latest = if_newer(std::move(result.info));
+  }
+  const bool is_news = known.latest != file_.state().latest;
+  file_.set(std::move(known));
+  if (is_news) {
+    core_.changed();
+  }
+}
+
+text::JsonObject UpdateChecker::status() const {
+  const UpdateState& known = file_.state();
+  return {{"current", qv_sdk::VERSION},
+          {"latest", known.latest ? Json(known.latest->as_dict()) : Json()},
+          {"enabled", core_.enabled()},
+          {"checked_at", known.last_check},
+          {"reachable", known.reachable}};
+}
+
+}  // namespace qv_core::updates

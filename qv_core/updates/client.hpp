@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/text/json.hpp"
+
+namespace qv_core::updates {
+
+/// A version of the program that the feed offers, in the feed's own words. All but the version may be empty.
+struct UpdateInfo {
+  std::string version;
+  std::string release_date{};
+  std::string url{};  ///< where to get it
+  std::string notes_url{};
+  bool critical = false;
+
+  /// Nothing for what names no version.
+  static std::optional<UpdateInfo> from_dict(const qv_sdk::text::Json& form);
+  qv_sdk::text::JsonObject as_dict() const;
+
+  bool operator==(const UpdateInfo&) const = default;
+};
+
+struct CheckResult {
+  bool reached = false;  ///< whether the feed has answered, whatever it said
+  std::optional<UpdateInfo> info{};
+};
+
+/// Asks the makers' feed for the newest version. All that it is told stands in the address: this version, the kind of
+/// machine, and once in an installation's life that it is new. So it can count installations, and follow none.
+class UpdateClient {
+ public:
+  UpdateClient(qv_sdk::http::Client& client, std::string_view base_url);
+
+  /// Fails for nothing that may happen on the way.
+  awaitable<CheckResult> latest(bool is_new_installation) const;
+
+ private:
+  qv_sdk::http::Client& client_;
+  const std::string address_;
+};
+
+/// The address of the feed, as far as it is known.
+std::string feed_url();
+
+}  // namespace qv_core::updates

@@ -1,0 +1,48 @@
+#include "qv_core/updates/state.hpp"
+
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+
+namespace qv_core::updates {
+namespace {
+
+using qv_sdk::platform::File;
+using namespace qv_sdk::text;
+
+constexpr qv_sdk::Logger LOG("qv_core.updates.state");
+
+UpdateState read_state(const std::filesystem::path& path) {
+  try {
+    const Json stored = qv_sdk::platform::status_of(path) ? read_json(qv_sdk::platform::read_file(path)) : Json();
+    return {.last_check = text_or_empty(stored["last_check"]),
+            .first_done = is_true(stored["first_done"]),
+            .reachable = is_true(stored["reachable"]),
+            .latest = UpdateInfo::from_dict(stored["latest"])};
+  } catch (const std::runtime_error& error) {
+    LOG.info("the update state could not be read ({}); starting fresh", error.what());
+    return {};
+  }
+}
+
+}  // namespace
+
+UpdateStateFile::UpdateStateFile(const std::filesystem::path& install_dir)
+    : path_(install_dir / "updates.json"), state_(read_state(path_)) {}
+
+// In place, since nobody else reads the file, and one that is cut short reads as a new one.
+void UpdateStateFile::set(UpdateState state) {
+  state_ = std::move(state);
+  const JsonObject form{{"last_check", state_.last_check},
+                        {"first_done", state_.first_done},
+                        {"reachable", state_.reachable},
+                        {"latest", state_.latest ? Json(state_.latest->as_dict()) : Json()}};
+  try {
+    File(path_, File::Use::OVERWRITE).write(write_json(form, INDENTED_ASCII));
+  } catch (const std::filesystem::filesystem_error& error) {
+    LOG.info("the update state could not be written ({})", error.what());
+  }
+}
+
+}  // namespace qv_core::updates

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "qv_core/updates/client.hpp"
+
+namespace qv_core::updates {
+
+/// What the checks for a newer version have learned.
+struct UpdateState {
+  std::string last_check{};            ///< when the last one was made, whether or not the feed answered
+  bool first_done = false;             ///< whether the feed has ever answered
+  bool reachable = false;              ///< whether it has answered the last one
+  std::optional<UpdateInfo> latest{};  ///< what it offered when it last answered
+};
+
+/// That in the installation's "updates.json". Nothing about the file is an error: what can't be read is learned again,
+/// and what can't be written holds for as long as the core runs.
+class UpdateStateFile {
+ public:
+  explicit UpdateStateFile(const std::filesystem::path& install_dir);
+
+  const UpdateState& state() const { return state_; }
+  void set(UpdateState state);
+
+ private:
+  const std::filesystem::path path_;
+  UpdateState state_;
+};
+
+}  // namespace qv_core::updates

@@ -1,0 +1,99 @@
+// How a person hears of a newer version, beside a feed on this machine.
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <future>
+
+#include "qv_core/isotime.hpp"
+#include "qv_sdk/version.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/loopback_site.hpp"
+
+namespace {
+
+using namespace qv_sdk::text;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+class UpdatesOfACore : public RunsInACore {
+ protected:
+  void start_core() {
+    core.reset();
+    core.emplace(home.path(), std::vector<std::string>(), std::vector{"QV_UPDATE_URL=" + feed.address()});
+  }
+
+  /// Of each request since the last call, whether it says that the installation is new.
+  std::vector<bool> asked() {
+    std::vector<bool> asked;
+    const std::vector<LoopbackSite::Request> requests = feed.requests();
+    for (; seen < requests.size(); ++seen) {
+      asked.push_back(requests[seen].target.ends_with("&first=yes"));
+    }
+    return asked;
+  }
+
+  std::string offered(const std::string& request = "GET /api/updates") {
+    return to_text(ask(request)["latest"]["version"]);
+  }
+
+  std::atomic<bool> hangs = false;
+  std::size_t seen = 0;
+  const LoopbackSite feed{[this](LoopbackSite::Visit& visit) {
+    while (hangs) {
+      visit.wait(1ms);
+    }
+    visit.answer("200 OK", "", R"({"version": "99.0.0", "critical": true})");
+  }};
+};
+
+TEST_F(UpdatesOfACore, ArriveAsTheyAreFoundAndAreThereAfterARestart) {
+  hangs = true;
+  start_core();
+  wait_until([&] { return !feed.requests().empty(); });
+  Events events(*core, "en");
+  EXPECT_EQ(offered(), "None");
+  hangs = false;
+  events.until(R"(event: updates.changed
+data: {"current": ")" +
+               std::string(qv_sdk::VERSION) + R"(", "latest": {"version": "99.0.0", )");
+  start_core();
+  EXPECT_EQ(offered(), "99.0.0");
+  EXPECT_EQ(offered("POST /api/updates/check"), "99.0.0");
+  EXPECT_THAT(asked(), ElementsAre(true, false));
+}
+
+TEST_F(UpdatesOfACore, ComeByThemselvesOnceADayUnlessThePersonMindsThat) {
+  const auto start_after = [this](std::chrono::hours hours) {
+    core.reset();
+    home.write("install/updates.json",
+               R"({"first_done": true, "last_check": ")" + write_iso_date(qv_core::utc_now() - hours) + "\"}");
+    start_core();
+  };
+  start_after(25h);
+  wait_until([&] { return offered() == "99.0.0"; });
+  EXPECT_EQ(asked().size(), 1);
+
+  start_after(10h);
+  EXPECT_EQ(offered("POST /api/updates/check"), "99.0.0");
+  EXPECT_EQ(asked().size(), 1);
+
+  ask("PATCH /api/settings/core", R"({"values": {"update_check": false}})");
+  start_after(25h);
+  EXPECT_EQ(ask("POST /api/updates/check")["enabled"], Json(false));
+  EXPECT_EQ(asked().size(), 1);
+}
+
+TEST_F(UpdatesOfACore, HoldNothingUpWhileTheFeedHangs) {
+  hangs = true;
+  start_core();
+  const auto person = std::async([client = core->client()]() mutable { return client.ask("POST /api/updates/check"); });
+  wait_until([&] { return feed.requests().size() == 2; });
+  EXPECT_EQ(core->client().ask("GET /api/health").status, 200);
+  const auto asked_to_stop = std::chrono::steady_clock::now();
+  core->stop();
+  EXPECT_LT(std::chrono::steady_clock::now() - asked_to_stop, 8s);  // the feed has 10 s to answer
+  person.wait();
+}
+
+}  // namespace

@@ -1,0 +1,194 @@
+#include "qv_core/updates/checker.hpp"
+
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+
+#include "qv_core/isotime.hpp"
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/version.hpp"
+#include "tests/end_to_end/program.hpp"
+#include "tests/qv_sdk/logged.hpp"
+#include "tests/qv_sdk/test_clock.hpp"
+
+namespace qv_core::updates {
+namespace {
+
+using qv_sdk::text::Instant;
+using qv_sdk::text::Json;
+
+constexpr double HOUR = 3600;
+
+/// A feed that notes how many hours after the core's start it is asked.
+class Checker : public testing::Test {
+ protected:
+  void TearDown() override { end(); }
+
+  void begin() {
+    began = clock.monotonic();
+    checker.emplace(UpdateChecker::Surroundings{
+                        .ask = std::bind_front(&Checker::answer, this),
+                        .enabled = [this] { return is_readable ? is_on : throw std::runtime_error("no switch"); },
+                        .changed = [this] { heard += to_text(checker->status()["latest"]["version"]) + ' '; },
+                        .now = [this] { return now(); },
+                        .executor = loop.get_executor(),
+                        .clock = clock},
+                    UpdateStateFile(home.path()));
+    checker->start();
+  }
+  void end() {
+    if (checker) {
+      loop.restart();
+      boost::asio::co_spawn(loop, checker->stop(), boost::asio::detached);
+      loop.run();
+      checker.reset();
+    }
+  }
+
+  awaitable<CheckResult> answer(bool is_new_installation) {
+    asked +=
+        fmt::format("{}@{:g} ", is_new_installation ? "first" : "again", (clock.monotonic() - began).count() / HOUR);
+    co_return feed;
+  }
+
+  Instant now() const { return start + std::chrono::seconds(std::lround(clock.monotonic().count())); }
+
+  /// When the feed was asked while so many hours passed.
+  std::string after(double hours) {
+    clock.advance(hours * HOUR);
+    return std::exchange(asked, {});
+  }
+
+  const TemporaryFolder home;
+  boost::asio::io_context loop;
+  TestClock clock{loop};
+  const Instant start = *parse_iso("2026-03-01T10:00:00Z");
+  ClockSeconds began;
+  bool is_on = true;
+  bool is_readable = true;
+  CheckResult feed{.reached = true};
+  std::string asked;
+  std::string heard;
+  std::optional<UpdateChecker> checker;
+  Logged logged;
+};
+
+TEST_F(Checker, AsksOnceADayAndAtOnceUntilItWasEverAnswered) {
+  feed.reached = false;
+  begin();
+  EXPECT_EQ(after(25), "first@0 first@24 ");
+  end();
+  feed.reached = true;
+  begin();
+  EXPECT_EQ(after(23), "first@0 ");
+  end();
+  begin();
+  EXPECT_EQ(after(26), "again@1 again@25 ");
+  is_on = false;
+  EXPECT_EQ(after(47), "");
+  is_on = true;
+  EXPECT_EQ(after(24), "again@97 ");  // it sleeps for days while it is off
+}
+
+TEST_F(Checker, CountsTheDayFromTheLastAttempt) {
+  const std::pair<double, const char*> cases[] = {
+      {10, "again@14 "},
+      {25, "again@0 "},
+      {23.995, "again@0.0166667 "},  // no sleep is under a minute
+      {-1, "again@0 "},              // the clock was set back
+  };
+  for (const auto& [hours_ago, expected] : cases) {
+    const auto last = now() - std::chrono::seconds(std::lround(hours_ago * HOUR));
+    home.write("updates.json",
+               fmt::format(R"({{"last_check": "{}", "first_done": 1}})", qv_sdk::text::write_iso_date(last)));
+    begin();
+    EXPECT_EQ(after(14), expected) << hours_ago;
+    end();
+  }
+}
+
+TEST_F(Checker, TellsOfEachOfferOnceAndKeepsIt) {
+  feed.info = UpdateInfo{.version = "99.0.0", .release_date = "1 M\u00e4rz", .url = "https://a/", .critical = true};
+  begin();
+  after(24);
+  EXPECT_EQ(std::exchange(heard, {}), "99.0.0 ");
+  feed.info->notes_url = "notes";
+  after(24);
+  EXPECT_EQ(std::exchange(heard, {}), "99.0.0 ");
+  const CheckResult offer = std::exchange(feed, {});
+  after(24);
+  end();
+  EXPECT_EQ(qv_sdk::read_file(home.path() / "updates.json"), R"({
+  "last_check": "2026-03-04T10:00:00+00:00",
+  "first_done": true,
+  "reachable": false,
+  "latest": {
+    "version": "99.0.0",
+    "release_date": "1 M\u00e4rz",
+    "url": "https://a/",
+    "notes_url": "notes",
+    "critical": true
+  }
+})");
+  begin();
+  EXPECT_EQ(checker->status()["latest"], Json(offer.info->as_dict()));
+
+  feed = {.reached = true, .info = UpdateInfo{.version = std::string(qv_sdk::VERSION)}};
+  after(24);
+  EXPECT_EQ(std::exchange(heard, {}), "None ");
+  EXPECT_EQ(repr(checker->status()), fmt::format("{{'current': '{}', 'latest': None, 'enabled': True, "
+                                                 "'checked_at': '2026-03-05T10:00:00+00:00', 'reachable': True}}",
+                                                 qv_sdk::VERSION));
+}
+
+TEST_F(Checker, ForgetsAnOfferThatThePersonHasInstalled) {
+  home.write("updates.json", fmt::format(R"({{"latest": {{"version": "{}"}}}})", qv_sdk::VERSION));
+  is_on = false;
+  begin();
+  EXPECT_EQ(checker->status()["latest"], Json());
+  EXPECT_EQ(heard, "");
+}
+
+TEST_F(Checker, AnswersAPersonWhateverTheSwitchSays) {
+  is_on = false;
+  begin();
+  EXPECT_EQ(after(100), "");
+  boost::asio::co_spawn(loop, checker->check(), boost::asio::detached);
+  EXPECT_EQ(after(100), "first@100 ");
+}
+
+TEST_F(Checker, GoesOnWhateverFails) {
+  is_readable = false;
+  begin();
+  after(0);
+  EXPECT_EQ(logged.take(), "an update check failed\nstd::runtime_error: no switch\n");
+  is_readable = true;
+  EXPECT_EQ(after(1), "first@0.0166667 ");
+  end();
+
+  for (const char* content : {"", "{", "\xef\xbb\xbf{}", "\xff"}) {
+    home.write("updates.json", content);
+    begin();
+    EXPECT_EQ(after(0), "first@0 ");
+    EXPECT_TRUE(logged.take().starts_with("the update state could not be read (")) << content;
+    end();
+  }
+  for (const char* content : {"[]", R"({"last_check": null, "latest": {"url": "a"}})"}) {
+    home.write("updates.json", content);
+    begin();
+    EXPECT_EQ(after(0), "first@0 ");
+    end();
+  }
+  EXPECT_EQ(logged.take(), "");
+
+  std::filesystem::remove(home.path() / "updates.json");
+  home.write("updates.json/is a folder", "");
+  begin();
+  EXPECT_EQ(after(25), "first@0 again@24 ");
+  EXPECT_NE(logged.take().find("\nthe update state could not be written ("), std::string::npos);
+}
+
+}  // namespace
+}  // namespace qv_core::updates
