@@ -23,8 +23,8 @@ using text::JsonObject;
 /// What the icon of an address is kept under: its scheme, host and port, without the port that goes with the scheme.
 /// Nothing for what is no web address.
 std::optional<std::string> site_of(std::string_view address) {
-  const std::string tidy = qv_sdk::tidy_address(address);
-  const auto web = qv_sdk::read_web_address(tidy);
+  const std::string unbroken = qv_sdk::unbroken_address(address);
+  const auto web = qv_sdk::read_web_address(unbroken);
   if (!web) {
     return std::nullopt;
   }

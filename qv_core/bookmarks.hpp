@@ -85,7 +85,7 @@ class Bookmarks {
 
  private:
   struct Entry;
-  using Icons = std::unordered_map<std::string, std::string>;  ///< when each site's came
+  using Icons = std::unordered_map<std::string, std::string>;  ///< by its site, when each icon was kept
 
   Icons icons();
   qv_sdk::text::JsonArray shown(std::string_view condition, std::optional<std::int64_t> value, const Icons& icons);

@@ -95,13 +95,14 @@ std::optional<std::string> host_of(std::string_view source) {
   return host.empty() ? std::nullopt : std::optional(std::move(host));
 }
 
-std::string tidy_address(std::string_view typed) {
-  const std::string_view trimmed = text::trim(typed);
+std::string unbroken_address(std::string_view written) {
   const auto is_control_or_blank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
-  std::string address(std::ranges::find_if_not(trimmed, is_control_or_blank), trimmed.end());
+  std::string address(std::ranges::find_if_not(written, is_control_or_blank), written.end());
   std::erase_if(address, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
   return address;
 }
+
+std::string tidy_address(std::string_view typed) { return unbroken_address(text::trim(typed)); }
 
 AddressParts split_address(std::string_view address) {
   AddressParts parts;

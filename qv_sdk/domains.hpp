@@ -13,7 +13,11 @@ namespace qv_sdk {
 /// without "//" have none.
 std::optional<std::string> host_of(std::string_view source);
 
-/// What a browser makes of an address that is typed or pasted: nothing blank around it, and no line breaks in it.
+/// What a browser makes of an address before it reads it: no blanks or control characters before it, and no line breaks
+/// in it.
+std::string unbroken_address(std::string_view written);
+
+/// The same of one that is typed or pasted, which may have blanks of any kind around it.
 std::string tidy_address(std::string_view typed);
 
 /// The pieces of an address. They may be malformed, and any of them is empty when the address has none.

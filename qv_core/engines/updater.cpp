@@ -82,14 +82,9 @@ std::optional<RealSeconds> EngineUpdater::due_in(std::string_view plugin_id) con
   } catch (const UnreadableState&) {
     return std::nullopt;
   }
-  const Instant now = core_.now();
-  if (last > now) {  // the machine's clock was wrong then, or is now
-    last.reset();
-  }
-  if (const auto tried = tried_.find(plugin_id); tried != tried_.end()) {
-    last = std::max(last, std::optional(tried->second));
-  }
-  return last ? std::clamp<RealSeconds>(DAY - (now - *last), RealSeconds::zero(), DAY) : RealSeconds::zero();
+  const auto tried = tried_.find(plugin_id);
+  return std::max(left_of_day(last, core_.now()),
+                  left_of_day(tried == tried_.end() ? std::nullopt : std::optional(tried->second), core_.now()));
 }
 
 RealSeconds EngineUpdater::next_due() const {

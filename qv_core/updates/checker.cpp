@@ -16,7 +16,7 @@ using text::Json;
 
 constexpr qv_sdk::Logger LOG("qv_core.updates.checker");
 
-constexpr ClockSeconds DAY{86400.0};
+constexpr ClockSeconds DAY{86400.0};  ///< the sleep while the switch is off
 constexpr ClockSeconds MIN_SLEEP{60.0};
 
 /// The offer, unless the person has that version already.
@@ -27,7 +27,10 @@ std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
 }  // namespace
 
 UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
-    : core_(std::move(core)), file_(std::move(file)), rhythm_("update-check", core_.clock, [this] { return turn(); }) {
+    : core_(std::move(core)),
+      file_(std::move(file)),
+      wanted_(core_.executor, "update-check-now"),
+      rhythm_("update-check", core_.clock, [this] { return turn(); }) {
   UpdateState known = file_.state();
   known.latest = if_newer(std::move(known.latest));
   if (known.latest != file_.state().latest) {
@@ -37,10 +40,10 @@ UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
 
 awaitable<ClockSeconds> UpdateChecker::turn() {
   try {
-    const bool is_first = !std::exchange(has_begun_, true);
-    if (core_.enabled() && (due_in() == ClockSeconds() || (is_first && !file_.state().first_done))) {
+    if (core_.enabled() && (due_in() == ClockSeconds() || !(has_begun_ || file_.state().first_done))) {
       co_await check();
     }
+    has_begun_ = true;
     co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
@@ -50,12 +53,19 @@ awaitable<ClockSeconds> UpdateChecker::turn() {
 }
 
 ClockSeconds UpdateChecker::due_in() const {
-  const text::Instant now = core_.now();
-  const auto last = parse_iso(file_.state().last_check);
-  if (!last || *last > now) {  // the machine's clock was wrong then, or is now
-    return {};
+  return ClockSeconds(left_of_day(parse_iso(file_.state().last_check), core_.now()).count());
+}
+
+awaitable<void> UpdateChecker::stop() {
+  co_await loop::stop_background(wanted_);
+  co_await rhythm_.stop();
+}
+
+awaitable<void> UpdateChecker::check_now() {
+  if (wanted_.done()) {
+    wanted_.start(check());
   }
-  return std::max(DAY - ClockSeconds(qv_sdk::RealSeconds(now - *last).count()), ClockSeconds());
+  co_await wanted_.wait();
 }
 
 awaitable<void> UpdateChecker::check() {

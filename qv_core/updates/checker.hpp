@@ -28,21 +28,24 @@ class UpdateChecker {
   /// What is due is asked at once, and so is what no feed has ever answered. A switch that is turned on later is seen
   /// when the present sleep ends.
   void start() { rhythm_.start(core_.executor); }
-  awaitable<void> stop() { return rhythm_.stop(); }
+  awaitable<void> stop();
 
-  /// Asks now, whatever the switch says.
-  awaitable<void> check();
+  /// Asks now, whatever the switch says. All who want that meanwhile wait for the same answer, which counts also when
+  /// they leave.
+  awaitable<void> check_now();
 
   /// What is known, in the one form in which the interface hears of it.
   qv_sdk::text::JsonObject status() const;
 
  private:
   awaitable<ClockSeconds> turn();
+  awaitable<void> check();
   ClockSeconds due_in() const;
 
   const Surroundings core_;
   UpdateStateFile file_;
   bool has_begun_ = false;
+  loop::TaskGroup wanted_;  ///< the check that somebody waits for
   loop::BackgroundLoop rhythm_;
 };
 

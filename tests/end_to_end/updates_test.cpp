@@ -61,6 +61,7 @@ data: {"current": ")" +
   EXPECT_EQ(offered(), "99.0.0");
   EXPECT_EQ(offered("POST /api/updates/check"), "99.0.0");
   EXPECT_THAT(asked(), ElementsAre(true, false));
+  EXPECT_THAT(feed.requests().front().target, testing::StartsWith("/updates/quivane/latest?"));
 }
 
 TEST_F(UpdatesOfACore, ComeByThemselvesOnceADayUnlessThePersonMindsThat) {
@@ -79,8 +80,16 @@ TEST_F(UpdatesOfACore, ComeByThemselvesOnceADayUnlessThePersonMindsThat) {
   EXPECT_EQ(asked().size(), 1);
 
   ask("PATCH /api/settings/core", R"({"values": {"update_check": false}})");
+  hangs = true;
   start_after(25h);
-  EXPECT_EQ(ask("POST /api/updates/check")["enabled"], Json(false));
+  std::optional<Client> person = core->client();
+  person->send(fmt::format("POST /api/updates/check HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\n\r\n",
+                           core->token));
+  wait_until([&] { return feed.requests().size() > seen; });
+  person.reset();  // who has left before the answer, which counts all the same
+  EXPECT_EQ(ask("GET /api/updates")["enabled"], Json(false));
+  hangs = false;
+  wait_until([&] { return offered() == "99.0.0"; });
   EXPECT_EQ(asked().size(), 1);
 }
 
@@ -89,10 +98,10 @@ TEST_F(UpdatesOfACore, HoldNothingUpWhileTheFeedHangs) {
   start_core();
   const auto person = std::async([client = core->client()]() mutable { return client.ask("POST /api/updates/check"); });
   wait_until([&] { return feed.requests().size() == 2; });
+  const auto begun = std::chrono::steady_clock::now();
   EXPECT_EQ(core->client().ask("GET /api/health").status, 200);
-  const auto asked_to_stop = std::chrono::steady_clock::now();
   core->stop();
-  EXPECT_LT(std::chrono::steady_clock::now() - asked_to_stop, 8s);  // the feed has 10 s to answer
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s);  // the feed has 10 s to answer
   person.wait();
 }
 

@@ -5,6 +5,7 @@
 
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/quote.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 
@@ -139,6 +140,9 @@ TEST_F(BookmarksTest, LinksAreKeptAsTheyAreWritten) {
       bookmarks.add({{"parent", 6}, {"url", "http://" + std::string(MAX_URL - 7, 'x')}, {"position", 0}})["title"],
       Json(""));
   EXPECT_EQ(announced(), 6);
+
+  db.execute("UPDATE bookmark SET url = 'about:blank' WHERE id = 2");  // whoever has put that there
+  EXPECT_EQ(all().substr(0, 4), "A B ");
 }
 
 TEST_F(BookmarksTest, WhatCanNotBeDoneChangesNothing) {
@@ -193,6 +197,7 @@ TEST_F(BookmarksTest, AnIconBelongsToAllAddressesOfASite) {
       {"http://[::1]", "http://[::1]"},
       {"http://a.example:65536/", nullptr},
       {"http://a.example:+80/", nullptr},
+      {"\u3000http://a.example/", nullptr},
       {"http://[::1/", nullptr},
       {"http:///a", nullptr},
       {"http://:80/", nullptr},
@@ -202,7 +207,7 @@ TEST_F(BookmarksTest, AnIconBelongsToAllAddressesOfASite) {
       {"data:text/html,a", nullptr},
   };
   for (const auto& [address, site] : sites) {
-    EXPECT_EQ(kept(address, PNG, "site"), site != nullptr ? site : fmt::format("not a web address: '{}'", address));
+    EXPECT_EQ(kept(address, PNG, "site"), site != nullptr ? site : "not a web address: " + quote(address));
   }
 
   const auto first_icon = [this] { return bookmarks.edit(2, {})["icon"]; };

@@ -32,7 +32,7 @@ JsonObject defaults(const Call& call) {
 JsonObject update_status(const Call& call) { return call.services.updates.status(); }
 
 awaitable<JsonObject> check_updates(const Call& call) {
-  co_await call.services.updates.check();
+  co_await call.services.updates.check_now();
   co_return call.services.updates.status();
 }
 

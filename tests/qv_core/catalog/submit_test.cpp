@@ -73,6 +73,7 @@ TEST(Submit, SendsNothingOfAnAddressButWhatNamesAPage) {
       {"http:example.org", ""},
       {"http://me@:80/", ""},
       {"http://.../", ""},
+      {"http://example.org:65536/", ""},
       {"http://me:sec/ret@example.org/", ""},
       {"http://[::1/", ""},
       {"http://[127.0.0.1]/", ""},

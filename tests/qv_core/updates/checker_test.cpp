@@ -155,11 +155,13 @@ TEST_F(Checker, AnswersAPersonWhateverTheSwitchSays) {
   is_on = false;
   begin();
   EXPECT_EQ(after(100), "");
-  boost::asio::co_spawn(loop, checker->check(), boost::asio::detached);
+  boost::asio::co_spawn(loop, checker->check_now(), boost::asio::detached);
   EXPECT_EQ(after(100), "first@100 ");
 }
 
 TEST_F(Checker, GoesOnWhateverFails) {
+  home.write("updates.json",
+             fmt::format(R"({{"last_check": "{}"}})", qv_sdk::text::write_iso_date(now() - std::chrono::hours(10))));
   is_readable = false;
   begin();
   after(0);

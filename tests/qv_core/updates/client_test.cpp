@@ -61,7 +61,7 @@ TEST(UpdateFeed, IsReachedWhateverItAnswers) {
       visit.answer(answer.first, "Location: /elsewhere\r\n", answer.second);
     });
     Logged log;
-    EXPECT_EQ(check(feed.address("//")), found);
+    EXPECT_EQ(check(feed.address("")), found);
     EXPECT_EQ(log.take(), logged);
     EXPECT_EQ(feed.requests().size(), 1);
   }
