@@ -248,16 +248,21 @@ JsonObject Bookmarks::remove(std::int64_t id) {
 }
 
 JsonObject Bookmarks::keep_icon(const Json& address, std::string picture) {
-  if (!address.is<std::string>()) {
+  const auto* const written = address.get_if<std::string>();
+  const std::string site = written == nullptr ? "" : checked_site(*written);
+  if (site.empty() || text::length(site) > MAX_URL) {  // no bookmark's site is as long
     throw BadBookmark("an icon's site must be a web address");
   }
-  const std::string site = checked_site(address.as<std::string>());
   if (picture.size() > MAX_ICON) {
     throw IconTooBig(fmt::format("an icon is at most {} bytes", MAX_ICON));
   }
   const std::string_view type = type_of(picture);
+  // No two have the same stamp, or browsers would go on showing the first.
+  using std::chrono::milliseconds;
+  last_icon_ =
+      std::max(std::chrono::floor<milliseconds>(std::chrono::system_clock::now()), last_icon_ + milliseconds(1));
   db_.execute("INSERT OR REPLACE INTO bookmark_icon (site, type, data, fetched) VALUES (?, ?, ?, ?)", site, type,
-              storage::Blob{std::move(picture)}, iso_now_to_the_millisecond());
+              storage::Blob{std::move(picture)}, iso_to_the_millisecond(last_icon_));
   announce();
   return {{"site", site}, {"type", type}};
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <stdexcept>
@@ -101,6 +102,7 @@ class Bookmarks {
 
   storage::Database& db_;
   Broadcaster& events_;
+  std::chrono::sys_time<std::chrono::milliseconds> last_icon_;
 };
 
 }  // namespace qv_core::bookmarks

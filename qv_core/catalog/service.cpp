@@ -5,7 +5,6 @@
 #include "qv_core/catalog/index.hpp"
 #include "qv_core/outside.hpp"
 #include "qv_sdk/http/fetch.hpp"
-#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/transport.hpp"
 
 namespace qv_core::catalog {
@@ -15,9 +14,6 @@ namespace http = qv_sdk::http;
 
 constexpr std::size_t MAX_FILE = 1 << 20;
 
-/// For one of them. Others wait until it has come, so it can't trickle in for days.
-constexpr RealSeconds PATIENCE{600.0};
-
 /// A tag that a request can't carry would keep the next one from being made at all, and a server may refuse a long one.
 bool can_be_sent(const std::string& etag) {
   return !etag.empty() && etag.size() <= 1024 && qv_sdk::is_header_value(etag);
@@ -25,10 +21,7 @@ bool can_be_sent(const std::string& etag) {
 
 awaitable<std::string> read_capped(http::Answer answer, std::size_t most, std::string what) {
   try {
-    if (auto body = co_await loop::with_limit(http::read_all(std::move(answer), most), PATIENCE)) {
-      co_return *std::move(body);
-    }
-    throw http::Failure(http::Trouble::TIMEOUT, fmt::format("{} took over {} s", what, PATIENCE.count()));
+    co_return co_await http::read_all(std::move(answer), most);
   } catch (const http::Failure& failure) {
     if (failure.trouble() != http::Trouble::ANSWER) {
       throw;

@@ -4,11 +4,15 @@
 
 #include <algorithm>
 
+#include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
 namespace qv_sdk::http {
 namespace {
+
+/// For a whole body. A rhythm that waits for one would else stand still for as long as single bytes come.
+constexpr std::chrono::seconds PATIENCE(600);
 
 /// As browsers do after any redirect but 307 and 308, which ask for the same request again.
 void turn_into_get(Request& request) {
@@ -42,10 +46,14 @@ awaitable<Followed> follow(Client& client, Request request, Redirects redirects)
 awaitable<std::string> read_all(Answer answer, std::size_t most) {
   std::string body;
   body.reserve(std::min(most, static_cast<std::size_t>(answer.length().value_or(0))));  // growing copies it each time
+  const loop::Deadline latest = loop::after(PATIENCE);
   for (std::string some; !(some = co_await answer.read()).empty();) {
     body += some;
     if (body.size() > most) {
       throw Failure(Trouble::ANSWER, fmt::format("there are more than {} bytes", most));
+    }
+    if (loop::now() > latest) {
+      throw Failure(Trouble::TIMEOUT, fmt::format("it hasn't all come within {} s", PATIENCE.count()));
     }
   }
   co_return body;

@@ -26,7 +26,8 @@ enum class Redirects {
 /// redirects, or one that isn't allowed.
 awaitable<Followed> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
 
-/// The rest of a body. Throws Failure as the answer does, and with ANSWER for more than `most` bytes.
+/// The rest of a body. Throws Failure as the answer does, with ANSWER for more than `most` bytes, and with TIMEOUT for
+/// one that trickles in.
 awaitable<std::string> read_all(Answer answer, std::size_t most);
 
 /// The same answer, if its status is a success. Any other is a Failure with ANSWER.

@@ -214,7 +214,9 @@ TEST_F(BookmarksTest, AnIconBelongsToAllAddressesOfASite) {
   bookmarks.keep_icon("https://a.example/", PNG + "old");
   EXPECT_EQ(first_icon(),
             Json(db.value<std::string>("SELECT fetched FROM bookmark_icon WHERE site = 'https://a.example'")));
+  const Json stamp = first_icon();
   bookmarks.keep_icon("https://a.example/", "GIF87a");
+  EXPECT_NE(first_icon(), stamp);
   EXPECT_EQ(bookmarks.icon("https://A.example:443/other").bytes, "GIF87a");
   EXPECT_EQ(refusal<UnknownBookmark>([&] { bookmarks.icon("https://B.example/"); }), "no icon for https://B.example/");
 }
@@ -240,6 +242,7 @@ TEST_F(BookmarksTest, OnlyPicturesWithoutScriptsAreIcons) {
   const std::string too_big(MAX_ICON + 1, 'x');
   EXPECT_EQ(kept(1, too_big, ""), "an icon's site must be a web address");
   EXPECT_EQ(kept("http://a", too_big, ""), "an icon is at most 262144 bytes");
+  EXPECT_EQ(kept("http://" + too_big, PNG, ""), "an icon's site must be a web address");
   EXPECT_EQ(announced(), 0);
 }
 
