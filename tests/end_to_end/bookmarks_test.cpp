@@ -1,4 +1,4 @@
-// The bookmarks of the interface's browser, as that sees them.
+// The bookmarks and their icons, as the interface gets them.
 
 #include "qv_core/bookmarks.hpp"
 
@@ -58,10 +58,8 @@ TEST_F(BookmarksInACore, KeepTheOrderThatThePersonGivesThem) {
 
 TEST_F(BookmarksInACore, RefuseWhatCanNotBe) {
   core.emplace(home.path());
-  qv_core::storage::open_core_db(home.path() / "install")
-      .execute(
-          "INSERT INTO bookmark (id, parent, title, position, added) VALUES (90, 1, 'F', 14, ''), (91, 90, 'G', 0, "
-          "'')");
+  qv_core::storage::open_core_db(home.path() / "install").execute(R"(
+      INSERT INTO bookmark (id, parent, title, position, added) VALUES (90, 1, 'F', 14, ''), (91, 90, 'G', 0, ''))");
   const std::pair<std::string, std::string> requests[] = {
       {answer_to("POST /api/bookmarks/90/move", R"({"parent": 91, "position": 0})"),
        R"(409 {"detail":"a folder cannot go into itself"})"},
