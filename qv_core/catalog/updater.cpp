@@ -34,7 +34,7 @@ struct CatalogUpdater::Install {
 CatalogUpdater::CatalogUpdater(Surroundings core)
     : core_(std::move(core)),
       tasks_(core_.executor, "the installs of recipes"),
-      rhythm_("catalog-update", core_.clock, [this] { return beat(); }) {}
+      rhythm_("catalog-update", core_.clock, [this] { return beat(); }, {{LOG, "The catalogue check failed"}}) {}
 
 void CatalogUpdater::start() {
   if (!core_.local->has_keys()) {
@@ -62,12 +62,7 @@ awaitable<void> CatalogUpdater::stop() {
 awaitable<ClockSeconds> CatalogUpdater::beat() {
   if (core_.enabled() && due_in() == ClockSeconds()) {
     last_check_ = core_.clock.monotonic();
-    try {
-      co_await check();
-    } catch (const std::exception&) {
-      loop::rethrow_cancellation();
-      LOG.because(std::current_exception()).error("The catalogue check failed");
-    }
+    co_await check();
   }
   co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
 }

@@ -18,17 +18,12 @@ constexpr RealSeconds MIN_SLEEP{60.0};
 }  // namespace
 
 EngineUpdater::EngineUpdater(Surroundings core)
-    : core_(std::move(core)), rhythm_("engine-update", core_.clock, [this] { return turn(); }) {}
+    : core_(std::move(core)),
+      rhythm_("engine-update", core_.clock, [this] { return turn(); }, {{LOG, "The engine check failed"}}) {}
 
 awaitable<ClockSeconds> EngineUpdater::turn() {
-  try {
-    co_await check_what_is_due();
-    co_return ClockSeconds((core_.enabled() ? std::max(next_due(), MIN_SLEEP) : DAY).count());
-  } catch (const std::exception&) {
-    loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).error("The engine check failed");
-    co_return ClockSeconds(MIN_SLEEP.count());
-  }
+  co_await check_what_is_due();
+  co_return ClockSeconds((core_.enabled() ? std::max(next_due(), MIN_SLEEP) : DAY).count());
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {

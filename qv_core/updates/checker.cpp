@@ -30,7 +30,7 @@ UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
     : core_(std::move(core)),
       file_(std::move(file)),
       wanted_(core_.executor, "update-check-now"),
-      rhythm_("update-check", core_.clock, [this] { return turn(); }) {
+      rhythm_("update-check", core_.clock, [this] { return turn(); }, {{LOG, "an update check failed"}}) {
   UpdateState known = file_.state();
   known.latest = if_newer(std::move(known.latest));
   if (known.latest != file_.state().latest) {
@@ -39,17 +39,11 @@ UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
 }
 
 awaitable<ClockSeconds> UpdateChecker::turn() {
-  try {
-    if (core_.enabled() && (due_in() == ClockSeconds() || !(has_begun_ || file_.state().first_done))) {
-      co_await check();
-    }
-    has_begun_ = true;
-    co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
-  } catch (const std::exception&) {
-    loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).error("an update check failed");
-    co_return MIN_SLEEP;
+  if (core_.enabled() && (due_in() == ClockSeconds() || !(has_begun_ || file_.state().first_done))) {
+    co_await check();
   }
+  has_begun_ = true;
+  co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
 }
 
 ClockSeconds UpdateChecker::due_in() const {

@@ -78,7 +78,7 @@ UpdateClient::UpdateClient(http::Client& client, std::string_view base_url)
 awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
   int status = 0;
   std::string body;
-  try {
+  try {  // without the headers that our other services are asked with
     http::Answer answer = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
                                                  .connect_timeout = TIMEOUT,
                                                  .read_timeout = TIMEOUT});

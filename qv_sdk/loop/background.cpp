@@ -1,7 +1,5 @@
 #include "qv_sdk/loop/background.hpp"
 
-#include "qv_sdk/support/logger.hpp"
-
 namespace qv_sdk::loop {
 namespace {
 
@@ -69,9 +67,17 @@ awaitable<void> BackgroundLoop::beat() {
       co_return;
     }
     if (failure) {
-      LOG.because(failure).error("a turn of {} failed", name_);
+      complain(failure);
       co_await rest(SLEEP_AFTER_FAILURE);
     }
+  }
+}
+
+void BackgroundLoop::complain(const std::exception_ptr& failure) const {
+  if (complaint_) {
+    complaint_->log.because(failure).error("{}", complaint_->text);
+  } else {
+    LOG.because(failure).error("a turn of {} failed", name_);
   }
 }
 

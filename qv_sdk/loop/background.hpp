@@ -8,6 +8,7 @@
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/task.hpp"
 #include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 /// What runs for as long as its loop does, and how it is stopped so that the process always ends.
 namespace qv_sdk::loop {
@@ -28,8 +29,14 @@ class BackgroundLoop {
   /// Does what is due, and answers with the time until the next turn.
   using Turn = std::function<awaitable<ClockSeconds>()>;
 
-  BackgroundLoop(std::string name, Clock& clock, Turn turn)
-      : name_(std::move(name)), clock_(clock), turn_(std::move(turn)) {}
+  /// What the log says when a turn fails, if it isn't only that a turn of that name has.
+  struct Complaint {
+    Logger log;
+    const char* text;
+  };
+
+  BackgroundLoop(std::string name, Clock& clock, Turn turn, std::optional<Complaint> complaint = {})
+      : name_(std::move(name)), clock_(clock), turn_(std::move(turn)), complaint_(complaint) {}
 
   /// The first turn follows on the loop. Does nothing when it has been started already.
   void start(const Executor& executor);
@@ -41,11 +48,13 @@ class BackgroundLoop {
 
  private:
   awaitable<void> beat();
+  void complain(const std::exception_ptr& failure) const;
   awaitable<void> rest(ClockSeconds time);
 
   std::string name_;
   Clock& clock_;
   Turn turn_;
+  std::optional<Complaint> complaint_;
   bool woken_ = false;
   Condition waking_;
   std::optional<Task> task_;

@@ -6,7 +6,21 @@
 
 namespace qv_core::api {
 
+using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
+
+namespace {
+
+std::string picture_in(const Json& data) try {
+  if (!data.is<std::string>()) {
+    throw std::invalid_argument("no text");
+  }
+  return qv_sdk::from_base64(data.as<std::string>());
+} catch (const std::invalid_argument&) {
+  throw http::HttpError(422, "data must be base64 text");
+}
+
+}  // namespace
 
 JsonObject list_bookmarks(const Call& call) { return call.services.bookmarks.tree(); }
 
@@ -39,13 +53,7 @@ http::Response bookmark_icon(const Call& call, const std::string& site) {
 }
 
 JsonObject keep_bookmark_icon(const Call& call, const JsonObject& body) {
-  std::string picture;
-  try {
-    picture = qv_sdk::from_base64(body["data"].as<std::string>());
-  } catch (const std::exception&) {  // of another type, or other text
-    throw http::HttpError(422, "data must be base64 text");
-  }
-  return call.services.bookmarks.keep_icon(body["site"], std::move(picture));
+  return call.services.bookmarks.keep_icon(body["site"], picture_in(body["data"]));
 }
 
 }  // namespace qv_core::api
