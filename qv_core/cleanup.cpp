@@ -43,12 +43,12 @@ void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in
   }
 }
 
-/// Links are neither entered nor removed. If the folders can't be listed, they all stay.
+/// Links are neither followed nor removed. If the folders can't be listed, they all stay.
 void prune_empty_folders(const fs::path& root) {
   std::vector<fs::path> folders;
   try {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
-      if (entry.is_directory() && !entry.is_symlink()) {
+      if (!entry.is_symlink() && entry.is_directory()) {
         folders.push_back(entry.path());
       }
     }

@@ -7,12 +7,12 @@
 namespace qv_core {
 namespace {
 
-bool frozen = false;
+bool is_shipped_program = false;  ///< rather than a test or a benchmark with the same code
 
 }  // namespace
 
 void bootstrap() {
-  frozen = true;
+  is_shipped_program = true;
   executable();  // asked while the file surely lies where it was started from: an update may move it later
 
   const std::filesystem::path certificates = dist_dir() / LIBS_DIR / "certifi" / "cacert.pem";
@@ -23,11 +23,10 @@ void bootstrap() {
   }
 }
 
-bool is_frozen() { return frozen; }
-
 const std::filesystem::path& executable() {
   static const std::filesystem::path program =
-      frozen ? platform::running_program() : platform::running_program().parent_path().parent_path() / "dist/qv-core";
+      is_shipped_program ? platform::running_program()
+                         : platform::running_program().parent_path().parent_path() / "dist/qv-core";
   return program;
 }
 

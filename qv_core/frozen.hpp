@@ -27,9 +27,6 @@ inline constexpr std::string_view PICTURES = "pictures.so";   ///< what decodes 
 /// children at the shipped root certificates, unless the environment names others.
 void bootstrap();
 
-/// Whether this is the shipped program, which calls `bootstrap`, rather than a test or a tool with the same code.
-bool is_frozen();
-
 /// The program to start for a child of the core. The command line isn't asked: whoever starts a program chooses its
 /// first word, and a file of that name in the current folder would run in the program's place. For a test or a
 /// benchmark it is the program of the same build.

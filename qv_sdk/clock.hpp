@@ -33,12 +33,6 @@ class ScaledClock : public Clock {
   double scale_;
 };
 
-/// Real time.
-class SystemClock final : public ScaledClock {
- public:
-  SystemClock() : ScaledClock(1.0) {}
-};
-
 /// The clock of this process, at `clock_scale()`. Any thread and any loop may use it.
 Clock& system_clock();
 

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <stdexcept>
-#include <thread>
 
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -53,9 +52,5 @@ void check_scale(double scale, std::string_view written) {
 }
 
 ClockSeconds system_monotonic() { return ClockSeconds(real_monotonic().count() / clock_scale()); }
-
-void system_sleep(ClockSeconds time) { std::this_thread::sleep_for(to_duration(in_real_time(time))); }
-
-bool system_wait(const Flag& flag, ClockSeconds most) { return flag.wait(in_real_time(most)); }
 
 }  // namespace qv_sdk

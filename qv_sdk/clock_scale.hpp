@@ -4,10 +4,9 @@
 #include <optional>
 #include <string_view>
 
-#include "qv_sdk/support/flag.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
-/// The time of a process, and how its threads use it; `clock.hpp` has the same for coroutines.
+/// The time of a process. `clock.hpp` has what waits by it.
 ///
 /// A test shortens every wait by one factor, which workers inherit with the environment. It governs sleeping and
 /// measuring alike: at 0.01 a sleep of 8 seconds takes 80 milliseconds, and those read back as 8 seconds.
@@ -47,9 +46,5 @@ inline RealSeconds in_real_time(ClockSeconds time, double scale = clock_scale())
 }
 
 ClockSeconds system_monotonic();
-void system_sleep(ClockSeconds time);
-
-/// Whether the flag is set, or was before the time ran out.
-bool system_wait(const Flag& flag, ClockSeconds most);
 
 }  // namespace qv_sdk

@@ -63,26 +63,6 @@ using AttemptOutcome = std::variant<Completed, Filtered, Redirected>;
 text::JsonObject outcome_to_wire(const AttemptOutcome& outcome);
 AttemptOutcome outcome_from_wire(const text::JsonObject& payload);
 
-/// What a fetch reports while it runs.
-class TransferObserver {
- public:
-  virtual ~TransferObserver() = default;
-
-  /// Before the first byte reaches the disk: a partial file that nobody has recorded is neither resumed nor removed.
-  virtual void part_started(std::string_view key, const std::filesystem::path& part_path,
-                            const std::optional<text::JsonObject>& resume, std::int64_t resumed_from) = 0;
-
-  /// `downloaded` includes what was resumed.
-  virtual void progress(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) = 0;
-};
-
-class NullObserver final : public TransferObserver {
- public:
-  void part_started(std::string_view, const std::filesystem::path&, const std::optional<text::JsonObject>&,
-                    std::int64_t) override {}
-  void progress(std::string_view, std::int64_t, std::optional<std::int64_t>) override {}
-};
-
 /// What stopped one attempt, as an i18n key with its parameters. `what()` is a line for the log, and never for a
 /// person.
 class TransferError : public std::runtime_error {

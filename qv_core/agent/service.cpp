@@ -92,9 +92,7 @@ AgentService::AgentService(const Surroundings& core)
       pool_(core.pool),
       make_apart_(maker(core, [rpc_for = core.rpc_for](const auto& id) { return without_installs(rpc_for(id)); })),
       bridge_(mcp::shim_command(core.paths.install_dir)),
-      words_(core.words) {
-  core.events.provide([this] { return state.snapshot(); });
-}
+      words_(core.words) {}
 
 std::vector<mcp::CoreTool> AgentService::own_tools(const Surroundings& core) const {
   std::vector<mcp::CoreTool> tools = mcp::core_tools(

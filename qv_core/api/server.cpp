@@ -110,6 +110,7 @@ awaitable<void> AnnouncingServer::serve_until_asked() {
   LOG.info("listening on port {}", http_.port());
   co_await asking_.wait([this] { return is_asked_to_stop_; });
   mcp::listen::withdraw(install_dir);
+  app_.services().call_off_tools();
 }
 
 }  // namespace qv_core::api

@@ -71,9 +71,7 @@ awaitable<void> close_database(storage::Database& db) {
 
 CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
     : paths(context.paths),
-      token(context.token),
       port(context.port),
-      spa_dir(context.spa_dir),
       pool(loop.pool()),
       core_db(storage::open_core_db(paths.install_dir)),
       core_db_flusher(core_db, loop.executor(), pool, qv_sdk::system_clock()),
@@ -170,6 +168,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
   questions.installs_through(install);
   events.provide([this] { return runs.live_events(); });
   events.provide([this] { return runs.queue_events(); });
+  events.provide([this] { return agent.state.snapshot(); });
   events.on_join([this] { runs.note_interface_joined(); });
 }
 
@@ -188,14 +187,14 @@ void CoreServices::start() {
 
 awaitable<void> CoreServices::close() {
   return loop::close_in_order({
+      {"the agent's side", [this] { return agent.close(); }},
       {"the checks for a newer version", [this] { return updates.stop(); }},
       {"the updates of engines", [this] { return engine_updates.stop(); }},
-      {"the agent's side", [this] { return agent.close(); }},
+      {"the catalogue", [this] { return catalog.stop(); }},
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
       {"the runs", [this] { return runs.shutdown(); }},
-      {"the catalogue", [this] { return catalog.stop(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
       {"the core database", [this] { return close_database(core_db); }},
   });

@@ -48,6 +48,9 @@ class CoreServices {
   /// Takes up what the last launch has left.
   void start();
 
+  /// For the moment in which the core is told to stop: the requests that wait for a tool needn't go on doing so.
+  void call_off_tools() { background.start(agent.close()); }
+
   /// Ends all that runs, in order, and the database last.
   awaitable<void> close();
 
@@ -79,9 +82,7 @@ class CoreServices {
   void announce(std::string_view project_id, std::string_view what);
 
   const CorePaths paths;
-  const std::string token;
   const std::uint16_t port;
-  const std::optional<std::filesystem::path> spa_dir;
   loop::Pool& pool;
 
   storage::Database core_db;

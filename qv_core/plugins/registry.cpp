@@ -104,13 +104,6 @@ std::optional<InstalledPlugin> PluginRegistry::find(std::string_view plugin_id) 
   return found == found_.installed.end() ? std::nullopt : std::optional(*found);
 }
 
-InstalledPlugin PluginRegistry::get(std::string_view plugin_id) const {
-  if (auto found = find(plugin_id)) {
-    return *std::move(found);
-  }
-  throw NoSuchPlugin("no plugin " + text::quote(plugin_id) + " in " + root_.string());
-}
-
 std::vector<InstalledPlugin> PluginRegistry::candidates_for(std::string_view source) const {
   std::vector<InstalledPlugin> candidates;
   std::ranges::copy_if(found_.installed, std::back_inserter(candidates),

@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,11 +48,6 @@ Discovery discover_plugins(const std::filesystem::path& root, const Discovery& e
 /// be generous, since the plug-in itself is asked next.
 bool claims(const qv_sdk::Manifest& manifest, std::string_view source);
 
-class NoSuchPlugin : public std::out_of_range {
- public:
-  using std::out_of_range::out_of_range;
-};
-
 /// Belongs to the loop's thread. The disk is never watched: it is read at the start, and when somebody asks.
 class PluginRegistry {
  public:
@@ -73,9 +67,6 @@ class PluginRegistry {
 
   /// Usable or not.
   std::optional<InstalledPlugin> find(std::string_view plugin_id) const;
-
-  /// As `find`, but throws NoSuchPlugin.
-  InstalledPlugin get(std::string_view plugin_id) const;
 
   /// All that claim it, usable or not.
   std::vector<InstalledPlugin> candidates_for(std::string_view source) const;

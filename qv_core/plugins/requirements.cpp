@@ -1,6 +1,9 @@
 #include "qv_core/plugins/requirements.hpp"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
+#include <iterator>
 
 #include "qv_core/frozen.hpp"
 #include "qv_core/paths.hpp"
@@ -37,9 +40,27 @@ bool is_on_workers_path(std::string_view name) {
 /// False and zero are answers too.
 bool is_set(const Json& value) { return is_true(value) || value.is<bool>() || value.number(); }
 
+/// The setting on which a requirement hangs, if it does on any.
+std::optional<std::string_view> setting_of(const qv_sdk::Predicate& predicate) {
+  std::string_view id = predicate.subject;
+  const bool is_reference =
+      predicate.kind == PredicateKind::PATH && text::take(id, SETTING_REFERENCE) && id.ends_with('}');
+  if (is_reference) {
+    id.remove_suffix(1);
+  }
+  return is_reference || predicate.kind == PredicateKind::SETTING ? std::optional(id) : std::nullopt;
+}
+
 bool is_secret(std::string_view id, const Manifest& manifest) {
   const auto is_it = [&](const qv_sdk::SettingField& field) { return field.id == id && field.is_secret(); };
   return std::ranges::any_of(manifest.global_fields(), is_it) || std::ranges::any_of(manifest.settings_fields(), is_it);
+}
+
+bool is_for_each_project(const qv_sdk::Predicate& predicate, const Manifest& manifest) {
+  const auto id = setting_of(predicate);
+  const auto is_it = [&](const qv_sdk::SettingField& field) { return field.id == id; };
+  return id && std::ranges::any_of(manifest.settings_fields(), is_it) &&
+         std::ranges::none_of(manifest.global_fields(), is_it);
 }
 
 bool exists(std::string_view path) {
@@ -50,17 +71,17 @@ bool exists(std::string_view path) {
   }
 }
 
-Lack check_path(std::string_view subject, const Manifest& manifest, const JsonObject& settings) {
-  std::string_view id = subject;
-  if (!text::take(id, SETTING_REFERENCE) || !id.ends_with('}')) {
-    return lack_unless(exists(subject), std::string(subject) + " does not exist");
+Lack check_path(const qv_sdk::Predicate& predicate, const Manifest& manifest, const JsonObject& settings) {
+  const std::string& subject = predicate.subject;
+  const auto id = setting_of(predicate);
+  if (!id) {
+    return lack_unless(exists(subject), subject + " does not exist");
   }
-  id.remove_suffix(1);
-  const std::string path = optional_text(settings[id]).value_or("");
+  const std::string path = optional_text(settings[*id]).value_or("");
   if (path.empty()) {
     return "setting referenced by " + text::quote(subject) + " is not set";
   }
-  return lack_unless(exists(path), (is_secret(id, manifest) ? std::string(subject) : path) + " does not exist");
+  return lack_unless(exists(path), (is_secret(*id, manifest) ? subject : path) + " does not exist");
 }
 
 Lack check(const qv_sdk::Predicate& predicate, const Manifest& manifest, const JsonObject& settings) {
@@ -71,7 +92,7 @@ Lack check(const qv_sdk::Predicate& predicate, const Manifest& manifest, const J
     case PredicateKind::SETTING:
       return lack_unless(is_set(settings[subject]), "setting " + text::quote(subject) + " is not set");
     case PredicateKind::PATH:
-      return check_path(subject, manifest, settings);
+      return check_path(predicate, manifest, settings);
     case PredicateKind::PYTHON_MODULE: {
       const std::string_view name = text::before_first(subject, ".");  // the rest is for the package's own code to find
       return lack_unless(is_importable(name, manifest), "python module " + text::quote(name) + " is not importable");
@@ -80,16 +101,33 @@ Lack check(const qv_sdk::Predicate& predicate, const Manifest& manifest, const J
   throw std::logic_error("no such kind of predicate");
 }
 
-}  // namespace
-
-std::vector<Unmet> evaluate(const Manifest& manifest, const JsonObject& settings) {
+std::vector<Unmet> unmet_in(const Manifest& manifest, const JsonObject& settings, bool for_each_project) {
   std::vector<Unmet> unmet;
   for (const qv_sdk::Predicate& predicate : manifest.requirements) {
+    if (is_for_each_project(predicate, manifest) != for_each_project) {
+      continue;
+    }
     if (Lack lack = check(predicate, manifest, settings)) {
       unmet.push_back({predicate, *std::move(lack)});
     }
   }
   return unmet;
+}
+
+}  // namespace
+
+std::vector<Unmet> evaluate(const Manifest& manifest, const JsonObject& settings) {
+  return unmet_in(manifest, settings, /*for_each_project=*/false);
+}
+
+std::vector<Unmet> evaluate_for_project(const Manifest& manifest, const JsonObject& settings) {
+  return unmet_in(manifest, settings, /*for_each_project=*/true);
+}
+
+std::string say_what_is_missing(const Manifest& manifest, const std::vector<Unmet>& unmet) {
+  std::vector<std::string> details;
+  std::ranges::transform(unmet, std::back_inserter(details), &Unmet::detail);
+  return fmt::format("plugin {} is missing: {}", manifest.display_name(), fmt::join(details, "; "));
 }
 
 }  // namespace qv_core::plugins

@@ -15,7 +15,7 @@ bool destination_is_stranded(const fs::path& destination, const CorePaths& paths
 }
 
 bool make_destination(const fs::path& destination, const CorePaths& paths) {
-  if (fs::exists(destination)) {
+  if (fs::is_directory(destination)) {
     return false;
   }
   if (destination_is_stranded(destination, paths)) {

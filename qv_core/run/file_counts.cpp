@@ -1,6 +1,13 @@
 #include "qv_core/run/file_counts.hpp"
 
+#include "qv_sdk/support/logger.hpp"
+
 namespace qv_core::run {
+namespace {
+
+constexpr qv_sdk::Logger LOG("qv_core.run.file_counts");
+
+}  // namespace
 
 awaitable<std::optional<Holdings>> count_files(loop::Pool& pool, std::filesystem::path project_dir) {
   return pool.run([project_dir = std::move(project_dir)] {
@@ -9,10 +16,12 @@ awaitable<std::optional<Holdings>> count_files(loop::Pool& pool, std::filesystem
 }
 
 awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths) {
-  for (const Project& project : projects.list()) {
-    if (project.files_count || !project.plugin_id) {
-      continue;
-    }
+  std::vector<Project> uncounted = projects.list();
+  std::erase_if(uncounted, [](const Project& project) { return project.files_count || !project.plugin_id; });
+  if (!uncounted.empty()) {
+    LOG.info("counting the files of {} project(s) for the first time", uncounted.size());
+  }
+  for (const Project& project : uncounted) {
     const auto count = [project_dir = paths.project_dir(project.id)] {
       return look_into_records(project_dir, "",
                                [](const ProjectRegistry& records) { return std::optional(records.holdings()); });

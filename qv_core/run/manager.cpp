@@ -140,14 +140,11 @@ std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& 
   if (!plugin) {
     throw RunError(fmt::format("project {} is handled by a plugin that is not installed", name));
   }
-  const std::string_view called = plugin->manifest->display_name();
   if (!plugin->compatible()) {
-    throw RunError(fmt::format("plugin {} speaks another protocol version", called));
+    throw RunError(fmt::format("plugin {} speaks another protocol version", plugin->manifest->display_name()));
   }
   if (!plugin->unmet.empty()) {
-    std::vector<std::string> details;
-    std::ranges::transform(plugin->unmet, std::back_inserter(details), &plugins::Unmet::detail);
-    throw RunError(fmt::format("plugin {} is missing: {}", called, fmt::join(details, "; ")));
+    throw RunError(plugins::say_what_is_missing(*plugin->manifest, plugin->unmet));
   }
   return plugin->manifest;
 }

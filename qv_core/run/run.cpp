@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "qv_core/isotime.hpp"
+#include "qv_core/plugins/requirements.hpp"
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
 #include "qv_core/thumbs/kinds.hpp"
@@ -128,6 +129,13 @@ awaitable<void> Run::attempt(awaitable<void> step) {
 }
 
 awaitable<void> Run::prepare() {
+  const auto missing = [manifest = order_.manifest, settings = order_.project.settings.whole()] {
+    const auto unmet = plugins::evaluate_for_project(*manifest, settings);
+    return unmet.empty() ? std::string() : plugins::say_what_is_missing(*manifest, unmet);
+  };
+  if (const std::string reason = co_await services_.pool.run(missing); !reason.empty()) {
+    throw RunError(reason, "run.refused", {{"reason", reason}});
+  }
   const std::filesystem::path destination = order_.project.destination;
   const auto make_folders = [destination, paths = services_.paths, plugin_id = order_.manifest->id] {
     const bool is_new = make_destination(destination, paths);

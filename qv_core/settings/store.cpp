@@ -105,8 +105,4 @@ bool SettingsStore::reset(std::string_view owner, std::string_view key) {
   return db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", owner, key) > 0;
 }
 
-std::int64_t SettingsStore::forget(std::string_view owner) {
-  return db_.execute("DELETE FROM setting WHERE owner = ?", owner);
-}
-
 }  // namespace qv_core::settings

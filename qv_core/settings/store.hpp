@@ -46,9 +46,6 @@ class SettingsStore {
   /// Goes back to the default. Answers whether anything was stored; throws SettingsError for a key without a field.
   bool reset(std::string_view owner, std::string_view key);
 
-  /// Removes all that is stored for an owner that is gone, and answers how many settings that was.
-  std::int64_t forget(std::string_view owner);
-
  private:
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;

@@ -8,6 +8,7 @@
 #include "qv_core/api/routes/mcp.hpp"
 #include "qv_core/mcp/shim.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/bridge.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/end_to_end/tool_plugins.hpp"
 #include "tests/loopback_site.hpp"
@@ -17,51 +18,6 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
-
-std::string request(const std::string& method, const std::string& params = "{}") {
-  return fmt::format(R"({{"jsonrpc": "2.0", "id": 1, "method": "{}", "params": {}}})", method, params);
-}
-
-std::string call(const std::string& tool, const std::string& arguments = "{}") {
-  return request("tools/call", fmt::format(R"({{"name": "{}", "arguments": {}}})", tool, arguments));
-}
-
-/// An AI app's own end of the bridge.
-class Bridge {
- public:
-  explicit Bridge(const std::vector<std::string>& command)
-      : process_(command, {}, fs::temp_directory_path(), messages_.reading.number()) {}
-
-  void send(const std::string& message) const {
-    const std::string line = message + '\n';
-    for (std::string_view left = line; !left.empty();) {
-      left.remove_prefix(write_some(messages_.writing, left));
-    }
-  }
-
-  /// The next line.
-  std::string receive() {
-    std::string said;
-    wait_until([&] { return (said = process_.out().substr(read_)).ends_with('\n'); });
-    read_ += said.size();
-    return said.substr(0, said.size() - 1);
-  }
-
-  std::string ask(const std::string& message) {
-    send(message);
-    return receive();
-  }
-
-  Ended end() {
-    messages_.writing = {};
-    return process_.wait();
-  }
-
- private:
-  qv_sdk::platform::Pipe messages_;
-  Process process_;
-  std::size_t read_ = 0;
-};
 
 class AiApps : public RunsInACore {
  protected:

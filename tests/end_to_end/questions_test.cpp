@@ -259,7 +259,7 @@ class Asked : public WithWorkers {
     install(home, "asked", methods, manifest);
     found.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
     questions.emplace(Surroundings{paths, pool(), *found, settings, events, qv_sdk::system_clock(), *this});
-    return found->get("asked");
+    return found->find("asked").value();
   }
 
   const TemporaryFolder home;

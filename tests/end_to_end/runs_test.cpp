@@ -218,6 +218,21 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_TRUE(is_true(ask("GET /api/runs")["runs"].as<JsonArray>().at(0)["resumed"]));
 }
 
+TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {
+  write_plugin(home, "install/plugins/site", R"("requires": [{"kind": "setting", "id": "key"}],
+      "settings_schema": [{"id": "s", "label": "l", "fields": [{"id": "key", "type": "secret", "label": "l"}]}])");
+  home.write("Downloads/Quivane/blocked", "a person's own file");
+  core.emplace(home.path());
+  const auto end_with = [&](const std::string& name, const std::string& settings) {
+    const std::string id = project(name, "killed", settings);
+    start(id);
+    return end_of(id);
+  };
+  EXPECT_EQ(end_with("keyless", "{}"), "failed run.refused");
+  EXPECT_EQ(end_with("blocked", R"({"key": "abc"})"), "failed run.core_error");
+  EXPECT_EQ(end_with("ready", R"({"key": "abc"})"), "crashed run.worker_crashed");
+}
+
 TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {
   home.write("install/plugins/site/worker.py", ScriptedWorkers::PRELUDE + R"(
 greet()

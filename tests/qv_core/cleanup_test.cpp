@@ -26,6 +26,7 @@ class SharedFolder : public testing::Test {
     fs::create_symlink(home.path() / "outside/theirs", root / "link");
     fs::create_symlink("nowhere", root / "dangling");
     fs::create_symlink("a/b", root / "shortcut");
+    fs::create_symlink("circle", root / "circle");
   }
 
   std::set<std::string> left() const {
@@ -71,16 +72,16 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
   EXPECT_EQ(removal.files_kept, 5);
   EXPECT_FALSE(removal.folder_removed);
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
-                                           "ours/empty", "ours/empty/.hidden", "ours/folder", "ours/shortcut",
-                                           "ours/way out", "outside/theirs"}));
+                                           "ours/circle", "ours/empty", "ours/empty/.hidden", "ours/folder",
+                                           "ours/shortcut", "ours/way out", "outside/theirs"}));
 }
 
 TEST_F(SharedFolder, GoesWithItsEmptyFoldersIfTheCoreHasMadeItAndNothingIsLeft) {
   EXPECT_FALSE(remove_downloads(root, recorded, true).folder_removed);
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
-                                           "ours/shortcut", "ours/way out", "outside/theirs"}));
+                                           "ours/circle", "ours/shortcut", "ours/way out", "outside/theirs"}));
 
-  const std::string rest[] = {"3", "a/y/theirs", "shortcut", "way out"};
+  const std::string rest[] = {"3", "a/y/theirs", "circle", "shortcut", "way out"};
   EXPECT_TRUE(remove_downloads(root, rest, true).folder_removed);
   EXPECT_EQ(left(), (std::set<std::string>{"./outside", "outside/theirs"}));
 }

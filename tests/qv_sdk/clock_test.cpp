@@ -70,18 +70,4 @@ TEST(Clock, UnderATestsHandEverySleeperWakesAtItsVeryTime) {
   EXPECT_EQ(beats.back(), 1800);
 }
 
-TEST(Clock, AThreadWaitsUntilItsFlagIsSetOrItsTimeIsUp) {
-  Flag flag;
-  const ClockSeconds start = system_monotonic();
-  EXPECT_FALSE(system_wait(flag, ClockSeconds(0.02)));
-  EXPECT_GT((system_monotonic() - start).count(), 0.0199);
-
-  const std::jthread setter([&] {
-    system_sleep(ClockSeconds(0.01));
-    flag.set();
-  });
-  EXPECT_TRUE(system_wait(flag, ClockSeconds(1e300)));
-  EXPECT_TRUE(system_wait(flag, ClockSeconds(0)));
-}
-
 }  // namespace

@@ -25,7 +25,7 @@ void fill_body(py::module_& module) {
       module, "BodyView", "A file that has landed, before it is reported. Read its start at most: transfers wait.",
       {{"key", &BodyView::key, "the item's identity"},
        {"url", &BodyView::url, "the address that the file was handed over with"},
-       {"path", &BodyView::path, "where the file lies"},
+       {"path", &BodyView::path, "where the file lies; while it would replace an older one, its name ends in .part"},
        {"size", &BodyView::size, "its bytes as they were counted, not as a header claimed"},
        {"known", &BodyView::known, "what the plug-in said it knew about the file", OPTIONAL}});
   const py::object keep = record<Keep>(module, "Keep", "Leave the file.", {});

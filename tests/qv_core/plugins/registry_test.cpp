@@ -65,8 +65,8 @@ TEST_F(Registry, KnowsItsPlugInsUsableOrNot) {
   EXPECT_EQ(logged.take(), "");
   EXPECT_EQ(ids(registry.installed()), "['a', 'b', 'yt-dlp']");
   EXPECT_EQ(ids(registry.candidates_for("https://site.example/")), "['a', 'b']");
-  EXPECT_EQ(registry.get("b").manifest->protocol, 2);
-  EXPECT_EQ(refusal<NoSuchPlugin>([&] { registry.get("B"); }), "no plugin 'B' in " + root.string());
+  EXPECT_EQ(registry.find("b")->manifest->protocol, 2);
+  EXPECT_FALSE(registry.find("B"));
 }
 
 TEST_F(Registry, KeepsWhatItCanNoLongerLookInto) {
@@ -78,7 +78,7 @@ TEST_F(Registry, KeepsWhatItCanNoLongerLookInto) {
   write_plugin(home, "plugins/locked");
   write_plugin(home, "plugins/locked-and-broken", R"("id": 1)");
   PluginRegistry registry(root, loop.pool(), no_values);
-  const InstalledPlugin in_a_run = registry.get("gone");
+  const InstalledPlugin in_a_run = registry.find("gone").value();
 
   loop.run([&]() -> awaitable<void> {
     fs::remove_all(root / "gone");

@@ -19,7 +19,7 @@ TEST(Requirements, SayWhatIsMissing) {
   const TemporaryFolder home;
   const std::string plain_file = home.write("plain", "");
   qv_sdk::Manifest manifest = qv_sdk::load_manifest(write_plugin(home, "site"));
-  manifest.settings_schema = {{.id = "s", .fields = {{.id = "secret", .type = qv_sdk::SettingType::SECRET}}}};
+  manifest.global_settings = {{.id = "s", .fields = {{.id = "secret", .type = qv_sdk::SettingType::SECRET}}}};
   const JsonObject settings = {{"no", false},         {"zero", 0},           {"empty", ""},
                                {"none", JsonArray()}, {"there", plain_file}, {"gone", "~/no/such"},
                                {"secret", "password"}};

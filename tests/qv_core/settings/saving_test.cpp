@@ -114,8 +114,7 @@ TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored
               "{'speed': 2, 'key': 'S3CRET'}");
     co_await saving.reset(plugin, "key");
     EXPECT_EQ(judged, 2);
-    EXPECT_EQ(settings.store().forget(plugin), 1);
-    EXPECT_EQ(repr(settings.store().all_for(plugin).whole()), "{'speed': 1}");
+    EXPECT_EQ(repr(settings.store().all_for(plugin).whole()), "{'speed': 2}");
   });
 }
 
