@@ -1,9 +1,10 @@
-// What a newcomer does first: the lines that README.md has for them, in a shell, with the plug-in that `./qv run` gives
-// to a new installation.
+// What the documents say is so: the lines that README.md has for a newcomer, in a shell, with the plug-in that `./qv
+// run` gives to a new installation, and the routes that API.md lists.
 
 #include <gmock/gmock.h>
 
 #include <boost/algorithm/string/replace.hpp>
+#include <regex>
 #include <set>
 
 #include "qv_sdk/support/files.hpp"
@@ -64,6 +65,23 @@ TEST_F(FirstDownload, NamesEachFileByItsAddress) {
   }
   EXPECT_THAT(names, testing::ElementsAre("127.0.0.1_" + std::to_string(site.port()) + ".png", "a_b_.jpg", "album.png",
                                           "file.png", "photo.png"));
+}
+
+/// As "GET /projects/*", with a star for each id.
+std::set<std::string> routes_in(const char* document, const char* pattern) {
+  const std::string text = qv_sdk::read_file(PROJECT / document);
+  const std::regex route(pattern);
+  std::set<std::string> found;
+  for (std::sregex_iterator each(text.begin(), text.end(), route); each != std::sregex_iterator(); ++each) {
+    const std::regex id("[{][a-z]+[}]|[A-Z]+");
+    found.insert((*each)[1].str() + ' ' + std::regex_replace((*each)[2].str(), id, "*"));
+  }
+  return found;
+}
+
+TEST(TheApiPage, ListsEveryRouteAndNoOther) {
+  EXPECT_EQ(routes_in("API.md", "`([A-Z]+) /api([^ ?`]+)"),
+            routes_in("qv_core/api/routes.cpp", "Route[(]\"([A-Z]+)\", \"([^\"]+)"));
 }
 
 }  // namespace

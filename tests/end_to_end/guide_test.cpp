@@ -1,0 +1,75 @@
+// The plug-ins of PLUGINS.md, exactly as they stand there.
+
+#include <gmock/gmock.h>
+
+#include <regex>
+
+#include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/loopback_site.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+
+class Guide : public RunsInACore {
+ protected:
+  Guide() {
+    const std::string guide = qv_sdk::read_file(fs::path(TESTS_DIR).parent_path() / "PLUGINS.md");
+    const std::regex example("`([a-z-]+/[a-z.]+)`\n\n```[a-z]+\n([^`]+)```");
+    for (std::sregex_iterator each(guide.begin(), guide.end(), example); each != std::sregex_iterator(); ++each) {
+      home.write("install/plugins/" + (*each)[1].str(), (*each)[2]);
+    }
+    home.write("install/plugins/engine-albums/libs.txt", "album-reader==1.2");
+    home.write("install/plugins/engine-albums/libs/album_reader.py",
+               "def pictures(page): return [('engine.png', page.replace('/albums/summer', '/large.png'))]");
+    core.emplace(home.path());
+  }
+
+  static void answer(LoopbackSite::Visit& visit) {
+    const std::string& target = visit.request().target;
+    if (target == "/albums/summer") {
+      visit.answer("200 OK", "", R"(<a href="large.png">1</a> <a href="small.png">2</a> <a href="/">home</a>)");
+    } else {
+      visit.answer("200 OK", "", std::string(target.ends_with("small.png") ? 10 : 2000, 'x'));
+    }
+  }
+
+  /// Runs a project of the album, and answers with the files that it has brought.
+  std::string download(const std::string& plugin, const std::string& name, const std::string& answers = "{}") {
+    const Json made = ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["{}"], "plugin_id": "{}",
+        "section_settings": {}}})",
+                                                            name, site.address("/albums/summer"), plugin, answers));
+    const std::string id = to_text(made["id"]);
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None") << core->log();
+    std::set<std::string> names;
+    for (const fs::directory_entry& each : fs::directory_iterator(file(name, ""))) {
+      names.insert(each.path().filename());
+    }
+    return fmt::format("{}", fmt::join(names, " "));
+  }
+
+  const LoopbackSite site{answer};
+};
+
+TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
+  EXPECT_EQ(download("albums", "all"), "large.png small.png");
+
+  const std::string source = fmt::format(R"("source": "{}")", site.address("/albums/summer"));
+  EXPECT_THAT(repr(ask("POST /api/detect", "{" + source + "}")), HasSubstr("'item_count': 2"));
+  EXPECT_THAT(repr(ask("POST /api/ask-about", R"({"plugin_id": "chosen-albums", )" + source + "}")),
+              HasSubstr("Only these pictures"));
+  EXPECT_EQ(download("chosen-albums", "large ones"), "large.png");
+  EXPECT_EQ(download("chosen-albums", "small ones", R"({"album": {"wanted": ["small.png"]}})"), "");
+
+  const std::string call = fmt::format(R"({{"arguments": {{"url": "{}"}}}})", site.address("/albums/summer"));
+  EXPECT_THAT(repr(ask("POST /api/plugins/album-tools/tools/list_album", call)),
+              HasSubstr("['large.png', 'small.png']"));
+
+  EXPECT_EQ(download("engine-albums", "by an engine"), "engine.png");
+}
+
+}  // namespace
