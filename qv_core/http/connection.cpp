@@ -229,7 +229,9 @@ awaitable<std::string> Connection::read_body(std::uint64_t most) {
   parser_->body_limit(most);
   buffer_.reserve(buffer_.max_size());  // Beast reads as much at a time as there is room for
   wait_for_client();
+  leave_work();  // nothing has begun that a stop would cut in half
   const auto [error, count] = co_await beast::http::async_read(socket_, buffer_, *parser_, WITH_ERROR);
+  at_work_ = true;
   wait_for_ourselves();
   if (error) {
     throw error == beast::http::error::body_limit ? too_large() : HttpError(400, "the body did not arrive whole");

@@ -31,6 +31,9 @@ class CommonMethods {
   void writes_through(Write write) { write_ = std::move(write); }
   void installs_through(Install install) { install_ = std::move(install); }
 
+  /// For a worker that has gone: it needn't hear of settings any more.
+  void forget(std::string_view address) { settings_.forget_reader(address); }
+
   static bool handles(std::string_view method);
 
   /// `address` is the worker's, and `owner` whose settings it may change: both as the core knows them, never as the

@@ -87,7 +87,8 @@ awaitable<std::optional<std::string>> CoverDrawing::picture_of(thumbs::ThumbRequ
   if (!co_await core_.thumbs.can_make(picture.source)) {
     co_return std::nullopt;
   }
-  co_return co_await core_.thumbs.make_now(picture);
+  auto made = co_await core_.thumbs.make_now(picture);
+  co_return made ? std::move(made->data) : std::nullopt;
 }
 
 }  // namespace qv_core::run

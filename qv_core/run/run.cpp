@@ -353,6 +353,7 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
 }
 
 awaitable<void> Run::settle() {
+  services_.common_methods.forget(messages::run_address(id()));
   if (auto session = std::exchange(session_, std::nullopt)) {
     try {
       co_await session->close();

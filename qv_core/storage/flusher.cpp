@@ -13,21 +13,27 @@ namespace fs = std::filesystem;
 
 constexpr ClockSeconds LOOK_EVERY{60.0};
 constexpr ClockSeconds LULL{10.0};
+constexpr std::int64_t TOO_LONG = 4;  // times a long log, and no lull is waited for any more
 
 /// Commits, and changes nothing. Whatever the settings, SQLite has the first commit of a log wait for the disk: what is
 /// left there of the log before could else pass for a part of the new one.
 void begin_log(Database& db) { db.execute(fmt::format("PRAGMA user_version = {}", current_version(db))); }
 
-/// Through a connection of its own, so that the loop's stays free.
-void start_log_over(const fs::path& file) {
+bool move_log(Database& db, std::string_view mode) {
+  for (const Row& row : db.query(fmt::format("PRAGMA wal_checkpoint({})", mode))) {
+    return row.get<std::int64_t>("log") == row.get<std::int64_t>("checkpointed");
+  }
+  return false;
+}
+
+/// Through a connection of its own, so that the loop's stays free. Whoever `insists` has commits wait while the last of
+/// the log is moved, which else would always have a successor.
+void start_log_over(const fs::path& file, bool insists) {
   Database db(file);
   db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));
   db.execute("PRAGMA synchronous = NORMAL");
-  bool is_all_moved = false;
-  for (const Row& row : db.query("PRAGMA wal_checkpoint(PASSIVE)")) {
-    is_all_moved = row.get<std::int64_t>("log") == row.get<std::int64_t>("checkpointed");
-  }
-  if (is_all_moved) {
+  db.execute("PRAGMA journal_size_limit = 0");  // gives back the room that the long log has taken
+  if (move_log(db, "PASSIVE") && (!insists || move_log(db, "RESTART"))) {
     begin_log(db);
   }
 }
@@ -58,10 +64,11 @@ void Flusher::start() {
 
 /// Nobody else can commit while the new log's first commit waits for the disk.
 awaitable<ClockSeconds> Flusher::keep_log_short() {
-  if (log_pages_ >= long_log_ && clock_.monotonic() - last_commit_ >= LULL) {
+  const bool is_quiet = clock_.monotonic() - last_commit_ >= LULL;
+  if (log_pages_ >= long_log_ * (is_quiet ? 1 : TOO_LONG)) {
     co_await until_flushed();  // what is moved from a log that has a gap on the disk could be left half moved
     log_pages_ = 0;            // until the next commit tells
-    co_await pool_.run([file = db_.file()] { start_log_over(file); });
+    co_await pool_.run([file = db_.file(), is_quiet] { start_log_over(file, !is_quiet); });
   }
   co_return LOOK_EVERY;
 }

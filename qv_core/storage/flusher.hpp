@@ -20,7 +20,7 @@ namespace qv_core::storage {
 ///
 /// When the log has become long, the pool moves it into the database and begins a new one. That is the one moment in
 /// which a commit may have to wait for the disk after all, so it is rare, and comes when nobody has committed for a
-/// while.
+/// while, unless the log has become far too long.
 class Flusher {
  public:
   /// In pages of 4 KB, of which a run takes some ten.

@@ -42,10 +42,10 @@ awaitable<bool> ThumbQueue::can_make(fs::path file) {
 
 void ThumbQueue::submit(ThumbRequest request) { add(std::move(request), /*is_urgent=*/false); }
 
-awaitable<std::optional<std::string>> ThumbQueue::make_now(ThumbRequest request) {
+awaitable<std::optional<Rendered>> ThumbQueue::make_now(ThumbRequest request) {
   const std::shared_ptr<Job> job = add(std::move(request), /*is_urgent=*/true);
   co_await job->done.wait([&] { return job->is_done; });
-  co_return job->picture;
+  co_return job->made;
 }
 
 std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_urgent) {
@@ -124,7 +124,7 @@ awaitable<void> ThumbQueue::make(Job& job) {
       co_return;  // the next look may find a picture
     }
   }
-  job.picture = made.data;
+  job.made = made;
   if (!places_.contains(name_of(request))) {  // else the file has landed again, and this is of an older version
     co_await keep(request, made);
   }

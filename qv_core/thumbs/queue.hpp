@@ -46,9 +46,9 @@ class ThumbQueue {
   /// it is left for when somebody looks at the file.
   void submit(ThumbRequest request);
 
-  /// Makes it next, and gives the picture. Nothing when there is none, or when the queue is closed. If the task that
-  /// waits is cancelled, the thumbnail is made all the same.
-  awaitable<std::optional<std::string>> make_now(ThumbRequest request);
+  /// Makes it next. Nothing when the file couldn't be looked at, which says nothing of whether there is a picture in
+  /// it: it may have another name by now. If the task that waits is cancelled, the thumbnail is made all the same.
+  awaitable<std::optional<Rendered>> make_now(ThumbRequest request);
 
   /// The thumbnail as it was last made, from whichever version of the file.
   awaitable<std::optional<std::string>> read(std::filesystem::path project_dir, std::string key);
@@ -64,7 +64,7 @@ class ThumbQueue {
     ThumbRequest request;
     bool is_urgent = false;
     bool is_done = false;
-    std::optional<std::string> picture{};
+    std::optional<Rendered> made{};
     loop::Condition done{};
   };
   using Jobs = std::list<std::shared_ptr<Job>>;

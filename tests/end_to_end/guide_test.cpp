@@ -1,5 +1,6 @@
 // The plug-ins of PLUGINS.md, exactly as they stand there.
 
+#include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
 #include <regex>

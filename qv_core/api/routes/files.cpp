@@ -198,7 +198,9 @@ awaitable<JsonObject> project_file_where(const Call& call, std::string project_i
   co_return JsonObject{{"path", path}};
 }
 
-awaitable<http::Response> project_thumb(const Call& call, std::string project_id, std::string item) {
+namespace {
+
+awaitable<http::Response> find_thumb(const Call& call, std::string project_id, std::string item, bool is_last_look) {
   CoreServices& core = call.services;
   const std::optional<Picture> picture = co_await find_picture(call, project_id, item);
   if (!picture) {
@@ -225,14 +227,24 @@ awaitable<http::Response> project_thumb(const Call& call, std::string project_id
   if (state.refused()) {
     throw http::HttpError(422, NO_PICTURE);
   }
-  auto made = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
-  if (!made) {
+  auto answer = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
+  if (!answer) {
     co_return http::Response{202, {{"Retry-After", "2"}}};
   }
-  if (!*made) {
+  auto& made = *answer;
+  if (!made && !is_last_look) {  // it was renamed meanwhile, or somebody has ended the process that drew it
+    co_return co_await find_thumb(call, std::move(project_id), std::move(item), /*is_last_look=*/true);
+  }
+  if (!made || !made->data) {
     throw http::HttpError(422, NO_PICTURE);
   }
-  co_return thumb_response(**std::move(made));
+  co_return thumb_response(*std::move(made->data));
+}
+
+}  // namespace
+
+awaitable<http::Response> project_thumb(const Call& call, std::string project_id, std::string item) {
+  return find_thumb(call, std::move(project_id), std::move(item), /*is_last_look=*/false);
 }
 
 awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id, JsonObject body, std::string locale) {

@@ -85,5 +85,20 @@ TEST_F(FlushedDatabase, OutlivesAPowerCutWithoutTheLoopEverWaiting) {
   EXPECT_EQ(waits_of_loop, 0);
 }
 
+TEST_F(FlushedDatabase, StartsItsLogOverAlsoWhenSomebodyIsAlwaysWriting) {
+  db.execute("CREATE TABLE t (filling BLOB)");
+  flusher.start();
+  loop.run([&]() -> awaitable<void> {
+    const std::string long_log = head_of_log();
+    for (int i = 0; i < 10'000 && head_of_log() == long_log; ++i) {
+      db.execute("INSERT INTO t VALUES (zeroblob(10000))");
+      co_await loop::sleep(std::chrono::milliseconds(1));
+    }
+    EXPECT_NE(head_of_log(), long_log);
+    EXPECT_LT(fs::file_size(live / "core.db-wal"), 1'000'000);
+    co_await flusher.close();
+  }());
+}
+
 }  // namespace
 }  // namespace qv_core::storage
