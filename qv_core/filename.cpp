@@ -38,6 +38,9 @@ std::string check_file_name(std::string_view typed) {
   if (text::length(name) > MAX_LENGTH) {
     throw BadFileName(fmt::format("a file name cannot be longer than {} characters", MAX_LENGTH));
   }
+  if (name.size() > foldername::MAX_BYTES) {
+    throw BadFileName(fmt::format("a file name cannot be longer than {} bytes", foldername::MAX_BYTES));
+  }
   return std::string(name);
 }
 

@@ -10,6 +10,7 @@
 namespace qv_core::foldername {
 
 inline constexpr std::size_t MAX_LENGTH = 80;  ///< in code points
+inline constexpr std::size_t MAX_BYTES = 255;  ///< which is all that a disk takes of any name; an emoji has four
 
 /// Beside the control characters below U+0020.
 inline constexpr std::string_view FORBIDDEN = R"(<>:"/\|?*)";

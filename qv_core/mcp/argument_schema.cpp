@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <cmath>
 #include <jsoncons/json.hpp>
 #include <jsoncons_ext/jsonschema/jsonschema.hpp>
 #include <map>
@@ -220,6 +221,11 @@ using Fault = jsonschema::validation_message;
 struct InDocument {
   Document operator()(std::nullptr_t) const { return Document::null(); }
   Document operator()(const text::BigInteger& number) const { return {number.digits, jsoncons::semantic_tag::bigint}; }
+  /// The library makes an integer of any whole number, also of 1e20, for which its own have no room.
+  Document operator()(double number) const {
+    const bool is_huge = std::isfinite(number) && std::abs(number) >= 0x1p63;
+    return is_huge ? Document(fmt::format("{:.0f}", number), jsoncons::semantic_tag::bigint) : Document(number);
+  }
   Document operator()(const text::JsonArray& elements) const {
     Document array(jsoncons::json_array_arg);
     array.reserve(elements.size());

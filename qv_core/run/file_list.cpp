@@ -25,7 +25,7 @@ constexpr std::string_view COLUMNS =
 constexpr std::string_view SHOWN_NAME = "COALESCE(NULLIF(path, ''), NULLIF(name_hint, ''), key)";
 
 /// Of a search. No name holds more, and SQLite takes no condition that is much longer.
-constexpr std::size_t MOST_WORDS = 500;
+constexpr std::size_t MOST_WORDS = 400;
 
 struct Order {
   std::string_view name;

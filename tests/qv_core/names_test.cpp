@@ -26,6 +26,7 @@ TEST(FolderName, IsWhatEveryFileSystemTakesOfAProjectsName) {
       {"com0", "com0"},
       {times(100, "é"), times(80, "é")},
       {times(78, "é") + ". more", times(78, "é")},
+      {times(80, "🎉"), times(63, "🎉")},
   };
   for (const auto& [name, folder] : cases) {
     EXPECT_EQ(qv_core::foldername::folder_name_for(name, "fallback"), folder);
@@ -48,6 +49,7 @@ TEST(FileName, IsTrimmedOrRefusedWithTheFirstReason) {
       {"clock$.jpg", "'clock$.jpg' is a name Windows reserves for a device"},
       {"com1 .jpg", "'com1 .jpg' is a name Windows reserves for a device"},
       {times(121, "a"), "a file name cannot be longer than 120 characters"},
+      {times(86, "写"), "a file name cannot be longer than 255 bytes"},
   };
   for (const auto& [typed, answer] : cases) {
     try {

@@ -65,7 +65,7 @@ TEST(Arguments, AreRefusedWithTheFirstFaultsByTheirPlaces) {
       R"("list": {"type": "array", "items": {"type": "integer"}}, "tags": {"type": "object"}, "n": {"maximum": 9})",
       R"(, "required": ["list"])");
   const std::string cases[][2] = {
-      {R"({"list": [1, 2.0, 12345678901234567890]})", ""},
+      {R"({"list": [1, 2.0, 12345678901234567890, 1e20]})", ""},
       {R"({})", "(arguments) required, "},
       {R"({"list": [], "more": 1, "n": 10})", "(arguments) additionalProperties, n maximum, "},
       {R"({"list": [0, 0, "", 0, 0, 0, 0, 0, 0, 0, "", "", "", "", ""]})",
