@@ -26,5 +26,14 @@ add_custom_command(
   COMMAND ${CMAKE_COMMAND} -E copy ${TOOLCHAIN}/certificates.pem ${DIST}/libs/certifi/cacert.pem
   DEPENDS ${CERTIFI} ${TOOLCHAIN}/certificates.pem)
 
+# What editors and type checkers need to know of the package that plug-ins import, since that is inside the program.
+set(STUBS ${DIST}/stubs)
+add_custom_command(
+  OUTPUT ${STUBS}/qv_sdk/__init__.pyi
+  COMMAND ${CMAKE_COMMAND} -E rm -rf ${STUBS}
+  COMMAND qv-core --run-worker ${CMAKE_SOURCE_DIR}/cmake/write_stubs.py ${STUBS}
+  DEPENDS qv-core ${CMAKE_SOURCE_DIR}/cmake/write_stubs.py ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip)
+
 add_custom_target(
-  dist ALL DEPENDS qv-core pictures ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip ${DIST}/libs/certifi/__init__.py)
+  dist ALL DEPENDS qv-core pictures ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip ${DIST}/libs/certifi/__init__.py
+                   ${STUBS}/qv_sdk/__init__.pyi)

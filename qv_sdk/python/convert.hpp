@@ -3,7 +3,9 @@
 #include <pybind11/pybind11.h>
 #include <pybind11/stl.h>
 #include <pybind11/stl/filesystem.h>
+#include <pybind11/typing.h>
 
+#include <algorithm>
 #include <exception>
 #include <initializer_list>
 #include <optional>
@@ -50,6 +52,23 @@ struct Text : std::string {
   Text(std::string_view text) : std::string(text) {}
 };
 
+/// A Python object of which signatures say more than that it is one: `Told<"Mapping[str, str]">`.
+template <std::size_t SIZE>
+struct TypeName {
+  consteval TypeName(const char (&name)[SIZE]) { std::ranges::copy(name, text); }
+  char text[SIZE]{};
+};
+template <TypeName NAME, class Object = py::object>
+struct Told : Object {
+  using Object::Object;
+  Told(Object object) : Object(std::move(object)) {}
+  // NOLINTNEXTLINE(readability-identifier-naming): pybind11 knows it by this name
+  static bool check_(py::handle value) { return py::isinstance<Object>(value); }
+};
+
+/// What signatures call a list of objects of JSON's.
+using Dicts = Told<"list[dict[str, Any]]">;
+
 std::string from_str(const py::str& text);
 py::str to_str(std::string_view text);
 
@@ -93,7 +112,9 @@ py::list list_of(const auto& values) {
   }
   return list;
 }
-py::tuple tuple_of(const auto& values) { return list_of(values); }
+auto tuple_of(const auto& values) {
+  return py::typing::Tuple<InPython<decltype(*std::begin(values))>, py::ellipsis>(list_of(values));
+}
 py::frozenset frozenset_of(const auto& values) { return list_of(values); }
 
 /// A mapping that can't be changed, from rows of a key and a value.
@@ -154,9 +175,37 @@ void error_type(py::module_& module, const char* name, const char* doc, py::hand
   });
 }
 
+/// What signatures say of an enumeration: the texts that it takes. One that plug-ins have as a class names that.
+template <text::Enumeration E>
+inline constexpr auto SIGNATURE_TYPE = [] {
+  constexpr std::string_view BEGIN = "Literal[";
+  constexpr std::size_t LENGTH = [=] {
+    std::size_t length = BEGIN.size();
+    for (const std::string_view text : text::TEXTS<E>) {
+      length += text.size() + std::string_view("'', ").size();
+    }
+    return length - 1;  // the last comma and blank make room for the bracket
+  }();
+  py::detail::descr<LENGTH> name;
+  char* end = std::ranges::copy(BEGIN, name.text).out;
+  for (const std::string_view text : text::TEXTS<E>) {
+    end = std::ranges::copy(std::string_view(end == name.text + BEGIN.size() ? "'" : ", '"), end).out;
+    end = std::ranges::copy(text, end).out;
+    *end++ = '\'';
+  }
+  *end = ']';
+  return name;
+}();
+
 }  // namespace qv_sdk::python
 
 namespace pybind11::detail {
+
+template <qv_sdk::python::TypeName NAME, class Object>
+struct handle_type_name<qv_sdk::python::Told<NAME, Object>> {
+  // NOLINTNEXTLINE(readability-identifier-naming): pybind11 knows it by this name
+  static constexpr auto name = const_name(NAME.text);
+};
 
 template <>
 struct type_caster<qv_sdk::python::Text> {
@@ -177,7 +226,7 @@ struct type_caster<qv_sdk::python::Text> {
 
 template <qv_sdk::text::Enumeration E>
 struct type_caster<E> {
-  PYBIND11_TYPE_CASTER(E, const_name("str"));
+  PYBIND11_TYPE_CASTER(E, qv_sdk::python::SIGNATURE_TYPE<E>);
 
   bool load(handle source, bool convert) {
     make_caster<qv_sdk::python::Text> text;

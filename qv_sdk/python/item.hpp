@@ -5,7 +5,7 @@
 
 namespace qv_sdk::python {
 
-/// Python's dates as the texts that `utc` reads.
+/// Python's dates as the texts that `utc` reads. `cmake/write_stubs.py` says which types a `Date` may have.
 text::Json date_of(py::handle value);
 
 /// An Item as a plug-in builds it. A payload that is an object of the plug-in's is asked for its form anew each time,
@@ -24,17 +24,20 @@ struct PluginItem : Item {
 /// The fields with which a plug-in says more of a file than what and where it is. `T` is a PluginItem.
 template <class T>
 std::vector<Field<T>> details_of_item() {
-  return {{"transport", &T::payload, "what else it takes to fetch it, such as an HttpTransport", OPTIONAL},
-          {"name_hint", &T::name_hint, "a name to suggest for it", OPTIONAL},
-          {"size_hint", &T::size_hint, "the bytes that the site announces; only shown", OPTIONAL},
-          {"mime_hint", &T::mime_hint, "the media type that the site claims; only shown", OPTIONAL},
-          {"parent", &T::parent, "the id of its Group", OPTIONAL},
-          {"position", &T::position, "its place in the site's order, if there is one", OPTIONAL},
-          {"source_ref", &T::source_ref, "a dict of your own, which is stored and handed back unread", OPTIONAL},
-          {"source_page", &T::source_page, "the address of the page on which it was found", OPTIONAL},
-          {"description", &T::description, "a text about it", OPTIONAL},
-          {"published_at", &T::published_at, "anything that `utc` reads", OPTIONAL, date_of},
-          {"meta", &T::meta, "a dict of what the site says about it, the most important first; see `sift`", OPTIONAL},
+  return {{"transport", "qv_sdk.records.Transport | dict[str, Any] | None", &T::payload,
+           "what else it takes to fetch it, such as an HttpTransport", OPTIONAL},
+          {"name_hint", "str | None", &T::name_hint, "a name to suggest for it", OPTIONAL},
+          {"size_hint", "int | None", &T::size_hint, "the bytes that the site announces; only shown", OPTIONAL},
+          {"mime_hint", "str | None", &T::mime_hint, "the media type that the site claims; only shown", OPTIONAL},
+          {"parent", "str | None", &T::parent, "the id of its Group", OPTIONAL},
+          {"position", "int | None", &T::position, "its place in the site's order, if there is one", OPTIONAL},
+          {"source_ref", "dict[str, Any] | None", &T::source_ref,
+           "a dict of your own, which is stored and handed back unread", OPTIONAL},
+          {"source_page", "str | None", &T::source_page, "the address of the page on which it was found", OPTIONAL},
+          {"description", "str | None", &T::description, "a text about it", OPTIONAL},
+          {"published_at", "Date | None", &T::published_at, "anything that `utc` reads", OPTIONAL, date_of},
+          {"meta", "dict[str, Any] | None", &T::meta,
+           "a dict of what the site says about it, the most important first; see `sift`", OPTIONAL},
           {"outside", &T::outside, "whether it lies beyond the project's bounds, so that losing it is no fault",
            OPTIONAL, truth_of}};
 }

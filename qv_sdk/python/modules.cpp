@@ -21,6 +21,7 @@ struct NativeModule {
 
 constexpr auto MODULES = std::to_array<NativeModule>({
     {"_qv_packaging", fill_packaging, "Requirements and versions of packages, for the core's own checks of them."},
+    {"_qv_types", fill_types, "What the fields of records hold, for whoever writes down what the package has."},
     {"qv_sdk._clock", fill_clock, "The native half of qv_sdk.clock."},
     {"qv_sdk._context", fill_context, "The native half of qv_sdk.context."},
     {"qv_sdk._plugin", fill_plugin, "The native half of qv_sdk.plugin."},

@@ -1,8 +1,40 @@
 #include "qv_sdk/python/record.hpp"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace qv_sdk::python {
+namespace {
+
+/// Classes live as long as the process.
+std::unordered_map<const PyObject*, std::vector<TypeText>> types_of_records;
+
+std::string written_out(TypeText type) {
+  std::string text;
+  for (const char character : std::string_view(type.text)) {
+    if (character == '%') {
+      const py::handle held = py::detail::get_type_handle(**type.classes++, true);
+      text += from_str(held.attr("__module__")) + "." + from_str(held.attr("__name__"));
+    } else {
+      text += character;
+    }
+  }
+  return text;
+}
+
+}  // namespace
+
+py::object field_types(py::handle type) {
+  const auto found = types_of_records.find(type.ptr());
+  if (found == types_of_records.end()) {
+    return py::none();
+  }
+  py::dict texts;
+  for (std::size_t i = 0; i < found->second.size(); ++i) {
+    texts[type.attr("__match_args__")[py::int_(i)]] = written_out(found->second[i]);
+  }
+  return texts;
+}
 
 py::object read_only(py::object copy) {
   if (!py::isinstance<py::dict>(copy) && !py::isinstance<py::list>(copy) && !py::isinstance<py::tuple>(copy)) {
@@ -11,8 +43,8 @@ py::object read_only(py::object copy) {
   return py::module_::import("qv_sdk._read_only").attr("read_only")(copy);
 }
 
-void Shape::add(const char* name, const char* doc, py::object preset) {
-  fields_.push_back({name, name, doc, std::move(preset)});
+void Shape::add(const char* name, TypeText type, const char* doc, py::object preset) {
+  fields_.push_back({name, name, type, doc, std::move(preset)});
 }
 
 std::vector<py::object> Shape::bind(const py::args& by_position, const py::kwargs& by_name) const {
@@ -69,8 +101,10 @@ std::string Shape::documentation(const char* doc) const {
 
 void Shape::give_methods(const py::object& type) const {
   py::tuple names(fields_.size());
+  std::vector<TypeText>& types = types_of_records[type.ptr()];
   for (std::size_t i = 0; i < fields_.size(); ++i) {
     names[i] = fields_[i].keyword;
+    types.push_back(fields_[i].type);
   }
   const auto values = [names](const py::object& record) {
     py::tuple result(names.size());

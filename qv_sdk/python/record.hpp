@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string>
+#include <typeinfo>
 #include <utility>
 #include <vector>
 
@@ -21,11 +22,31 @@
 ///                  {"name", &Group::name, "what a person reads"},
 ///                  {"parent", &Group::parent, "the id of the group that holds this one", OPTIONAL}});
 ///
+/// A field that C++ holds as any JSON or any object also says what Python's type checkers are to make of it:
+/// `{"size", "int | None", &Probe::size, "the bytes that it leads to", OPTIONAL}`.
+///
 /// An optional field that is left out has the value that the struct gives it by itself, anew for each record. A struct
 /// that refuses some values does so in a member `void check()`, which is called once they are set. `record` returns the
 /// class, so that methods can follow. A value that a field can't hold raises TypeError, unless the record has an error
 /// of its own for all its refusals: `record<Group, RecordError>`.
 namespace qv_sdk::python {
+
+/// A type as signatures have it. Each % in the text stands for the next of the classes. Records keep it as it is, since
+/// only those who write the types down ask for it, and never a worker that somebody waits for.
+struct TypeText {
+  const char* text;
+  const std::type_info* const* classes = nullptr;
+};
+
+template <class Value>
+TypeText type_text() {
+  static constexpr auto NAME = py::detail::make_caster<InPython<Value>>::name;
+  static constexpr auto CLASSES = NAME.types();
+  return {NAME.text, CLASSES.data()};
+}
+
+/// By the names of a record's fields, their types. None for any other class.
+py::object field_types(py::handle type);
 
 /// What all records have in common, whatever they hold: the names of the fields, and what Python makes of them.
 class Shape {
@@ -33,7 +54,7 @@ class Shape {
   explicit Shape(const char* type) : type_(type) {}
 
   /// `preset` shows what a field that is left out holds, and is null when the field is required.
-  void add(const char* name, const char* doc, py::object preset);
+  void add(const char* name, TypeText type, const char* doc, py::object preset);
 
   /// The class's docstring, with a line for each field.
   std::string documentation(const char* doc) const;
@@ -52,6 +73,7 @@ class Shape {
   struct Field {
     std::string name;
     py::str keyword;
+    TypeText type;
     const char* doc;
     py::object preset;
   };
@@ -91,13 +113,29 @@ struct Answer : T {
   void check() const { encode_handed(this->to_dict()); }
 };
 
+template <class Value>
+constexpr bool HOLDS_ANYTHING = std::is_same_v<Value, text::Json> || std::is_same_v<Value, text::JsonArray> ||
+                                std::is_same_v<Value, py::object> || std::is_same_v<Value, std::vector<py::object>>;
+
 /// `Owner` is `T` or a base of it.
 template <class T>
 struct Field {
   template <class Value, class Owner>
+    requires(!HOLDS_ANYTHING<Value>)
   Field(const char* name, Value Owner::* member, const char* doc, Presence presence = REQUIRED,
         Value (*take)(py::handle) = Member<Value>::take)
+      : Field(name, type_text<Value>(), member, doc, presence, take) {}
+
+  template <class Value, class Owner>
+  Field(const char* name, const char* type, Value Owner::* member, const char* doc, Presence presence = REQUIRED,
+        Value (*take)(py::handle) = Member<Value>::take)
+      : Field(name, TypeText{type}, member, doc, presence, take) {}
+
+  template <class Value, class Owner>
+  Field(const char* name, TypeText type, Value Owner::* member, const char* doc, Presence presence,
+        Value (*take)(py::handle))
       : name(name),
+        type(type),
         doc(doc),
         presence(presence),
         is_copied(!std::is_same_v<Value, py::object>),
@@ -105,6 +143,7 @@ struct Field {
         set([member, take](T& record, py::handle value) { record.*member = take(value); }) {}
 
   const char* name;
+  TypeText type;
   const char* doc;
   Presence presence;
   bool is_copied;  ///< whether `get` makes a copy, rather than handing back the plug-in's own object
@@ -119,7 +158,7 @@ py::class_<T> record(py::module_& module, const char* name, const char* doc, con
 
   Shape shape(name);
   for (const Field<T>& field : fields) {
-    shape.add(field.name, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
+    shape.add(field.name, field.type, field.doc, field.presence == OPTIONAL ? field.get(T{}) : py::object());
   }
   py::class_<T> type(module, name, shape.documentation(doc).c_str());
   for (const Field<T>& field : fields) {

@@ -8,7 +8,7 @@ namespace pybind11::detail {
 /// To a plug-in, translation tables are a dict of dicts. One of another shape raises ValueError.
 template <>
 struct type_caster<qv_sdk::i18n::Tables> {
-  PYBIND11_TYPE_CASTER(qv_sdk::i18n::Tables, const_name("dict"));
+  PYBIND11_TYPE_CASTER(qv_sdk::i18n::Tables, const_name("dict[str, dict[str, str]]"));
 
   bool load(handle source, bool /*convert*/) {
     try {

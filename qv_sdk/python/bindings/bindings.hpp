@@ -38,6 +38,7 @@ void fill_semver(pybind11::module_& module);
 void fill_settings(pybind11::module_& module);
 void fill_tools(pybind11::module_& module);
 void fill_transport(pybind11::module_& module);
+void fill_types(pybind11::module_& module);
 void fill_version(pybind11::module_& module);
 void fill_work(pybind11::module_& module);
 void fill_worker(pybind11::module_& module);

@@ -20,19 +20,29 @@ void update(Board& board, const Text& row_id, const py::kwargs& changes) {
   board.update(row_id, taken);
 }
 
+Dicts snapshot(const Board& board) {
+  text::JsonArray rows;
+  {
+    const WithoutGil released;
+    rows = board.snapshot();
+  }
+  return list_of(rows);
+}
+
 }  // namespace
 
 void fill_board(py::module_& module) {
   error_type<BoardError>(module, "BoardError", "A Row can't be built as described, or isn't on the board.");
   module.attr("UNITS") = frozenset_of(UNITS);
 
-  record<Row, BoardError>(module, "Row", "One line of the Board.",
-                          {{"id", &Row::id, "keeps it in its place while it changes"},
-                           {"label", &Row::label, "the i18n key of its text"},
-                           {"value", &Row::value, "the number that it shows"},
-                           {"unit", &Row::unit, "'count', 'bytes', 'seconds' or 'percent'", OPTIONAL},
-                           {"max", &Row::max, "the total that the value runs towards", OPTIONAL},
-                           {"params", &Row::params, "a dict of the label's parameters", OPTIONAL}})
+  record<Row, BoardError>(
+      module, "Row", "One line of the Board.",
+      {{"id", &Row::id, "keeps it in its place while it changes"},
+       {"label", &Row::label, "the i18n key of its text"},
+       {"value", "float", &Row::value, "the number that it shows"},
+       {"unit", &Row::unit, "'count', 'bytes', 'seconds' or 'percent'", OPTIONAL},
+       {"max", "float | None", &Row::max, "the total that the value runs towards", OPTIONAL},
+       {"params", "dict[str, Any] | None", &Row::params, "a dict of the label's parameters", OPTIONAL}})
       .def("to_row", &Row::to_row, "As it travels to the core. A number that isn't finite is None there.");
 
   const py::call_guard<WithoutGil> locks;
@@ -47,7 +57,7 @@ void fill_board(py::module_& module) {
           "remove", [](Board& self, const Text& row_id) { self.remove(row_id); }, "row_id"_a, locks,
           "Takes a row away, if it is there.")
       .def("clear", &Board::clear, locks, "Takes all rows away.")
-      .def("snapshot", &Board::snapshot, locks, "All rows as they would travel now.")
+      .def("snapshot", snapshot, "All rows as they would travel now.")
       .def("__len__", &Board::size, locks);
 }
 

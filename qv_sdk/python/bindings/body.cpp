@@ -27,7 +27,7 @@ void fill_body(py::module_& module) {
        {"url", &BodyView::url, "the address that the file was handed over with"},
        {"path", &BodyView::path, "where the file lies; while it would replace an older one, its name ends in .part"},
        {"size", &BodyView::size, "its bytes as they were counted, not as a header claimed"},
-       {"known", &BodyView::known, "what the plug-in said it knew about the file", OPTIONAL}});
+       {"known", "dict[str, Any]", &BodyView::known, "what the plug-in said it knew about the file", OPTIONAL}});
   const py::object keep = record<Keep>(module, "Keep", "Leave the file.", {});
   const py::object drop = record<Drop>(module, "Drop", "Delete the file, and report it as filtered.",
                                        {{"reason_key", &Drop::reason_key, "the i18n key that says why", OPTIONAL}});

@@ -4,6 +4,10 @@
 #include "qv_sdk/python/convert.hpp"
 
 namespace qv_sdk::python {
+
+template <>
+inline constexpr auto SIGNATURE_TYPE<FileCategory> = py::detail::const_name("qv_sdk.categories.FileCategory");
+
 namespace {
 
 /// Rows of a key and its members, as pairs of that key and a set.

@@ -24,8 +24,10 @@ void fill_gates(py::module_& module) {
                         {"overall_waiting", &GateSnapshot::overall_waiting, "how many wait for one of those to end"},
                         {"buckets", &GateSnapshot::buckets, "a BucketState for each group of hosts, by their names"}});
 
-  module.def("waits_from", exposed(transfer::waits_from), py::arg("snapshot"),
-             "Why nothing moves: a dict for each group of hosts that keeps a transfer waiting, and one for the whole.");
+  module.def(
+      "waits_from", [](const GateSnapshot& snapshot) -> Dicts { return list_of(transfer::waits_from(snapshot)); },
+      py::arg("snapshot"),
+      "Why nothing moves: a dict for each group of hosts that keeps a transfer waiting, and one for the whole.");
 }
 
 }  // namespace qv_sdk::python

@@ -34,10 +34,10 @@ void fill_headers(py::module_& module) {
        {"url", &HeadersView::url, "the address that this answer came from"},
        {"relative_path", &HeadersView::relative_path, "what is about to be written, from the destination folder"},
        {"status", &HeadersView::status, "the HTTP status"},
-       {"headers", &HeadersView::headers, "all of them; ask by names in small letters"},
+       {"headers", "Mapping[str, str]", &HeadersView::headers, "all of them; ask by names in small letters"},
        {"content_length", &HeadersView::content_length, "the whole file's size as declared; None when it isn't"},
        {"content_type", &HeadersView::content_type, "exactly as sent, or None"},
-       {"known", &HeadersView::known, "what the plug-in said it knew about the file", OPTIONAL}});
+       {"known", "dict[str, Any]", &HeadersView::known, "what the plug-in said it knew about the file", OPTIONAL}});
   const py::object download = record<Download>(
       module, "Download", "Fetch the file.",
       {{"relative_path", &Download::relative_path, "another path for it, from the same folder", OPTIONAL}});

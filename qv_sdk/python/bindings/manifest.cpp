@@ -61,15 +61,19 @@ void add_manifest(py::module_& module) {
       .def_property_readonly("entry_path", &Manifest::entry_path, "The path of the worker's script.")
       .def(
           "string",
-          [](const Manifest& self, const Text& key, const Text& wanted) { return to_python(self.string(key, wanted)); },
+          [](const Manifest& self, const Text& key, const Text& wanted) {
+            return std::optional<Text>(self.string(key, wanted));
+          },
           py::arg("key"), locale, "The plug-in's words for a key, or the SDK's, or None.")
       .def(
           "display_name", [](const Manifest& self, const Text& wanted) { return Text(self.display_name(wanted)); },
           locale, "Its name in words, or else its id.")
       .def(
           "display_description",
-          [](const Manifest& self, const Text& wanted) { return to_python(self.display_description(wanted)); }, locale,
-          "Its description in words, or None.");
+          [](const Manifest& self, const Text& wanted) {
+            return std::optional<Text>(self.display_description(wanted));
+          },
+          locale, "Its description in words, or None.");
 }
 
 }  // namespace

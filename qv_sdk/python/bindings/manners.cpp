@@ -21,12 +21,12 @@ void fill_manners(py::module_& module) {
              "The seconds that a Retry-After value names, as a number or a date. None when it can't be read.");
   module.def(
       "server_pause",
-      [](const py::object& headers, const py::function& now) {
+      [](const Told<"Mapping[str, str]">& headers, const Told<"Callable[[], float]", py::function>& now) {
         return server_pause(
             [&](std::string_view name) { return headers.attr("get")(name).cast<std::optional<Text>>(); },
             [&] { return now().cast<double>(); });
       },
-      py::arg("headers"), py::kw_only(), py::arg("now") = py::module_::import("time").attr("time"),
+      py::arg("headers"), py::kw_only(), py::arg_v("now", py::module_::import("time").attr("time"), "time.time"),
       "The seconds for which a server that refused asked to be left alone, or None. `headers` is asked by names in\n"
       "small letters. Not for an answer that succeeded, on which the same headers tell a budget.");
 }

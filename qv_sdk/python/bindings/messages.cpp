@@ -5,6 +5,10 @@
 #include "qv_sdk/python/record.hpp"
 
 namespace qv_sdk::python {
+
+template <>
+inline constexpr auto SIGNATURE_TYPE<messages::MessageClass> = py::detail::const_name("qv_sdk.messages.MessageClass");
+
 namespace {
 
 using namespace messages;

@@ -5,6 +5,9 @@
 
 namespace qv_sdk::python {
 
+template <>
+inline constexpr auto SIGNATURE_TYPE<Unit> = py::detail::const_name("qv_sdk.metrics.Unit");
+
 void fill_metrics(py::module_& module) {
   enumeration<Unit>(module, "Unit", "What the number of a metric counts. It is whole in each of them.");
   module.attr("METRICS") = mapping_of(METRICS);

@@ -25,18 +25,21 @@ void fill_probe(py::module_& module) {
                        "the person signs in, or UNREACHABLE.");
   record<PluginProbe>(
       module, "Probe", "The answer of `Plugin.probe` for one address. Add what you have learnt of it on the way.",
-      {{"url", &Probe::url, "the address, exactly as it was asked about"},
-       {"verdict", &PluginProbe::handed, "a Verdict"},
-       {"suggested_name", &Probe::suggested_name, "a name for a project made from it", OPTIONAL},
-       {"item_count", &Probe::item_count, "how many files it leads to", OPTIONAL},
-       {"content_type", &Probe::content_type, "the media type that it answered with", OPTIONAL},
-       {"size", &Probe::size, "the bytes that it leads to", OPTIONAL},
-       {"error_key", &Probe::error_key, "the i18n key of the reason, or of a caveat", OPTIONAL},
-       {"params", &Probe::params, "a dict of that key's parameters", OPTIONAL},
-       {"preview_url", &Probe::preview_url, "the address of a picture of it", OPTIONAL},
-       {"weight", &Probe::weight, "of several plug-ins that claim it, the heaviest is preselected", OPTIONAL},
-       {"available_values", &Probe::available_values, "by a setting's id, those of its values that it has", OPTIONAL},
-       {"catalog", &Probe::catalog, "a dict about the catalogue's recipe behind this answer", OPTIONAL}})
+      {{"url", "str", &Probe::url, "the address, exactly as it was asked about"},
+       {"verdict", "qv_sdk.probe.Verdict", &PluginProbe::handed, "a Verdict"},
+       {"suggested_name", "str | None", &Probe::suggested_name, "a name for a project made from it", OPTIONAL},
+       {"item_count", "int | None", &Probe::item_count, "how many files it leads to", OPTIONAL},
+       {"content_type", "str | None", &Probe::content_type, "the media type that it answered with", OPTIONAL},
+       {"size", "int | None", &Probe::size, "the bytes that it leads to", OPTIONAL},
+       {"error_key", "str | None", &Probe::error_key, "the i18n key of the reason, or of a caveat", OPTIONAL},
+       {"params", "dict[str, Any] | None", &Probe::params, "a dict of that key's parameters", OPTIONAL},
+       {"preview_url", "str | None", &Probe::preview_url, "the address of a picture of it", OPTIONAL},
+       {"weight", "float | None", &Probe::weight, "of several plug-ins that claim it, the heaviest is preselected",
+        OPTIONAL},
+       {"available_values", "Mapping[str, Sequence[Any]] | None", &Probe::available_values,
+        "by a setting's id, those of its values that it has", OPTIONAL},
+       {"catalog", "dict[str, Any] | None", &Probe::catalog, "a dict about the catalogue's recipe behind this answer",
+        OPTIONAL}})
       .def("to_dict", &Probe::to_dict, "As it travels to the core, without the fields that are None.");
 }
 

@@ -131,7 +131,7 @@ void add_wanted(py::module_& module) {
   std::vector<Field<PluginWanted>> fields{
       {"key", &PluginWanted::key, "its identity in the project: the same key is the same file, in every run"},
       {"url", &PluginWanted::url, "where it comes from"},
-      {"relative_path", &PluginWanted::relative_path,
+      {"relative_path", "str", &PluginWanted::relative_path,
        "the name it is to get, from the destination folder; if that is taken, it gets the next free one"},
       {"fallbacks", &PluginWanted::fallbacks, "further addresses, for when that one doesn't serve it", OPTIONAL},
       {"known", &PluginWanted::known, "a dict of what you know about it, for your own decisions on it", OPTIONAL}};
@@ -152,13 +152,14 @@ struct LentGates {
   std::shared_ptr<Pump> pump;
 };
 
-Held slot(const LentGates& gates, const Text& host) {
+Told<"contextlib.AbstractContextManager[qv_sdk.transfer.hosts.HostLimits]"> slot(const LentGates& gates,
+                                                                                 const Text& host) {
   std::shared_ptr<const transfer::TransferGates::Slot> taken;
   {
     const WithoutGil released;
     taken = gates.pump->slot(host);
   }
-  return {taken, py::cast(taken->limits)};
+  return py::cast(Held{taken, py::cast(taken->limits)});
 }
 
 void add_gates(py::module_& module) {
@@ -188,8 +189,9 @@ void add_gates(py::module_& module) {
           "Allows the host less for the rest of the run, never more. Answers with the HostLimits from now on.")
       .def(
           "resting",
-          [](const LentGates& gates, const Text& host, double seconds) {
-            return Held{gates.pump->gates().resting(host, seconds)};
+          [](const LentGates& gates, const Text& host,
+             double seconds) -> Told<"contextlib.AbstractContextManager[None]"> {
+            return py::cast(Held{gates.pump->gates().resting(host, seconds)});
           },
           "host"_a, "seconds"_a,
           "Shows the person, during a `with` block, that you wait out a time the host has named.")

@@ -47,17 +47,19 @@ void add_endings(py::module_& module) {
   record<Ending<Resolution>, RecordError>(
       module, "Resolution", "A file that was announced and will not arrive. Until this is said, it holds the run open.",
       {{"key", &Resolution::key, "that of its Item"},
-       {"result", &Ending<Resolution>::handed, "an ItemResult"},
-       {"reason_key", &Resolution::reason_key, "the i18n key that says why; a failure needs one", OPTIONAL},
-       {"params", &Resolution::params, "a dict of that key's parameters", OPTIONAL}})
+       {"result", "qv_sdk.records.ItemResult", &Ending<Resolution>::handed, "an ItemResult"},
+       {"reason_key", "str | None", &Resolution::reason_key, "the i18n key that says why; a failure needs one",
+        OPTIONAL},
+       {"params", "dict[str, Any] | None", &Resolution::params, "a dict of that key's parameters", OPTIONAL}})
       .def("to_record", &Resolution::to_record, TO_RECORD);
 
   enumeration<Result>(module, "Result", "How the plug-in's half of a run ended: COMPLETED, FAILED or STOPPED.");
   record<Ending<Outcome>, RecordError>(
       module, "Outcome", "The last word of a run. `ctx.finish` sends one, and so does the end of `discover`.",
-      {{"result", &Ending<Outcome>::handed, "a Result"},
-       {"error_key", &Outcome::error_key, "the i18n key of what went wrong; a failure needs one", OPTIONAL},
-       {"params", &Outcome::params, "a dict of that key's parameters", OPTIONAL}})
+      {{"result", "qv_sdk.records.Result", &Ending<Outcome>::handed, "a Result"},
+       {"error_key", "str | None", &Outcome::error_key, "the i18n key of what went wrong; a failure needs one",
+        OPTIONAL},
+       {"params", "dict[str, Any] | None", &Outcome::params, "a dict of that key's parameters", OPTIONAL}})
       .def("to_record", &Outcome::to_record, TO_RECORD);
 }
 
@@ -70,11 +72,11 @@ void fill_records(py::module_& module) {
   module.attr("RECORD_KINDS") = frozenset_of(text::TEXTS<RecordKind>);
 
   add_item(module);
-  record<Group, RecordError>(module, "Group",
-                             "A virtual folder, such as a gallery or an album. It is never on the disk.",
-                             {{"id", &Group::id, "what its Items and Groups name as their `parent`"},
-                              {"name", &Group::name, "what a person reads"},
-                              {"parent", &Group::parent, "the id of the Group that holds this one", OPTIONAL}})
+  record<Group, RecordError>(
+      module, "Group", "A virtual folder, such as a gallery or an album. It is never on the disk.",
+      {{"id", &Group::id, "what its Items and Groups name as their `parent`"},
+       {"name", "str", &Group::name, "what a person reads"},
+       {"parent", "str | None", &Group::parent, "the id of the Group that holds this one", OPTIONAL}})
       .def("to_record", &Group::to_record, TO_RECORD);
   record<Checkpoint>(module, "Checkpoint", "The plug-in has saved its state. `ctx.checkpoint` sends one.",
                      {{"resumable", &Checkpoint::resumable, "whether a run can go on from there", OPTIONAL, truth_of}})
@@ -82,8 +84,8 @@ void fill_records(py::module_& module) {
   add_endings(module);
 
   module.def(
-      "utc", [](const py::object& value, bool assume_utc) { return utc(date_of(value), assume_utc); }, py::arg("value"),
-      py::kw_only(), py::arg("assume_utc") = false,
+      "utc", [](const Told<"Date">& value, bool assume_utc) { return utc(date_of(value), assume_utc); },
+      py::arg("value"), py::kw_only(), py::arg("assume_utc") = false,
       "A publication date as it is stored: '2023-11-14T22:13:20+00:00'. Raises RecordError.\n\n"
       "It reads seconds since 1970, a date, a datetime, 'YYYYMMDD' and ISO 8601. A time without a zone is refused,\n"
       "unless you say `assume_utc=True` for a site that documents its times as UTC.");

@@ -25,13 +25,13 @@ void fill_refusals(py::module_& module) {
       module, "RefusalView", "One refusal by a server, as a plug-in's rule is shown it.",
       {{"url", &RefusalView::url, "the address that was refused"},
        {"status", &RefusalView::status, "the HTTP status"},
-       {"headers", &RefusalView::headers, "all of them, with names in small letters", OPTIONAL},
+       {"headers", "Mapping[str, str]", &RefusalView::headers, "all of them, with names in small letters", OPTIONAL},
        {"retry_after", &RefusalView::retry_after, "the seconds that the server asked for, or None", OPTIONAL},
        {"attempt", &RefusalView::attempt, "which attempt at this address it was, from 1", OPTIONAL},
        {"last", &RefusalView::last, "whether the file has no address after this one", OPTIONAL},
        {"answering", &RefusalView::answering, "whether the host has served something else lately", OPTIONAL},
        {"key", &RefusalView::key, "the file's key; empty for a page", OPTIONAL},
-       {"known", &RefusalView::known, "what the plug-in said it knew about the file", OPTIONAL}});
+       {"known", "dict[str, Any]", &RefusalView::known, "what the plug-in said it knew about the file", OPTIONAL}});
   record<HoldHost>(module, "HoldHost", "Hold every request to this host, then ask for this address again.",
                    {{"seconds", &HoldHost::seconds, "for how long"}});
   record<RetryLater>(module, "RetryLater", "Ask for this address again, and leave the host open to everything else.",

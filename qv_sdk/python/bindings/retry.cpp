@@ -35,10 +35,15 @@ void fill_retry(py::module_& module) {
        {"jitter", &RetryPolicy::jitter, "the share of a delay by which it is spread, down and up", OPTIONAL},
        {"max_retry_after", &RetryPolicy::max_retry_after,
         "the longest wait in seconds that a server may ask for; None for any", OPTIONAL}})
-      .def("delay_before", &RetryPolicy::delay_before, "attempt"_a, "retry_after"_a = py::none(),
-           "jitter"_a = py::none(),
-           "The seconds to wait before that attempt, from 2 on. `retry_after` is what the server has asked for, which\n"
-           "holds as it is. `jitter` picks a number between two; without one the pick is random.")
+      .def(
+          "delay_before",
+          [](const RetryPolicy& self, std::int64_t attempt, std::optional<double> retry_after,
+             const std::optional<transfer::Jitter>& jitter) {
+            return self.delay_before(attempt, retry_after, jitter.value_or(nullptr));
+          },
+          "attempt"_a, "retry_after"_a = py::none(), "jitter"_a = py::none(),
+          "The seconds to wait before that attempt, from 2 on. `retry_after` is what the server has asked for, which\n"
+          "holds as it is. `jitter` picks a number between two; without one the pick is random.")
       .def("exhausted", &RetryPolicy::exhausted, "attempt"_a, "Whether the attempt that has just failed was the last.")
       .def("worth_waiting", &RetryPolicy::worth_waiting, "retry_after"_a.none(true),
            "Whether to sit out a wait that the server has asked for, or to give up at once.");

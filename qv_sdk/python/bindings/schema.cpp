@@ -24,7 +24,8 @@ void add_rules(py::module_& module) {
                        {"value", &RuleSubject::value, "what it is compared with: one of RULE_VALUES", OPTIONAL},
                        {"parts", &RuleSubject::parts, "a RulePart for each way in which it comes apart", OPTIONAL},
                        {"ops", &RuleSubject::ops, "at least one of RULE_OPS", OPTIONAL},
-                       {"options", &RuleSubject::options, "the dicts that a 'choice' picks from", OPTIONAL}});
+                       {"options", "tuple[dict[str, Any], ...]", &RuleSubject::options,
+                        "the dicts that a 'choice' picks from", OPTIONAL}});
 }
 
 text::Json bound(py::handle value) { return value.cast<std::optional<double>>(); }
@@ -39,28 +40,29 @@ void add_field(py::module_& module) {
 
   record<VisibleWhen>(module, "VisibleWhen", "Shows a field only while another holds a value.",
                       {{"field", &VisibleWhen::field, "the id of the other field, in the same form"},
-                       {"equals", &VisibleWhen::equals, "the value"}});
+                       {"equals", "Any", &VisibleWhen::equals, "the value"}});
   record<WizardTick>(module, "WizardTick", "A field's offer to stand on the wizard's last page as one tick.",
                      {{"label", &WizardTick::label, "the key of a statement about the site"},
                       {"help", &WizardTick::help, "the key of its explanation", OPTIONAL},
-                      {"means", &WizardTick::means, "what the tick sets the field to", OPTIONAL}});
+                      {"means", "Any", &WizardTick::means, "what the tick sets the field to", OPTIONAL}});
 
   using Setting = SettingField;
   record<Setting>(
       module, "SettingField", "One field of a settings form.",
       {{"id", &Setting::id, "the key of its value; unique in the form"},
        {"type", &Setting::type, "one of SETTING_TYPES"},
-       {"default", &Setting::default_value, "its value until a person chooses another", OPTIONAL},
+       {"default", "Any", &Setting::default_value, "its value until a person chooses another", OPTIONAL},
        {"label", &Setting::label, "the key of its caption, without which a form is refused", OPTIONAL},
        {"help", &Setting::help, "the key of its explanation", OPTIONAL},
-       {"options", &Setting::options, "for 'choice' and 'multi': dicts with a 'value' and a 'label'", OPTIONAL},
+       {"options", "tuple[dict[str, Any], ...]", &Setting::options,
+        "for 'choice' and 'multi': dicts with a 'value' and a 'label'", OPTIONAL},
        {"computed", &Setting::computed, "a flag for the form", OPTIONAL},
        {"modes", &Setting::modes, "for 'rules': which of RULE_MODES it offers", OPTIONAL},
        {"deny_label", &Setting::deny_label, "the key of the caption of the refusing answer", OPTIONAL},
        {"allow_label", &Setting::allow_label, "the key of the caption of the allowing answer", OPTIONAL},
        {"subjects", &Setting::subjects, "for 'rules': a RuleSubject for each thing they may be about", OPTIONAL},
-       {"min", &Setting::min, "the least number that it takes", OPTIONAL, bound},
-       {"max", &Setting::max, "the greatest", OPTIONAL, bound},
+       {"min", "float | None", &Setting::min, "the least number that it takes", OPTIONAL, bound},
+       {"max", "float | None", &Setting::max, "the greatest", OPTIONAL, bound},
        {"pattern", &Setting::pattern, "a regular expression that the whole text must match", OPTIONAL},
        {"required", &Setting::required, "whether it must be filled in", OPTIONAL},
        {"link", &Setting::link, "an http or https address that goes with it", OPTIONAL},
@@ -88,7 +90,7 @@ void fill_schema(py::module_& module) {
        {"fields", &SettingSection::fields, "at least one SettingField", OPTIONAL}});
   module.def(
       "parse_sections",
-      [](text::Json value, const py::object& where, Basket basket) {
+      [](text::Json value, const Told<"str">& where, Basket basket) {
         return tuple_of(parse_sections(std::move(value), from_str(py::str(where)), basket));
       },
       py::arg("value"), py::arg("where") = "settings", py::kw_only(), py::arg("basket") = Basket::PROJECT,

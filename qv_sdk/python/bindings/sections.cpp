@@ -16,8 +16,10 @@ void fill_sections(py::module_& module) {
   module.attr("SHIPPED") = mapping_of(shipped());
   error_type<UnknownSection>(module, "UnknownSection", "A schema asks for a section that this SDK doesn't ship.",
                              PyExc_ValueError);
-  module.def("expanded", expanded, py::arg("entries"),
-             R"(A new list, with a section of `SHIPPED` in the place of each entry like {"use": "sdk:transfer"}.)");
+  module.def(
+      "expanded", [](const Dicts& entries) -> Dicts { return from_json(expanded(to_json(entries))); },
+      py::arg("entries"),
+      R"(A new list, with a section of `SHIPPED` in the place of each entry like {"use": "sdk:transfer"}.)");
 }
 
 }  // namespace qv_sdk::python

@@ -101,22 +101,25 @@ void add_declarations(py::module_& module) {
       .def("to_dict", &Hints::to_dict, TO_DICT);
   record<PluginTool>(
       module, "ToolDeclaration", "One tool. An AI model reads all of it, so leave nothing to guess.",
-      {{"name", &PluginTool::name, "small letters, digits and underscores; no other plug-in's tool may have it",
+      {{"name", "str", &PluginTool::name, "small letters, digits and underscores; no other plug-in's tool may have it",
         REQUIRED, as_handed},
-       {"description", &PluginTool::description, "what it does, and when to use it", REQUIRED, as_handed},
-       {"input_schema", &PluginTool::input_schema,
+       {"description", "str", &PluginTool::description, "what it does, and when to use it", REQUIRED, as_handed},
+       {"input_schema", "dict[str, Any]", &PluginTool::input_schema,
         "the JSON Schema of the arguments: an object with `additionalProperties` false, and for each property a type "
         "and a description",
         REQUIRED, as_handed},
-       {"hints", &PluginTool::hints, "its Hints", REQUIRED, hints_in},
-       {"audience", &PluginTool::audience, "who may call it: \"agent\", \"ui\" or \"core\"", OPTIONAL, as_handed},
-       {"timeout_s", &PluginTool::timeout_s, "the seconds that a call may take, 120 at most", OPTIONAL, as_handed},
-       {"requires", &PluginTool::requirements, "(\"browser\",) if it needs one", OPTIONAL, as_handed}})
+       {"hints", "qv_sdk.tools.Hints", &PluginTool::hints, "its Hints", REQUIRED, hints_in},
+       {"audience", "Sequence[str]", &PluginTool::audience, "who may call it: \"agent\", \"ui\" or \"core\"", OPTIONAL,
+        as_handed},
+       {"timeout_s", "float", &PluginTool::timeout_s, "the seconds that a call may take, 120 at most", OPTIONAL,
+        as_handed},
+       {"requires", "Sequence[str]", &PluginTool::requirements, "(\"browser\",) if it needs one", OPTIONAL, as_handed}})
       .def("to_dict", &PluginTool::to_dict, TO_DICT);
-  record<PluginTools>(
-      module, "Tools", "The answer of `Plugin.tools`.",
-      {{"tools", &PluginTools::tools, "a ToolDeclaration of each", OPTIONAL},
-       {"instructions", &PluginTools::instructions, "a paragraph about them, for the agent", OPTIONAL, as_handed}})
+  record<PluginTools>(module, "Tools", "The answer of `Plugin.tools`.",
+                      {{"tools", "tuple[qv_sdk.tools.ToolDeclaration, ...]", &PluginTools::tools,
+                        "a ToolDeclaration of each", OPTIONAL},
+                       {"instructions", "str", &PluginTools::instructions, "a paragraph about them, for the agent",
+                        OPTIONAL, as_handed}})
       .def("to_dict", &PluginTools::to_dict, TO_DICT);
 
   module.def(
@@ -150,34 +153,36 @@ void add_answers(py::module_& module) {
   module.attr("STOPPED_CODE") = STOPPED_CODE;
   module.attr("INTERNAL_CODE") = INTERNAL_CODE;
 
-  record<PluginImage>(module, "Image", "A picture beside a result.",
-                      {{"mime", &PluginImage::mime, "its media type, such as \"image/png\"", REQUIRED, as_handed},
-                       {"data", &PluginImage::bytes, "its bytes"}})
+  record<PluginImage>(
+      module, "Image", "A picture beside a result.",
+      {{"mime", "str", &PluginImage::mime, "its media type, such as \"image/png\"", REQUIRED, as_handed},
+       {"data", "bytes", &PluginImage::bytes, "its bytes"}})
       .def("to_dict", &PluginImage::to_dict, TO_DICT);
-  record<Activity>(module, "Activity", "The line about a call that a person reads in the agent's window. It is stored.",
-                   {{"key", &Activity::key, "the i18n key of the sentence, from your plugin.json", REQUIRED, as_handed},
-                    {"params", &Activity::params, "a dict of its parameters: an address or a count, but never a secret",
-                     OPTIONAL, as_handed},
-                    {"site", &Activity::site, "the site that it was about", OPTIONAL, as_handed},
-                    {"off_site", &Activity::off_site, "whether it went beyond that site", OPTIONAL, truth_of},
-                    {"page", &Activity::page, "the page that it was about", OPTIONAL, as_handed},
-                    {"ask", &Activity::ask, "what the person is asked, if anything", OPTIONAL, as_handed}})
+  record<Activity>(
+      module, "Activity", "The line about a call that a person reads in the agent's window. It is stored.",
+      {{"key", "str", &Activity::key, "the i18n key of the sentence, from your plugin.json", REQUIRED, as_handed},
+       {"params", "dict[str, Any]", &Activity::params,
+        "a dict of its parameters: an address or a count, but never a secret", OPTIONAL, as_handed},
+       {"site", "str | None", &Activity::site, "the site that it was about", OPTIONAL, as_handed},
+       {"off_site", &Activity::off_site, "whether it went beyond that site", OPTIONAL, truth_of},
+       {"page", "str | None", &Activity::page, "the page that it was about", OPTIONAL, as_handed},
+       {"ask", "Any", &Activity::ask, "what the person is asked, if anything", OPTIONAL, as_handed}})
       .def("to_dict", &Activity::to_dict, TO_DICT);
   record<PluginResult, py::value_error>(
       module, "ToolResult", "The answer to a call that worked.",
-      {{"result", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, as_handed},
+      {{"result", "dict[str, Any]", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, as_handed},
        {"images", &PluginResult::pictures, "Images beside it", OPTIONAL},
        {"activity", &PluginResult::activity, "an Activity", OPTIONAL},
-       {"untrusted", &PluginResult::untrusted,
+       {"untrusted", "tuple[str, ...]", &PluginResult::untrusted,
         "a JSON Pointer, such as \"/rows/0/title\", to each value whose text is from somebody else's page", OPTIONAL}})
       .def("to_dict", &PluginResult::to_dict, TO_DICT);
   record<Refusal, py::value_error>(module, "Refusal", "What a ToolError says.",
-                                   {{"code", &Refusal::code, "", REQUIRED, as_handed},
-                                    {"message", &Refusal::message, "", REQUIRED, as_handed},
-                                    {"hint", &Refusal::hint, "", OPTIONAL, as_handed},
-                                    {"details", &Refusal::details, "", OPTIONAL, as_handed},
+                                   {{"code", "str", &Refusal::code, "", REQUIRED, as_handed},
+                                    {"message", "str", &Refusal::message, "", REQUIRED, as_handed},
+                                    {"hint", "str | None", &Refusal::hint, "", OPTIONAL, as_handed},
+                                    {"details", "dict[str, Any] | None", &Refusal::details, "", OPTIONAL, as_handed},
                                     {"activity", &Refusal::activity, "", OPTIONAL},
-                                    {"untrusted", &Refusal::untrusted, "", OPTIONAL}})
+                                    {"untrusted", "tuple[str, ...]", &Refusal::untrusted, "", OPTIONAL}})
       .def("to_dict", &Refusal::to_dict)
       .def("to_answer", &Refusal::to_answer);
 }
@@ -204,7 +209,7 @@ void fill_tools(py::module_& module) {
                                  PyExc_ValueError);
   module.def(
       "resolve_pointer",
-      [](const py::object& document, py::handle pointer) {
+      [](const py::object& document, const Told<"str">& pointer) {
         return text::follow_pointer(document, as_handed(pointer), part_of);
       },
       py::arg("document"), py::arg("pointer"),

@@ -74,9 +74,10 @@ void fill_transport(py::module_& module) {
 
   record<HttpTransport>(
       module, "HttpTransport", "The request headers that an Item needs: `Item(..., transport=HttpTransport(page))`.",
-      {{"referer", &HttpTransport::referer, "the value of Referer", OPTIONAL},
-       {"cookies", &HttpTransport::cookies, "the whole value of Cookie, as one text", OPTIONAL},
-       {"headers", &HttpTransport::headers, "a dict of further ones, none of them in RESERVED_HEADERS", OPTIONAL}})
+      {{"referer", "str | None", &HttpTransport::referer, "the value of Referer", OPTIONAL},
+       {"cookies", "str | None", &HttpTransport::cookies, "the whole value of Cookie, as one text", OPTIONAL},
+       {"headers", "Mapping[str, str] | None", &HttpTransport::headers,
+        "a dict of further ones, none of them in RESERVED_HEADERS", OPTIONAL}})
       .def("to_transport", &HttpTransport::to_transport,
            "As it is stored with the Item. Raises RecordError for a header that may not be sent, and so does `emit`.");
   module.def("headers_of", stored_headers, py::arg("transport"),

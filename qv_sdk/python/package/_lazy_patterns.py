@@ -6,7 +6,7 @@ an exception, and the first of those is slow enough to show in a worker's start.
 
 
 def finder(module, patterns):
-    """The module's `__getattr__`. `patterns` has, by each name, the expression and the name of its flag."""
+    """The module's `__getattr__`, which `dir` is told of. `patterns` has, by each name, the expression and its flag."""
 
     def find(name):
         if name not in patterns:
@@ -17,4 +17,5 @@ def finder(module, patterns):
         setattr(module, name, re.compile(expression, getattr(re, flag)))
         return getattr(module, name)
 
+    module.__dir__ = lambda: [*vars(module), *patterns]
     return find

@@ -1,10 +1,15 @@
 """Which of a site's facts about a file are worth showing beside it."""
 
+from typing import TYPE_CHECKING, Any
+
+if TYPE_CHECKING:
+    from collections.abc import Collection, Mapping
+
 MAX_VALUE_LENGTH = 200
 JOIN = ", "
 
 
-def sift(meta, already_ours=frozenset()):
+def sift(meta: Mapping[str, Any], already_ours: Collection[str] = frozenset()) -> dict[str, str]:
     """Makes a site's raw dict about a file fit for `Item.meta`: {"shutter_speed": 0.5} gives {"Shutter speed": "0.5"}.
 
     A value is judged by its shape alone: what is empty, a structure, or longer than 200 characters is left out. So are

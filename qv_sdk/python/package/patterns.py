@@ -10,6 +10,12 @@ simply doesn't call this module.
 
 import itertools
 import sys
+from typing import TYPE_CHECKING
+
+if TYPE_CHECKING:
+    from collections.abc import Iterator
+
+    from qv_sdk.context import RunContext
 
 __all__ = ["MAX_ADDRESSES", "PatternError", "addresses_of", "expand", "expanded", "first", "size"]
 
@@ -28,7 +34,7 @@ class PatternError(ValueError):
     """An address looks like a pattern and isn't a usable one. That is for the journal, and no reason to end a run."""
 
 
-def expand(source, *, limit=MAX_ADDRESSES):
+def expand(source: str, *, limit: int = MAX_ADDRESSES) -> list[str]:
     """The list of the addresses that `source` stands for, its rightmost range changing fastest.
 
     Raises PatternError, also for more than `limit` of them, before any is built.
@@ -40,18 +46,18 @@ def expand(source, *, limit=MAX_ADDRESSES):
     return [_assemble(chunks, values) for values in itertools.product(*(span.values for span in spans))]
 
 
-def size(source, *, limit=MAX_ADDRESSES):
+def size(source: str, *, limit: int = MAX_ADDRESSES) -> int:
     """How many they are, without building one. It refuses what `expand` does, so a probe can say so in time."""
     return _count(_parse(source)[1], limit)
 
 
-def first(source):
+def first(source: str) -> str:
     """The first of them, however many they are: a real address, for a probe to look at."""
     chunks, spans = _parse(source)
     return _assemble(chunks, [next(span.values) for span in spans])
 
 
-def expanded(ctx, *, category="discovery"):
+def expanded(ctx: RunContext, *, category: str | None = "discovery") -> Iterator[tuple[str, list[str]]]:
     """A pair of each of `ctx.sources` and its addresses, as you come to it.
 
     The journal learns of each pattern. One that is unusable raises nothing, and has no addresses.
@@ -67,7 +73,7 @@ def expanded(ctx, *, category="discovery"):
         yield source, addresses
 
 
-def addresses_of(ctx, *, category="discovery"):
+def addresses_of(ctx: RunContext, *, category: str | None = "discovery") -> Iterator[str]:
     """All those addresses in a row. Walk this in the place of `ctx.sources`."""
     for _, addresses in expanded(ctx, category=category):
         yield from addresses

@@ -1,6 +1,7 @@
 """The base of every plug-in, and the loop that serves the core's commands with it."""
 
 import sys
+from typing import TYPE_CHECKING, Any
 
 from qv_sdk import _plugin
 from qv_sdk._diagnostics import logger
@@ -12,6 +13,11 @@ from qv_sdk.protocol import MAX_MESSAGE_SIZE
 from qv_sdk.records import Result
 from qv_sdk.searches import Searches
 from qv_sdk.worker import WorkerConnection
+
+if TYPE_CHECKING:
+    from collections.abc import Iterable
+
+    from qv_sdk.tools import ToolContext, ToolResult, Tools
 
 CRASH_KEY = "plugin.crashed"
 TOOL_ANSWER_CEILING = MAX_MESSAGE_SIZE - 65_536  # bytes; the frame around it has room in the rest
@@ -26,7 +32,7 @@ class Plugin:
     which reaches the core's log, and costs only the run or the answer in hand.
     """
 
-    def discover(self, ctx):
+    def discover(self, ctx: RunContext) -> None:
         """One run: finds what `ctx.sources` lead to, and hands each file to a `qv_sdk.transfer.Pump`.
 
         A plug-in that fetches files itself hands `ctx.emit` an Item of each instead. `ctx` is a RunContext.
@@ -36,18 +42,20 @@ class Plugin:
         """
         raise NotImplementedError("a plugin must implement discover()")
 
-    def probe(self, ctx, urls):
+    def probe(self, ctx: ProbeContext, urls: list[str]) -> Iterable[Probe]:
         """A Probe for each address that has matched the manifest's `addresses`. `ctx` is a ProbeContext.
 
         This one claims them all, so a plug-in with the mask "*" must override it. A person is waiting.
         """
         return [Probe(url, Verdict.MINE) for url in urls]
 
-    def searches(self, ctx):
+    def searches(self, ctx: ProbeContext) -> Searches:
         """The Searches from which a project may start. Asked only if the manifest says `offers_searches`."""
         return Searches()
 
-    def ask_about(self, ctx, url, answers=None, *, wizard=False):
+    def ask_about(
+        self, ctx: ProbeContext, url: str, answers: dict[str, dict[str, Any]] | None = None, *, wizard: bool = False
+    ) -> AskAbout:
         """An AskAbout with the form for this one address. Asked only if the manifest says `per_address_settings`.
 
         `answers` has what the person has said so far, by section and then by field. `wizard` is true while the
@@ -55,7 +63,7 @@ class Plugin:
         """
         return AskAbout(url)
 
-    def tools(self, ctx):
+    def tools(self, ctx: ProbeContext) -> Tools:
         """The `qv_sdk.tools.Tools` for AI agents. Asked only if the manifest says `offers_tools`.
 
         The same process then serves the calls, one at a time, and lives on between them.
@@ -64,7 +72,7 @@ class Plugin:
 
         return Tools()
 
-    def call_tool(self, ctx, name, arguments):
+    def call_tool(self, ctx: ToolContext, name: str, arguments: dict[str, Any]) -> ToolResult:
         """The `qv_sdk.tools.ToolResult` of one call, or a refusal: raise a `qv_sdk.tools.ToolError` for that.
 
         `ctx` is a `qv_sdk.tools.ToolContext`, and `arguments` a dict that matches the tool's schema. For work that
@@ -75,7 +83,7 @@ class Plugin:
         raise ToolError("UNKNOWN_TOOL", f"this plugin has no tool named {name!r}", "See tools/list.")
 
 
-def serve(plugin, *, connection=None):
+def serve(plugin: Plugin, *, connection: WorkerConnection | None = None) -> int:
     """Serves the core's commands with an instance of your Plugin, and then ends the process.
 
     No exit handler runs and no thread is waited for, so close your files before `discover` returns. Given a

@@ -11,7 +11,9 @@ RefusalVerdict = HoldHost | RetryLater | GiveUp
 OnRefusal = Callable[[RefusalView], RefusalVerdict | None]
 
 
-def decided(on_refusal, view, *, fallback=standard):
+def decided(
+    on_refusal: OnRefusal | None, view: RefusalView, *, fallback: Callable[[RefusalView], RefusalVerdict] = standard
+) -> RefusalVerdict:
     """The verdict of the plug-in's rule, or that of `fallback` when there is no rule or it answers None.
 
     A rule that is at fault costs a line in the log: it must neither fail the file nor switch the manners off.

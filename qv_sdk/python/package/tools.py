@@ -1,5 +1,7 @@
 """What a plug-in offers to AI agents, to the interface and to the core."""
 
+from typing import TYPE_CHECKING, Any
+
 from qv_sdk._tools import (
     AUDIENCES,
     CODE_PATTERN,
@@ -24,6 +26,12 @@ from qv_sdk._tools import (
 )
 from qv_sdk.context import DEFAULT_RPC_TIMEOUT, ProbeContext
 
+if TYPE_CHECKING:
+    from collections.abc import Iterable, Mapping
+    from os import PathLike
+
+    from qv_sdk.channel import OutboundBuffer
+
 
 class ToolError(Exception):
     """An expected refusal: the agent reads it, and may call again.
@@ -36,21 +44,30 @@ class ToolError(Exception):
     untrusted: JSON Pointers into `details`, as in a ToolResult
     """
 
-    def __init__(self, code, message, hint=None, details=None, *, activity=None, untrusted=()):
+    def __init__(
+        self,
+        code: str,
+        message: str,
+        hint: str | None = None,
+        details: Mapping[str, Any] | None = None,
+        *,
+        activity: Activity | None = None,
+        untrusted: Iterable[str] = (),
+    ) -> None:
         self._refusal = Refusal(code, message, hint, details, activity, untrusted)
         super().__init__(f"{code}: {message}")
-        self.code = code
-        self.message = message
-        self.hint = hint
-        self.details = None if details is None else dict(details)
-        self.activity = activity
-        self.untrusted = tuple(untrusted)
+        self.code: str = code
+        self.message: str = message
+        self.hint: str | None = hint
+        self.details: dict[str, Any] | None = None if details is None else dict(details)
+        self.activity: Activity | None = activity
+        self.untrusted: tuple[str, ...] = tuple(untrusted)
 
-    def to_dict(self):
+    def to_dict(self) -> dict[str, Any]:
         """The refusal as it travels to the core: a new dict."""
         return self._refusal.to_dict()
 
-    def to_answer(self):
+    def to_answer(self) -> dict[str, Any]:
         """The whole answer to the call, which also has the activity."""
         return self._refusal.to_answer()
 
@@ -63,8 +80,15 @@ class ToolContext(ProbeContext):
     """
 
     def __init__(
-        self, buffer, *, home_dir, catalog_dir=None, locale="en", client="", rpc_timeout=DEFAULT_RPC_TIMEOUT
-    ):
+        self,
+        buffer: OutboundBuffer,
+        *,
+        home_dir: str | PathLike[str],
+        catalog_dir: str | PathLike[str] | None = None,
+        locale: str = "en",
+        client: str = "",
+        rpc_timeout: float = DEFAULT_RPC_TIMEOUT,
+    ) -> None:
         super().__init__(buffer, rpc_timeout=rpc_timeout, home_dir=home_dir, catalog_dir=catalog_dir)
-        self.locale = locale
-        self.client = client
+        self.locale: str = locale
+        self.client: str = client

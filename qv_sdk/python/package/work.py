@@ -1,17 +1,25 @@
 """One address to fetch, and the ways in which one attempt at it can end."""
 
+from typing import TYPE_CHECKING, Any, Protocol
+
 from qv_sdk import _work
 from qv_sdk._work import AttemptOutcome, Completed, Filtered, Redirected, WorkOrder, outcome_from_wire, outcome_to_wire
 
+if TYPE_CHECKING:
+    from collections.abc import Mapping
+    from pathlib import Path
 
-class TransferObserver:
+
+class TransferObserver(Protocol):
     """What a fetch reports while it runs. Any object with these two methods will do."""
 
-    def part_started(self, key, *, part_path, resume, resumed_from):
+    def part_started(
+        self, key: str, *, part_path: Path, resume: dict[str, Any] | None, resumed_from: int
+    ) -> None:
         """The partial file exists, with `resumed_from` bytes in it, and no new byte has reached it yet."""
         raise NotImplementedError
 
-    def progress(self, key, *, downloaded, total):
+    def progress(self, key: str, *, downloaded: int, total: int | None) -> None:
         """The file holds so many bytes, of `total` if the server has said."""
         raise NotImplementedError
 
@@ -19,56 +27,66 @@ class TransferObserver:
 class NullObserver(TransferObserver):
     """For a fetch that nobody watches."""
 
-    def part_started(self, key, *, part_path, resume, resumed_from):
+    def part_started(
+        self, key: str, *, part_path: Path, resume: dict[str, Any] | None, resumed_from: int
+    ) -> None:
         pass
 
-    def progress(self, key, *, downloaded, total):
+    def progress(self, key: str, *, downloaded: int, total: int | None) -> None:
         pass
 
 
 class TransferError(Exception):
     """What stopped one attempt, as an i18n `key` with its `params`. Its text is a line for the log."""
 
-    def __init__(self, key, /, **params):
+    def __init__(self, key: str, /, **params: Any) -> None:
         super().__init__(key)
-        self.key = key
-        self.params = params
+        self.key: str = key
+        self.params: dict[str, Any] = params
 
-    def __str__(self):
+    def __str__(self) -> str:
         return _work.log_line(self)
 
 
 class TransientError(TransferError):
     """Worth another attempt, after `retry_after` seconds if the server has asked. `headers` are in small letters."""
 
-    def __init__(self, key, /, *, retry_after=None, headers=None, **params):
+    def __init__(
+        self,
+        key: str,
+        /,
+        *,
+        retry_after: float | None = None,
+        headers: Mapping[str, str] | None = None,
+        **params: Any,
+    ) -> None:
         super().__init__(key, **params)
-        self.retry_after = retry_after
-        self.headers = _normalised(headers)
+        self.retry_after: float | None = retry_after
+        self.headers: dict[str, str] = _normalised(headers)
 
 
 class PermanentError(TransferError):
     """Not worth another attempt. `headers` are those of the answer, by their names in small letters."""
 
-    def __init__(self, key, /, *, headers=None, **params):
+    def __init__(self, key: str, /, *, headers: Mapping[str, str] | None = None, **params: Any) -> None:
         super().__init__(key, **params)
-        self.headers = _normalised(headers)
+        self.headers: dict[str, str] = _normalised(headers)
 
 
-def in_short(error):
+def in_short(error: BaseException) -> str:
     """What fills the hole in "…: {detail}", for any error: its own words if it has any, else its key or its class."""
     if isinstance(error, TransferError):
         return _work.in_short(error)
     return str(error) or type(error).__name__
 
 
-def failure_to_wire(error):
+def failure_to_wire(error: TransferError) -> dict[str, Any]:
     """A TransferError as a dict that JSON can hold. Its headers don't travel."""
     is_transient = isinstance(error, TransientError)
     return _work.failure_to_wire(error, is_transient, error.retry_after if is_transient else None)
 
 
-def failure_from_wire(payload):
+def failure_from_wire(payload: Mapping[str, Any]) -> TransientError | PermanentError:
     """Reads that back, as a TransientError or a PermanentError and never as anything else."""
     form = _work.well_formed(payload)
     key = form["key"]

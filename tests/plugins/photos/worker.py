@@ -20,7 +20,8 @@ class Photos(Plugin):
                 yield Probe(url, Verdict.NOT_MINE, error_key="probe.bad_pattern", params={"detail": str(error)})
 
     def ask_about(self, ctx, url, answers=None, *, wizard=False):
-        size = SettingField("size", "string", answers.get("photos", {}).get("size", "large"), "size", required=wizard)
+        chosen = (answers or {}).get("photos", {}).get("size", "large")
+        size = SettingField("size", "string", chosen, "size", required=wizard)
         return AskAbout(url, [SettingSection("photos", "photos", fields=[size])], i18n=WORDS)
 
     def searches(self, ctx):

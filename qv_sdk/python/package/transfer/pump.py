@@ -1,5 +1,7 @@
 """Bringing files into a run's destination folder."""
 
+from typing import TYPE_CHECKING
+
 from qv_sdk._diagnostics import logger
 from qv_sdk.body import BodyView, Drop
 from qv_sdk.context import Stopped
@@ -7,6 +9,15 @@ from qv_sdk.headers import Abort, Download, HeadersView
 from qv_sdk.refusals import RefusalView, decided
 from qv_sdk.transfer import _pump
 from qv_sdk.transfer._pump import TransferGates, Wanted
+
+if TYPE_CHECKING:
+    from collections.abc import Callable
+    from types import TracebackType
+
+    from qv_sdk.body import OnBody
+    from qv_sdk.context import RunContext
+    from qv_sdk.headers import HeadersVerdict
+    from qv_sdk.refusals import OnRefusal
 
 __all__ = ["Pump", "TransferGates", "Wanted"]
 
@@ -29,7 +40,14 @@ class Pump:
     anything else decides nothing: the file is fetched and kept.
     """
 
-    def __init__(self, ctx, on_headers=None, on_body=None, on_refusal=None, connections=None):
+    def __init__(
+        self,
+        ctx: RunContext,
+        on_headers: Callable[[HeadersView], HeadersVerdict] | None = None,
+        on_body: OnBody | None = None,
+        on_refusal: OnRefusal | None = None,
+        connections: int | None = None,
+    ) -> None:
         self._ctx = ctx
         self._pump = None
         self._choices = {
@@ -39,7 +57,7 @@ class Pump:
             "on_refusal": on_refusal and (lambda **facts: decided(on_refusal, RefusalView(**facts))),
         }
 
-    def __enter__(self):
+    def __enter__(self) -> Pump:
         ctx = self._ctx
         self._pump = _pump.Pump(
             ctx._line,
@@ -53,11 +71,13 @@ class Pump:
         )
         return self
 
-    def __exit__(self, kind, error, traceback):
+    def __exit__(
+        self, kind: type[BaseException] | None, error: BaseException | None, traceback: TracebackType | None
+    ) -> None:
         is_leaving = error is not None and (isinstance(error, Stopped) or not isinstance(error, Exception))
         self._pump.close(waits_for_files=not is_leaving)
 
-    def submit(self, wanted):
+    def submit(self, wanted: Wanted) -> None:
         """Announces a Wanted and has it fetched. It doesn't wait for the file, and any thread may call it.
 
         A file that the project has already, or that the person has thrown away, is not fetched again.
@@ -65,7 +85,7 @@ class Pump:
         self._entered().submit(wanted)
 
     @property
-    def gates(self):
+    def gates(self) -> TransferGates:
         """The TransferGates, for requests of your own to the same hosts."""
         return self._entered().gates
 
