@@ -73,4 +73,13 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
   EXPECT_EQ(download("engine-albums", "by an engine"), "engine.png");
 }
 
+TEST_F(Guide, HasPlugInsThatPassATypeChecker) {
+  for (const char* plugin : {"chosen-albums", "album-tools"}) {
+    const Ended checked = run({"/usr/bin/mypy", "--check-untyped-defs", "--cache-dir=/dev/null",
+                               core->install_dir / "plugins" / plugin / "worker.py"},
+                              {"MYPYPATH=" + (SHIPPED / "stubs").string()});
+    EXPECT_EQ(checked.code, 0) << checked.out << checked.err;
+  }
+}
+
 }  // namespace
