@@ -15,7 +15,7 @@
 namespace qv_core::agent {
 
 inline constexpr std::int64_t CEILING = 5000;  ///< rows that are kept, and that a page may have
-inline constexpr std::int64_t PAGE = 500;
+inline constexpr std::int64_t PAGE = 500;      ///< rows of a page whose reader names no number
 
 /// How a call of a tool has ended.
 enum class Outcome { OK, ERROR, CRASH, TIMEOUT, STOPPED };

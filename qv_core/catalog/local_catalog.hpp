@@ -52,8 +52,8 @@ class LocalCatalog {
 
   bool has_keys() const { return !keys_.empty(); }
 
-  /// Before anything else: ends what an earlier launch was at, and takes the catalogue that has come with the program,
-  /// if that is newer.
+  /// Before anything else: tidies up after an earlier launch that was killed, and takes the catalogue that has come
+  /// with the program, if that is newer.
   void begin(const std::filesystem::path& snapshot);
 
   /// An index that is fit to go by, and the tag that the service gave it.
@@ -69,7 +69,8 @@ class LocalCatalog {
     std::vector<Key> outdated{};
   };
 
-  /// Goes by a fresh index, if it is fit for that, or else by the last one, which the service has confirmed.
+  /// Goes by the fresh index, or without one by the last, which the service has confirmed. A fresh one that is refused
+  /// changes nothing.
   Changes follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh);
 
   /// The entry that has to be installed so that its plug-in has it; nothing if that is so already. Throws
@@ -85,8 +86,8 @@ class LocalCatalog {
 
   CatalogStore::State state() const { return store_.state(); }
 
-  /// The version of an entry that would follow this one, if the program weren't too old for it, and the program's that
-  /// it needs; null otherwise.
+  /// A newer version of the entry that only a newer program can take, as its "version" and the program's that it
+  /// "requires". Null when there is none.
   qv_sdk::text::Json fix_for(std::string_view plugin_id, std::string_view entry, std::int64_t version) const;
 
  private:

@@ -26,7 +26,7 @@ awaitable<JsonObject> ProjectRecipes::recipe_of(std::string project_id) const {
     co_return JsonObject();
   }
   Json fix = co_await core_.updater.fix_for(*project.plugin_id, *entry, *version);
-  recipe.erase("fix");  // what the plug-in calls so isn't meant
+  recipe.erase("fix");  // the plug-in may have one of its own, and the core's comes last
   recipe.set("fix", std::move(fix));
   co_return recipe;
 }

@@ -41,7 +41,7 @@ class CatalogService {
 /// "files/17/<hash>"
 std::string file_path(std::string_view entry, std::string_view sha256);
 
-/// The address of the service, as far as it is known.
+/// The address of the service. Empty when neither the environment nor the build names one.
 std::string catalog_url();
 
 }  // namespace qv_core::catalog

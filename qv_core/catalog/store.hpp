@@ -60,7 +60,7 @@ class CatalogStore {
 
   void remove(const Key& key) const;
 
-  /// Ends what an earlier launch was at when it was killed.
+  /// Tidies up after an earlier launch that was killed.
   void settle() const;
 
  private:

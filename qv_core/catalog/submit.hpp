@@ -46,7 +46,7 @@ class Submitter {
   const std::string base_url_;
 };
 
-/// The address of the service, as far as it is known.
+/// The address of the service. Empty when neither the environment nor the build names one.
 std::string submit_url();
 
 }  // namespace qv_core::catalog

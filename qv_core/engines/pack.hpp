@@ -21,7 +21,7 @@ inline constexpr int REFUSED = 3;
 
 struct Request {
   std::filesystem::path wheel;
-  std::filesystem::path out;         ///< a folder to make, with the archive in it; whatever comes of it, the core's
+  std::filesystem::path out;         ///< a folder to make, with the archive in it; after a failure the core removes it
   std::filesystem::path plugin_dir;  ///< the folder of the plug-in whose engine this is
   std::string package;
   std::string version;

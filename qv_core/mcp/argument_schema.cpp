@@ -257,15 +257,6 @@ ArgumentFault fault_of(const Fault& fault) {
   return {std::move(path), fault.keyword(), fault.message()};
 }
 
-std::vector<ArgumentFault> faults(const Schema& schema, const text::JsonObject& value) {
-  std::vector<ArgumentFault> found;
-  schema.validate(InDocument()(value), [&](const Fault& fault) {
-    found.push_back(fault_of(fault));
-    return jsonschema::walk_result::advance;
-  });
-  return found;
-}
-
 const Schema& schema_of_schemas() {
   static const Schema schema =
       jsonschema::make_json_schema(jsonschema::draft202012::schema_draft202012<Document>::get_schema());
@@ -318,7 +309,12 @@ ArgumentSchema::ArgumentSchema(const text::JsonObject& schema) {
 }
 
 std::vector<ArgumentFault> ArgumentSchema::faults_in(const text::JsonObject& arguments) const {
-  return faults(compiled_->schema, arguments);
+  std::vector<ArgumentFault> found;
+  compiled_->schema.validate(InDocument()(arguments), [&](const Fault& fault) {
+    found.push_back(fault_of(fault));
+    return jsonschema::walk_result::advance;
+  });
+  return found;
 }
 
 }  // namespace qv_core::mcp

@@ -48,12 +48,10 @@ void DevJournal::record(const JsonObject& call) const {
   append(std::string(text::before_first(at, "T")) + ".jsonl", at, call);
 }
 
-void DevJournal::issue(const JsonObject& report) const { append("issues.jsonl", now(), report); }
-
 CoreTool DevJournal::tool() const {
   const auto report = [this](JsonObject arguments) -> awaitable<qv_sdk::tools::ToolResult> {
     const auto& kind = arguments["kind"];
-    issue({{"kind", kind}, {"text", arguments["text"]}});
+    append("issues.jsonl", now(), {{"kind", kind}, {"text", arguments["text"]}});
     co_return qv_sdk::tools::ToolResult{
         .result = JsonObject{{"recorded", true}},
         .activity = {{.key = "agent.report_issue", .params = JsonObject{{"kind", kind}}}}};

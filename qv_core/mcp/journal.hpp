@@ -12,8 +12,7 @@ namespace qv_core::mcp {
 inline constexpr std::string_view JOURNAL_DIR = "agent-journal";
 
 /// What the developers of tools look at when they try them out with an AI model: every call of a tool, and what the
-/// model itself reports. Only a development build has one: what a person's agent does is nobody else's business, and no
-/// file that anybody has asked for.
+/// model itself reports. Only a development build has one: what a person's agent does is nobody else's business.
 ///
 /// A line that can't be written is lost, with a warning.
 class DevJournal {
@@ -23,10 +22,7 @@ class DevJournal {
   /// Adds a call to the day's file.
   void record(const qv_sdk::text::JsonObject& call) const;
 
-  /// Adds what an agent has to say to "issues.jsonl".
-  void issue(const qv_sdk::text::JsonObject& report) const;
-
-  /// `report_issue`, by which it says that. The journal must outlive it.
+  /// `report_issue`, by which an agent adds what it has to say to "issues.jsonl". The journal must outlive it.
   CoreTool tool() const;
 
  private:

@@ -9,8 +9,8 @@
 
 #include "qv_core/ipc/requests.hpp"
 
-/// Hearing one run out, to see how a plug-in behaves. It has none of the policy of the core's own runs: no queue, no
-/// database and no journal, and nothing that the worker says is checked.
+/// Hearing one run out, to see how a plug-in behaves, as the tests and the benchmarks do. It has none of the policy of
+/// the core's own runs: no queue, no database and no journal, and nothing that the worker says is checked.
 namespace qv_core::plugins {
 
 /// All that a worker has said in a run, in its order and as it said it.

@@ -80,19 +80,16 @@ awaitable<JsonObject> WorkerHarness::answer_to(std::string request_id, const cha
   throw Unanswered(fmt::format("worker exited without answering {}", name));
 }
 
-awaitable<JsonArray> WorkerHarness::probe(std::vector<std::string> urls, std::string request_id) {
-  JsonObject answer = co_await ask(commands::Probe{std::move(urls)}, std::move(request_id), "the probe");
+awaitable<JsonArray> WorkerHarness::probe(std::vector<std::string> urls) {
+  JsonObject answer = co_await ask(commands::Probe{std::move(urls)}, "probe-1", "the probe");
   co_return text::or_empty<JsonArray>(answer.take(commands::Probe::VERDICTS));
 }
 
-awaitable<JsonObject> WorkerHarness::ask_about(std::string url, JsonObject answers, bool wizard,
-                                               std::string request_id) {
-  return ask(commands::AskAbout{std::move(url), std::move(answers), wizard}, std::move(request_id), "ask_about");
+awaitable<JsonObject> WorkerHarness::ask_about(std::string url, JsonObject answers, bool wizard) {
+  return ask(commands::AskAbout{std::move(url), std::move(answers), wizard}, "ask-1", "ask_about");
 }
 
-awaitable<JsonObject> WorkerHarness::searches(std::string request_id) {
-  return ask(commands::Searches(), std::move(request_id), "searches");
-}
+awaitable<JsonObject> WorkerHarness::searches() { return ask(commands::Searches(), "searches-1", "searches"); }
 
 void WorkerHarness::start(commands::Start order) {
   order.state_dir = commands::state_dir_of(order.project_dir, manifest_->id);

@@ -67,10 +67,10 @@ class WorkerHarness {
   // failures of a session, they throw Unanswered and UnknownMessageClass.
 
   /// The verdicts as they came: match them to the addresses by their "url".
-  awaitable<qv_sdk::text::JsonArray> probe(std::vector<std::string> urls, std::string request_id = "probe-1");
+  awaitable<qv_sdk::text::JsonArray> probe(std::vector<std::string> urls);
   awaitable<qv_sdk::text::JsonObject> ask_about(std::string url, qv_sdk::text::JsonObject answers = {},
-                                                bool wizard = false, std::string request_id = "ask-1");
-  awaitable<qv_sdk::text::JsonObject> searches(std::string request_id = "searches-1");
+                                                bool wizard = false);
+  awaitable<qv_sdk::text::JsonObject> searches();
 
   // A run.
 

@@ -61,7 +61,6 @@ class PluginRegistry {
   /// one that began last has the last word.
   awaitable<void> reload();
 
-  const std::filesystem::path& root() const { return root_; }
   std::vector<InstalledPlugin> installed() const { return found_.installed; }
   std::vector<BrokenPlugin> broken() const { return found_.broken; }
 

@@ -22,7 +22,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, std::string name,
                                             awaitable<ipc::WorkerSession> opening, ipc::RpcHandler handler);
 
-  /// Waits until it can be asked, or is over. It takes one question at a time, and ends the one in hand even when
+  /// Waits until it can be asked, or is over. It takes one question at a time, and finishes the one in hand even when
   /// nobody waits for that any more: whatever were sent meanwhile would still be done, long after its caller has given
   /// up.
   awaitable<void> until_ready();

@@ -24,7 +24,7 @@ class ToolWorkers {
   /// The worker of the plug-in with this id, even if it was made for an earlier manifest. It starts nothing yet.
   std::shared_ptr<ToolWorker> of(const Plugin& plugin);
 
-  /// Replaces the workers of plug-ins whose manifest is another one now. They end what they are at, since nobody has
+  /// Replaces the workers of plug-ins whose manifest is another one now. They finish what they are at, since nobody has
   /// stopped the agent. `current` gives a plug-in's present manifest, or null.
   void retire_changed(const std::function<Plugin(std::string_view plugin_id)>& current);
 

@@ -36,8 +36,10 @@ SettingsRegistry built_in_registry(const std::string& downloads_default) {
   std::vector<SettingSection> core = core_sections();
   for (SettingSection& section : core) {
     for (SettingField& field : section.fields) {
-      // A person who picks this very folder then stores nothing, and moves along when it moves.
-      field.default_value = field.id == DOWNLOADS_DIR ? downloads_default : field.default_value;
+      if (field.id == DOWNLOADS_DIR) {
+        // A person who picks this very folder then stores nothing, and moves along when it moves.
+        field.default_value = downloads_default;
+      }
     }
   }
   SettingsRegistry registry;

@@ -44,7 +44,7 @@ class UpdateClient {
   const std::string address_;
 };
 
-/// The address of the feed, as far as it is known.
+/// The address of the feed. Empty when neither the environment nor the build names one.
 std::string feed_url();
 
 }  // namespace qv_core::updates
