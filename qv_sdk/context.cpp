@@ -134,6 +134,26 @@ void RunContext::log(std::string_view key, JsonObject params, std::optional<std:
   buffer().add_durable(messages::log(key, std::move(params), category));
 }
 
+void RunContext::give_up(std::string_view error_key, JsonObject params) {
+  const std::lock_guard lock(state_mutex_);
+  if (!stopping()) {
+    failure_ = Outcome{.result = text::text_of(Result::FAILED), .error_key = error_key, .params = std::move(params)}
+                   .to_record();
+    request_stop();
+  }
+}
+
+void RunContext::conclude() {
+  std::optional<JsonObject> failure;
+  {
+    const std::lock_guard lock(state_mutex_);
+    failure.swap(failure_);
+  }
+  if (failure) {
+    emit(*std::move(failure));
+  }
+}
+
 void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {
   refuse_in_a_fork();
   if (!text::is_utf8(key)) {

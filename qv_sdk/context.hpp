@@ -147,6 +147,15 @@ class RunContext final : public ProbeContext {
     return buffer().try_add_durable(messages::log(key, std::move(params), category));
   }
 
+  // The end.
+
+  /// Ends the run as failed, for a reason that no plug-in could do anything about: this one finds itself stopped. It
+  /// does nothing once a stop was asked for, so the first reason counts.
+  void give_up(std::string_view error_key, text::JsonObject params);
+
+  /// Says so, if that was done. It comes after all that the plug-in says, since the core goes by the last outcome.
+  void conclude();
+
   // Progress.
 
   Board& board() { return board_; }
@@ -206,6 +215,7 @@ class RunContext final : public ProbeContext {
   std::atomic<std::int64_t> viewers_ = 0;
 
   mutable std::mutex state_mutex_;
+  std::optional<text::JsonObject> failure_;  ///< the record of an outcome that is still to be sent
   OrderedMap<Transfer> transfers_;
   std::shared_ptr<const WaitingSource> waits_;
   std::shared_ptr<const RelayHandler> on_relay_;

@@ -68,4 +68,10 @@ void remove_file(const std::filesystem::path& file);
 /// Removes a folder that holds nothing, and answers whether it did.
 bool remove_empty_folder(const std::filesystem::path& folder);
 
+/// Why no file can be made in a folder, or no error. Whether there is room is another question.
+std::error_code why_unwritable(const std::filesystem::path& folder);
+
+/// Whether a write has failed for want of room: on the disk, or in what this person may have of it.
+bool is_want_of_room(const std::error_code& error);
+
 }  // namespace qv_sdk::platform

@@ -127,4 +127,13 @@ void remove_file(const fs::path& file) {
 
 bool remove_empty_folder(const fs::path& folder) { return rmdir(folder.c_str()) == 0; }
 
+std::error_code why_unwritable(const fs::path& folder) {
+  const fs::path inside = folder / ".";  // which only a folder has
+  return access(inside.c_str(), W_OK | X_OK) == 0 ? std::error_code() : std::error_code(errno, std::generic_category());
+}
+
+bool is_want_of_room(const std::error_code& error) {
+  return error == std::errc::no_space_on_device || error == std::error_code(EDQUOT, std::generic_category());
+}
+
 }  // namespace qv_sdk::platform

@@ -100,16 +100,34 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
 /// Answers with why the file can't be had, if that is so.
 awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, std::filesystem::path free_target,
                                                             Turn& turn) {
+  std::optional<std::filesystem::filesystem_error> unwritten;
   try {
     co_await see_to(file, std::move(free_target), turn);
     co_return std::nullopt;
   } catch (const work::TransferError& error) {
     co_return error;
+  } catch (const std::filesystem::filesystem_error& error) {
+    unwritten = error;
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("fetching {} blew up", text::quote(file.key()));
     co_return work::TransferError("download.unexpected", {{"detail", work::in_short(error)}});
   }
+  co_return co_await explain(file, *std::move(unwritten));
+}
+
+/// Why the file can't be written. If no other could be either, it ends like those that are cut short with it: nothing
+/// is said of it, and it is still owed.
+awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem::filesystem_error failure) {
+  const bool is_every_files = co_await services_.loop.pool().run(
+      [folders = services_.folders, failure] { return folders.end_run_for(failure); });
+  if (is_every_files) {
+    files_.close();
+    files_.cancel();
+    throw boost::system::system_error(boost::asio::error::operation_aborted);
+  }
+  co_return work::TransferError("download.unwritable",
+                                {{"path", file.relative_path()}, {"detail", failure.code().message()}});
 }
 
 awaitable<void> Crew::see_to(const Wanted& file, std::filesystem::path free_target, Turn& turn) {
@@ -192,8 +210,12 @@ awaitable<void> Crew::settle() {
   co_await services_.loop.pool().run([items = CoreItems(services_.context), ledger = services_.ledger,
                                       ended = std::exchange(ended_, {}), traceless = std::exchange(traceless_, {})] {
     items.catch_up();
-    ledger->settle(ended);
-    ledger->forget(traceless);
+    try {
+      ledger->settle(ended);
+      ledger->forget(traceless);
+    } catch (const std::filesystem::filesystem_error& error) {
+      LOG.warning("what has ended is left for the next run to settle: {}", error.what());
+    }
   });
 }
 

@@ -12,6 +12,7 @@
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/transfer/core_items.hpp"
+#include "qv_sdk/transfer/folders.hpp"
 #include "qv_sdk/transfer/inheritance.hpp"
 #include "qv_sdk/transfer/transfer_loop.hpp"
 
@@ -28,6 +29,7 @@ class Crew {
 
   struct Services {
     std::shared_ptr<RunContext> context;
+    Folders folders;
     std::shared_ptr<Ledger> ledger;
     std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
     Inheritance& inheritance;
@@ -72,6 +74,7 @@ class Crew {
   awaitable<void> serve(Bucket& bucket, Newcomer newcomer);
   awaitable<std::optional<work::TransferError>> attempt(const Wanted& file, std::filesystem::path free_target,
                                                         Turn& turn);
+  awaitable<work::TransferError> explain(const Wanted& file, std::filesystem::filesystem_error failure);
   awaitable<void> see_to(const Wanted& file, std::filesystem::path free_target, Turn& turn);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const Landed& landed);

@@ -73,8 +73,9 @@ std::string host_or_none(const std::string& url) {
 
 /// All that works on the pump's thread. It may outlast the pump, if a disk hangs.
 struct Pump::Machinery {
-  explicit Machinery(Order order)
+  Machinery(Order order, Folders its_folders)
       : context(order.context),
+        folders(std::move(its_folders)),
         ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
         not_to_fetch(std::make_shared<const std::unordered_set<std::string>>(CoreItems(context).not_to_fetch())),
         gates(policy_for(*context, order)),
@@ -82,9 +83,10 @@ struct Pump::Machinery {
         destination(
             order.destination_root, {order.on_existing, !not_to_fetch->empty()}, ledger,
             [items = CoreItems(context)](const std::string& name) { return items.holders_of(name); }, loop.pool()),
-        transfer({client, gates, destination, loop.pool()}, settings_for(*context, order.numbers),
+        room(order.destination_root, loop.pool()),
+        transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
                  std::make_shared<const Hooks>(std::move(order.hooks))),
-        crew({context, ledger, not_to_fetch, inheritance, gates, destination, transfer, loop}) {
+        crew({context, folders, ledger, not_to_fetch, inheritance, gates, destination, transfer, loop}) {
     gates.declare(rules_from(order.hosts));
     destination.keep_names([this](const std::string& key) { return not_to_fetch->contains(key); });
     go_on_from(ledger->take_inherited());
@@ -156,12 +158,14 @@ struct Pump::Machinery {
 
   loop::EventLoop loop;  // goes last: the others wait on it
   const std::shared_ptr<RunContext> context;
+  const Folders folders;
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
   Inheritance inheritance;
   TransferGates gates;
   http::Client client;
   Destination destination;
+  Room room;
   TransferLoop transfer;
   Crew crew;
   loop::Condition closing;
@@ -175,9 +179,13 @@ struct Pump::Machinery {
 };
 
 Pump::Pump(Order order)
-    : machinery_(std::make_shared<Machinery>(std::move(order))),
-      thread_("qv-transfer", [machinery = machinery_] { machinery->run(); }) {
+    : machinery_(open(std::move(order))), thread_("qv-transfer", [machinery = machinery_] { machinery->run(); }) {
   machinery_->context->watch_waiting([machinery = machinery_] { return waits_from(machinery->gates.snapshot()); });
+}
+
+std::shared_ptr<Pump::Machinery> Pump::open(Order order) {
+  const Folders folders(order.context, order.destination_root, order.state_dir);
+  return folders.write([&] { return std::make_shared<Machinery>(std::move(order), folders); });
 }
 
 Pump::~Pump() {
@@ -196,7 +204,7 @@ void Pump::submit(const Wanted& file) {
   }
   context.emit(file.item);
   if (machinery_->is_new(file)) {
-    machinery_->ledger->owe(file);
+    machinery_->folders.write([&] { machinery_->ledger->owe(file); });
     machinery_->take(file);
   }
 }

@@ -36,14 +36,15 @@ class Pump {
     Hooks hooks{};
   };
 
-  /// Asks the core what not to fetch, and goes on with what an earlier run has left. Throws RpcError.
+  /// Asks the core what not to fetch, and goes on with what an earlier run has left. Throws RpcError, and Stopped as
+  /// `submit` does.
   explicit Pump(Order order);
   Pump(const Pump&) = delete;
   Pump& operator=(const Pump&) = delete;
   ~Pump();
 
   /// Announces a file and has it fetched. It waits only while the core is behind. Throws Stopped once a stop was asked
-  /// for. A key that has come before is only announced.
+  /// for, or the run was given up since nothing more can be written. A key that has come before is only announced.
   void submit(const Wanted& file);
 
   /// Waits until every file has ended. A stop ends the waiting, as not to wait for files does, and keeps what there is
@@ -63,6 +64,8 @@ class Pump {
 
  private:
   struct Machinery;
+
+  static std::shared_ptr<Machinery> open(Order order);
 
   template <class Result>
   Result ask_loop(awaitable<Result> work);

@@ -151,6 +151,7 @@ class TransferLoop::Journey {
     if (place_ && place_->arrival != Arrival::AWAITED) {
       co_return co_await arrive();
     }
+    co_await means_.room.take(SMALL_FILE);
     const std::string host = host_to_ask(url_);
     const TransferGates::Slot slot = co_await means_.gates.slot(host);
     const std::int64_t kept = bytes_to_keep();
@@ -344,11 +345,15 @@ class TransferLoop::Journey {
     rest_.clear();
     const bool is_small = total && *total <= SMALL_FILE;
     for (std::string some; !(some = co_await next_piece(answer, total)).empty();) {
-      received_ += static_cast<std::int64_t>(some.size());
+      const std::size_t size = some.size();
+      received_ += static_cast<std::int64_t>(size);
       observer_.progress(received_, total);
       rest_ = rest_.empty() ? std::move(some) : rest_ + some;
       if (!is_small) {
         co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->write(bytes); });
+        if (received_ != total) {  // or a file that is whole would have to be fetched again
+          co_await means_.room.take(size);
+        }
       }
     }
     if (total && received_ != *total) {
@@ -500,11 +505,7 @@ class TransferLoop::Journey {
 
 awaitable<TransferLoop::Ending> TransferLoop::fetch(const Wanted& file, std::optional<Place> place, Observer observer) {
   Journey journey(*this, file, std::move(place), std::move(observer));
-  try {
-    co_return co_await journey.run();
-  } catch (const fs::filesystem_error& error) {
-    throw PermanentError("download.unexpected", {{"detail", error.code().message()}});
-  }
+  co_return co_await journey.run();
 }
 
 }  // namespace qv_sdk::transfer

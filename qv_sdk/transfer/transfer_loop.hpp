@@ -13,6 +13,7 @@
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/hooks.hpp"
 #include "qv_sdk/transfer/landings.hpp"
+#include "qv_sdk/transfer/room.hpp"
 #include "qv_sdk/transfer/settings.hpp"
 #include "qv_sdk/transfer/wanted.hpp"
 
@@ -48,6 +49,7 @@ class TransferLoop {
     http::Client& client;
     TransferGates& gates;
     Destination& destination;
+    Room& room;
     loop::Pool& pool;
     Clock& clock = system_clock();
   };
@@ -56,7 +58,8 @@ class TransferLoop {
       : means_(means), settings_(settings), hooks_(std::move(hooks)), landings_(means.pool) {}
 
   /// `place` is where the file goes, if that is known already. One that the project has there is fetched only if it has
-  /// changed. Throws work::TransferError when the file can't be had.
+  /// changed. Throws work::TransferError when the file can't be had, and std::filesystem::filesystem_error when it
+  /// can't be written.
   awaitable<Ending> fetch(const Wanted& file, std::optional<Place> place, Observer observer);
 
  private:

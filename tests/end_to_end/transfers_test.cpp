@@ -744,10 +744,11 @@ Path(__file__).with_name("ready").touch()
             "there: theirs\nthere (2): A\n");
 }
 
-TEST_F(Transfers, FailInTheSystemsWordsWhenTheDiskTakesNoMore) {
+TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   reply("/big", {whole('A')});
   reply("/small", {plain("200 OK", "", "x")});
-  const std::string lines = fmt::format("want('big', '{0}/big')\nwant('small', '{0}/small')\n", site.address(""));
+  const std::string lines = fmt::format(
+      "want('big', '{0}/big')\nwant('small', '{0}/small')\nwant('x' * 300 + '/long', '{0}/small')\n", site.address(""));
   plan("all", "import resource\nresource.setrlimit(resource.RLIMIT_FSIZE, (100000, 100000))\n" + lines);
   start_core();
   const std::string id = project("all", "all");
@@ -755,7 +756,10 @@ TEST_F(Transfers, FailInTheSystemsWordsWhenTheDiskTakesNoMore) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "big.part: broken\nsmall: x\n");
   EXPECT_EQ(fs::file_size(file("all", "big.part")), 100000);
-  EXPECT_THAT(journal(id), testing::ContainsRegex("download.unexpected [^\n]*'detail': 'File too large'"));
+  EXPECT_THAT(journal(id),
+              testing::ContainsRegex("download.unwritable [^\n]*'path': 'big', 'detail': 'File too large'"));
+  EXPECT_THAT(journal(id),
+              testing::ContainsRegex("download.unwritable [^\n]*xx/long', 'detail': 'File name too long'"));
 
   reply("/big", {rest('A')});
   plan("all", lines);
@@ -763,6 +767,76 @@ TEST_F(Transfers, FailInTheSystemsWordsWhenTheDiskTakesNoMore) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "big: A\nsmall: x\n");
   EXPECT_EQ(asked_from(site, "/big"), "0 99999");
+}
+
+/// Whatever the plug-in makes of that.
+TEST_F(Transfers, EndTheRunInOneLineWhenNoFileCanBeWrittenAndGoOnOnceTheyCan) {
+  constexpr int COUNT = 100;  // more than may be on their way to the disk at once
+  const fs::path away = home.path() / "away";
+  struct Case {
+    std::string name;
+    std::string first;              ///< what the plug-in does at first
+    std::function<void()> trouble;  ///< before the second file comes
+    std::string end;
+    std::string folder;
+    std::string detail{};
+  };
+  const std::vector<Case> cases = {
+      {"gone", "", [&] { fs::rename(file("gone", ""), away); }, "transfer.folder_unwritable", "Quivane/gone",
+       ", 'detail': 'No such file or directory'"},
+      {"replaced", "",
+       [&] {
+         fs::rename(file("replaced", ""), away);
+         home.write("Downloads/Quivane/replaced", "theirs");
+       },
+       "transfer.folder_unwritable", "Quivane/replaced", ", 'detail': 'Not a directory'"},
+      {"full", "(ctx.state_dir / 'transfers.changes').symlink_to('/dev/full')", [] {}, "transfer.no_room",
+       "plugins/site"},
+  };
+  const std::string lines = fmt::format(R"(
+try:
+ for n in range({}):
+  want(str(n), f"{}/{{n}}")
+  while n == 0 and not ctx.query_items(state="done")["items"]:
+   time.sleep(0.01)
+ while not ctx.stopping:
+  time.sleep(0.01)
+finally:
+ ctx.finish()
+)",
+                                        COUNT, site.address(""));
+  start_core();
+  for (const auto& [name, first, trouble, end, folder, detail] : cases) {
+    SCOPED_TRACE(name);
+    for (int n = 0; n < COUNT; ++n) {
+      reply(fmt::format("/{}", n), {plain("200 OK", "", "x")});
+    }
+    reply("/1", {[&](Visit& visit) {
+                   trouble();
+                   visit.answer("200 OK", "", "x");
+                 },
+                 plain("200 OK", "", "x")});
+    plan("all", first + lines);
+    const std::string id = project(name, "all");
+    std::size_t asked = site.requests().size();
+    start(id);
+    EXPECT_EQ(end_of(id), "failed " + end);
+    EXPECT_THAT(journal(id), testing::MatchesRegex(fmt::format("{} .'folder': '[^']*{}'{}.\n", end, folder, detail)));
+    EXPECT_LT(site.requests().size() - asked, COUNT);
+
+    if (exists(away)) {
+      fs::remove(home.path() / "Downloads/Quivane" / name);
+      fs::rename(away, home.path() / "Downloads/Quivane" / name);
+    }
+    const auto landed = std::ranges::count_if(fs::directory_iterator(file(name, "")),
+                                              [](const auto& entry) { return entry.path().extension() != ".part"; });
+    plan("all", std::regex_replace(lines, std::regex("while not"), "if not"));
+    asked = site.requests().size();
+    start(id, R"({"resume": true})");
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(file(name, ""))), COUNT);
+    EXPECT_EQ(site.requests().size() - asked, COUNT - landed);
+  }
 }
 
 /// A plug-in that is slow to look at a file may be gone before it has decided.

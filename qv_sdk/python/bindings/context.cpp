@@ -101,6 +101,7 @@ void fill_context(py::module_& module) {
       .def("emit", &RunContext::emit, "record"_a, waits)
       .def("checkpoint", &RunContext::checkpoint, "resumable"_a, waits)
       .def("log", exposed(&RunContext::log), "key"_a, "params"_a, "category"_a, waits)
+      .def("conclude", &RunContext::conclude, waits)
       .def("board", &RunContext::board, py::return_value_policy::reference_internal)
       .def("still_finding", &RunContext::still_finding)
       .def("transfer", exposed(&RunContext::transfer), "key"_a, "downloaded"_a, "total"_a, waits)

@@ -163,6 +163,7 @@ def _run(plugin, command, runtime):
             ticker.stop()
         finally:
             runtime.set_live(None)
+            context._line.conclude()
             runtime.buffer.flush_records()
 
 

@@ -29,7 +29,8 @@ class Pump:
             pump.submit(Wanted(key=url, url=url, relative_path="album/1.jpg"))
 
     Leaving the block waits for all of them. A stop ends that at once, and the next run goes on from there: with the
-    files that were begun and, if it resumes this one, with all that was handed over.
+    files that were begun and, if it resumes this one, with all that was handed over. Once nothing more can be written,
+    as on a full disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
     on_headers: takes a `qv_sdk.headers.HeadersView` and answers with a Download or an Abort, before the body is read
     on_body: takes a `qv_sdk.body.BodyView` of a whole file and answers with a Keep or a Drop

@@ -1,0 +1,24 @@
+#include "qv_sdk/transfer/folders.hpp"
+
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::transfer {
+
+bool Folders::end_run_for(const std::filesystem::filesystem_error& failure) const {
+  const std::filesystem::path& folder = failure.path1().parent_path() == state_ ? state_ : destination_;
+  const std::string name = text::replace_invalid(folder.string());
+  if (platform::is_want_of_room(failure.code())) {
+    context_->give_up("transfer.no_room", {{"folder", name}});
+    return true;
+  }
+  // A disk that has been unplugged, or is about to die, fails each write in this way.
+  const std::error_code reason =
+      failure.code() == std::errc::io_error ? failure.code() : platform::why_unwritable(folder);
+  if (reason) {
+    context_->give_up("transfer.folder_unwritable", {{"folder", name}, {"detail", reason.message()}});
+  }
+  return static_cast<bool>(reason);
+}
+
+}  // namespace qv_sdk::transfer
