@@ -38,7 +38,7 @@ void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in
     for (; folder != root && chain.insert(folder).second; folder = folder.parent_path()) {
     }
   }
-  for (const fs::path& folder : chain | std::views::reverse) {  // a folder stands before those in it
+  for (const fs::path& folder : chain | std::views::reverse) {  // those in a folder come after it
     remove_empty_folder(folder);
   }
 }
@@ -56,7 +56,7 @@ void prune_empty_folders(const fs::path& root) {
     LOG.debug("the empty folders in {} stay: {}", root.string(), error.what());
     return;
   }
-  for (const fs::path& folder : folders | std::views::reverse) {  // here, too
+  for (const fs::path& folder : folders | std::views::reverse) {  // those in a folder come after it
     remove_empty_folder(folder);
   }
 }

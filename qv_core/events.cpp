@@ -29,7 +29,7 @@ void Listener::offer(const std::shared_ptr<const Event>& event) {
   if (overflowed_) {
     return;
   }
-  if (queue_.size() == broadcaster_.depth_) {
+  if (queue_.size() == QUEUE_DEPTH) {
     overflowed_ = true;
     queue_.clear();
     overflow_.notify();

@@ -35,7 +35,7 @@ inline constexpr std::string_view AGENT_STATE = "agent.state";
 inline constexpr std::string_view BOOKMARKS_CHANGED = "bookmarks.changed";
 inline constexpr std::string_view CATALOG_CHANGED = "catalog.changed";
 
-inline constexpr std::size_t QUEUE_DEPTH = 256;
+inline constexpr std::size_t QUEUE_DEPTH = 256;  ///< of a listener: events that it hasn't taken
 
 struct Event {
   std::string_view name;             ///< one of those above
@@ -81,8 +81,6 @@ class Broadcaster {
  public:
   using SnapshotProvider = std::function<std::vector<Event>()>;
 
-  explicit Broadcaster(std::size_t depth = QUEUE_DEPTH) : depth_(depth) {}
-
   /// A client joins before it takes its snapshot, or an event could fall between the two.
   [[nodiscard]] Listener join(std::string locale = "en") { return {*this, std::move(locale)}; }
   std::size_t listening() const { return listeners_.size(); }
@@ -100,7 +98,6 @@ class Broadcaster {
  private:
   friend Listener;
 
-  std::size_t depth_;
   std::set<Listener*> listeners_;
   std::vector<SnapshotProvider> providers_;
   std::vector<std::function<void()>> on_join_;

@@ -18,7 +18,7 @@ ParentPipe pipe_from_stdin() {
 
 std::jthread end_when_pipe_closes(ParentPipe pipe, std::function<void()> on_gone) {
   return std::jthread([pipe = std::move(pipe), on_gone = std::move(on_gone)](const std::stop_token& stop) {
-    qv_sdk::platform::name_this_thread(WATCHER_NAME);
+    qv_sdk::platform::name_this_thread("qv-parent-watch");
     if (pipe.read_to_end(stop)) {
       LOG.info("the process that started the core is gone — shutting down");
       on_gone();

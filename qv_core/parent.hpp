@@ -10,9 +10,6 @@
 namespace qv_core {
 
 using platform::ParentPipe;
-using platform::ParentPipeRefused;
-
-inline constexpr const char* WATCHER_NAME = "qv-parent-watch";
 
 /// To be called before the process keeps anything open: with standard input closed, that would have its number.
 ParentPipe pipe_from_stdin();

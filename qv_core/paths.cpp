@@ -18,6 +18,10 @@ namespace text = qv_sdk::text;
 
 fs::path resolved(const fs::path& folder) { return qv_sdk::platform::real_path(expand_home(folder)); }
 
+fs::path default_downloads(const std::optional<fs::path>& portable_root) {
+  return portable_root ? *portable_root / PORTABLE_DOWNLOADS : system_downloads() / PRODUCT_NAME;
+}
+
 }  // namespace
 
 CorePaths CorePaths::resolve(const fs::path& install_dir, const ChosenFolders& chosen,
@@ -71,10 +75,6 @@ std::optional<fs::path> picked_folder(std::string_view typed) {
 fs::path system_downloads() {
   const auto known = platform::known_downloads();
   return known ? *known : qv_sdk::platform::home_folder() / "Downloads";
-}
-
-fs::path default_downloads(const std::optional<fs::path>& portable_root) {
-  return portable_root ? *portable_root / PORTABLE_DOWNLOADS : system_downloads() / PRODUCT_NAME;
 }
 
 DownloadsRoot downloads_root(const CorePaths& paths, const text::Json& setting) {

@@ -64,7 +64,6 @@ std::optional<std::filesystem::path> picked_folder(std::string_view typed);
 
 /// Where the system keeps the person's downloads, or else "Downloads" in the home folder.
 std::filesystem::path system_downloads();
-std::filesystem::path default_downloads(const std::optional<std::filesystem::path>& portable_root);
 
 enum class ReadOnlyReason { ENVIRONMENT, PORTABLE };
 constexpr auto texts_of(ReadOnlyReason) { return std::to_array<std::string_view>({"environment", "portable"}); }

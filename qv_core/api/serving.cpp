@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qv_core/http/media_types.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -32,6 +33,14 @@ std::string plain_name(std::string_view name) {
   return plain;
 }
 
+/// Whether a browser may show this type, rather than save it.
+bool is_inline(std::string_view media_type) {
+  const auto is_it = [&](std::string_view type) { return media_type == type; };
+  const auto begins_it = [&](std::string_view prefix) { return media_type.starts_with(prefix); };
+  return std::ranges::none_of(NEVER_INLINE, is_it) &&
+         (std::ranges::any_of(INLINE_TYPES, is_it) || std::ranges::any_of(INLINE_PREFIXES, begins_it));
+}
+
 }  // namespace
 
 std::optional<std::filesystem::path> inside_destination(const std::filesystem::path& destination,
@@ -49,13 +58,6 @@ std::optional<std::filesystem::path> inside_destination(const std::filesystem::p
   }
 }
 
-bool is_inline(std::string_view media_type) {
-  const auto is_it = [&](std::string_view type) { return media_type == type; };
-  const auto begins_it = [&](std::string_view prefix) { return media_type.starts_with(prefix); };
-  return std::ranges::none_of(NEVER_INLINE, is_it) &&
-         (std::ranges::any_of(INLINE_TYPES, is_it) || std::ranges::any_of(INLINE_PREFIXES, begins_it));
-}
-
 std::string content_disposition(std::string_view name, bool is_inline) {
   return fmt::format("{}; filename=\"{}\"; filename*=UTF-8''{}", is_inline ? "inline" : "attachment", plain_name(name),
                      text::percent_encode(name));
@@ -64,10 +66,10 @@ std::string content_disposition(std::string_view name, bool is_inline) {
 const http::Headers STRANGERS_HEADERS = {{"X-Content-Type-Options", "nosniff"},
                                          {"Content-Security-Policy", "sandbox; default-src 'none'"}};
 
-http::Headers serving_headers(const std::filesystem::path& path, std::string_view media_type) {
-  const bool is_shown = is_inline(media_type.empty() ? media_type_of(path) : media_type);
+http::Headers serving_headers(const std::filesystem::path& path) {
   http::Headers headers = STRANGERS_HEADERS;
-  headers.add("Content-Disposition", content_disposition(path.filename().string(), is_shown));
+  headers.add("Content-Disposition",
+              content_disposition(path.filename().string(), is_inline(http::media_type_of(path))));
   headers.add("Accept-Ranges", "bytes");  // a player decides by the first answer whether it may seek
   return headers;
 }

@@ -5,23 +5,16 @@
 #include <string>
 #include <string_view>
 
-#include "qv_core/http/media_types.hpp"
 #include "qv_core/http/response.hpp"
 
 /// How what was downloaded goes out to a browser. It is a stranger's content on the origin that holds the token's
 /// cookie: a saved page or drawing must never run there as if it were the interface.
 namespace qv_core::api {
 
-using http::DEFAULT_TYPE;
-using http::media_type_of;
-
 /// The real place of a stored path, once links are followed, or nothing when that isn't in the project's destination:
 /// whatever a plug-in has had recorded, nobody else's file goes out. Nothing need be there. It waits for the disk.
 std::optional<std::filesystem::path> inside_destination(const std::filesystem::path& destination,
                                                         std::string_view stored);
-
-/// Whether a browser may show this type, rather than save it.
-bool is_inline(std::string_view media_type);
 
 /// With the name twice (RFC 6266): in ASCII for old clients, and whole for the others.
 std::string content_disposition(std::string_view name, bool is_inline);
@@ -30,8 +23,8 @@ std::string content_disposition(std::string_view name, bool is_inline);
 extern const http::Headers STRANGERS_HEADERS;
 
 /// Three locks, of which each holds where another may fail: no guessing of the type, no showing of what may hold a
-/// script, no origin for what is shown all the same. The caller declares the type, which is the name's unless given.
-http::Headers serving_headers(const std::filesystem::path& path, std::string_view media_type = "");
+/// script, no origin for what is shown all the same. The caller declares the type, which is that of the name.
+http::Headers serving_headers(const std::filesystem::path& path);
 
 /// Of thumbnails and covers. Not "immutable": a file that is downloaded again changes what lives at one address.
 extern const http::Headers THUMB_HEADERS;

@@ -258,7 +258,7 @@ awaitable<bool> Connection::send(const Response& response) {
   co_await write(head_of(response, framing), with_body ? std::string_view(response.body) : "");
   const bool is_whole = !with_body || !response.stream || co_await send_stream(*response.stream, framing.chunked);
   leave_work();
-  co_return is_whole&& framing.keep_alive;
+  co_return (is_whole && framing.keep_alive);
 }
 
 /// Answers whether the client has got all that it was promised.

@@ -71,11 +71,11 @@ void ChildProcess::terminate() { reaper_->child.terminate(); }
 
 void ChildProcess::kill() { reaper_->child.kill(); }
 
-awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft, RealSeconds hard) {
+awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft) {
   process.terminate();
   if (!co_await process.wait(loop::after(soft))) {
     process.kill();
-    co_await process.wait(loop::after(hard));
+    co_await process.wait(loop::after(HARD_KILL_TIMEOUT));
   }
 }
 

@@ -47,9 +47,8 @@ class ChildProcess {
   std::shared_ptr<Reaper> reaper_;
 };
 
-/// Asks the process to end, and kills it if it hasn't after `soft`. Returns when it has ended, or `hard` later:
-/// one that hangs in a disk's driver can't be ended by anybody.
-awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT,
-                                   RealSeconds hard = HARD_KILL_TIMEOUT);
+/// Asks the process to end, and kills it if it hasn't after `soft`. Returns when it has ended, or is given up on: one
+/// that hangs in a disk's driver can't be ended by anybody.
+awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT);
 
 }  // namespace qv_core::ipc

@@ -47,28 +47,39 @@ class Line {
   std::size_t cut_off_ = 0;
 };
 
-}  // namespace
+/// Full at first, and refilled at `RATE` tokens a second.
+class TokenBucket {
+ public:
+  explicit TokenBucket(RealSeconds now) : last_(now) {}
 
-bool TokenBucket::take() {
-  const RealSeconds now = clock_();
-  tokens_ = std::min(burst_, tokens_ + (now - std::exchange(last_, now)).count() * rate_);
-  if (tokens_ < 1.0) {
-    return false;
+  /// Answers whether there was a token to take.
+  bool take(RealSeconds now) {
+    tokens_ = std::min(BURST, tokens_ + (now - std::exchange(last_, now)).count() * RATE);
+    if (tokens_ < 1.0) {
+      return false;
+    }
+    tokens_ -= 1.0;
+    return true;
   }
-  tokens_ -= 1.0;
-  return true;
-}
+
+ private:
+  double tokens_ = BURST;
+  RealSeconds last_;
+};
+
+}  // namespace
 
 /// Where the streams of one worker meet.
 class OutputDrain::Lines {
  public:
-  Lines(std::size_t streams, Sink sink, double rate, int burst, const TimeSource& clock)
-      : open_streams_(streams), sink_(std::move(sink)), bucket_(rate, burst, clock), clock_(clock) {}
+  Lines(std::size_t streams, Sink sink, TimeSource clock)
+      : open_streams_(streams), sink_(std::move(sink)), clock_(std::move(clock)) {}
 
   void offer(std::string_view stream, const Line& line) {
-    const bool passes = bucket_.take();
+    const RealSeconds now = clock_();
+    const bool passes = bucket_.take(now);
     dropped_ += passes ? 0 : 1;
-    if (dropped_ > 0 && clock_() - last_report_ >= DROP_REPORT_INTERVAL) {
+    if (dropped_ > 0 && now - last_report_ >= DROP_REPORT_INTERVAL) {
       report_drops();
     }
     if (passes) {
@@ -104,8 +115,8 @@ class OutputDrain::Lines {
 
   std::size_t open_streams_;
   Sink sink_;
-  TokenBucket bucket_;
   TimeSource clock_;
+  TokenBucket bucket_{clock_()};
   std::size_t dropped_ = 0;
   RealSeconds last_report_ = clock_();
   loop::Condition ending_;
@@ -157,9 +168,8 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   Line line_;
 };
 
-OutputDrain::OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink, double rate,
-                         int burst, const TimeSource& clock)
-    : lines_(std::make_shared<Lines>(streams.size(), std::move(sink), rate, burst, clock)) {
+OutputDrain::OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink, TimeSource clock)
+    : lines_(std::make_shared<Lines>(streams.size(), std::move(sink), std::move(clock))) {
   for (OutputStream& stream : streams) {
     std::make_shared<Pump>(executor, std::move(stream), lines_)->watch();
   }

@@ -15,8 +15,8 @@
 /// so much of it is passed on, or one talkative plug-in would push all else out of the log.
 namespace qv_core::ipc {
 
-inline constexpr double DEFAULT_RATE = 100.0;  ///< lines a second, of all streams together
-inline constexpr int DEFAULT_BURST = 200;
+inline constexpr double RATE = 100.0;  ///< lines a second, of all streams together
+inline constexpr double BURST = 200.0;
 inline constexpr RealSeconds DROP_REPORT_INTERVAL{1.0};
 inline constexpr std::size_t LONGEST_LINE = 8192;  ///< bytes; the rest of a line is counted, and the line says so
 
@@ -25,23 +25,6 @@ using Sink = std::function<void(std::string_view stream, std::string_view line)>
 
 /// The time since some moment.
 using TimeSource = std::function<RealSeconds()>;
-
-/// Full at first, and refilled at `rate` tokens a second.
-class TokenBucket {
- public:
-  TokenBucket(double rate, int burst, TimeSource clock = qv_sdk::real_monotonic)
-      : rate_(rate), burst_(burst), clock_(std::move(clock)) {}
-
-  /// Answers whether there was a token to take.
-  bool take();
-
- private:
-  double rate_;
-  double burst_;
-  TimeSource clock_;
-  double tokens_ = burst_;
-  RealSeconds last_ = clock_();
-};
 
 struct OutputStream {
   std::string name;
@@ -52,8 +35,8 @@ struct OutputStream {
 /// the name "drain", so that nobody takes half a traceback for the whole.
 class OutputDrain {
  public:
-  OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink, double rate = DEFAULT_RATE,
-              int burst = DEFAULT_BURST, const TimeSource& clock = qv_sdk::real_monotonic);
+  OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink,
+              TimeSource clock = qv_sdk::real_monotonic);
 
   /// For when the worker is gone: waits for the streams to end, and reports what was dropped since the last report. A
   /// stream that some program of the worker's still holds after `timeout` goes on being read.

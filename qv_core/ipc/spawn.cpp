@@ -20,6 +20,13 @@ using qv_sdk::platform::Pipe;
 
 constexpr qv_sdk::Logger LOG("qv_core.ipc.spawn");
 
+/// The folder of the outside programs that ship with the core, if there is one.
+std::optional<fs::path> bundled_tools_dir() {
+  const fs::path folder = dist_dir() / TOOLS_DIR;
+  std::error_code unknown;
+  return fs::is_directory(folder, unknown) ? std::optional(folder) : std::nullopt;
+}
+
 Environment worker_environment(Environment extra, int reading, int writing) {
   Environment variables = environment_for_plugins(std::move(extra));
   variables[qv_sdk::QV_IPC_READ_FD_ENV] = std::to_string(reading);
@@ -38,12 +45,6 @@ Environment environment_for_plugins(Environment extra) {
 }
 
 Command python_worker_command(const fs::path& script) { return {executable(), std::string(RUN_WORKER), script}; }
-
-std::optional<fs::path> bundled_tools_dir() {
-  const fs::path folder = dist_dir() / TOOLS_DIR;
-  std::error_code unknown;
-  return fs::is_directory(folder, unknown) ? std::optional(folder) : std::nullopt;
-}
 
 std::string with_bundled_tools(std::string_view path_value, const std::optional<fs::path>& tools) {
   const std::string entry = tools.value_or("").string();
@@ -73,28 +74,22 @@ void WorkerProcess::close() {
   reader.close();
 }
 
-std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Command command,
-                                            const Environment& env_extra, bool capture_output) {
+std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Command command, Environment env_extra) {
   // The child's ends are closed here with this scope. It then holds the only ones, so its end is seen.
   Pipe to_child;
   Pipe from_child;
-  platform::Launch launch{
+  Pipe output;
+  Pipe errors;
+  const platform::Launch launch{
       .command = std::move(command),
-      .environment = worker_environment(env_extra, to_child.reading.number(), from_child.writing.number()),
+      .environment = worker_environment(std::move(env_extra), to_child.reading.number(), from_child.writing.number()),
+      .output = output.writing.number(),
+      .errors = errors.writing.number(),
       .inherited = {to_child.reading.number(), from_child.writing.number()}};
-  std::optional<Pipe> output;
-  std::optional<Pipe> errors;
-  if (capture_output) {
-    launch.output = output.emplace().writing.number();
-    launch.errors = errors.emplace().writing.number();
-  }
-
   auto worker =
       std::make_unique<WorkerProcess>(executor, launch, std::move(to_child.writing), std::move(from_child.reading));
-  if (capture_output) {
-    worker->output.push_back({"stdout", std::move(output->reading)});
-    worker->output.push_back({"stderr", std::move(errors->reading)});
-  }
+  worker->output.push_back({"stdout", std::move(output.reading)});
+  worker->output.push_back({"stderr", std::move(errors.reading)});
   return worker;
 }
 

@@ -24,9 +24,6 @@ using Command = std::vector<std::string>;
 /// Runs a plug-in's script in the core's own program, so that both ends of the pipe are of one build.
 Command python_worker_command(const std::filesystem::path& script);
 
-/// The folder of the outside programs that ship with the core, if there is one.
-std::optional<std::filesystem::path> bundled_tools_dir();
-
 /// A value for PATH that finds `tools` first: engines look for `ffmpeg` themselves, and ours must win.
 std::string with_bundled_tools(std::string_view path_value, const std::optional<std::filesystem::path>& tools);
 
@@ -47,12 +44,11 @@ struct WorkerProcess {
   FrameWriter writer;
   FrameReader reader;
   ChildProcess process;
-  std::vector<OutputStream> output;  ///< "stdout" and "stderr", if captured: to be handed to a drain at once
+  std::vector<OutputStream> output;  ///< "stdout" and "stderr", to be handed to a drain at once
 };
 
 /// Starts a worker with the core's environment and `env_extra` over it. If that fails, nothing of it is left.
-std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Command command,
-                                            const Environment& env_extra = {}, bool capture_output = true);
+std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Command command, Environment env_extra);
 
 /// A worker said nothing for too long, and was killed for it.
 class WorkerSilent : public std::runtime_error {

@@ -9,8 +9,8 @@
 namespace qv_core::pictures {
 namespace {
 
-/// Pixels that are turned from brightness and tint into colours at once. A small picture is done in one piece, since
-/// tints are smoothed within each.
+/// Pixels that are turned from YUV into RGB at once. A small picture is done in one piece, since the library smooths
+/// chroma only within each.
 constexpr std::size_t PIECE = 1 << 20;
 
 void require(avifResult result) { pictures::require(result == AVIF_RESULT_OK); }
@@ -56,7 +56,7 @@ Decoder open(const std::vector<std::uint8_t>& contents, avifCodecChoice codec) {
 }
 
 void add_rows(const avifImage& image, Canvas& canvas) {
-  // Tints are often shared by two rows, which must come in one piece.
+  // Two rows often share their chroma, and must come in one piece then.
   const auto step = static_cast<std::uint32_t>(std::max<std::size_t>(PIECE / image.width, 2) & ~std::size_t{1});
   std::vector<std::uint8_t> rows(std::size_t{4} * image.width * std::min(step, image.height));
   const std::unique_ptr<avifImage, decltype(&avifImageDestroy)> piece(avifImageCreateEmpty(), avifImageDestroy);

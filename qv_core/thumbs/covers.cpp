@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 constexpr qv_sdk::Logger LOG("qv_core.thumbs.covers");
 
 constexpr std::string_view COVER_NAME = "cover.webp";
-constexpr std::size_t DESKS = 2;
+constexpr std::size_t DESKS = 2;  ///< at each of which one cover is made at a time
 
 constexpr RealSeconds COVER_TIMEOUT{10.0};  ///< for the connection, and for each piece that comes
 constexpr std::size_t LARGEST_COVER = 32 << 20;

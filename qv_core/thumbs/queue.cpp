@@ -125,7 +125,8 @@ awaitable<void> ThumbQueue::make(Job& job) {
     }
   }
   job.made = made;
-  if (!places_.contains(name_of(request))) {  // else the file has landed again, and this is of an older version
+  // Meanwhile the file may have landed again, and this is of an older version, or its project may have gone.
+  if (!places_.contains(name_of(request)) && !job.is_done) {
     co_await keep(request, made);
   }
 }
@@ -184,14 +185,16 @@ awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std
 }
 
 awaitable<void> ThumbQueue::release(fs::path project_dir) {
-  std::erase_if(waiting_, [&](const std::shared_ptr<Job>& job) {
+  const auto drop = [&](const std::shared_ptr<Job>& job) {
     const bool is_of_it = job->request.project_dir == project_dir;
     if (is_of_it) {
       places_.erase(name_of(job->request));
       finish(*job);
     }
     return is_of_it;
-  });
+  };
+  std::erase_if(waiting_, drop);
+  std::ranges::for_each(under_way_, drop);
   return core_.pool.run([store = store_, project_dir] { store->release(project_dir); });
 }
 

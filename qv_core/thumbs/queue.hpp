@@ -53,7 +53,8 @@ class ThumbQueue {
   /// The thumbnail as it was last made, from whichever version of the file.
   awaitable<std::optional<std::string>> read(std::filesystem::path project_dir, std::string key);
 
-  /// Drops what waits for a project whose folder is about to be removed, and lets go of its thumbnails.
+  /// Drops what waits or is being made for a project whose folder is about to be removed, and lets go of its
+  /// thumbnails.
   awaitable<void> release(std::filesystem::path project_dir);
 
   /// Drops all that waits and all that is being made.

@@ -9,8 +9,8 @@
 #include "qv_core/mcp/shim.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/bridge.hpp"
+#include "tests/end_to_end/installed_plugins.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/tool_plugins.hpp"
 #include "tests/loopback_site.hpp"
 
 namespace {
@@ -36,8 +36,7 @@ TEST_F(AiApps, CallToolsUntilThePersonStopsThem) {
   while True:
    ctx.raise_if_stopping()
    time.sleep(0.01))");
-  install(home, "looks", " pass");
-  write_plugin(home, "install/plugins/looks");
+  install(home, "looks", " pass", "");
   core.emplace(home.path());
 
   EXPECT_THAT(post(request("initialize")).body, HasSubstr("About works."));

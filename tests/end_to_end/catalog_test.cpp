@@ -11,8 +11,8 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "tests/catalog_signing.hpp"
+#include "tests/end_to_end/installed_plugins.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/tool_plugins.hpp"
 #include "tests/loopback_site.hpp"
 
 namespace {

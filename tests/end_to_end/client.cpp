@@ -33,9 +33,13 @@ Client::Client(std::uint16_t port, std::string headers)
 }
 
 Answer Client::ask(std::string_view request, std::string_view headers, std::string_view body) {
+  send_request(request, headers, body);
+  return receive(!request.starts_with("HEAD "));
+}
+
+void Client::send_request(std::string_view request, std::string_view headers, std::string_view body) {
   const std::string length = body.empty() ? "" : fmt::format("Content-Length: {}\r\n", body.size());
   send(fmt::format("{} HTTP/1.1\r\n{}{}{}\r\n{}", request, headers_, headers, length, body));
-  return receive(!request.starts_with("HEAD "));
 }
 
 void Client::send(std::string_view bytes) {

@@ -28,6 +28,9 @@ class Client {
   /// `request` is a method and a target: "GET /api/health".
   Answer ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
+  /// Sends such a request, and leaves its answer for `receive`.
+  void send_request(std::string_view request, std::string_view headers = "", std::string_view body = "");
+
   void send(std::string_view bytes);
   void finish();  ///< nothing more is sent, as when the client goes away; what comes can still be read
   Answer receive(bool with_body = true);

@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <fstream>
 #include <map>
 #include <thread>
 
@@ -108,19 +107,6 @@ class Evening : public RunsInACore {
 
   std::size_t arrived(const std::string& id) {
     return ask("GET /api/projects/" + id + "/items?state=done")["items"].as<JsonArray>().size();
-  }
-
-  /// The core's processes, by what they are there for.
-  std::map<std::string, std::vector<pid_t>> children() const {
-    std::map<std::string, std::vector<pid_t>> found;
-    std::ifstream pids(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
-    for (pid_t pid = 0; pids >> pid;) {
-      std::ifstream arguments(fmt::format("/proc/{}/cmdline", pid));
-      std::string role;
-      std::getline(std::getline(arguments, role, '\0'), role, '\0');
-      found[role].push_back(pid);
-    }
-    return found;
   }
 
   const LoopbackSite site{answer};

@@ -146,14 +146,8 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   Client one = core->client();
   Client other = core->client();
   const std::string rename = "POST " + path_of(id) + "/items/rename";
-  const auto send = [&](Client& client, const std::string& key) {
-    const std::string body = fmt::format(R"({{"key": "{}", "name": " same.mp4 "}})", key);
-    client.send(
-        fmt::format("{} HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\nContent-Length: {}\r\n\r\n{}",
-                    rename, core->token, body.size(), body));
-  };
-  send(one, "a/1.jpg");
-  send(other, "a/2.jpg");
+  one.send_request(rename, "", R"({"key": "a/1.jpg", "name": " same.mp4 "})");
+  other.send_request(rename, "", R"({"key": "a/2.jpg", "name": " same.mp4 "})");
   EXPECT_THAT((std::set{one.receive().status, other.receive().status}), ElementsAre(200, 409));
   EXPECT_EQ(names_in(file("P", "")).size(), 5);
 
@@ -222,8 +216,7 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
   wait_until([&] { return leaves_write_ahead(db); });  // not while the core still looks at the run's records
   db.execute("BEGIN EXCLUSIVE");
   Client person = core->client();
-  person.send(fmt::format("DELETE {}?files=true HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\n\r\n",
-                          path_of(id), core->token));
+  person.send_request("DELETE " + path_of(id) + "?files=true");
   EXPECT_EQ(to_text(start(id)["detail"]), "project 'P' is being deleted");
   EXPECT_EQ(status, 409);
   ask("DELETE " + path_of(id));

@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <fstream>
 #include <map>
 
 #include "qv_core/platform/environment.hpp"
@@ -67,19 +66,14 @@ class PicturesOfAProject : public RunsInACore {
   }
 
   /// A process of the core that draws pictures, or 0. With a name, it has that picture open.
-  int drawer(const std::string& picture = "") const {
-    std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
-    for (int pid = 0; children >> pid;) {
-      std::string command;
-      std::getline(std::ifstream(fmt::format("/proc/{}/cmdline", pid)), command);
-      if (contains(command, "--draw-pictures") && (picture.empty() || has_open(pid, picture))) {
-        return pid;
-      }
-    }
-    return 0;
+  pid_t drawer(const std::string& picture = "") const {
+    const std::vector<pid_t> drawers = children()["--draw-pictures"];
+    const auto found =
+        std::ranges::find_if(drawers, [&](pid_t pid) { return picture.empty() || has_open(pid, picture); });
+    return found == drawers.end() ? 0 : *found;
   }
 
-  static bool has_open(int pid, const std::string& name) {
+  static bool has_open(pid_t pid, const std::string& name) {
     std::error_code gone;
     for (const fs::directory_entry& open : fs::directory_iterator(fmt::format("/proc/{}/fd", pid), gone)) {
       if (fs::read_symlink(open, gone).filename() == name) {
@@ -199,7 +193,7 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
     launch();
     const std::string name = fmt::format("{}-slow.png", signal);
     const std::string id = land(name + '\n');
-    int drawing = 0;
+    pid_t drawing = 0;
     wait_until([&] { return (drawing = drawer(name)) != 0; });
     kill(drawing, signal);
     wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
@@ -209,6 +203,16 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
   };
   EXPECT_EQ(thumb_after(SIGSEGV), 422);  // the picture would do that again
   EXPECT_NE(thumb_after(SIGTERM), 422);  // it was somebody else's doing
+}
+
+TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceItIsDeleted) {
+  launch();
+  const std::string id = land("slow.png\n");
+  wait_until([&] { return drawer("slow.png") != 0; });
+  ask("DELETE /api/projects/" + id);
+  wait_until([&] { return drawer("slow.png") == 0; });
+  EXPECT_EQ(thumb(land("photo.jpg\n"), "photo.jpg").status, 200);
+  EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
 }
 
 TEST_F(PicturesOfAProject, NeedNoToolsForVideos) {

@@ -6,13 +6,12 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/installed_plugins.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/test_plugins.hpp"
 #include "tests/end_to_end/with_workers.hpp"
 
 namespace {
@@ -23,28 +22,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using namespace std::string_literals;
-
-/// Writes a plug-in with the body of its class, which notes each start of a worker, into the installation.
-void install(const TemporaryFolder& home, const std::string& id, const std::string& methods,
-             const std::string& manifest = "") {
-  const fs::path folder = fs::path("install/plugins") / id;
-  write_plugin(home, folder, R"("addresses": ["*.site.example"])" + (manifest.empty() ? "" : ", " + manifest));
-  home.write(folder / "worker.py", R"(
-import os, sys, time
-from pathlib import Path
-from qv_sdk import *
-with Path(__file__).with_name("starts").open("a") as starts: print(os.getpid(), file=starts)
-class Tested(Plugin):)" + methods + "\nserve(Tested())\n");
-}
-
-std::vector<std::string> starts_of(const TemporaryFolder& home, const std::string& id) {
-  std::vector<std::string> pids;
-  std::ifstream lines(home.path() / "install/plugins" / id / "starts");
-  for (std::string pid; std::getline(lines, pid);) {
-    pids.push_back(pid);
-  }
-  return pids;
-}
 
 class QuestionsToACore : public RunsInACore {
  protected:
@@ -74,12 +51,13 @@ TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
  def probe(self, ctx, urls):
   return [Probe(url, Verdict.MINE, error_key="half", params={"n": 2}, available_values={"size": ["s", "xl"], "x": [1]})
           for url in urls])",
-          R"("i18n": {"en": {"half": "only {n}"}, "de": {"half": "nur {n}"}}, "settings_schema": [{"id": "s", "label":
+          R"("addresses": ["*.site.example"],
+          "i18n": {"en": {"half": "only {n}"}, "de": {"half": "nur {n}"}}, "settings_schema": [{"id": "s", "label":
           "s", "fields": [{"id": "size", "type": "choice", "label": "s", "options": [{"value": "s"}, {"value": "m"}]}]}],
           "global_settings": [{"id": "s", "label": "s", "fields": [{"id": "key", "type": "secret", "label": "s",
           "level": "basic", "apply": "live"}]}])");
-  install(home, "b", "\n def probe(self, ctx, urls): os._exit(1)");
-  install(home, "c", "\n pass", R"("protocol": 99)");
+  install(home, "b", "\n def probe(self, ctx, urls): os._exit(1)", R"("addresses": ["*.site.example"])");
+  install(home, "c", "\n pass", R"("addresses": ["*.site.example"], "protocol": 99)");
   install(home, "d", "\n pass", R"("addresses": ["*.elsewhere.example"])");
   core.emplace(home.path());
 
@@ -225,15 +203,11 @@ TEST_F(QuestionsToACore, EndWithWhoeverHasAskedAndWithTheCore) {
   core.emplace(home.path());
   const auto is_running = [&](std::size_t nth) {
     const auto pids = starts_of(home, "slow");
-    return pids.size() > nth && fs::exists("/proc/" + pids[nth]);
+    return pids.size() > nth && fs::exists(fmt::format("/proc/{}", pids[nth]));
   };
-  const std::string question = R"({"source": "www.site.example"})";
   const auto ask_in_vain = [&] {
     Client client = core->client();
-    client.send(
-        fmt::format("POST /api/detect HTTP/1.1\r\nHost: 127.0.0.1:{}\r\nAuthorization: Bearer {}\r\n"
-                    "Content-Length: {}\r\n\r\n{}",
-                    core->port, core->token, question.size(), question));
+    client.send_request("POST /api/detect", "", R"({"source": "www.site.example"})");
     return client;
   };
   {

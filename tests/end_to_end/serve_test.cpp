@@ -591,7 +591,8 @@ TEST_P(Kit, BehavesForAPlugInsAuthor) {
   EXPECT_EQ(ended.code, 0) << ended.err;
 }
 
-INSTANTIATE_TEST_SUITE_P(Module, Kit, testing::Values("answers", "context", "package", "patterns", "records", "work"),
+INSTANTIATE_TEST_SUITE_P(Module, Kit,
+                         testing::Values("answers", "connection", "context", "package", "patterns", "records", "work"),
                          [](const auto& test) { return test.param; });
 
 }  // namespace

@@ -393,10 +393,11 @@ TEST_F(Session, StartsAChildWithoutTheCoresOwnWaysWithSignals) {
     std::signal(SIGCHLD, SIG_IGN);  // as whoever started the core may have left it
 
     for (const int number : {SIGPIPE, SIGTERM}) {  // no worker: Python ignores the first by itself
-      const auto shell = spawn_worker(co_await boost::asio::this_coro::executor,
-                                      {"/bin/sh", "-c", fmt::format("echo unheard; kill -{} $$", number)}, {}, false);
-      co_await shell->process.wait(loop::after(PATIENCE));
-      EXPECT_EQ(shell->process.poll(), -number);
+      ChildProcess shell(
+          co_await boost::asio::this_coro::executor,
+          {.command = {"/bin/sh", "-c", fmt::format("echo unheard; kill -{} $$", number)}, .environment = {}});
+      co_await shell.wait(loop::after(PATIENCE));
+      EXPECT_EQ(shell.poll(), -number);
     }
     pthread_sigmask(SIG_UNBLOCK, &blocked, nullptr);
   });

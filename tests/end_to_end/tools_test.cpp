@@ -9,8 +9,8 @@
 #include "qv_core/agent/service.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/installed_plugins.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/tool_plugins.hpp"
 #include "tests/end_to_end/with_workers.hpp"
 
 namespace {

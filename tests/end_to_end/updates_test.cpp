@@ -83,8 +83,7 @@ TEST_F(UpdatesOfACore, ComeByThemselvesOnceADayUnlessThePersonMindsThat) {
   hangs = true;
   start_after(25h);
   std::optional<Client> person = core->client();
-  person->send(fmt::format("POST /api/updates/check HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer {}\r\n\r\n",
-                           core->token));
+  person->send_request("POST /api/updates/check");
   wait_until([&] { return feed.requests().size() > seen; });
   person.reset();  // who has left before the answer, which counts all the same
   EXPECT_EQ(ask("GET /api/updates")["enabled"], Json(false));

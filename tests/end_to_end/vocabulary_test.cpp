@@ -301,11 +301,6 @@ TEST(Package, FeelsLikePythonToAPlugIn) {
       << ended.err;
 }
 
-TEST(Package, HasAConnectionThatFeelsLikePython) {
-  const Ended ended = run({PROGRAM, "--run-worker", TABLES / "connection.py"});
-  EXPECT_EQ(ended.code, 0) << ended.err;
-}
-
 TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", R"(

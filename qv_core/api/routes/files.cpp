@@ -4,6 +4,7 @@
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/serving.hpp"
 #include "qv_core/filename.hpp"
+#include "qv_core/http/media_types.hpp"
 #include "qv_core/http/served_file.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -178,11 +179,10 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
   if (!file) {
     throw http::HttpError(404, NO_FILE);
   }
-  const std::string_view media_type = media_type_of(place);
   http::Response response = http::offers_tag(call.request, file->etag())
                                 ? http::Response{304, {{"ETag", file->etag()}}}
-                                : file->response(call.request, media_type, call.services.pool);
-  response.headers.add(serving_headers(place, media_type));
+                                : file->response(call.request, http::media_type_of(place), call.services.pool);
+  response.headers.add(serving_headers(place));
   co_return response;
 }
 

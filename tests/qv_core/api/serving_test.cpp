@@ -6,22 +6,14 @@ namespace qv_core::api {
 namespace {
 
 TEST(Serving, ShowsOnlyWhatCannotHoldAScript) {
-  const std::tuple<std::string, std::string, std::string> cases[] = {
-      {"a/b.JPG", "", "inline"},
-      {"b.mp4", "", "inline"},
-      {"b.mp3", "", "inline"},
-      {"b.pdf", "", "inline"},
-      {"b.txt", "", "inline"},
-      {"b.svg", "", "attachment"},
-      {"b.html", "", "attachment"},
-      {"b.png.xyz", "", "attachment"},
-      {"a.png/b", "", "attachment"},
-      {"b.txt", "text/html", "attachment"},
-      {"b.txt", "text/plain; charset=utf-8", "attachment"},
+  const std::pair<std::string, std::string> cases[] = {
+      {"a/b.JPG", "inline"},    {"b.mp4", "inline"},         {"b.mp3", "inline"},
+      {"b.pdf", "inline"},      {"b.txt", "inline"},         {"b.svg", "attachment"},
+      {"b.html", "attachment"}, {"b.png.xyz", "attachment"}, {"a.png/b", "attachment"},
   };
-  for (const auto& [path, media_type, kind] : cases) {
-    const http::Headers headers = serving_headers(path, media_type);
-    EXPECT_TRUE(headers.find("content-disposition")->starts_with(kind + ';')) << path << ' ' << media_type;
+  for (const auto& [path, kind] : cases) {
+    const http::Headers headers = serving_headers(path);
+    EXPECT_TRUE(headers.find("content-disposition")->starts_with(kind + ';')) << path;
     EXPECT_EQ(headers.find("content-security-policy"), "sandbox; default-src 'none'");
     EXPECT_EQ(headers.find("x-content-type-options"), "nosniff");
   }

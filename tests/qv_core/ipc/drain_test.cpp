@@ -31,7 +31,7 @@ class Drain : public testing::Test {
       }
       passed_.push_back(fmt::format("{}|{}", stream, line));
     };
-    drain_.emplace(loop_.get_executor(), std::move(streams), sink, DEFAULT_RATE, DEFAULT_BURST, [this] { return now; });
+    drain_.emplace(loop_.get_executor(), std::move(streams), sink, [this] { return now; });
   }
 
   /// These answer with what the sink has got meanwhile.

@@ -8,10 +8,12 @@
 
 #include "tests/plugin_files.hpp"
 
-/// Writes a plug-in whose methods can use `tool(name, **properties)`, and which notes each start of a worker.
-inline void install(const TemporaryFolder& home, const std::string& id, const std::string& methods) {
+/// Writes a plug-in into the installation, which notes each start of a worker. `methods` are those of its class, and
+/// can use `tool(name, **properties)`.
+inline void install(const TemporaryFolder& home, const std::string& id, const std::string& methods,
+                    const std::string& manifest = R"("offers_tools": true)") {
   const std::filesystem::path folder = std::filesystem::path("install/plugins") / id;
-  write_plugin(home, folder, R"("offers_tools": true)");
+  write_plugin(home, folder, manifest);
   home.write(folder / "worker.py", R"(
 import os, sys, time
 from pathlib import Path
