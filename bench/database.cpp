@@ -7,6 +7,7 @@
 #include <fmt/core.h>
 #include <sqlite3.h>
 
+#include "bench/measuring.hpp"
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "tests/end_to_end/program.hpp"
@@ -135,7 +136,7 @@ void insert_10000_items(benchmark::State& state) {
     Way way(project.path());
     const auto begun = std::chrono::steady_clock::now();
     way.insert(batch);
-    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count());
+    state.SetIterationTime(seconds_since(begun));
   }
 }
 

@@ -7,10 +7,9 @@
 #include <csignal>
 #include <optional>
 
+#include "bench/measuring.hpp"
 #include "tests/certificate.hpp"
 #include "tests/end_to_end/running_core.hpp"
-
-inline const std::filesystem::path MEMORY = "/dev/shm";
 
 inline std::uint16_t free_port() {
   boost::asio::io_context loop;

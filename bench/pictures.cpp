@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "bench/nginx.hpp"
+#include "bench/measuring.hpp"
 #include "bench/other_client.hpp"
 #include "bench/site.hpp"
 #include "qv_core/frozen.hpp"
@@ -66,7 +66,7 @@ const Gallery& gallery() {
 double peak_until_end(const Process& process) {
   double peak = 0;
   while (!process.has_ended()) {
-    peak = std::max(peak, peak_of(process.id()));
+    peak = std::max(peak, megabytes_of(process.id(), "VmHWM:"));
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return peak;

@@ -4,8 +4,7 @@
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
 
-#include <fstream>
-
+#include "bench/measuring.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
 
@@ -60,21 +59,10 @@ void full_items(benchmark::State& state) {
         "transport=HttpTransport('https://site.example/'), meta={'Camera': 'X100', 'Iso': 200, 'Tags': ['a', 'b']}");
 }
 
-/// The number after `name` in a file of /proc.
-double figure(const fs::path& file, const std::string& name) {
-  std::ifstream lines(file);
-  for (std::string line; std::getline(lines, line);) {
-    if (line.starts_with(name)) {
-      return std::stod(line.substr(name.size()));
-    }
-  }
-  throw std::runtime_error("the system doesn't tell " + name);
-}
-
-double wakings_of(const fs::path& process) {
+double wakings_of(std::int64_t process) {
   double sum = 0;
-  for (const fs::path& thread : fs::directory_iterator(process / "task")) {
-    sum += figure(thread / "status", "voluntary_ctxt_switches:");
+  for (const fs::path& thread : fs::directory_iterator(fmt::format("/proc/{}/task", process))) {
+    sum += status_of(std::stoi(thread.filename()), "voluntary_ctxt_switches:");
   }
   return sum;
 }
@@ -88,12 +76,12 @@ void idle(benchmark::State& state, bool is_in_a_run) {
       harness.start(plugins.order());
     }
     co_await loop::sleep(std::chrono::seconds(1));
-    const fs::path process = fmt::format("/proc/{}", harness.session().pid());
+    const std::int64_t process = harness.session().pid();
     const double before = wakings_of(process);
     co_await loop::sleep(std::chrono::seconds(SECONDS));
     state.counters["wakings_a_second"] = (wakings_of(process) - before) / SECONDS;
-    state.counters["own_mb"] = figure(process / "status", "RssAnon:") / 1024;
-    state.counters["resident_mb"] = figure(process / "status", "VmRSS:") / 1024;
+    state.counters["own_mb"] = megabytes_of(process, "RssAnon:");
+    state.counters["resident_mb"] = megabytes_of(process, "VmRSS:");
     co_return SECONDS;
   });
 }

@@ -1,7 +1,6 @@
 // What a long list of projects costs whoever asks for it, and whoever asks for something else meanwhile.
 
 #include <benchmark/benchmark.h>
-#include <fmt/core.h>
 
 #include "bench/other_client.hpp"
 #include "qv_core/storage/core_db.hpp"

@@ -1,6 +1,7 @@
-// What a run costs: a plug-in that does nothing, beside the bare interpreter; and a hundred thousand files that are
-// announced and land, beside SQLite with the same statements, in a project that is new and in one that holds a million
-// in the end. SQLite commits each frame, the core at once what has come meanwhile.
+// What a run costs: a plug-in that does nothing, for which `worker_start.cpp` has the plain interpreter to compare
+// with; and a hundred thousand files that are announced and land, beside SQLite with the same statements, in a project
+// that is new and in one that holds a million in the end. SQLite commits each frame, the core at once what has come
+// meanwhile.
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
@@ -41,12 +42,6 @@ void a_run_that_does_nothing(benchmark::State& state) {
   site.run();  // makes the project's folder and its database
   for (auto _ : state) {
     state.SetIterationTime(site.run());
-  }
-}
-
-void bare_interpreter(benchmark::State& state) {
-  for (auto _ : state) {
-    run({PLAIN_PYTHON, "-I", "-S", "-c", ""});
   }
 }
 
@@ -148,7 +143,6 @@ void the_same_in_sqlite(benchmark::State& state) {
 }
 
 BENCHMARK(a_run_that_does_nothing)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(bare_interpreter)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(items_through_a_run)->Arg(0)->Arg(900'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(the_same_in_sqlite)->Arg(0)->Arg(900'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 

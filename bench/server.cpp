@@ -7,10 +7,10 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
-#include <fstream>
 #include <list>
 #include <thread>
 
+#include "bench/measuring.hpp"
 #include "tests/end_to_end/running_core.hpp"
 
 namespace {
@@ -51,19 +51,11 @@ void accept_all(tcp::acceptor& acceptor) {
   });
 }
 
-/// The number that follows `label` in a text.
-double figure(const std::string& text, const std::string& label) {
-  return std::stod(text.substr(text.find(label)).substr(label.size()));
-}
-
 double answers_a_second(std::uint16_t port) {
-  return figure(run({"/usr/bin/wrk", "-c32", "-t2", "-d5s", fmt::format("http://127.0.0.1:{}/api/health", port)}).out,
-                "Requests/sec:");
-}
-
-double resident_megabytes(const Process& process) {
-  std::ifstream status(fmt::format("/proc/{}/status", process.id()));
-  return figure({std::istreambuf_iterator<char>(status), {}}, "VmRSS:") / 1024;
+  constexpr std::string_view LABEL = "Requests/sec:";
+  const std::string said =
+      run({"/usr/bin/wrk", "-c32", "-t2", "-d5s", fmt::format("http://127.0.0.1:{}/api/health", port)}).out;
+  return std::stod(said.substr(said.find(LABEL)).substr(LABEL.size()));
 }
 
 void first_answer_of_a_new_installation(benchmark::State& state) {
@@ -72,7 +64,7 @@ void first_answer_of_a_new_installation(benchmark::State& state) {
     const auto spawned = std::chrono::steady_clock::now();
     const RunningCore core(home.path());
     core.client().ask("GET /api/health");
-    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - spawned).count());
+    state.SetIterationTime(seconds_since(spawned));
   }
 }
 
@@ -95,13 +87,13 @@ void five_hundred_idle_streams(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder home;
     const RunningCore core(home.path());
-    const double before = resident_megabytes(core.process);
+    const double before = megabytes_of(core.process.id(), "VmRSS:");
     std::list<Client> streams;
     while (streams.size() < 500) {
       streams.emplace_back(core.client()).ask("GET /api/events");
       streams.back().chunk();
     }
-    state.counters["MB"] = resident_megabytes(core.process) - before;
+    state.counters["MB"] = megabytes_of(core.process.id(), "VmRSS:") - before;
   }
 }
 

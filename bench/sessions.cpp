@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
 
+#include "bench/measuring.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/loop/task_group.hpp"
@@ -13,8 +14,6 @@ namespace {
 
 using namespace qv_core;
 using ipc::WorkerSession;
-
-double seconds_since(loop::Deadline moment) { return std::chrono::duration<double>(loop::now() - moment).count(); }
 
 /// Runs `work` beside a task that wants to be woken every millisecond, and notes the longest that it had to wait.
 void with_pauses(benchmark::State& state, const std::function<awaitable<void>()>& work) {

@@ -3,29 +3,14 @@
 #include <fmt/core.h>
 
 #include <chrono>
-#include <fstream>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "bench/measuring.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/plugin_files.hpp"
-
-inline double seconds_since(std::chrono::steady_clock::time_point moment) {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - moment).count();
-}
-
-/// The most memory that a process has had so far, in MB, or nothing when it has ended.
-inline double peak_of(pid_t process) {
-  std::ifstream status(fmt::format("/proc/{}/status", process));
-  std::string word;
-  double kilobytes = 0;
-  while (status >> word && word != "VmHWM:") {
-  }
-  status >> kilobytes;
-  return kilobytes / 1024;
-}
 
 /// A core with one project, whose plug-in runs these lines. All of it lies in `place`.
 class Site {
@@ -63,7 +48,7 @@ class Site {
   }
 
   /// The core's, in MB, at its highest.
-  double memory() const { return peak_of(core_->process.id()); }
+  double memory() const { return megabytes_of(core_->process.id(), "VmHWM:"); }
 
  private:
   qv_sdk::text::Json ask(const std::string& request, const std::string& body = "") {

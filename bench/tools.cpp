@@ -1,6 +1,6 @@
-// How soon the bridge greets an AI app, beside the start of the plain interpreter. What a call of a plug-in's tool
-// costs beside the core's quickest answer, and what it costs an agent's answer that its text is a stranger's, beside
-// reading that text as JSON.
+// How soon the bridge greets an AI app; `worker_start.cpp` has the plain interpreter to compare with. What a call of a
+// plug-in's tool costs beside the core's quickest answer, and what it costs an agent's answer that its text is a
+// stranger's, beside reading that text as JSON.
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
@@ -62,15 +62,7 @@ void bridge_hello(benchmark::State& state) {
   }
 }
 
-void plain_interpreter_start(benchmark::State& state) {
-  for (auto _ : state) {
-    run({PLAIN_PYTHON, "-I", "-S", "-c", ""});
-  }
-}
-
 BENCHMARK(bridge_hello)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(plain_interpreter_start)->UseRealTime()->Unit(benchmark::kMillisecond);
-
 BENCHMARK(health)->UseRealTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(warm_tool)->UseRealTime()->Unit(benchmark::kMicrosecond);
 

@@ -32,7 +32,6 @@ LOOK_ALIKE = {
 
 # What a tag's beginning is made of.
 OF_TAGS = set("</_ untrusted_data")
-LONGEST = 3
 
 
 def is_invisible(character):
@@ -52,12 +51,12 @@ def looks(character):
 
 
 def of_tags(character):
-    """The same, or None for a character that no tag could have there."""
+    """What `looks` says of it, or None for a character that no tag's beginning could have."""
     seen = "" if character.isascii() else looks(character)
     if character.isascii() or (seen and seen[0] not in OF_TAGS):
         return None
     assert seen == "<" or "<" not in seen, "the one who looks for tags takes an opening for a character of its own"
-    return seen[:LONGEST]
+    return seen
 
 
 def runs(key):

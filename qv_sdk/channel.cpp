@@ -182,8 +182,7 @@ std::optional<RealSeconds> OutboundBuffer::time_to_progress(RealSeconds now) con
   if (!progress_) {
     return std::nullopt;
   }
-  return is_closed_ || !progress_sent_at_ ? AT_ONCE
-                                          : std::max(AT_ONCE, policy_.progress_interval - (now - *progress_sent_at_));
+  return is_closed_ || !progress_sent_at_ ? AT_ONCE : std::max(AT_ONCE, PROGRESS_INTERVAL - (now - *progress_sent_at_));
 }
 
 std::optional<RealSeconds> OutboundBuffer::time_to_work() const {

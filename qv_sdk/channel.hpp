@@ -18,19 +18,14 @@
 /// plug-in that is busy never delays what it has said.
 namespace qv_sdk {
 
-inline constexpr std::size_t DEFAULT_BATCH_SIZE = 100;         ///< records in a frame
-inline constexpr RealSeconds DEFAULT_BATCH_INTERVAL{0.5};      ///< from a batch's first record until it is sealed
-inline constexpr RealSeconds DEFAULT_PROGRESS_INTERVAL{0.25};  ///< between two frames of progress
-inline constexpr std::size_t DEFAULT_QUEUE_LIMIT = 64;         ///< durable frames at which their producers wait
-inline constexpr std::size_t DEFAULT_RELAY_LIMIT = 8;
+inline constexpr RealSeconds PROGRESS_INTERVAL{0.25};  ///< between two frames of progress
 inline constexpr RealSeconds CLOSE_TIMEOUT{5.0};
 
 struct BufferPolicy {
-  std::size_t batch_size = DEFAULT_BATCH_SIZE;
-  RealSeconds batch_interval = DEFAULT_BATCH_INTERVAL;
-  RealSeconds progress_interval = DEFAULT_PROGRESS_INTERVAL;
-  std::size_t queue_limit = DEFAULT_QUEUE_LIMIT;
-  std::size_t relay_limit = DEFAULT_RELAY_LIMIT;
+  std::size_t batch_size = 100;     ///< records in a frame
+  RealSeconds batch_interval{0.5};  ///< from a batch's first record until it is sealed
+  std::size_t queue_limit = 64;     ///< durable frames at which their producers wait
+  std::size_t relay_limit = 8;
   std::function<RealSeconds()> clock = real_monotonic;
 };
 

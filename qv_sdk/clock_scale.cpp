@@ -1,9 +1,9 @@
 #include "qv_sdk/clock_scale.hpp"
 
 #include <cmath>
-#include <cstdlib>
 #include <stdexcept>
 
+#include "qv_sdk/platform/environment.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
@@ -17,8 +17,7 @@ constexpr Logger LOG("qv_sdk.clock");
 bool is_scale(double scale) { return scale > 0 && std::isfinite(scale); }
 
 double read_scale() {
-  const char* const raw = std::getenv(SCALE_ENV);
-  const double scale = parse_scale(raw == nullptr ? "" : raw);
+  const double scale = parse_scale(platform::environment_value(SCALE_ENV));
   if (scale != 1.0) {
     LOG.warning("clock scaled by {} via {}; waits are not real seconds", text::write_real(scale), SCALE_ENV);
   }

@@ -104,7 +104,7 @@ struct Tools {
   static text::JsonObject fields() { return {{"locale", "en"}}; }
 };
 
-/// One call of such a tool. The plug-in's data folder goes with it, as with other questions, and here it must.
+/// One call of such a tool. Its `Question` must name a `home_dir`, which others may leave out.
 struct ToolCall {
   static constexpr std::string_view ACTION = "tool_call";
 

@@ -55,13 +55,13 @@ class Stopped : public std::runtime_error {
 /// What there is without a run: requests to the core, and the stop flag.
 class ProbeContext {
  public:
-  explicit ProbeContext(std::shared_ptr<OutboundBuffer> buffer, RealSeconds rpc_timeout = DEFAULT_RPC_TIMEOUT)
+  ProbeContext(std::shared_ptr<OutboundBuffer> buffer, RealSeconds rpc_timeout)
       : buffer_(std::move(buffer)), rpc_timeout_(rpc_timeout) {}
   virtual ~ProbeContext() = default;
 
   /// Waits for the reply. A stop cuts that short only for the install of a recipe, which waits for the network, and
   /// goes on without its asker. Throws RpcError and Stopped.
-  text::Json call(std::string_view method, text::JsonObject params = {});
+  text::Json call(std::string_view method, text::JsonObject params);
 
   text::JsonObject app_settings(std::string_view plugin_id, text::JsonArray keys);
 
@@ -131,7 +131,7 @@ class RunContext final : public ProbeContext {
   using RelayHandler = std::function<void(const text::Json& payload)>;
   using WaitingSource = std::function<text::JsonArray()>;
 
-  RunContext(std::shared_ptr<OutboundBuffer> buffer, std::string run_id, RealSeconds rpc_timeout = DEFAULT_RPC_TIMEOUT)
+  RunContext(std::shared_ptr<OutboundBuffer> buffer, std::string run_id, RealSeconds rpc_timeout)
       : ProbeContext(std::move(buffer), rpc_timeout), run_id_(std::move(run_id)) {}
 
   // What is durable. These wait while the core is behind.
@@ -139,7 +139,7 @@ class RunContext final : public ProbeContext {
   /// Takes the form of a record, and refuses with RecordError.
   void emit(text::JsonObject record);
   void checkpoint(bool resumable);
-  void log(std::string_view key, text::JsonObject params = {}, std::optional<std::string_view> category = {});
+  void log(std::string_view key, text::JsonObject params, std::optional<std::string_view> category);
 
   /// The same for who must not wait. They answer whether the core had room for it.
   bool try_emit(text::JsonObject record) { return buffer().try_add_state(std::move(record)); }
@@ -181,8 +181,7 @@ class RunContext final : public ProbeContext {
   std::int64_t viewers() const { return viewers_; }
 
   /// Throws NoAnswer, or Stopped as soon as a stop is asked for. However it ends, the viewers are told that it has.
-  text::Json ask_person(const text::JsonObject& question, ClockSeconds patience = ASK_PATIENCE,
-                        ClockSeconds ceiling = ASK_CEILING);
+  text::Json ask_person(const text::JsonObject& question, ClockSeconds patience, ClockSeconds ceiling);
 
   void relayed(const text::Json& payload) override;
   void viewers_changed(std::int64_t count) override;

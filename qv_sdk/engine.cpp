@@ -1,8 +1,8 @@
 #include "qv_sdk/engine.hpp"
 
 #include <algorithm>
-#include <cstdlib>
 
+#include "qv_sdk/platform/environment.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -34,8 +34,8 @@ std::vector<fs::path> archives_in(const fs::path& folder) {
 }  // namespace
 
 std::vector<fs::path> engine_paths() {
-  const char* const named = std::getenv(ENGINE_PATHS_ENV);
-  auto parts = text::split(named == nullptr ? "" : named, ENGINE_PATHS_SEPARATOR);
+  const std::string named = platform::environment_value(ENGINE_PATHS_ENV);
+  auto parts = text::split(named, ENGINE_PATHS_SEPARATOR);
   std::erase(parts, "");
   return {parts.begin(), parts.end()};
 }

@@ -11,7 +11,6 @@
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk {

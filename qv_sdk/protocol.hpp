@@ -59,8 +59,8 @@ std::string encode_frame(Message message);
 /// a std::invalid_argument.
 std::string encode_handed(Message message);
 
-/// The bytes that a member of a message takes in its frame. Throws as `encode_handed` does for one that is no JSON, and
-/// for no size.
+/// The bytes that a member of a message takes in its frame. Throws as `encode_handed` does for one that is no
+/// sound JSON, but never for its size.
 std::size_t size_of_member(const text::Json& value);
 
 /// A frame that ends in a list, and grows by one element at a time. Each is written once, and by whoever brings it.

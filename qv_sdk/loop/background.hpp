@@ -29,7 +29,7 @@ class BackgroundLoop {
   /// Does what is due, and answers with the time until the next turn.
   using Turn = std::function<awaitable<ClockSeconds>()>;
 
-  /// What the log says when a turn fails, if it isn't only that a turn of that name has.
+  /// What the log says when a turn fails, in place of "a turn of <name> failed".
   struct Complaint {
     Logger log;
     const char* text;

@@ -22,7 +22,7 @@ class Watched {
   void when_readable(std::function<void()> then);
   void when_writable(std::function<void()> then);
 
-  // The same for a task, which may be cancelled meanwhile. This must not go before that.
+  // The same for a task, which may be cancelled meanwhile. This object must outlive the wait.
   awaitable<void> until_readable();
   awaitable<void> until_writable();
 

@@ -25,9 +25,9 @@ struct BoardTicker::Shared {
     }
   }
 
-  void run(RealSeconds interval) {
+  void run() {
     try {
-      while (!stop.wait(interval)) {
+      while (!stop.wait(PROGRESS_INTERVAL)) {
         push();
       }
     } catch (const std::exception& error) {
@@ -36,9 +36,9 @@ struct BoardTicker::Shared {
   }
 };
 
-BoardTicker::BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer, RealSeconds interval)
+BoardTicker::BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer)
     : shared_(std::make_shared<Shared>(std::move(frame), std::move(buffer))),
-      thread_("qv-board", std::bind_front(&Shared::run, shared_, interval)) {}
+      thread_("qv-board", std::bind_front(&Shared::run, shared_)) {}
 
 BoardTicker::~BoardTicker() { shared_->stop.set(); }
 

@@ -12,10 +12,9 @@ class BoardTicker {
  public:
   static constexpr RealSeconds STOP_TIMEOUT{2.0};
 
-  /// The first look is one `interval` from now. `frame` owns what it uses; if it fails, that is logged and ends the
-  /// thread.
-  BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer,
-              RealSeconds interval = DEFAULT_PROGRESS_INTERVAL);
+  /// The first look is one PROGRESS_INTERVAL from now. `frame` owns what it uses; if it fails, that is logged and ends
+  /// the thread.
+  BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer);
   BoardTicker(const BoardTicker&) = delete;
   BoardTicker& operator=(const BoardTicker&) = delete;
   ~BoardTicker();

@@ -9,7 +9,7 @@
 ///
 /// What is written goes to "<name>.<pid>.part" first, readable by its owner alone, and gets its name once it is on the
 /// disk: no reader ever sees half of it, and no kill leaves half of it behind under that name.
-/// With a `model`, the file then belongs to whom that belongs, and is for those to read and write whom that is for.
+/// With a `model`, it gets the owner and the permissions of that file.
 namespace qv_sdk {
 
 using platform::read_file;

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+/// A folder in memory, where no disk hides what the programs cost.
+inline const std::filesystem::path MEMORY = "/dev/shm";
+
+inline double seconds_since(std::chrono::steady_clock::time_point moment) {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - moment).count();
+}
+
+/// What the system says under this name of a process or a thread, or 0 when that has ended.
+inline double status_of(std::int64_t id, const std::string& name) {
+  std::ifstream status(fmt::format("/proc/{}/status", id));
+  std::string word;
+  double number = 0;
+  while (status >> word && word != name) {
+  }
+  status >> number;
+  return number;
+}
+
+/// Memory of such a `kind` in MB: "VmRSS:" is what a process has, and "VmHWM:" the most that it has had so far.
+inline double megabytes_of(std::int64_t process, const std::string& kind) { return status_of(process, kind) / 1024; }
