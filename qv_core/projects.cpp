@@ -217,7 +217,20 @@ fs::path ProjectRepository::load_destination(std::string_view stored) const {
   return load_path(stored, paths_.portable_root.value_or(paths_.install_dir));
 }
 
-awaitable<Project> ProjectRepository::create(NewProject project, std::optional<fs::path> destination) {
+void ProjectRepository::together(const std::function<void()>& changes) {
+  try {
+    db_.transaction([&] { changes(); });
+  } catch (...) {
+    unannounced_.clear();
+    throw;
+  }
+  for (const auto& [id, what] : std::exchange(unannounced_, {})) {
+    announce(id, what);
+  }
+}
+
+awaitable<Project> ProjectRepository::create(NewProject project, std::optional<fs::path> destination,
+                                             std::function<void(const Project&)> along) {
   const std::string name = clean_name(project.name);
   if (destination && !is_path(destination->string())) {
     throw ProjectError("not a folder: " + text::quote(text::cut(destination->string(), 100)));
@@ -233,7 +246,14 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
   const StoredSettings settings = project.plugin_id
                                       ? settings_.sealed(*project.plugin_id, project.settings, project.section_settings)
                                       : StoredSettings();
-  co_return insert(id, project, stored, settings);
+  Project made;
+  together([&] {
+    made = insert(id, project, stored, settings);
+    if (along) {
+      along(made);
+    }
+  });
+  co_return made;
 }
 
 Project ProjectRepository::create_again(const NewProject& project, std::string_view destination,
@@ -330,16 +350,25 @@ void ProjectRepository::note_files(std::string_view id, std::int64_t count, std:
   announce(id, "updated");
 }
 
-awaitable<void> ProjectRepository::remove(std::string id) {
-  db_.execute("DELETE FROM project WHERE id = ?", id);
-  announce(id, "deleted");
+awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> before) {
+  together([&] {
+    if (before) {
+      before();
+    }
+    db_.execute("DELETE FROM project WHERE id = ?", id);
+    announce(id, "deleted");
+  });
   const fs::path folder = paths_.project_dir(id);
   co_await surroundings_.before_drop(folder);
   co_await surroundings_.until_durable();  // or a power cut could bring the project back, without its records
   co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
 }
 
-void ProjectRepository::announce(std::string_view id, std::string_view what) const {
+void ProjectRepository::announce(std::string_view id, std::string_view what) {
+  if (db_.in_transaction()) {
+    unannounced_.emplace_back(id, what);
+    return;
+  }
   try {
     surroundings_.on_changed(id, what);
   } catch (const std::exception&) {  // it costs a stale screen, and never the change
@@ -347,7 +376,7 @@ void ProjectRepository::announce(std::string_view id, std::string_view what) con
   }
 }
 
-Project ProjectRepository::changed(std::string_view id) const {
+Project ProjectRepository::changed(std::string_view id) {
   Project project = get(id);
   announce(id, "updated");
   return project;

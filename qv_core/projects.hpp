@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qv_core/paths.hpp"
@@ -126,8 +127,13 @@ class ProjectRepository {
 
   // Writing. What is refused is a ProjectError, and changes nothing.
 
-  /// Without a destination, the files go to the downloads folder. Makes no folder.
-  awaitable<Project> create(NewProject project, std::optional<std::filesystem::path> destination);
+  /// Makes several changes one, which is whole or doesn't happen.
+  void together(const std::function<void()>& changes);
+
+  /// Without a destination, the files go to the downloads folder. Makes no folder. What `along` writes to the core's
+  /// database is a part of the change.
+  awaitable<Project> create(NewProject project, std::optional<std::filesystem::path> destination,
+                            std::function<void(const Project&)> along = {});
 
   /// As `create`, with the destination and the settings as they were stored before. It never waits.
   Project create_again(const NewProject& project, std::string_view destination, const StoredSettings& settings);
@@ -151,10 +157,10 @@ class ProjectRepository {
   void note_destination_created(std::string_view id);
   void note_files(std::string_view id, std::int64_t count, std::int64_t size);
 
-  /// Removes the project and its own folder, never its destination.
-  awaitable<void> remove(std::string id);
+  /// Removes the project and its own folder, never its destination. `before` is a part of the change.
+  awaitable<void> remove(std::string id, std::function<void()> before = {});
 
-  void announce(std::string_view id, std::string_view what) const;
+  void announce(std::string_view id, std::string_view what);
 
  private:
   template <class... Id>
@@ -166,13 +172,14 @@ class ProjectRepository {
   void write_tags(std::string_view id, const std::set<std::string_view>& tags);
 
   /// Tells of the change, and answers with the project as it is now.
-  Project changed(std::string_view id) const;
+  Project changed(std::string_view id);
 
   storage::Database& db_;
   ProjectSettings settings_;
   CorePaths paths_;
   loop::Pool& pool_;
   Surroundings surroundings_;
+  std::vector<std::pair<std::string, std::string>> unannounced_;  ///< the changes that haven't been committed
 };
 
 }  // namespace qv_core

@@ -90,12 +90,15 @@ Project TrashRepository::restore(std::string_view id) {
     throw UnknownRecord(id);
   }
   const DeletedProject& record = found.front();
-  Project project = projects_.create_again(record.recipe, record.destination, record.settings);
-  if (record.description) {
-    project = projects_.set_description(project.id, record.description);
-  }
-  forget(id);
-  projects_.announce(project.id, "restored");
+  Project project;
+  projects_.together([&] {
+    project = projects_.create_again(record.recipe, record.destination, record.settings);
+    if (record.description) {
+      project = projects_.set_description(project.id, record.description);
+    }
+    forget(id);
+    projects_.announce(project.id, "restored");
+  });
   return project;
 }
 

@@ -1,15 +1,19 @@
 #include "qv_core/api/refusals.hpp"
 
+#include <filesystem>
+
 #include "qv_core/api/browse.hpp"
 #include "qv_core/bookmarks.hpp"
 #include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/mcp/client_config.hpp"
+#include "qv_core/platform/room.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/settings/checks.hpp"
 #include "qv_core/trash.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::api {
 
@@ -80,6 +84,17 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(422, refusal.what());
   } catch (const qv_sdk::SealingFailed& failure) {  // only the person can mend it
     throw http::HttpError(500, failure.what());
+  } catch (const storage::DatabaseError& failure) {
+    if (failure.is_lack_of_room()) {
+      throw http::HttpError(507, text::replace_invalid(failure.what()));
+    }
+    throw;
+  } catch (const std::filesystem::filesystem_error& failure) {
+    if (platform::is_lack_of_room(failure.code())) {
+      throw http::HttpError(507,
+                            "there is no room left on the disk for " + text::replace_invalid(failure.path1().string()));
+    }
+    throw;
   }
 }
 

@@ -105,10 +105,15 @@ class Database {
   /// be left open, not even for the length of a `co_await`: a coroutine is refused, since it would only
   /// begin after the commit.
   ///
+  /// Inside another one, it is a part of that, which what it throws should end too.
+  ///
   /// It takes the write lock at its start. One that took it at its first write would fail there at once, whatever the
   /// time-out, had another connection written since its first read.
   template <qv_sdk::PlainFunction Work>
   auto transaction(Work&& work) {
+    if (in_transaction()) {
+      return std::forward<Work>(work)();
+    }
     execute("BEGIN IMMEDIATE");
     try {
       if constexpr (std::is_void_v<std::invoke_result_t<Work>>) {

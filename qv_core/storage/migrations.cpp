@@ -41,6 +41,9 @@ void apply(Database& db, const Migration& step) {
       db.execute(fmt::format("PRAGMA user_version = {}", step.version));
     });
   } catch (const DatabaseError& error) {
+    if (error.is_lack_of_room()) {  // nothing is wrong with the step
+      throw;
+    }
     std::throw_with_nested(
         MigrationError(fmt::format("migration {} ({}) failed: {}", step.version, step.description, error.what())));
   }

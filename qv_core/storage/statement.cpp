@@ -4,8 +4,11 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <new>
+#include <system_error>
 
+#include "qv_core/platform/room.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -15,9 +18,21 @@ namespace text = qv_sdk::text;
 
 namespace {
 
+/// SQLite says "full" only when a disk itself is. When a person has used up their share, or one of its side files finds
+/// no room, it says that the disk has failed, and leaves the reason where the system has put it.
+bool is_lack_of_room(int code, int extended_code) {
+  const std::error_code reason(errno, std::generic_category());
+  return code == SQLITE_FULL || extended_code == SQLITE_IOERR_SHMSIZE ||
+         (code == SQLITE_IOERR && platform::is_lack_of_room(reason));
+}
+
 DatabaseError failure_of(sqlite3* connection) {
   using enum DatabaseError::Cause;
   const int code = sqlite3_errcode(connection);
+  if (is_lack_of_room(code, sqlite3_extended_errcode(connection))) {
+    return DatabaseError(
+        fmt::format("there is no room left on the disk for {}", sqlite3_db_filename(connection, "main")), NO_ROOM);
+  }
   const bool is_damage = code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
   return DatabaseError(sqlite3_errmsg(connection), code == SQLITE_BUSY ? BUSY : is_damage ? DAMAGE : OTHER);
 }

@@ -25,7 +25,7 @@ namespace qv_core::storage {
 /// What SQLite refused, in its own words, or a statement or a column that was used in a way it can't be.
 class DatabaseError : public std::runtime_error {
  public:
-  enum class Cause { OTHER, BUSY, DAMAGE };
+  enum class Cause { OTHER, BUSY, DAMAGE, NO_ROOM };
 
   explicit DatabaseError(const std::string& what, Cause cause = Cause::OTHER)
       : std::runtime_error(what), cause_(cause) {}
@@ -35,6 +35,9 @@ class DatabaseError : public std::runtime_error {
 
   /// Whether the file isn't, or isn't any more, what SQLite has written.
   bool is_damage() const { return cause_ == Cause::DAMAGE; }
+
+  /// Whether the disk was full. The message then says so in words, and names the file.
+  bool is_lack_of_room() const { return cause_ == Cause::NO_ROOM; }
 
  private:
   Cause cause_;

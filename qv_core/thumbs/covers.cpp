@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "qv_core/platform/room.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/manners.hpp"
@@ -74,8 +75,12 @@ awaitable<bool> Covers::save(fs::path project_dir, DrawingPool::Source picture, 
     }
     co_return co_await pool_.run(
         [project_dir, webp = std::move(drawn->webp), replace] { return write(project_dir, webp, replace); });
-  } catch (const std::exception&) {
+  } catch (const std::exception& error) {
     loop::rethrow_cancellation();
+    const auto* const refusal = dynamic_cast<const fs::filesystem_error*>(&error);
+    if (refusal != nullptr && platform::is_lack_of_room(refusal->code())) {
+      throw;
+    }
     LOG.because(std::current_exception()).warning("could not store a cover in {}", project_dir.string());
     co_return false;
   }

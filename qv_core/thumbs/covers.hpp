@@ -30,7 +30,8 @@ class Covers {
       : drawing_(drawing), http_(http), pool_(pool) {}
 
   /// Answers whether the picture has become the cover. It hasn't when it is none, when it can't be written, and when
-  /// there is another cover that it may not replace.
+  /// there is another cover that it may not replace. A full disk is a std::filesystem::filesystem_error all the same:
+  /// else a person would hear that there is nothing wrong but the picture.
   ///
   /// The project's folder must be there. It isn't made, since the project may have been deleted meanwhile.
   awaitable<bool> save(std::filesystem::path project_dir, DrawingPool::Source picture, bool replace = true);

@@ -229,6 +229,12 @@ TEST_F(Projects, TellOfEachChangeOnceItIsMadeAndOfNoRefusal) {
   EXPECT_EQ(refusal<ProjectError>([&] { projects.set_tags(id, {"a", std::string(65, 'x')}); }),
             "a tag may be at most 64 characters: 'xxxxxxxxxxxxxxxxxxxx'…");
   EXPECT_EQ(refusal<UnknownProject>([&] { projects.rename("none", "a"); }), "no project 'none'");
+  const auto half_wrong = [&] {
+    projects.rename(id, "other");
+    projects.set_sources(id, {});
+  };
+  EXPECT_EQ(refusal<ProjectError>([&] { projects.together(half_wrong); }), "a project needs at least one source");
+  EXPECT_EQ(projects.get(id).name, "Name");
   EXPECT_EQ(projects.set_tags(id, {"b", " a", "a ", "", "B"}).tags, (std::vector<std::string>{"B", "a", "b"}));
   EXPECT_THAT(changes, ElementsAre("updated"));
 }

@@ -122,18 +122,22 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
   const std::string destination = text_member(body["destination"]);
 
   const JsonObject chosen = settings == nullptr ? JsonObject() : *settings;
-  const Project project =
-      co_await core.projects.create({.name = text_member(body["name"]),
-                                     .sources = sources == nullptr ? std::vector<std::string>() : texts_in(*sources),
-                                     .plugin_id = plugin_id,
-                                     .settings = chosen,
-                                     .section_settings = answered,
-                                     .tags = tags == nullptr ? std::vector<std::string>() : texts_in(*tags)},
-                                    destination.empty() ? std::nullopt : std::optional(text::to_path(destination)));
+  const auto remember = [&](const Project& project) {
+    if (plugin_id) {
+      core.remembered.remember(*plugin_id, answered);
+      remember_settings(core, *plugin_id, chosen);
+      core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, given);
+    }
+  };
+  const Project project = co_await core.projects.create(
+      {.name = text_member(body["name"]),
+       .sources = sources == nullptr ? std::vector<std::string>() : texts_in(*sources),
+       .plugin_id = plugin_id,
+       .settings = chosen,
+       .section_settings = answered,
+       .tags = tags == nullptr ? std::vector<std::string>() : texts_in(*tags)},
+      destination.empty() ? std::nullopt : std::optional(text::to_path(destination)), remember);
   if (plugin_id) {
-    core.remembered.remember(*plugin_id, answered);
-    remember_settings(core, *plugin_id, chosen);
-    core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, given);
     // Only what a plug-in has found is asked for: from the request, it could be any address.
     if (std::string preview = core.questions.preview_for(*plugin_id, project.sources); !preview.empty()) {
       core.background.start(core.fetch_cover(project.id, std::move(preview)));
@@ -153,24 +157,26 @@ awaitable<JsonObject> update_project(const Call& call, const std::string& projec
   const bool keeps_plugin = !body.contains("plugin_id") || body["plugin_id"] == Json(before.plugin_id);
   const auto plugin_id = keeps_plugin ? before.plugin_id : chosen_plugin(core, body["plugin_id"]);
 
-  if (const Json* const name = body.find("name")) {
-    core.projects.rename(project_id, text_member(*name));
-  }
-  if (sources != nullptr) {
-    core.projects.set_sources(project_id, texts_in(*sources));
-  }
-  if (tags != nullptr) {
-    core.projects.set_tags(project_id, texts_in(*tags));
-  }
-  if (const Json* const description = body.find("description")) {
-    core.projects.set_description(project_id, optional_text(*description));
-  }
-  if (settings != nullptr || sections != nullptr) {
-    update_settings(core, project_id, settings, sections);
-  }
-  if (body.contains("plugin_id")) {
-    core.projects.set_plugin(project_id, plugin_id);
-  }
+  core.projects.together([&] {
+    if (const Json* const name = body.find("name")) {
+      core.projects.rename(project_id, text_member(*name));
+    }
+    if (sources != nullptr) {
+      core.projects.set_sources(project_id, texts_in(*sources));
+    }
+    if (tags != nullptr) {
+      core.projects.set_tags(project_id, texts_in(*tags));
+    }
+    if (const Json* const description = body.find("description")) {
+      core.projects.set_description(project_id, optional_text(*description));
+    }
+    if (settings != nullptr || sections != nullptr) {
+      update_settings(core, project_id, settings, sections);
+    }
+    if (body.contains("plugin_id")) {
+      core.projects.set_plugin(project_id, plugin_id);
+    }
+  });
   return answer_about(core, core.projects.get(project_id), std::move(locale));
 }
 
@@ -187,8 +193,9 @@ awaitable<JsonObject> delete_project(const Call& call, std::string project_id, b
   const Project project = core.projects.get(project_id);
   const run::Hold hold = core.runs.hold_for_deletion(project);
   const auto removed = files ? co_await core.files.remove_all(project_id) : cleanup::Removal();
-  core.trash.remember(core.projects.get(project_id), removed.files_removed > 0);  // somebody may have renamed it
-  co_await core.projects.remove(project_id);
+  co_await core.projects.remove(project_id, [&] {
+    core.trash.remember(core.projects.get(project_id), removed.files_removed > 0);  // somebody may have renamed it
+  });
   co_return JsonObject{{"files_removed", removed.files_removed},
                        {"files_kept", removed.files_kept},
                        {"folder_removed", removed.folder_removed}};
