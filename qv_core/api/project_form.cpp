@@ -88,10 +88,9 @@ JsonObject ProjectForm::with_warnings(const Project& project, const run::RunStat
   return form;
 }
 
-std::int64_t ProjectForm::downloaded_files(const Project& project) const {
+std::optional<std::int64_t> ProjectForm::downloaded_files(const Project& project) const {
   return run::look_into_records(paths_.project_dir(project.id), "",
-                                [](const run::ProjectRegistry& records) { return records.downloaded_count(); })
-      .value_or(0);
+                                [](const run::ProjectRegistry& records) { return records.downloaded_count(); });
 }
 
 const qv_sdk::Manifest* ProjectForm::manifest_of(const std::optional<std::string>& plugin_id) const {
@@ -110,7 +109,7 @@ std::vector<std::string_view> ProjectForm::warnings(const Project& project) cons
   const auto has_items = [&] {
     return run::look_into_records(paths_.project_dir(project.id), project.plugin_id.value_or(""),
                                   [](const run::ProjectRegistry& records) { return records.has_items(); })
-        .value_or(false);
+        .value_or(true);  // what nobody can tell is no reason to warn
   };
   if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {
     codes.emplace_back("destination_not_empty");

@@ -73,6 +73,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
     : paths(context.paths),
       port(context.port),
       pool(loop.pool()),
+      spare_room(paths.install_dir),
       core_db(storage::open_core_db(paths.install_dir)),
       core_db_flusher(core_db, loop.executor(), pool, qv_sdk::system_clock()),
       sealer(context.key_file),
@@ -111,7 +112,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       lifetime(core_db),
       runs(core_db, {plugins, lifetime, events},
            {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines, thumbs, covers}),
-      files({paths, pool, projects, runs, events}),
+      files({paths, pool, projects, runs, events, spare_room}),
       questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines}),
       agent({.core_db = core_db,
              .events = events,
@@ -183,6 +184,7 @@ void CoreServices::start() {
   engine_updates.start();
   catalog.start();
   background.start(run::count_uncounted_projects(projects, pool, paths));
+  background.start(keep_spare_room());
 }
 
 awaitable<void> CoreServices::close() {
@@ -194,10 +196,20 @@ awaitable<void> CoreServices::close() {
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
+      {"the spare room", [this] { return pool.run([room = spare_room] { room.give_back(); }); }},
       {"the runs", [this] { return runs.shutdown(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
       {"the core database", [this] { return close_database(core_db); }},
   });
+}
+
+/// Again and again, since a disk may have been full, and what was kept is used up then.
+awaitable<void> CoreServices::keep_spare_room() {
+  constexpr ClockSeconds LOOK_EVERY{60.0};
+  while (true) {
+    co_await pool.run([room = spare_room] { room.keep(); });
+    co_await qv_sdk::system_clock().sleep(LOOK_EVERY);
+  }
 }
 
 awaitable<void> CoreServices::until_durable() {

@@ -25,6 +25,7 @@
 #include "qv_core/settings/saving.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/storage/flusher.hpp"
+#include "qv_core/storage/spare_room.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/covers.hpp"
 #include "qv_core/thumbs/queue.hpp"
@@ -85,6 +86,7 @@ class CoreServices {
   const std::uint16_t port;
   loop::Pool& pool;
 
+  storage::SpareRoom spare_room;
   storage::Database core_db;
   storage::Flusher core_db_flusher;
   qv_sdk::Sealer sealer;
@@ -121,6 +123,7 @@ class CoreServices {
 
  private:
   void adopt_core_settings();
+  awaitable<void> keep_spare_room();
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
   engines::Manifests manifests() const;
   bool updates_by_itself() const { return is_true(core_setting(settings::ENGINE_UPDATE)); }

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "qv_core/run/registry.hpp"
+#include "qv_core/storage/core_db.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
 #include "qv_sdk/paths.hpp"
@@ -73,6 +74,13 @@ void move_file(const fs::path& destination, const std::string& current, const st
     }
     throw;
   }
+}
+
+/// What the log of a project's database may need when so many files go: each row may be on a page of its own, and so
+/// may its place in each index.
+std::int64_t room_for_discarding(std::size_t files, const fs::path& project_db) {
+  const auto scattered = static_cast<std::int64_t>(files) * 6 * 4096;
+  return storage::SpareRoom::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
 }
 
 struct ThrownAway {
@@ -154,9 +162,15 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds what it has begun, and knows it best
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
-  const ThrownAway done = co_await core_.pool.run([=, destination = turn.project.destination] {
+  const ThrownAway done = co_await core_.pool.run([=, destination = turn.project.destination, room = core_.spare_room,
+                                                   core_db = core_.paths.install_dir / storage::CORE_DB_NAME] {
     return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
-      return throw_away(records, *keys, destination, state_dir);
+      const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
+      room.claim(core_db);
+      room.claim(project_db, room_for_discarding(keys->size(), project_db));
+      ThrownAway done = throw_away(records, *keys, destination, state_dir);
+      room.keep();
+      return done;
     });
   });
   core_.projects.get(project_id);  // or the windows would hear of a project that is gone
@@ -204,9 +218,11 @@ awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id) {
   const Turn turn = co_await turn_of(project_id);
   const fs::path destination = turn.project.destination;
   const bool is_its_own = turn.project.destination_created && !core_.projects.is_shared(destination, project_id);
-  co_return co_await core_.pool.run([=, project_dir = core_.paths.project_dir(project_id)] {
+  co_return co_await core_.pool.run([=, project_dir = core_.paths.project_dir(project_id), room = core_.spare_room] {
     try {
-      return cleanup::remove_downloads(destination, names_of_all(project_dir, destination), is_its_own);
+      const auto removal = cleanup::remove_downloads(destination, names_of_all(project_dir, destination), is_its_own);
+      room.keep();
+      return removal;
     } catch (const storage::DatabaseError&) {
       warn_of_unreadable(project_dir);
       throw FileError("the project's records can't be read, so nobody knows which files are its own");

@@ -10,6 +10,7 @@
 #include "qv_core/cleanup.hpp"
 #include "qv_core/run/file_list.hpp"
 #include "qv_core/run/manager.hpp"
+#include "qv_core/storage/spare_room.hpp"
 
 namespace qv_core::run {
 
@@ -34,6 +35,7 @@ class FileChanges {
     ProjectRepository& projects;
     RunManager& runs;
     Broadcaster& events;
+    storage::SpareRoom spare_room;
   };
 
   explicit FileChanges(Surroundings surroundings) : core_(std::move(surroundings)) {}
@@ -47,15 +49,15 @@ class FileChanges {
   };
 
   /// Throws files away for good, also in the eyes of later runs, and whether or not the disk gives them up. What a run
-  /// has begun of them goes too, unless it is still at it.
+  /// has begun of them goes too, unless it is still at it. On a full disk, they go only if that can be put on record.
   awaitable<Discarded> discard(std::string project_id, Keys keys);
 
   /// Gives a file another name in its folder, and answers with its new path. It never takes the place of another file:
   /// that is a FileError, as is a file that isn't there.
   awaitable<std::string> rename(std::string project_id, std::string key, std::string name);
 
-  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps it from running. If
-  /// its records can't be read, that is a FileError.
+  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps it from running, and
+  /// has made sure that the deletion can be put on record. If its records can't be read, that is a FileError.
   awaitable<cleanup::Removal> remove_all(std::string project_id);
 
  private:

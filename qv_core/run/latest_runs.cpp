@@ -5,18 +5,12 @@
 namespace qv_core::run {
 namespace {
 
-struct Counted {
-  std::shared_ptr<const RunStatus> run;
-  bool is_certain;
-};
-
 /// With what lies in the projects' databases today: a run's row says how it went, and not what the project holds.
-std::vector<Counted> counted(std::vector<RunStatus> runs, const CorePaths& paths) {
-  std::vector<Counted> all;
+std::vector<std::shared_ptr<const RunStatus>> counted(std::vector<RunStatus> runs, const CorePaths& paths) {
+  std::vector<std::shared_ptr<const RunStatus>> all;
   for (RunStatus& run : runs) {
-    const auto counts = counts_in(paths.project_dir(run.project_id), run.plugin_id.value_or(""));
-    run.counts = counts.value_or(Counts());
-    all.push_back({std::make_shared<const RunStatus>(std::move(run)), counts.has_value()});
+    run.counts = counts_in(paths.project_dir(run.project_id), run.plugin_id.value_or(""));
+    all.push_back(std::make_shared<const RunStatus>(std::move(run)));
   }
   return all;
 }
@@ -43,9 +37,9 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   if (!from_earlier.empty()) {
     const auto count = [runs = std::move(from_earlier), paths = paths_] { return counted(runs, paths); };
     const std::uint64_t recounts = recounts_;
-    for (const auto& [run, is_certain] : co_await pool_.run(count)) {
+    for (const auto& run : co_await pool_.run(count)) {
       runs.emplace(run->project_id, run);
-      if (is_certain && recounts == recounts_) {  // else this may be the state of before
+      if (run->counts && recounts == recounts_) {  // else this may be the state of before
         known_.emplace(run->project_id, run);
       }
     }
@@ -66,8 +60,8 @@ awaitable<void> LatestRuns::recount(std::string project_id) {
   }
   const std::shared_ptr<const RunStatus> before = known->second;
   const auto count = [run = *before, paths = paths_] { return counted({run}, paths).front(); };
-  if (const Counted now = co_await pool_.run(count); now.is_certain && known_[project_id] == before) {
-    known_[project_id] = now.run;
+  if (const auto now = co_await pool_.run(count); now->counts && known_[project_id] == before) {
+    known_[project_id] = now;
   }
 }
 

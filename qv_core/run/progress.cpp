@@ -39,12 +39,12 @@ void Progress::keep_speed_true() {
 }
 
 void Progress::describe(RunStatus& status) const {
-  const Counts& counts = status.counts;
+  const Counts counts = status.counts.value_or(Counts());
   const std::int64_t bytes = moving_bytes();
   status.rows.emplace_back(JsonObject{{"source", "core"},
                                       {"id", "files"},
                                       {"label", "core.progress.files"},
-                                      {"value", counts.finished()},
+                                      {"value", status.counts ? Json(counts.finished()) : Json()},
                                       {"max", counts.total == 0 ? Json() : counts.total},
                                       {"unit", "count"}});
   if (bytes != 0) {

@@ -202,8 +202,9 @@ auto with_records(const std::filesystem::path& project_dir, const std::string& p
 auto with_any_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
                       const auto& work) {
   using Found = decltype(with_records(project_dir, *plugin_id, work));
-  return plugin_id && has_records(project_dir) ? with_records(project_dir, *plugin_id, work, {.create_parents = false})
-                                               : Found();
+  return plugin_id && has_records(project_dir)
+             ? with_records(project_dir, *plugin_id, work, {.create_parents = false, .can_be_alone = true})
+             : Found();
 }
 
 /// The same for whoever looks at many projects. Records that can't be read are a warning and give no value, so they

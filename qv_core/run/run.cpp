@@ -110,7 +110,7 @@ awaitable<void> Run::execute() {
     const auto count = [project_dir = services_.paths.project_dir(order_.project.id), plugin_id = order_.manifest->id] {
       return counts_in(project_dir, plugin_id);
     };
-    counts_ = (co_await services_.pool.run(count)).value_or(Counts());  // what earlier runs have left
+    counts_ = co_await services_.pool.run(count);  // what earlier runs have left
     co_return;
   }
   co_await loop::finally(attempt(converse()), [this] { return attempt(settle()); });

@@ -124,7 +124,7 @@ class Run {
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
-  Counts counts_;
+  std::optional<Counts> counts_ = Counts();
   Progress progress_;
   Arrivals arrivals_;
   CoverDrawing cover_;

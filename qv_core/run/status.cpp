@@ -11,6 +11,7 @@
 namespace qv_core::run {
 namespace {
 
+using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
 constexpr std::string_view CORE_ERROR = "run.core_error";
@@ -61,7 +62,7 @@ JsonObject RunStatus::to_dict() const {
       {"error_key", error_key},
       {"error_params", error_params},
       {"resumable", resumable},
-      {"counts", counts.to_dict()},
+      {"counts", counts ? Json(counts->to_dict()) : Json()},
       {"rows", rows},
       {"waiting", waiting},
       {"progress", progress},

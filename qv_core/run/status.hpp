@@ -46,11 +46,11 @@ struct RunStatus {
   std::optional<std::string> error_key{};
   std::optional<qv_sdk::text::JsonObject> error_params{};
   bool resumable = false;
-  Counts counts{};
-  qv_sdk::text::JsonArray rows{};     ///< of progress: the core's own, and then the plug-in's
-  qv_sdk::text::JsonArray waiting{};  ///< why nothing moves
-  std::optional<double> progress{};   ///< from 0 to 1
-  std::int64_t bytes_done = 0;        ///< this and `landed` are what this run has brought
+  std::optional<Counts> counts = Counts();  ///< nothing when the project's records can't be read
+  qv_sdk::text::JsonArray rows{};           ///< of progress: the core's own, and then the plug-in's
+  qv_sdk::text::JsonArray waiting{};        ///< why nothing moves
+  std::optional<double> progress{};         ///< from 0 to 1
+  std::int64_t bytes_done = 0;              ///< this and `landed` are what this run has brought
   std::int64_t landed = 0;
   bool finding = false;
   std::optional<double> speed{};  ///< bytes a second

@@ -30,20 +30,34 @@ void set_journal_mode(Database& db) {
   }
 }
 
-}  // namespace
-
-Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations, OpenOptions options) {
-  if (options.create_parents && path.has_parent_path()) {
-    qv_sdk::platform::create_private_folder(path.parent_path());
-  }
+Database open(const std::filesystem::path& path, std::span<const Migration> migrations, bool is_alone) {
   Database db(path);
   db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));  // first: all that follows may meet a lock
+  if (is_alone) {
+    db.execute("PRAGMA locking_mode = EXCLUSIVE");
+  }
   check_version(db, migrations);  // before the journal mode, which is written into the file
   set_journal_mode(db);
   db.execute("PRAGMA foreign_keys = ON");
   db.define_function("qv_fold", qv_sdk::text::casefold);
   migrate(db, migrations);
   return db;
+}
+
+}  // namespace
+
+Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations, OpenOptions options) {
+  if (options.create_parents && path.has_parent_path()) {
+    qv_sdk::platform::create_private_folder(path.parent_path());
+  }
+  try {
+    return open(path, migrations, /*is_alone=*/false);
+  } catch (const DatabaseError& error) {
+    if (!options.can_be_alone || !error.is_lack_of_room()) {
+      throw;
+    }
+  }
+  return open(path, migrations, /*is_alone=*/true);
 }
 
 }  // namespace qv_core::storage

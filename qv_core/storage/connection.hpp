@@ -15,6 +15,10 @@ inline constexpr int BUSY_TIMEOUT_MS = 5000;
 
 struct OpenOptions {
   bool create_parents = true;  ///< make the file's folder, for its owner alone, and the missing ones above it
+
+  /// For a database that is closed again soon, or that nobody else opens. SQLite has its readers share a file beside
+  /// it, for which a full disk has no room: this one then does without, and keeps everybody else out meanwhile.
+  bool can_be_alone = false;
 };
 
 /// The one way to open the core's database or a project's: at the last version of `migrations`, with foreign keys

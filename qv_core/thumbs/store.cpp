@@ -66,7 +66,8 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
     open_.splice(open_.begin(), open_, found);
     open_.front().db.take_over();
   } else {
-    storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS, {.create_parents = false});
+    storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS,
+                                                  {.create_parents = false, .can_be_alone = true});
     db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
     open_.push_front({project_dir, std::move(db)});
     if (open_.size() > MOST_OPEN) {

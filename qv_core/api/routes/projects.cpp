@@ -192,6 +192,7 @@ awaitable<JsonObject> delete_project(const Call& call, std::string project_id, b
   CoreServices& core = call.services;
   const Project project = core.projects.get(project_id);
   const run::Hold hold = core.runs.hold_for_deletion(project);
+  co_await core.pool.run([room = core.spare_room, core_db = core.core_db.file()] { room.claim(core_db); });
   const auto removed = files ? co_await core.files.remove_all(project_id) : cleanup::Removal();
   co_await core.projects.remove(project_id, [&] {
     core.trash.remember(core.projects.get(project_id), removed.files_removed > 0);  // somebody may have renamed it

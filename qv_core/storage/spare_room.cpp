@@ -1,0 +1,48 @@
+#include "qv_core/storage/spare_room.hpp"
+
+#include "qv_core/platform/room.hpp"
+#include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::storage {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr qv_sdk::Logger LOG("qv_core.storage.spare_room");
+
+}  // namespace
+
+SpareRoom::SpareRoom(const fs::path& install_dir) : file_(install_dir / "spare-room") { give_back(); }
+
+void SpareRoom::keep() const {
+  for (std::int64_t size = SIZE; size >= SIZE / 8; size /= 2) {
+    try {
+      qv_sdk::platform::create_private_file(file_);
+      platform::claim_room(file_, size);
+      return;
+    } catch (const fs::filesystem_error& error) {
+      LOG.debug("{} bytes can't be kept for deletions: {}", size, error.what());
+    }
+  }
+}
+
+void SpareRoom::give_back() const {
+  std::error_code error;
+  fs::remove(file_, error);
+}
+
+void SpareRoom::claim(const fs::path& database, std::int64_t bytes) const {
+  const fs::path log = fs::path(database) += "-wal";
+  try {
+    platform::claim_room(log, bytes);
+  } catch (const fs::filesystem_error& error) {
+    if (!platform::is_lack_of_room(error.code())) {
+      throw;
+    }
+    give_back();
+    platform::claim_room(log, bytes);
+  }
+}
+
+}  // namespace qv_core::storage

@@ -1,0 +1,30 @@
+#include "qv_core/storage/spare_room.hpp"
+
+#include <gtest/gtest.h>
+
+#include "qv_core/storage/connection.hpp"
+#include "tests/end_to_end/program.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_core::storage;
+
+TEST(SpareRoom, IsGivenAwayOnlyWhenADatabaseFindsNoOther) {
+  const TemporaryFolder home;
+  const fs::path kept = home.path() / "spare-room";
+  const fs::path file = home.path() / "test.db";
+  Database db = open_database(file);
+  const SpareRoom room(home.path());
+  room.keep();
+  room.claim(file, 4096);
+  EXPECT_TRUE(fs::exists(kept));
+  EXPECT_THROW(room.claim(file, std::int64_t{1} << 60), fs::filesystem_error);  // no disk has that much
+  EXPECT_FALSE(fs::exists(kept));
+
+  db.execute("CREATE TABLE t (n)");  // in the log that is longer than it seems
+  db.close();
+  EXPECT_EQ(open_database(file).value<std::int64_t>("SELECT COUNT(*) FROM t"), 0);
+}
+
+}  // namespace
