@@ -19,10 +19,10 @@ void History::note_resumable(std::string_view run_id, bool resumable) {
   db_.execute("UPDATE run SET resumable = ? WHERE id = ?", resumable, run_id);
 }
 
-void History::finish(const RunStatus& run, std::optional<bool> resumable) {
+void History::finish(const RunStatus& run, std::optional<bool> resumable, std::string_view finished_at) {
   db_.transaction([&] {
     db_.execute("UPDATE run SET finished_at = ?, result = ?, error_key = ?, params = ?, resumable = ? WHERE id = ?",
-                iso_now(), run.result, run.error_key, storage::stored_text(run.error_params.value_or(JsonObject())),
+                finished_at, run.result, run.error_key, storage::stored_text(run.error_params.value_or(JsonObject())),
                 resumable, run.id);
     write_line(run.project_id, run.result == RunResult::STOPPED ? "run.stopped" : "run.finished",
                {{"run", run.id}, {"result", run.result}});

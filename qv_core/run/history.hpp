@@ -21,7 +21,7 @@ class History {
   void note_resumable(std::string_view run_id, bool resumable);
 
   /// `resumable` is nothing when the run has never said.
-  void finish(const RunStatus& run, std::optional<bool> resumable);
+  void finish(const RunStatus& run, std::optional<bool> resumable, std::string_view finished_at);
 
   /// Says why a project couldn't start when its turn came. The project's own journal may not exist yet, and making it
   /// would make the project's folder.

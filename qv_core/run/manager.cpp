@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qv_core/isotime.hpp"
 #include "qv_core/run/file_counts.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/loop/background.hpp"
@@ -22,6 +23,13 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 
 constexpr std::size_t RUN_ID_BYTES = 6;
 constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
+constexpr ClockSeconds TRY_AGAIN_EVERY{10.0};
+
+/// Whether it may go better once there is room on the disk.
+bool is_lack_of_room(const std::exception& error) {
+  const auto* const refusal = dynamic_cast<const storage::DatabaseError*>(&error);
+  return refusal != nullptr && refusal->is_lack_of_room();
+}
 
 }  // namespace
 
@@ -34,6 +42,13 @@ RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, Ru
       published_queue_(queue_payload()),
       runs_(services_.executor, "runs"),
       rhythms_(services_.executor, "the rhythms of the runs"),
+      late_writes_("what a full disk has held up", services_.clock,
+                   [this]() -> awaitable<ClockSeconds> {
+                     write_owed();
+                     queue_.save_if_owed();
+                     shift_window();
+                     co_return TRY_AGAIN_EVERY;
+                   }),
       offer_(core_.events, services_.clock, rhythms_) {}
 
 // The window.
@@ -52,12 +67,13 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
                                   .trigger = wish.trigger,
                                   .asked_by = wish.asked_by});
   refuse_if(!is_new, "is already in the queue");
-  offer_.take();
   for (const Refusal& refusal : shift_window()) {
     if (refusal.project_id == project.id) {
-      throw refusal.error;
+      cancel_queued(project.id);
+      std::rethrow_exception(refusal.error);
     }
   }
+  offer_.take();
   if (const auto run = run_of(project.id)) {
     return {.project_id = project.id, .run = run->status()};
   }
@@ -90,7 +106,8 @@ void RunManager::retune(const RunSettings& settings) {
   }
 }
 
-/// One that can't start leaves the queue, so that it never holds up those behind it.
+/// One that can't start leaves the queue, so that it never holds up those behind it. On a full disk none can, and all
+/// wait on.
 std::vector<RunManager::Refusal> RunManager::shift_window() {
   std::vector<Refusal> refusals;
   while (!is_closing_ && std::cmp_less(live_.size(), settings_.max_runs)) {
@@ -101,9 +118,13 @@ std::vector<RunManager::Refusal> RunManager::shift_window() {
     const std::string& project_id = waiting.front().project_id;
     try {
       launch(waiting.front());
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
+      if (is_lack_of_room(error)) {
+        refusals.push_back({project_id, std::current_exception()});
+        break;
+      }
       queue_.remove(project_id);
-      refusals.push_back({project_id, refuse(project_id, std::current_exception())});
+      refusals.push_back({project_id, std::make_exception_ptr(refuse(project_id, std::current_exception()))});
     }
   }
   publish_queue();
@@ -185,24 +206,22 @@ awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
 /// Nothing else may happen between these steps, and none of them may keep the later ones from happening: with a run
 /// that never left, the project could never run again, and others would wait behind it for good.
 void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
-  const auto attempt = [&](std::string_view what, const auto& step) {
-    try {
-      step();
-    } catch (const std::exception&) {
-      LOG.of_run(run.id()).because(std::current_exception()).error("run {}: {} could not be written", run.id(), what);
-    }
-  };
   run.end();
   const auto final_status = std::make_shared<const RunStatus>(run.status());
   const RunStatus& status = *final_status;
   ended_.emplace(status.id, final_status);
   latest_.note(final_status);
-  attempt("its end", [&] { history_.finish(status, run.resumable()); });
-  attempt("what it has fetched", [&] { core_.lifetime.add(status.landed, status.bytes_done); });
+  owed_.push_back({status.id, "its end", [this, final_status, resumable = run.resumable(), now = iso_now()] {
+                     history_.finish(*final_status, resumable, now);
+                   }});
+  owed_.push_back({status.id, "what it has fetched",
+                   [this, final_status] { core_.lifetime.add(final_status->landed, final_status->bytes_done); }});
   if (held) {
-    attempt("what its project holds",
-            [&] { services_.projects.note_files(status.project_id, held->files, held->bytes); });
+    owed_.push_back({status.id, "what its project holds", [this, final_status, held] {
+                       services_.projects.note_files(final_status->project_id, held->files, held->bytes);
+                     }});
   }
+  write_owed();
   std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
   if (!is_closing_) {
     queue_.remove(status.project_id);
@@ -217,6 +236,26 @@ void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
   }
 }
 
+/// In order, so that the latest run has the last word on what its project holds.
+void RunManager::write_owed() {
+  for (; !owed_.empty(); owed_.pop_front()) {
+    Owed& next = owed_.front();
+    try {
+      next.write();
+    } catch (const std::exception& error) {
+      if (is_lack_of_room(error)) {
+        if (!std::exchange(next.is_late, true)) {
+          LOG.of_run(next.run_id).warning("run {}: {} has to wait: {}", next.run_id, next.what, error.what());
+        }
+        return;
+      }
+      LOG.of_run(next.run_id)
+          .because(std::current_exception())
+          .error("run {}: {} could not be written", next.run_id, next.what);
+    }
+  }
+}
+
 awaitable<void> RunManager::shutdown() {
   is_closing_ = true;
   for (const Live& each : live_) {
@@ -226,6 +265,12 @@ awaitable<void> RunManager::shutdown() {
   co_await loop::close_in_order({
       {"the runs", [this] { return loop::stop_background(runs_); }},
       {"the rhythms of the runs", [this] { return loop::stop_background(rhythms_); }},
+      {"the late writes", [this] { return late_writes_.stop(); }},
+      {"the ends of runs",
+       [this]() -> awaitable<void> {
+         write_owed();
+         co_return;
+       }},
       {"the queue", [this] { return queue_.close(); }},
   });
 }
@@ -404,6 +449,7 @@ void RunManager::open_saved_queue() {
     }
   }
   queue_.clear();  // what is offered isn't offered twice
+  late_writes_.start(services_.executor);
   offer_.make(std::move(entries));
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
+#include <exception>
 #include <functional>
 #include <map>
 #include <memory>
@@ -17,6 +19,7 @@
 #include "qv_core/run/latest_runs.hpp"
 #include "qv_core/run/restore_offer.hpp"
 #include "qv_core/run/run.hpp"
+#include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/support/claims.hpp"
 
@@ -60,7 +63,7 @@ class RunManager {
   // The window of projects that run at once.
 
   /// Queues the project, which may begin at once. Throws RunError when it runs or waits already, and when its turn has
-  /// come and it can't run.
+  /// come and it can't run; or the DatabaseError when there is no room to put that on record.
   Placement start(const Project& project, const Wish& wish = {});
 
   /// Takes a project out that waits, and answers whether it did.
@@ -106,6 +109,7 @@ class RunManager {
 
   // What the last launch of the core has left in the queue.
 
+  /// From then on, what a full disk keeps from being written is tried again and again.
   void open_saved_queue();
   bool has_offer() const { return offer_.stands(); }
 
@@ -128,7 +132,14 @@ class RunManager {
   };
   struct Refusal {
     std::string project_id;
-    RunError error;
+    std::exception_ptr error;
+  };
+  /// What a run has left to be put on record.
+  struct Owed {
+    std::string run_id;
+    std::string_view what;
+    std::function<void()> write;
+    bool is_late = false;  ///< there was no room on the disk
   };
 
   Run& find_live(std::string_view run_id) const;
@@ -142,6 +153,7 @@ class RunManager {
 
   awaitable<void> supervise(const std::shared_ptr<Run>& run);
   void conclude(Run& run, const std::optional<Holdings>& held);
+  void write_owed();
 
   awaitable<void> tick();
   void tell_progress();
@@ -160,6 +172,7 @@ class RunManager {
   std::vector<Live> live_;                                                   ///< in the order in which they began
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;
+  std::deque<Owed> owed_;
   qv_sdk::Claims<> being_deleted_;
   qv_sdk::text::JsonObject published_queue_;
 
@@ -167,6 +180,7 @@ class RunManager {
   bool is_ticking_ = false;
   loop::TaskGroup runs_;
   loop::TaskGroup rhythms_;
+  loop::BackgroundLoop late_writes_;
   RestoreOffer offer_;
 };
 

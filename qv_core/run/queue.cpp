@@ -16,12 +16,14 @@ using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.queue");
 
-void write_queue(const fs::path& file, const std::string& text) {
+/// Answers with what has kept it from being written.
+std::string write_queue(const fs::path& file, const std::string& text) {
   try {
     fs::create_directories(file.parent_path());
     qv_sdk::replace_file(file, text);
+    return "";
   } catch (const fs::filesystem_error& error) {
-    LOG.warning("the queue could not be saved to {}: {}", file.string(), error.what());
+    return error.what();
   }
 }
 
@@ -35,9 +37,13 @@ bool stands_before(const QueueEntry& one, const QueueEntry& other) {
 }
 
 RunQueue::RunQueue(fs::path file, loop::Executor executor, loop::Pool& pool)
-    : saving_(std::move(executor), "the saving of the queue", [this, file = std::move(file), &pool] {
-        return pool.run([file, text = to_text()] { write_queue(file, text); });
-      }) {}
+    : saving_(
+          std::move(executor), "the saving of the queue", [this, file = std::move(file), &pool]() -> awaitable<void> {
+            const std::string failure = co_await pool.run([file, text = to_text()] { return write_queue(file, text); });
+            if (const bool was_owed = std::exchange(is_owed_, !failure.empty()); is_owed_ && !was_owed) {
+              LOG.warning("the queue could not be saved to {}: {}", file.string(), failure);
+            }
+          }) {}
 
 std::vector<QueueEntry> RunQueue::entries() const { return waiting({}); }
 
@@ -86,6 +92,17 @@ void RunQueue::mark_active(std::string_view project_id) {
 void RunQueue::clear() {
   entries_.clear();
   saving_.note_change();
+}
+
+void RunQueue::save_if_owed() {
+  if (is_owed_) {
+    saving_.note_change();
+  }
+}
+
+awaitable<void> RunQueue::close() {
+  save_if_owed();
+  return saving_.close();
 }
 
 std::string RunQueue::to_text() const {

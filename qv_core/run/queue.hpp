@@ -56,15 +56,19 @@ class RunQueue {
   void clear();
 
   /// Waits until the file holds all that was changed by now. That never fails: a queue that can't be written is lost
-  /// with the core, which is the lesser harm.
+  /// if the core is killed, which is the lesser harm.
   awaitable<void> until_saved() { return saving_.until_written(); }
 
-  awaitable<void> close() { return saving_.close(); }
+  /// For when the disk may have room again: has it written if the last time has failed.
+  void save_if_owed();
+
+  awaitable<void> close();
 
  private:
   std::string to_text() const;
 
   std::map<std::string, QueueEntry, std::less<>> entries_;
+  bool is_owed_ = false;  ///< the file holds an earlier queue
   WriteBehind saving_;
 };
 
