@@ -10,9 +10,12 @@
 #include "qv_core/isotime.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/storage/stored_json.hpp"
+#include "qv_core/support/folders.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -103,22 +106,39 @@ Project project_in(const Row& row) {
   return project;
 }
 
-/// The id comes from outside, so this is looked at right before anything is removed.
-void drop_folder(const fs::path& folder, const fs::path& projects) {
+/// The id comes from outside, so this is looked at before anything is written or removed there.
+bool is_of_a_project(const fs::path& folder, const fs::path& projects) {
   const fs::path whole = qv_sdk::platform::real_path(folder);
   const fs::path all = qv_sdk::platform::real_path(projects);
-  if (whole == all || !qv_sdk::is_within(all, whole)) {
-    LOG.error("refusing to delete {}: outside the projects directory", whole.string());
+  return whole != all && qv_sdk::is_within(all, whole);
+}
+
+/// Stands in a project's folder from right before its deletion, so that a start knows what a kill has left of it.
+constexpr std::string_view DELETED = "deleted";
+
+void mark_as_deleted(const fs::path& folder, const fs::path& projects) {
+  try {
+    if (fs::is_directory(folder) && is_of_a_project(folder, projects)) {
+      qv_sdk::platform::create_private_file(folder / DELETED);
+    }
+  } catch (const fs::filesystem_error& error) {  // on a full disk, the deletion is worth more than this
+    LOG.debug("{} could not be marked: {}", folder.string(), error.what());
+  }
+}
+
+void drop_folder(const fs::path& folder, const fs::path& projects) {
+  if (!is_of_a_project(folder, projects)) {
+    LOG.error("refusing to delete {}: outside the projects directory", qv_sdk::platform::real_path(folder).string());
     return;
   }
   std::error_code error;
-  fs::remove_all(folder, error);  // of a link, only the link
-  for (int more = 10; more > 0 && error == std::errc::directory_not_empty; --more) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // whoever still reads the records makes files there
+  fs::remove_all(folder, error);                    // of a link, only the link
+  for (int more = 10; more > 0 && error; --more) {  // whoever still reads the records makes and removes files there
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
     fs::remove_all(folder, error);
   }
   if (error) {
-    LOG.warning("{} is left behind: {}", whole.string(), error.message());
+    LOG.warning("{} is left behind: {}", folder.string(), error.message());
   }
 }
 
@@ -351,6 +371,8 @@ void ProjectRepository::note_files(std::string_view id, std::int64_t count, std:
 }
 
 awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> before) {
+  const fs::path folder = paths_.project_dir(id);
+  co_await pool_.run([folder, projects = paths_.projects_dir] { mark_as_deleted(folder, projects); });
   together([&] {
     if (before) {
       before();
@@ -358,10 +380,24 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
     db_.execute("DELETE FROM project WHERE id = ?", id);
     announce(id, "deleted");
   });
-  const fs::path folder = paths_.project_dir(id);
   co_await surroundings_.before_drop(folder);
   co_await surroundings_.until_durable();  // or a power cut could bring the project back, without its records
   co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
+}
+
+awaitable<void> ProjectRepository::finish_deletions() {
+  const std::vector<fs::path> marked = co_await pool_.run([projects = paths_.projects_dir] {
+    std::vector<fs::path> folders = entries_of(projects);
+    std::erase_if(folders, [](const fs::path& folder) { return !fs::exists(folder / DELETED); });
+    return folders;
+  });
+  for (const fs::path& folder : marked) {
+    const bool is_kept =
+        db_.value<bool>("SELECT EXISTS (SELECT 1 FROM project WHERE id = ?)", folder.filename().string());
+    co_await pool_.run([folder, is_kept, projects = paths_.projects_dir] {
+      is_kept ? qv_sdk::platform::remove_file(folder / DELETED) : drop_folder(folder, projects);
+    });
+  }
 }
 
 void ProjectRepository::announce(std::string_view id, std::string_view what) {

@@ -160,6 +160,9 @@ class ProjectRepository {
   /// Removes the project and its own folder, never its destination. `before` is a part of the change.
   awaitable<void> remove(std::string id, std::function<void()> before = {});
 
+  /// Removes the folders of deleted projects that a killed core has left.
+  awaitable<void> finish_deletions();
+
   void announce(std::string_view id, std::string_view what);
 
  private:

@@ -88,9 +88,10 @@ JsonObject ProjectForm::with_warnings(const Project& project, const run::RunStat
   return form;
 }
 
-std::optional<std::int64_t> ProjectForm::downloaded_files(const Project& project) const {
+std::int64_t ProjectForm::downloaded_files(const Project& project) const {
   return run::look_into_records(paths_.project_dir(project.id), "",
-                                [](const run::ProjectRegistry& records) { return records.downloaded_count(); });
+                                [](const run::ProjectRegistry& records) { return records.downloaded_count(); })
+      .value_or(0);
 }
 
 const qv_sdk::Manifest* ProjectForm::manifest_of(const std::optional<std::string>& plugin_id) const {

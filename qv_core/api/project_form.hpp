@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <functional>
 #include <map>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,8 +32,8 @@ class ProjectForm {
   /// With what a person should know before they start it, too. This and the next wait for the disk.
   qv_sdk::text::JsonObject with_warnings(const Project& project, const run::RunStatus* run = nullptr) const;
 
-  /// How many files it has begun to download, under whichever plug-in. Nothing when its records can't be read.
-  std::optional<std::int64_t> downloaded_files(const Project& project) const;
+  /// How many files it has begun to download, under whichever plug-in.
+  std::int64_t downloaded_files(const Project& project) const;
 
  private:
   const qv_sdk::Manifest* manifest_of(const std::optional<std::string>& plugin_id) const;

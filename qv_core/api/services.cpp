@@ -183,6 +183,7 @@ void CoreServices::start() {
   }
   engine_updates.start();
   catalog.start();
+  background.start(projects.finish_deletions());
   background.start(run::count_uncounted_projects(projects, pool, paths));
   background.start(keep_spare_room());
 }

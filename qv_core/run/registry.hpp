@@ -198,13 +198,21 @@ auto with_records(const std::filesystem::path& project_dir, const std::string& p
 }
 
 /// The same, but nothing is made: a project that never ran, has no plug-in or is deleted at this moment gives what
-/// nothing would, or a DatabaseError.
+/// nothing would.
 auto with_any_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
                       const auto& work) {
   using Found = decltype(with_records(project_dir, *plugin_id, work));
-  return plugin_id && has_records(project_dir)
-             ? with_records(project_dir, *plugin_id, work, {.create_parents = false, .can_be_alone = true})
-             : Found();
+  if (!plugin_id || !has_records(project_dir)) {
+    return Found();
+  }
+  try {
+    return with_records(project_dir, *plugin_id, work, {.create_parents = false, .can_be_alone = true});
+  } catch (const storage::DatabaseError&) {
+    if (has_records(project_dir)) {
+      throw;
+    }
+    return Found();
+  }
 }
 
 /// The same for whoever looks at many projects. Records that can't be read are a warning and give no value, so they

@@ -446,6 +446,8 @@ void Run::relay(JsonObject payload) {
     }
   } catch (const std::system_error&) {
     throw RunError(fmt::format("the worker of run {} takes nothing more", id()));
+  } catch (const std::runtime_error& refusal) {  // half a character in it, or too much for one message
+    throw RunError(refusal.what());
   }
 }
 

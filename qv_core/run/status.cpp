@@ -11,7 +11,6 @@
 namespace qv_core::run {
 namespace {
 
-using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
 constexpr std::string_view CORE_ERROR = "run.core_error";
@@ -62,7 +61,7 @@ JsonObject RunStatus::to_dict() const {
       {"error_key", error_key},
       {"error_params", error_params},
       {"resumable", resumable},
-      {"counts", counts ? Json(counts->to_dict()) : Json()},
+      {"counts", counts.value_or(Counts()).to_dict()},
       {"rows", rows},
       {"waiting", waiting},
       {"progress", progress},

@@ -280,6 +280,29 @@ TEST_F(Projects, TakeTheirFolderAlongAndNothingElse) {
   EXPECT_THAT(logged.take(), HasSubstr("refusing to delete " + outside.string() + ": outside the projects directory"));
 }
 
+TEST_F(Projects, LeaveNothingWhenAKillHasCutTheirDeletionShort) {
+  const std::string kept = create({}).id;
+  const std::string gone = create({}).id;
+  const auto work = [&]() -> awaitable<void> {
+    for (const std::string& id : {kept, gone}) {
+      home.write("install/projects/" + id + "/project.db", "");
+      at_flush = [] { throw std::runtime_error("killed"); };
+      try {
+        co_await projects.remove(id);
+        ADD_FAILURE();
+      } catch (const std::runtime_error&) {
+        at_flush = [] {};
+      }
+    }
+    core_db.execute("INSERT INTO project (id, name, destination, created_at) VALUES (?, 'N', 'd', 't')", kept);
+    co_await projects.finish_deletions();
+  };
+  loop.run(work());
+  EXPECT_TRUE(fs::exists(install / "projects" / kept / "project.db"));
+  EXPECT_FALSE(fs::exists(install / "projects" / kept / "deleted"));
+  EXPECT_FALSE(fs::exists(install / "projects" / gone));
+}
+
 TEST_F(Projects, GoToATrashThatKeepsTheLastOnes) {
   const auto names = [&] {
     return fmt::format(

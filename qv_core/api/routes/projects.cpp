@@ -73,6 +73,18 @@ const run::RunStatus* run_in(const run::LatestRuns::ByProject& runs, const Proje
   return found == runs.end() ? nullptr : found->second.get();
 }
 
+/// What no worker could be told, such as half a character, is refused once and in words, and not by every run.
+awaitable<JsonObject> fit_for_runs(CoreServices& core, JsonObject body) {
+  try {
+    co_return co_await core.pool.run([body = std::move(body)]() mutable {
+      qv_sdk::encode_handed(body);
+      return std::move(body);
+    });
+  } catch (const std::invalid_argument& fault) {
+    throw http::HttpError(422, fault.what());
+  }
+}
+
 awaitable<JsonObject> answer_about(CoreServices& core, Project project, std::string locale) {
   return core.pool.run([form = ProjectForm(core, std::move(locale)), project = std::move(project)] {
     return form.with_schema(project);
@@ -108,6 +120,7 @@ awaitable<JsonObject> get_project(const Call& call, std::string project_id, std:
 
 awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
+  body = co_await fit_for_runs(core, std::move(body));
   const auto plugin_id = chosen_plugin(core, body["plugin_id"]);
   for (const std::string_view name : {"sources", "tags", "settings"}) {
     if (body[name].is_null()) {
@@ -146,9 +159,9 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
   co_return co_await answer_about(core, project, locale);
 }
 
-awaitable<JsonObject> update_project(const Call& call, const std::string& project_id, JsonObject body,
-                                     std::string locale) {
+awaitable<JsonObject> update_project(const Call& call, std::string project_id, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
+  body = co_await fit_for_runs(core, std::move(body));
   const Project before = core.projects.get(project_id);
   const auto* const sources = member_if<JsonArray>(body, "sources");
   const auto* const tags = member_if<JsonArray>(body, "tags");
@@ -177,7 +190,7 @@ awaitable<JsonObject> update_project(const Call& call, const std::string& projec
       core.projects.set_plugin(project_id, plugin_id);
     }
   });
-  return answer_about(core, core.projects.get(project_id), std::move(locale));
+  co_return co_await answer_about(core, core.projects.get(project_id), std::move(locale));
 }
 
 awaitable<JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale) {

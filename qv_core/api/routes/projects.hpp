@@ -11,7 +11,7 @@ awaitable<qv_sdk::text::JsonObject> get_project(const Call& call, std::string pr
 awaitable<qv_sdk::text::JsonObject> create_project(const Call& call, qv_sdk::text::JsonObject body, std::string locale);
 
 /// Changes what the body names, member by member. A refusal leaves what went before it.
-awaitable<qv_sdk::text::JsonObject> update_project(const Call& call, const std::string& project_id,
+awaitable<qv_sdk::text::JsonObject> update_project(const Call& call, std::string project_id,
                                                    qv_sdk::text::JsonObject body, std::string locale);
 
 awaitable<qv_sdk::text::JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale);
