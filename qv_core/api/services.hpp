@@ -50,7 +50,7 @@ class CoreServices {
   void start();
 
   /// For the moment in which the core is told to stop: the requests that wait for a tool needn't go on doing so.
-  void call_off_tools() { background.start(agent.close()); }
+  void call_off_tools() { background.start(agent.workers.close()); }
 
   /// Ends all that runs, in order, and the database last.
   awaitable<void> close();

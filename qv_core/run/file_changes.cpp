@@ -164,14 +164,15 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   }
   const ThrownAway done = co_await core_.pool.run([=, destination = turn.project.destination, room = core_.spare_room,
                                                    core_db = core_.paths.install_dir / storage::CORE_DB_NAME] {
-    return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
+    const auto throw_them_away = [&](ProjectRegistry& records) {
       const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
       room.claim(core_db);
       room.claim(project_db, room_for_discarding(keys->size(), project_db));
-      ThrownAway done = throw_away(records, *keys, destination, state_dir);
-      room.keep();
-      return done;
-    });
+      return throw_away(records, *keys, destination, state_dir);
+    };
+    ThrownAway done = with_any_records(project_dir, plugin_id, throw_them_away);
+    room.keep();  // of what the files have left, and the records' log no longer needs
+    return done;
   });
   core_.projects.get(project_id);  // or the windows would hear of a project that is gone
   if (done.held) {

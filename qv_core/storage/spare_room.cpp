@@ -16,7 +16,8 @@ constexpr qv_sdk::Logger LOG("qv_core.storage.spare_room");
 SpareRoom::SpareRoom(const fs::path& install_dir) : file_(install_dir / "spare-room") { give_back(); }
 
 void SpareRoom::keep() const {
-  for (std::int64_t size = SIZE; size >= SIZE / 8; size /= 2) {
+  constexpr std::int64_t STEP = 1 << 16;  // whatever isn't taken here, somebody else takes
+  for (std::int64_t size = SIZE; size >= STEP; size -= STEP) {
     try {
       qv_sdk::platform::create_private_file(file_);
       platform::claim_room(file_, size);
@@ -41,7 +42,13 @@ void SpareRoom::claim(const fs::path& database, std::int64_t bytes) const {
       throw;
     }
     give_back();
-    platform::claim_room(log, bytes);
+    try {
+      platform::claim_room(log, bytes);
+    } catch (const fs::filesystem_error&) {
+      keep();
+      throw;
+    }
+    keep();  // of which there is less now, but still some for the next one
   }
 }
 

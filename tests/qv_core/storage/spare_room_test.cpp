@@ -10,7 +10,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_core::storage;
 
-TEST(SpareRoom, IsGivenAwayOnlyWhenADatabaseFindsNoOther) {
+TEST(SpareRoom, GoesToADatabaseAndTheRestStays) {
   const TemporaryFolder home;
   const fs::path kept = home.path() / "spare-room";
   const fs::path file = home.path() / "test.db";
@@ -20,7 +20,7 @@ TEST(SpareRoom, IsGivenAwayOnlyWhenADatabaseFindsNoOther) {
   room.claim(file, 4096);
   EXPECT_TRUE(fs::exists(kept));
   EXPECT_THROW(room.claim(file, std::int64_t{1} << 60), fs::filesystem_error);  // no disk has that much
-  EXPECT_FALSE(fs::exists(kept));
+  EXPECT_TRUE(fs::exists(kept));                                                // for the next one, who may want less
 
   db.execute("CREATE TABLE t (n)");  // in the log that is longer than it seems
   db.close();
