@@ -161,7 +161,7 @@ TEST_F(Evening, GoesWellAndEndsInOrder) {
   EXPECT_THAT(core->log(), testing::Not(testing::ContainsRegex(" (ERROR|CRITICAL) ")));
   for (const auto& [role, processes] : busy) {
     for (const pid_t process : processes) {
-      EXPECT_NE(kill(process, 0), 0) << role;
+      wait_until([&] { return kill(process, 0) != 0; });  // one that was killed takes a moment to go
     }
   }
 }
