@@ -16,7 +16,7 @@ App::App(CoreContext context) : context_(std::move(context)), router_(build_rout
 void App::start(loop::EventLoop& loop, std::uint16_t bound_port) {
   context_.port = bound_port;
   services_ = std::make_unique<CoreServices>(loop, context_);
-  services_->start();
+  services_->start(loop.executor());
 }
 
 awaitable<http::Response> App::answer(const http::Request& request) {

@@ -28,6 +28,8 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
+constexpr ClockSeconds KEEP_ROOM_EVERY{60.0};
+
 /// No client that presents a browser's handshake is linked into the program.
 bool second_client_present() {
   static std::once_flag said;
@@ -156,6 +158,11 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                .clock = qv_sdk::system_clock()}),
       submitter(http, catalog::submit_url()),
       project_recipes({paths, projects, runs, agent.caller, catalog, submitter}),
+      room_keeping("the spare room", qv_sdk::system_clock(),
+                   [this]() -> awaitable<ClockSeconds> {
+                     co_await pool.run([room = spare_room] { room.keep(); });
+                     co_return KEEP_ROOM_EVERY;
+                   }),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
@@ -173,7 +180,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
   events.on_join([this] { runs.note_interface_joined(); });
 }
 
-void CoreServices::start() {
+void CoreServices::start(const loop::Executor& executor) {
   core_db_flusher.start();
   engines.settle(manifests());
   adopt_core_settings();
@@ -185,7 +192,7 @@ void CoreServices::start() {
   catalog.start();
   background.start(projects.finish_deletions());
   background.start(run::count_uncounted_projects(projects, pool, paths));
-  background.start(keep_spare_room());
+  room_keeping.start(executor);
 }
 
 awaitable<void> CoreServices::close() {
@@ -197,20 +204,12 @@ awaitable<void> CoreServices::close() {
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
+      {"the keeping of spare room", [this] { return room_keeping.stop(); }},
       {"the spare room", [this] { return pool.run([room = spare_room] { room.give_back(); }); }},
       {"the runs", [this] { return runs.shutdown(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
       {"the core database", [this] { return close_database(core_db); }},
   });
-}
-
-/// Again and again, since a disk may have been full, and what was kept is used up then.
-awaitable<void> CoreServices::keep_spare_room() {
-  constexpr ClockSeconds LOOK_EVERY{60.0};
-  while (true) {
-    co_await pool.run([room = spare_room] { room.keep(); });
-    co_await qv_sdk::system_clock().sleep(LOOK_EVERY);
-  }
 }
 
 awaitable<void> CoreServices::until_durable() {

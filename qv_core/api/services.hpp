@@ -32,6 +32,7 @@
 #include "qv_core/trash.hpp"
 #include "qv_core/updates/checker.hpp"
 #include "qv_sdk/http/client.hpp"
+#include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/text/json.hpp"
@@ -47,7 +48,7 @@ class CoreServices {
   CoreServices(loop::EventLoop& loop, const CoreContext& context);
 
   /// Takes up what the last launch has left.
-  void start();
+  void start(const loop::Executor& executor);
 
   /// For the moment in which the core is told to stop: the requests that wait for a tool needn't go on doing so.
   void call_off_tools() { background.start(agent.workers.close()); }
@@ -119,11 +120,11 @@ class CoreServices {
   catalog::CatalogUpdater catalog;
   catalog::Submitter submitter;
   catalog::ProjectRecipes project_recipes;
-  loop::TaskGroup background;  ///< work that nobody waits for
+  loop::BackgroundLoop room_keeping;  ///< again and again, since what is spare is used up when the disk is full
+  loop::TaskGroup background;         ///< work that nobody waits for
 
  private:
   void adopt_core_settings();
-  awaitable<void> keep_spare_room();
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
   engines::Manifests manifests() const;
   bool updates_by_itself() const { return is_true(core_setting(settings::ENGINE_UPDATE)); }

@@ -44,7 +44,7 @@ void Progress::describe(RunStatus& status) const {
   status.rows.emplace_back(JsonObject{{"source", "core"},
                                       {"id", "files"},
                                       {"label", "core.progress.files"},
-                                      {"value", status.counts ? Json(counts.finished()) : Json()},
+                                      {"value", counts.finished()},
                                       {"max", counts.total == 0 ? Json() : counts.total},
                                       {"unit", "count"}});
   if (bytes != 0) {
