@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "main/trusted_keys.hpp"
+#include "qv_core/api/installation.hpp"
 #include "qv_core/api/server.hpp"
 #include "qv_core/logs.hpp"
 #include "qv_core/paths.hpp"
@@ -60,6 +61,9 @@ int serve_from_arguments(const std::vector<std::string>& arguments) {
   LOG.info("core log in {}", qv_core::logs::configure(qv_core::expand_home(options.install_dir), log_level).string());
   try {
     qv_core::api::serve(options);
+  } catch (const qv_core::api::InstallationInUse& refusal) {
+    LOG.error("{}", refusal.what());
+    return 1;
   } catch (...) {
     LOG.because(std::current_exception()).error("the core stopped on an unhandled error");
     throw;

@@ -7,6 +7,7 @@
 #include "main/worker.hpp"
 #include "qv_core/engines/pack.hpp"
 #include "qv_core/frozen.hpp"
+#include "qv_core/platform/child.hpp"
 #include "qv_core/support/arguments.hpp"
 
 using qv_core::engines::ARCHIVE_NAME;
@@ -39,5 +40,6 @@ int pack_engine(const std::vector<std::string>& arguments) {
 }
 
 int try_engine(const std::vector<std::string>& arguments) {
+  qv_core::platform::end_group_with_parent();  // an engine may start programs as it is imported
   return qv_sdk::python::run_module(workers_surroundings(), "_qv_try_engine", arguments);
 }

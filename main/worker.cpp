@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "qv_core/frozen.hpp"
+#include "qv_core/platform/child.hpp"
 #include "qv_core/support/arguments.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 
@@ -26,5 +27,6 @@ int run_worker(const std::vector<std::string>& arguments) {
     std::cerr << qv_core::RUN_WORKER << ": no such worker script: " << script.string() << '\n';
     return USAGE_ERROR;
   }
+  qv_core::platform::end_group_with_parent();
   return qv_sdk::python::run_script(workers_surroundings(), script, {arguments.begin() + 1, arguments.end()});
 }

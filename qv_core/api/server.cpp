@@ -7,6 +7,7 @@
 #include <csignal>
 #include <iostream>
 
+#include "qv_core/api/installation.hpp"
 #include "qv_core/mcp/listen.hpp"
 #include "qv_core/parent.hpp"
 #include "qv_core/platform/process.hpp"
@@ -14,6 +15,7 @@
 #include "qv_sdk/addresses.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/platform/memory.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/sealing.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -55,6 +57,7 @@ asio::ip::address check_bind_host(std::string_view host) {
 
 void serve(const ServeOptions& options) {
   const asio::ip::address address = check_bind_host(options.host);
+  claim_installation(qv_sdk::platform::real_path(expand_home(options.install_dir)));
   App app = build_default_app(options);
   std::optional<ParentPipe> parent = options.exit_with_parent ? std::optional(pipe_from_stdin()) : std::nullopt;
   platform::raise_descriptor_limit();

@@ -37,13 +37,14 @@ struct ServeOptions {
   std::vector<std::string> catalog_keys{};
 };
 
-/// Is the core, on the calling thread, until a signal asks it to stop or its parent is gone.
+/// Runs the core on the calling thread until a signal asks it to stop or its parent is gone. Throws NetworkBindRefused,
+/// InstallationInUse, or what kept the core from starting.
 void serve(const ServeOptions& options);
 
 /// An application on its port, with the listen file for as long as it listens.
 class AnnouncingServer {
  public:
-  /// Takes the port and no more, so a second start on it fails before it has touched the first one's database.
+  /// Takes the port and no more, so a start on one that is taken fails before it has touched a database.
   AnnouncingServer(App app, const boost::asio::ip::address& address);
 
   /// Starts, serves until it is asked to stop, and closes everything in order.

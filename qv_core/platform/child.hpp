@@ -31,7 +31,8 @@ struct Launch {
 /// and whatever the process has started, and hasn't sent off into a session of its own, ends with it.
 ///
 /// The system kills it when the thread that started it is gone, even if that never had a chance to clean up. So the
-/// thread must be the loop's, which lasts as long as the core.
+/// thread must be the loop's, which lasts as long as the core. Programs that the process has started in turn end with
+/// it then only if it has called `end_group_with_parent`.
 class Child {
  public:
   /// Throws std::system_error for a program that can't be started, and leaves no process behind.
@@ -69,5 +70,10 @@ class Child {
   qv_sdk::platform::Descriptor ending_;
   std::optional<int> exit_code_;
 };
+
+/// For the main thread of a `Child` that runs code which may start programs: if its parent is killed, its whole group
+/// ends, and not this process alone. A helper that a plug-in has started would else go on writing to a file beside the
+/// next run's. In any other process, this does nothing.
+void end_group_with_parent();
 
 }  // namespace qv_core::platform

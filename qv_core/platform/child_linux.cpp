@@ -208,4 +208,18 @@ void Child::signal(int number) const {
   }
 }
 
+void end_group_with_parent() {
+  int present = 0;
+  if (prctl(PR_GET_PDEATHSIG, &present) != 0 || present == 0) {
+    return;  // started by hand, in a group that is somebody else's
+  }
+  const int parent_is_gone = SIGRTMAX;  // which no plug-in handles, blocks or sends by chance
+  struct sigaction action{};
+  action.sa_handler = [](int) { ::kill(0, SIGKILL); };
+  // Until the handler stands, the parent's death sends what ends this process by itself.
+  if (sigaction(parent_is_gone, &action, nullptr) == 0) {
+    prctl(PR_SET_PDEATHSIG, parent_is_gone);
+  }
+}
+
 }  // namespace qv_core::platform

@@ -190,21 +190,25 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 2}\n");
   EXPECT_EQ(end_of(obedient), "stopped None");
   EXPECT_TRUE(exists(file("obedient", "in order")));
-  const std::string helper = "/proc/" + qv_sdk::read_file(file("obedient", "helper")) + "/stat";
-  wait_until([&] {
+  const auto helper_has_ended = [&] {
     std::string state;  // empty once it has gone
-    std::getline(std::ifstream(helper), state);
+    std::getline(std::ifstream("/proc/" + qv_sdk::read_file(file("obedient", "helper")) + "/stat"), state);
     return state.empty() || contains(state, ") Z ");
-  });
+  };
+  wait_until(helper_has_ended);
   EXPECT_EQ(end_of(deaf), "stopped None");
 
   // The core has no chance to say anything, and nobody's run begins again by itself.
+  fs::remove(file("obedient", "ready"));
   start(obedient, R"({"resume": true})");
   EXPECT_EQ(status, 200);
+  wait_until([&] { return exists(file("obedient", "ready")); });
   wait_until([&] { return is_true(ask("GET /api/projects/" + obedient)["run"]["resumable"]); });
   EXPECT_THAT(journal(obedient), HasSubstr("told {'resume': True, 'skip': ['first.txt']}"));
+  EXPECT_FALSE(helper_has_ended());
   kill(core->process.id(), SIGKILL);
   core->process.wait();
+  wait_until(helper_has_ended);
   core.emplace(home.path());
   EXPECT_EQ(repr(ask("GET /api/runs")), "{'runs': []}");
   const Json left = ask("GET /api/projects/" + obedient)["run"];
@@ -274,6 +278,17 @@ TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
   qv_core::storage::Database db = qv_core::storage::open_core_db(home.path() / "install");
   EXPECT_EQ(table(db, "SELECT result, resumable FROM run"), "'stopped' 1\n");
   EXPECT_THAT(qv_sdk::read_file(home.path() / "install/queue.json"), HasSubstr(R"("active": true)"));
+}
+
+TEST_F(Runs, TheNextCoreWaitsUntilTheLastOneAndItsWorkersHaveEnded) {
+  core.emplace(home.path());
+  start(project("one", "frozen"));
+  wait_until([&] { return exists(file("one", "ready")); });
+  const pid_t worker = std::stoi(qv_sdk::read_file(file("one", "ready")));
+  core->tie.writing = {};  // it frees its port at once, and gives the worker its time to leave
+  const RunningCore next(home.path());
+  EXPECT_TRUE(core->process.has_ended());
+  EXPECT_NE(kill(worker, 0), 0);
 }
 
 TEST_F(Runs, AWorkerThatSpeaksGarbageOrDoesntListenCostsOnlyItsOwnRun) {

@@ -62,8 +62,8 @@ TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
   EXPECT_EQ(ended.err, core.log());
   EXPECT_THAT(core.log(), MatchesRegex("[0-9-]{10} [0-9:]{8},[0-9]{3} INFO qv_core.main \\[-\\] "
                                        "core log in install/logs/core.log\n.*"));
-  EXPECT_THAT(files(),
-              testing::ElementsAre(testing::Key("access-token"), testing::Key("core.db"), testing::Key("queue.json")));
+  EXPECT_THAT(files(), testing::ElementsAre(testing::Key("access-token"), testing::Key("core-lock"),
+                                            testing::Key("core.db"), testing::Key("queue.json")));
   {
     Database db(install_dir / "core.db");
     EXPECT_EQ(db.value<std::int64_t>("PRAGMA user_version"), 19);
@@ -144,22 +144,40 @@ TEST_F(Core, ServesAndStopsAmongMoreIdleConnectionsThanItMayHaveDescriptors) {
   EXPECT_THAT(core.log(), Not(ContainsRegex("ERROR|could not be accepted")));
 }
 
-TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {
+TEST_F(Core, HasItsInstallationToItself) {
   RunningCore first(home.path());
   Database(install_dir / "core.db").execute("PRAGMA user_version = 18");  // a start would migrate it
   first.client().ask("POST /api/plugins/refresh");  // it is answered once all that was to be written is there
   const auto before = files();
 
-  const Ended second = start({"--port", std::to_string(first.port)});
+  const Ended second = start({});
   EXPECT_EQ(second.code, 1);
-  EXPECT_THAT(second.err,
-              EndsWith(fmt::format("cannot bind to port {} of 127.0.0.1: Address already in use\n", first.port)));
+  EXPECT_EQ(second.out, "");
+  EXPECT_THAT(second.err, EndsWith(fmt::format("ERROR qv_core.main [-] the core of {} already runs, on "
+                                               "http://localhost:{}\n",
+                                               install_dir.string(), first.port)));
   EXPECT_TRUE(files() == before);
   EXPECT_EQ(first.client().ask("GET /api/about").status, 200);
 }
 
-TEST_F(Core, LeavesTheListenFileToACoreThatHasTakenItOver) {
+TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {
+  const TemporaryFolder elsewhere;
+  const RunningCore stranger(elsewhere.path());
+  RunningCore(home.path()).stop();
+  Database(install_dir / "core.db").execute("PRAGMA user_version = 18");
+  const std::string before = read_file(install_dir / "core.db");
+
+  const Ended ended = start({"--port", std::to_string(stranger.port)});
+  EXPECT_EQ(ended.code, 1);
+  EXPECT_THAT(ended.err,
+              EndsWith(fmt::format("cannot bind to port {} of 127.0.0.1: Address already in use\n", stranger.port)));
+  EXPECT_TRUE(read_file(install_dir / "core.db") == before);
+}
+
+TEST_F(Core, StartsWhereItCannotLockAndLeavesTheListenFileToACoreThatHasTakenItOver) {
+  fs::create_directories(install_dir / "core-lock");
   RunningCore first(home.path());
+  EXPECT_THAT(first.log(), HasSubstr("WARNING qv_core.api.installation [-] nothing keeps a second core out of this"));
   const RunningCore second(home.path());
   EXPECT_EQ(first.stop().code, 0);
   EXPECT_THAT(read_file(install_dir / "core-listen"), HasSubstr(std::to_string(second.port)));

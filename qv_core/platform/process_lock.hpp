@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+
+namespace qv_core::platform {
+
+/// An exclusive lock on a file, for one process at a time. The file holds the id of the process that has it.
+///
+/// It is never given back by hand: it lasts until the process has ended, however that ends, since what still runs on
+/// the way out may still write. Children don't inherit it.
+class ProcessLock {
+ public:
+  /// Opens the file, and creates it readable by its owner only if it is missing. Throws
+  /// std::filesystem::filesystem_error.
+  explicit ProcessLock(const std::filesystem::path& file);
+
+  /// Returns false while another process has the lock, and never blocks. Throws std::filesystem::filesystem_error where
+  /// the file system can't lock.
+  bool take();
+
+  /// The process that has the lock, or `std::nullopt` if the file doesn't say: on a full disk it is empty.
+  std::optional<std::int64_t> holder() const;
+
+ private:
+  [[noreturn]] void fail(const char* what) const;
+
+  std::filesystem::path path_;
+  int descriptor_ = -1;
+};
+
+}  // namespace qv_core::platform
