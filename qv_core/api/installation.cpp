@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "qv_core/mcp/listen.hpp"
 #include "qv_core/platform/process_lock.hpp"
@@ -33,12 +34,16 @@ std::optional<std::int64_t> port_of(std::optional<std::int64_t> process, const f
 void wait_for(platform::ProcessLock& lock, const fs::path& install_dir, const Patience& patience) {
   const RealSeconds start = qv_sdk::real_monotonic();
   RealSeconds last_silent = start;  // when the holder was last seen not to listen
+  bool is_said = false;
   while (!lock.take()) {
     const auto holder = lock.holder();
     const auto port = port_of(holder, install_dir);
     const RealSeconds now = qv_sdk::real_monotonic();
     if (!port) {
       last_silent = now;
+      if (!std::exchange(is_said, true)) {
+        LOG.info("waiting for the last core of this installation to end");
+      }
     } else if (now - last_silent >= patience.with_one_that_listens) {
       throw InstallationInUse(
           fmt::format("the core of {} already runs, on http://localhost:{}", install_dir.string(), *port));
