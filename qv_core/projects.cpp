@@ -74,7 +74,19 @@ std::set<std::string_view> clean_tags(const std::vector<std::string>& typed) {
 /// No system takes a longer one, and every list would have to work on it.
 constexpr std::size_t LONGEST_PATH = 32'767;
 
-bool is_path(const std::string& typed) { return !text::has_nul(typed) && typed.size() <= LONGEST_PATH; }
+/// The folder as it is written, but for the white space around it. A relative one would lie wherever the core happens
+/// to be started.
+fs::path clean_destination(const fs::path& typed) {
+  const std::string written(text::trim(typed.string()));
+  const auto shown = [&] { return text::quote(text::cut(written, 100)); };
+  if (text::has_nul(written) || written.size() > LONGEST_PATH) {
+    throw ProjectError("not a folder: " + shown());
+  }
+  if (!picked_folder(written)) {
+    throw ProjectError("a folder has to be a full path, got " + shown());
+  }
+  return text::to_path(written);
+}
 
 /// A column that holds something of another kind counts as empty. One odd row mustn't cost the list, nor keep its
 /// project from being deleted.
@@ -252,11 +264,8 @@ void ProjectRepository::together(const std::function<void()>& changes) {
 awaitable<Project> ProjectRepository::create(NewProject project, std::optional<fs::path> destination,
                                              std::function<void(const Project&)> along) {
   const std::string name = clean_name(project.name);
-  if (destination && !is_path(destination->string())) {
-    throw ProjectError("not a folder: " + text::quote(text::cut(destination->string(), 100)));
-  }
   const std::string id = new_id();
-  fs::path folder = destination.value_or(surroundings_.downloads());
+  fs::path folder = destination ? clean_destination(*destination) : surroundings_.downloads();
   if (!destination && surroundings_.subfolders()) {
     folder /= foldername::folder_name_for(name, id);
   }

@@ -130,8 +130,8 @@ class ProjectRepository {
   /// Makes several changes one, which is whole or doesn't happen.
   void together(const std::function<void()>& changes);
 
-  /// Without a destination, the files go to the downloads folder. Makes no folder. What `along` writes to the core's
-  /// database is a part of the change.
+  /// The destination is a full path, as a person has typed it; without one, the files go to the downloads folder. Makes
+  /// no folder. What `along` writes to the core's database is a part of the change.
   awaitable<Project> create(NewProject project, std::optional<std::filesystem::path> destination,
                             std::function<void(const Project&)> along = {});
 

@@ -179,6 +179,11 @@ TEST_F(KeptThings, AProjectIsRefusedInWords) {
       {post, R"({"name": "a", "sources": "a.example"})", "sources must be a list"},
       {post, R"({"name": "a", "sources": ["a"], "tags": "holidays"})", "tags must be a list"},
       {post, R"({"name": "a", "sources": ["a"], "destination": "/a\u0000b"})", "not a folder: '/a\\\\x00b'"},
+      {post, R"({"name": "a", "sources": ["a"], "destination": "Photos"})",
+       "a folder has to be a full path, got 'Photos'"},
+      {post, R"({"name": "a", "sources": ["a"], "destination": "C:\\Users\\x"})",
+       R"(a folder has to be a full path, got 'C:\\\\Users\\\\x')"},
+      {patch, R"({"plugin_id": null, "settings": {}})", "project '" + id + "' has no plugin to configure"},
       {patch, R"({"name": "b", "plugin_id": "../../x"})", "no plugin '../../x' is installed"},
       {patch, R"({"name": "b", "tags": null})", "tags must be a list"},
       {patch, R"({"name": "b", "settings": []})", "settings must be an object"},
@@ -191,7 +196,7 @@ TEST_F(KeptThings, AProjectIsRefusedInWords) {
   const Json project = ask("GET /api/projects/" + id);
   EXPECT_EQ(repr(JsonArray{project["name"], project["plugin_id"], project["warnings"]}), "['a', None, ['no_plugin']]");
 
-  ask(patch, R"({"plugin_id": "site"})");
+  EXPECT_EQ(repr(ask(patch, R"({"plugin_id": "site", "settings": {"height": 1080}})")["settings"]), "{'height': 1080}");
   fs::remove_all(home.path() / "install/plugins/site");
   ask("POST /api/plugins/refresh");
   const Json orphan = ask(patch, R"({"plugin_id": "site", "settings": {"height": 720}})");

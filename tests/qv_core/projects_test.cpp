@@ -252,7 +252,7 @@ TEST_F(Projects, LieWhereThePersonSaidAndTravelWithAPortableInstallation) {
     EXPECT_EQ(co_await place("Pics: 1/2", {}), "downloads/Pics 1 2");
     EXPECT_EQ(co_await place("???", {}), "downloads/ID");
     EXPECT_EQ(co_await place("a", root + "/stick/x/../y"), "y");
-    EXPECT_EQ(co_await place("a", root + "/elsewhere"), root + "/elsewhere");
+    EXPECT_EQ(co_await place("a", " " + root + "/elsewhere "), root + "/elsewhere");
   };
   loop.run(work());
   EXPECT_EQ(projects.with_source(" https://a.example ").size(), 4);

@@ -8,6 +8,7 @@
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/strings.hpp"
 #include "qv_sdk/commands.hpp"
+#include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::api {
@@ -149,7 +150,7 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
        .settings = chosen,
        .section_settings = answered,
        .tags = tags == nullptr ? std::vector<std::string>() : texts_in(*tags)},
-      destination.empty() ? std::nullopt : std::optional(text::to_path(destination)), remember);
+      text::is_blank(destination) ? std::nullopt : std::optional(text::to_path(destination)), remember);
   if (plugin_id) {
     // Only what a plug-in has found is asked for: from the request, it could be any address.
     if (std::string preview = core.questions.preview_for(*plugin_id, project.sources); !preview.empty()) {
@@ -183,11 +184,11 @@ awaitable<JsonObject> update_project(const Call& call, std::string project_id, J
     if (const Json* const description = body.find("description")) {
       core.projects.set_description(project_id, optional_text(*description));
     }
+    if (body.contains("plugin_id")) {  // before the settings, which are for this one
+      core.projects.set_plugin(project_id, plugin_id);
+    }
     if (settings != nullptr || sections != nullptr) {
       update_settings(core, project_id, settings, sections);
-    }
-    if (body.contains("plugin_id")) {
-      core.projects.set_plugin(project_id, plugin_id);
     }
   });
   co_return co_await answer_about(core, core.projects.get(project_id), std::move(locale));

@@ -10,7 +10,7 @@ awaitable<qv_sdk::text::JsonObject> get_project(const Call& call, std::string pr
 /// The end of the new-project wizard. What was chosen is remembered for the next project.
 awaitable<qv_sdk::text::JsonObject> create_project(const Call& call, qv_sdk::text::JsonObject body, std::string locale);
 
-/// Changes what the body names, member by member. A refusal leaves what went before it.
+/// Changes what the body names, all of it or nothing. Settings that come with a plug-in are for that plug-in.
 awaitable<qv_sdk::text::JsonObject> update_project(const Call& call, std::string project_id,
                                                    qv_sdk::text::JsonObject body, std::string locale);
 
