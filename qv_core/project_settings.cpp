@@ -1,5 +1,8 @@
 #include "qv_core/project_settings.hpp"
 
+#include <algorithm>
+#include <iterator>
+
 #include "qv_core/settings/checks.hpp"
 #include "qv_core/storage/stored_json.hpp"
 
@@ -25,6 +28,17 @@ JsonObject representable(JsonObject values, const std::unordered_map<std::string
     return field != fields.end() && !settings::representable(field->second, member.value);
   });
   return JsonObject(std::move(members));
+}
+
+/// For objects of which a client decides how many members they have.
+using ByName = std::map<std::string_view, const Json*>;
+
+ByName by_name(const JsonObject& values) {
+  ByName members;
+  for (const auto& [name, value] : values) {
+    members.emplace(name, &value);
+  }
+  return members;
 }
 
 }  // namespace
@@ -110,13 +124,35 @@ void ProjectSettings::replace(std::string_view project_id, std::string_view plug
                               const std::optional<JsonObject>& settings, const std::optional<JsonObject>& sections) {
   StoredSettings next = stored(project_id, plugin_id);
   if (settings) {
-    next.settings = replaced(next.settings, *settings, secrecy_of(schemas_(plugin_id)), sealer_);
+    next.settings = replaced_settings(plugin_id, next.settings, *settings);
   }
   next.sections.update(object_of(sections.value_or(JsonObject()), [&](const std::string& id, const Json& answers) {
     return replaced(or_empty<JsonObject>(next.sections[id]), or_empty<JsonObject>(answers),
                     answers_.secrecy_of(plugin_id, id), sealer_);
   }));
   write(project_id, plugin_id, next);
+}
+
+JsonObject ProjectSettings::replaced_settings(std::string_view plugin_id, const JsonObject& stored,
+                                              const JsonObject& sent) const {
+  const JsonObject values = Reading(*this).settings(std::string(plugin_id), stored).whole();
+  const ByName shown = by_name(values);
+  const ByName given = by_name(sent);
+  const auto is_as_shown = [&](const std::string& key, const Json& value) {
+    const auto before = shown.find(key);
+    return before != shown.end() && equal_by_value(*before->second, value);
+  };
+  std::vector<JsonMember> meant;
+  std::ranges::copy_if(sent, std::back_inserter(meant),
+                       [&](const JsonMember& member) { return !is_as_shown(member.name, member.value); });
+  std::vector<JsonMember> kept;
+  std::ranges::copy_if(stored, std::back_inserter(kept), [&](const JsonMember& member) {
+    const auto answer = given.find(member.name);
+    return answer == given.end() ? !shown.contains(member.name) : is_as_shown(member.name, *answer->second);
+  });
+  JsonObject next = replaced(stored, JsonObject(std::move(meant)), secrecy_of(schemas_(plugin_id)), sealer_);
+  next.update(JsonObject(std::move(kept)));
+  return next;
 }
 
 }  // namespace qv_core

@@ -42,12 +42,17 @@ class ProjectSettings {
   /// Sections that aren't named stay as they are.
   void write(std::string_view project_id, std::string_view plugin_id, const StoredSettings& settings);
 
-  /// Replaces the settings, if there are any, and each section that is named, but for the secrets that they lack.
+  /// Replaces the settings, if there are any, and each section that is named. What a form couldn't send back stays: the
+  /// secrets that it lacks, and what its fields can't hold today. A setting that is sent as it was shown isn't changed,
+  /// and so never becomes a copy of today's default.
   void replace(std::string_view project_id, std::string_view plugin_id,
                const std::optional<qv_sdk::text::JsonObject>& settings,
                const std::optional<qv_sdk::text::JsonObject>& sections);
 
  private:
+  qv_sdk::text::JsonObject replaced_settings(std::string_view plugin_id, const qv_sdk::text::JsonObject& stored,
+                                             const qv_sdk::text::JsonObject& sent) const;
+
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;
   const RememberedAnswers& answers_;

@@ -35,9 +35,8 @@ void make_picked_folder(const Json& value) {
 }  // namespace
 
 awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
-  // A dialog sends all that it shows, and an unchanged folder is no pick: it may wait for its disk.
-  const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only &&
-                                values[DOWNLOADS_DIR] != settings_.store().get(CORE, DOWNLOADS_DIR);
+  values = settings_.store().touched(owner, std::move(values));
+  const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only;
   const JsonObject sound =
       co_await pool_.run([is_folder_picked, schema = settings_.store().registry().schema_of(owner), owner, values] {
         if (is_folder_picked) {

@@ -83,8 +83,7 @@ TEST_F(KeptThings, SettingsAreSavedWholeAndOutlastARestart) {
   EXPECT_EQ(say(patch, "{}"), R"(400 {"detail":"values must be an object"})");
   EXPECT_EQ(say("POST /api/settings/core/reset", "{}"), R"(400 {"detail":"core has no setting named ''"})");
   EXPECT_EQ(rows("core"), "[0]");
-  JsonObject shown = ask("GET /api/settings")["owners"].as<JsonArray>().at(0)["values"].as<JsonObject>();
-  shown.erase("language");  // its default is none of its options
+  const Json shown = ask("GET /api/settings")["owners"].as<JsonArray>().at(0)["values"];
   EXPECT_EQ(repr(ask(patch, write_json(JsonObject{{"values", shown}}, COMPACT))["changed"]), "[]");
   EXPECT_EQ(repr(ask(patch, R"({"values": {"max_runs": 3, "port": 8765}})")["changed"]), "['max_runs']");
   EXPECT_EQ(repr(ask("PATCH /api/settings/plugin:site", R"({"values": {"key": "S3CRET"}})")),

@@ -132,6 +132,25 @@ TEST_F(Projects, ShowWhatThePlugInOfTodayCanHoldAndForgetNothing) {
             "project '" + id + "' has no plugin to configure");
 }
 
+TEST_F(Projects, TakeAFormThatIsSentBackForNoChange) {
+  declare("a", R"({"id": "size", "type": "choice", "label": "l", "default": "m", "options": [{"value": "m"}]},
+                  {"id": "kind", "type": "choice", "label": "l", "options": [{"value": "m"}]},
+                  {"id": "count", "type": "integer", "label": "l", "default": 2},
+                  {"id": "speed", "type": "integer", "label": "l"})");
+  const std::string id =
+      create({.plugin_id = "a", .settings = object(R"({"size": "xl", "kind": "xl", "speed": 5, "gone": 1})")}).id;
+  const auto after = [&](const JsonObject& sent) {
+    projects.set_settings(id, sent, {});
+    return table(core_db, "SELECT settings FROM project_settings");
+  };
+  const JsonObject shown = projects.get(id).settings.open;
+  EXPECT_EQ(repr(shown), "{'size': 'm', 'count': 2, 'speed': 5, 'gone': 1}");
+  EXPECT_EQ(after(shown), R"('{"size": "xl", "kind": "xl", "speed": 5, "gone": 1}')"
+                          "\n");
+  EXPECT_EQ(after(object(R"({"size": "m", "count": 3})")), R"('{"count": 3, "size": "xl", "kind": "xl"}')"
+                                                           "\n");
+}
+
 TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
   declare("a", R"({"id": "password", "type": "secret", "label": "l"})");
   remembered.remember("a", {}, {{"login", {"token"}}});

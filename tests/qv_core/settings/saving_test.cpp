@@ -106,6 +106,13 @@ TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored
       EXPECT_EQ(table(core_db, "SELECT key, value FROM setting"), rows) << values;
     }
     EXPECT_TRUE(fs::is_directory(folder));
+
+    // What nobody has touched isn't judged again.
+    core_db.execute(
+        R"(INSERT INTO setting VALUES ('core', 'ffmpeg_path', '"/moved"'), ('core', 'language', '"gone"'))");
+    EXPECT_EQ(co_await save(core, R"({"ffmpeg_path": "/moved", "language": "gone", "max_runs": 3})"), "['max_runs']");
+    EXPECT_THAT(co_await save(core, R"({"ffmpeg_path": "/moved", "language": "other"})"),
+                testing::StartsWith("language: must be one of "));
     EXPECT_EQ(judged, 0);
     EXPECT_EQ(co_await save(plugin, R"({"key": "S3CRET", "speed": 2})"), "['key', 'speed']");
     EXPECT_EQ(judged, 1);
