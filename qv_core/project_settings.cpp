@@ -100,6 +100,16 @@ StoredSettings ProjectSettings::stored(std::string_view project_id, std::string_
   return resealed(plugin_id, stored);
 }
 
+std::map<std::string, Values> ProjectSettings::answers(std::string_view project_id,
+                                                       const std::string& plugin_id) const {
+  Reading reading(*this);
+  std::map<std::string, Values> answers;
+  for (const auto& [id, section] : stored(project_id, plugin_id).sections) {
+    answers.emplace(id, reading.section(plugin_id, id, section.as<JsonObject>()));
+  }
+  return answers;
+}
+
 StoredSettings ProjectSettings::resealed(std::string_view plugin_id, const StoredSettings& stored) const {
   return {settings::resealed(stored.settings, secrecy_of(schemas_(plugin_id)), sealer_),
           object_of(stored.sections, [&](const std::string& id, const Json& answers) {

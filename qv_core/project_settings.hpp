@@ -36,7 +36,10 @@ class ProjectSettings {
   /// What lies there.
   StoredSettings stored(std::string_view project_id, std::string_view plugin_id) const;
 
-  /// With those secrets sealed that an older version has stored as they were.
+  /// The answers about the address, by section.
+  std::map<std::string, settings::Values> answers(std::string_view project_id, const std::string& plugin_id) const;
+
+  /// With those secrets sealed that were stored before anybody knew that they are some.
   StoredSettings resealed(std::string_view plugin_id, const StoredSettings& stored) const;
 
   /// Sections that aren't named stay as they are.

@@ -122,6 +122,12 @@ class ProjectRepository {
 
   StoredSettings stored_settings(const Project& project) const;
 
+  /// The answers that the project has for this plug-in, by section, whether or not it is the project's own. None for an
+  /// unknown project.
+  std::map<std::string, settings::Values> answers_for(std::string_view id, const std::string& plugin_id) const {
+    return settings_.answers(id, plugin_id);
+  }
+
   /// A destination inside a portable installation is stored relative to it, and so travels along.
   std::filesystem::path load_destination(std::string_view stored) const;
 

@@ -14,18 +14,21 @@ namespace text = qv_sdk::text;
 using qv_sdk::SettingField;
 using settings::Keys;
 using settings::Secrecy;
+using settings::without_secrets;
 using storage::read_stored_object;
 using storage::Row;
 using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
-  std::vector<text::JsonMember> shown;
-  std::ranges::copy_if(values, std::back_inserter(shown),
-                       [&](const text::JsonMember& member) { return !secrecy.covers(member.name, member.value); });
-  return JsonObject(std::move(shown));
+/// The list of secrets is null until a form was seen. A damaged one says nothing either, and so gives nothing away.
+Secrecy secrecy_in(const Row& row, std::string_view plugin_id) {
+  const Json listed = storage::read_stored(row, "secrets", plugin_id);
+  const std::vector<std::string> keys = texts_in(listed);
+  return {.secret = {keys.begin(), keys.end()}, .has_form = listed.is<JsonArray>()};
 }
+
+Json listed_secrets(const Secrecy& secrecy) { return secrecy.has_form ? Json(text::array_of(secrecy.secret)) : Json(); }
 
 bool is_rememberable(const SettingField& field) { return field.remember && !field.is_secret(); }
 
@@ -38,79 +41,74 @@ Secrecy secrecy_of(const std::optional<std::vector<SettingField>>& form) {
 std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_view plugin_id) const {
   std::map<std::string, settings::Values> answers;
   for (auto& [id, section] : sections_of(plugin_id)) {
-    answers.emplace(id, settings::opened(std::move(section.stored), section.secrecy, sealer_));
+    if (!section.stored.empty()) {
+      answers.emplace(id, settings::opened(std::move(section.stored), section.secrecy, sealer_));
+    }
   }
   return answers;
 }
 
 Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
-  Secrecy secrecy;
   for (const Row& row : db_.query("SELECT secrets FROM remembered_answer WHERE plugin_id = ? AND section_id = ?",
                                   plugin_id, section_id)) {
-    const Json listed = storage::read_stored(row, "secrets", plugin_id);
-    secrecy.has_form = listed.is<JsonArray>();
-    std::ranges::transform(text::or_empty<JsonArray>(listed), std::inserter(secrecy.secret, secrecy.secret.end()),
-                           text::to_text);
+    return secrecy_in(row, plugin_id);
   }
-  return secrecy;
+  return Section().secrecy;
 }
 
 std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of(std::string_view plugin_id) const {
   std::map<std::string, Section> sections;
-  for (const Row& row :
-       db_.query("SELECT section_id, settings FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
-    const auto id = row.get<std::string>("section_id");
-    sections.emplace(id, Section{read_stored_object(row, "settings", plugin_id), secrecy_of(plugin_id, id)});
+  for (const Row& row : db_.query("SELECT * FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
+    sections.emplace(row.get<std::string>("section_id"),
+                     Section{read_stored_object(row, "settings", plugin_id), secrecy_in(row, plugin_id)});
   }
   return sections;
 }
 
-void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& sections,
-                                 const std::map<std::string, Keys>& secrets) {
+void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& sections) {
   auto known = sections_of(plugin_id);
-  std::set<std::string> named;
-  for (const auto& [id, keys] : secrets) {
-    known[id].secrecy.secret.insert(keys.begin(), keys.end());
-    named.insert(id);
-  }
   for (const auto& [id, answers] : sections) {
     Section& section = known[id];
     section.stored.update(settings::sealed(text::or_empty<JsonObject>(answers), section.secrecy, sealer_));
-    named.insert(id);
+    if (!section.stored.empty()) {
+      store(plugin_id, id, section);
+    }
   }
-  for (const std::string& id : named) {
-    store(plugin_id, id, known[id]);
+}
+
+// Forms are asked for far more often than they change, and nobody should have to wait for the disk then.
+void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
+  auto known = sections_of(plugin_id);
+  for (const qv_sdk::SettingSection& asked : form) {
+    Section& section = known[asked.id];
+    const Json before = listed_secrets(section.secrecy);
+    Secrecy of_today = settings::secrecy_of(asked.fields);
+    of_today.secret.merge(section.secrecy.secret);
+    section.secrecy = std::move(of_today);
+    if (listed_secrets(section.secrecy) != before) {
+      store(plugin_id, asked.id, section);
+    }
   }
 }
 
 void RememberedAnswers::store(std::string_view plugin_id, std::string_view id, const Section& section) {
-  Keys keys = section.secrecy.secret;
-  if (!section.secrecy.has_form) {  // the damaged list becomes one of all that it may have held
-    std::ranges::transform(section.stored, std::inserter(keys, keys.end()), &text::JsonMember::name);
-  }
-  if (section.stored.empty() && keys.empty()) {
-    return;
-  }
-  const std::string answers = storage::stored_text(settings::resealed(section.stored, {keys}, sealer_));
-  const std::string secrets = storage::stored_text(text::array_of(keys));
-  // Forms are asked for far more often than they change, and nobody should have to wait for the disk then.
-  const bool is_known = db_.value<bool>(
-      "SELECT EXISTS (SELECT 1 FROM remembered_answer WHERE plugin_id = ? AND section_id = ? AND settings = ? AND "
-      "secrets = ?)",
-      plugin_id, id, answers, secrets);
-  if (!is_known) {
-    db_.execute(
-        "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
-        "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets",
-        plugin_id, id, answers, secrets);
-  }
+  const auto& [stored, secrecy] = section;
+  db_.execute(
+      "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
+      "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets",
+      plugin_id, id, storage::stored_text(settings::resealed(stored, secrecy, sealer_)),
+      storage::stored_text(listed_secrets(secrecy)));
 }
 
 JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObject& sections) const {
-  auto known = all_for(plugin_id);
+  auto known = sections_of(plugin_id);
   std::vector<text::JsonMember> filled;
   for (const auto& [id, given] : sections) {
-    JsonObject answers = std::move(known[id].secret);
+    Section& section = known[id];
+    JsonObject answers;
+    for (const std::string& key : section.secrecy.secret) {  // no form has withheld any other
+      answers.set_present({{key, sealer_.open(section.stored.take(key)).value_or(Json())}});
+    }
     answers.update(text::or_empty<JsonObject>(given));
     if (!answers.empty()) {
       filled.push_back({id, std::move(answers)});

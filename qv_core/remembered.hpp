@@ -28,21 +28,23 @@ class RememberedAnswers {
 
   std::map<std::string, settings::Values> all_for(std::string_view plugin_id) const;
 
-  /// What the section's form has ever said. Only the worker knows the form, and there is no time to ask it while a
-  /// project is created.
+  /// What the section's forms have ever said: only the worker knows the form, and there is no time to ask it while a
+  /// project is created. Until one was seen, every answer counts as a secret.
   settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const;
 
-  /// Takes in the answers, an object for each section, and the secret keys of sections. Whatever isn't named stays.
-  void remember(std::string_view plugin_id, const qv_sdk::text::JsonObject& sections,
-                const std::map<std::string, settings::Keys>& secrets = {});
+  /// Takes in the answers, an object for each section. Whatever isn't named stays.
+  void remember(std::string_view plugin_id, const qv_sdk::text::JsonObject& sections);
+
+  /// Takes in which fields of a form are secrets. They stay that, whatever a later form says.
+  void learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form);
 
   /// The answers with those secrets that a form couldn't send back, and without sections that are empty.
   qv_sdk::text::JsonObject fill_in(std::string_view plugin_id, const qv_sdk::text::JsonObject& sections) const;
 
  private:
   struct Section {
-    qv_sdk::text::JsonObject stored;
-    settings::Secrecy secrecy;
+    qv_sdk::text::JsonObject stored{};
+    settings::Secrecy secrecy{.has_form = false};
   };
 
   std::map<std::string, Section> sections_of(std::string_view plugin_id) const;

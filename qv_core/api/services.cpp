@@ -109,6 +109,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                 .on_changed = std::bind_front(&CoreServices::announce, this),
                 .until_durable = std::bind_front(&CoreServices::until_durable, this),
                 .before_drop = std::bind_front(&thumbs::ThumbQueue::release, &thumbs)}),
+      form_secrets(core_db, sealer, remembered, std::bind_front(&CoreServices::settings_fields, this), projects),
       trash(core_db, projects, [this] { return trash_limit(); }),
       bookmarks(core_db, events),
       lifetime(core_db),
@@ -190,6 +191,7 @@ void CoreServices::start(const loop::Executor& executor) {
   }
   engine_updates.start();
   catalog.start();
+  background.start(form_secrets.apply_all());
   background.start(projects.finish_deletions());
   background.start(run::count_uncounted_projects(projects, pool, paths));
   room_keeping.start(executor);

@@ -12,6 +12,7 @@
 #include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/engines/updater.hpp"
 #include "qv_core/events.hpp"
+#include "qv_core/form_secrets.hpp"
 #include "qv_core/lifetime.hpp"
 #include "qv_core/messaging/methods.hpp"
 #include "qv_core/paths.hpp"
@@ -108,6 +109,7 @@ class CoreServices {
   RememberedSettings remembered_settings;
   DomainMemory domain_memory;
   ProjectRepository projects;
+  FormSecrets form_secrets;
   TrashRepository trash;
   bookmarks::Bookmarks bookmarks;
   Lifetime lifetime;

@@ -1,5 +1,8 @@
 #include "qv_core/settings/values.hpp"
 
+#include <algorithm>
+#include <iterator>
+
 namespace qv_core::settings {
 namespace {
 
@@ -17,6 +20,12 @@ Json sealed_if_possible(const Json& value, Sealer& sealer) {
   } catch (const qv_sdk::SealingFailed&) {
     return value;
   }
+}
+
+/// Stays sealed when it can't be opened, or would look sealed all the same.
+Json plain_if_possible(const Json& stored, Sealer& sealer) {
+  const auto plain = sealer.open(stored);
+  return plain && !is_sealed(*plain) ? *plain : stored;
 }
 
 }  // namespace
@@ -74,9 +83,19 @@ JsonObject sealed(const JsonObject& sent, const Secrecy& secrecy, Sealer& sealer
 
 JsonObject resealed(const JsonObject& stored, const Secrecy& secrecy, Sealer& sealer) {
   return object_of(stored, [&](const std::string& key, const Json& value) {
-    const bool is_to_seal = !is_sealed(value) && secrecy.covers(key, value);
-    return is_to_seal ? sealed_if_possible(value, sealer) : value;
+    if (secrecy.covers(key, value) == is_sealed(value)) {
+      return value;
+    }
+    return is_sealed(value) ? plain_if_possible(value, sealer) : sealed_if_possible(value, sealer);
   });
+}
+
+JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
+  std::vector<JsonMember> shown;
+  std::ranges::copy_if(values, std::back_inserter(shown), [&](const JsonMember& member) {
+    return !secrecy.covers(member.name, member.value) && !is_sealed(member.value);
+  });
+  return JsonObject(std::move(shown));
 }
 
 JsonObject replaced(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {

@@ -27,8 +27,8 @@ struct Values {
   void update(Values others);
 };
 
-/// Which settings are secrets, as their form says. Where it says nothing, a sealed value is one. And while there is no
-/// form, because its plug-in is gone or its record is damaged, everything is.
+/// Which settings are secrets, as their form says. Of a setting that isn't on the form, a sealed value is one. While
+/// nobody knows the form, because none was seen yet, its plug-in is gone or its record is damaged, everything is.
 struct Secrecy {
   Keys secret{};
   Keys open{};
@@ -47,9 +47,13 @@ Values opened(qv_sdk::text::JsonObject stored, const Secrecy& secrecy, qv_sdk::S
 /// What goes to the disk for values that somebody has sent.
 qv_sdk::text::JsonObject sealed(const qv_sdk::text::JsonObject& sent, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
 
-/// What the disk has, with those secrets sealed that an older version has stored as they were.
+/// What the disk has, as the form of today wants it there: secrets sealed, which may have been stored before anybody
+/// knew that they are some, and open values plain, so that they outlast the key.
 qv_sdk::text::JsonObject resealed(const qv_sdk::text::JsonObject& stored, const Secrecy& secrecy,
                                   qv_sdk::Sealer& sealer);
+
+/// The values that anybody may see.
+qv_sdk::text::JsonObject without_secrets(const qv_sdk::text::JsonObject& values, const Secrecy& secrecy);
 
 /// What goes to the disk in the place of all that is `stored`. The secrets that are missing from `sent` stay: a form
 /// was never given those, and can't send them back. A secret that is sent, be it empty, is meant.

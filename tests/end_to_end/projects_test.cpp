@@ -208,8 +208,8 @@ TEST_F(KeptThings, AProjectIsRefusedInWords) {
   EXPECT_EQ(repr(ask("GET /api/projects/" + id)["settings"]), "{'height': 720}");
 
   qv_core::storage::open_core_db(core->install_dir)
-      .execute(R"(INSERT INTO project_section_settings VALUES (?, 'site', 'odd', '{"n": NaN}'))", id);
-  EXPECT_THAT(say("GET /api/projects"), HasSubstr(R"({"odd":{"n":null}})")) << "which a browser reads";
+      .execute(R"(UPDATE project_settings SET settings = '{"n": NaN}' WHERE project_id = ?)", id);
+  EXPECT_THAT(say("GET /api/projects"), HasSubstr(R"("settings":{"n":null})")) << "which a browser reads";
 }
 
 TEST_F(KeptThings, ThePortableOnesMoveAndTheTrashHasItsLimit) {

@@ -157,6 +157,57 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
   }
 }
 
+TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
+  install(home, "albums", R"(
+ def ask_about(self, ctx, url, answers=None, *, wizard=False):
+  login = answers.get("login", {})
+  fields = [SettingField("user", "string", default=login.get("word"), label="u"), SettingField("word", "secret", label="w")]
+  if login.get("word") == "TERC3S"[::-1]:
+   fields.append(SettingField("album", "choice", label="a", options=[{"value": "album of " + login.get("user", "nobody")}]))
+  return AskAbout(url, [SettingSection("login", "l", fields=fields)]))",
+          R"("per_address_settings": true)");
+  core.emplace(home.path());
+  std::string heard;
+  const auto say = [&](const std::string& request, const std::string& body = "") {
+    const Json answer = ask(request, body);
+    heard += repr(answer);
+    return answer;
+  };
+  const auto create = [&](const std::string& answers) {
+    const std::string project = R"({"name": "a", "sources": ["a"], "plugin_id": "albums", "section_settings": )";
+    return to_text(say("POST /api/projects", project + answers + "}")["id"]);
+  };
+  /// Whether the password is filled, and the albums.
+  const auto form = [&](const std::string& more) {
+    const Json form = say("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a")" + more + "}");
+    const JsonArray fields = form["sections"].as<JsonArray>().at(0)["fields"].as<JsonArray>();
+    return repr(fields.at(1)["filled"]) + (fields.size() > 2 ? ' ' + repr(fields[2]["options"]) : "");
+  };
+  const auto of = [](const std::string& id) { return R"(, "project_id": ")" + id + '"'; };
+
+  // As a script does, before anybody has seen the form.
+  const std::string mine = create(R"({"login": {"user": "me", "word": "S3CRET"}})");
+  const std::string open = create(R"({"login": {"user": "you"}})");
+  const auto answers_of = [&](const std::string& id) {
+    return repr(say("GET /api/projects/" + id)["section_settings"]);
+  };
+  EXPECT_EQ(answers_of(mine), "{'login': {}}");
+  EXPECT_EQ(form(of(mine)), "True [{'value': 'album of me'}]");
+  EXPECT_EQ(answers_of(mine) + answers_of(open), "{'login': {'user': 'me'}}{'login': {'user': 'you'}}");
+
+  EXPECT_EQ(form(of(open)), "None");
+  EXPECT_EQ(form(of(mine) + R"(, "answers": {"login": {"user": "us"}})"), "True [{'value': 'album of us'}]");
+  EXPECT_EQ(form(of(mine) + R"(, "answers": {"login": {"word": "typed anew"}})"), "True");
+  EXPECT_EQ(form(R"(, "answers": {"login": {"user": "us"}})"), "True [{'value': 'album of us'}]");
+  EXPECT_EQ(repr(say("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a", "project_id": "x"})")),
+            "{'detail': 'no project x'}");
+  EXPECT_EQ(status, 404);
+
+  EXPECT_THAT(heard, Not(HasSubstr("S3CRET")));
+  core->stop();
+  EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
+}
+
 TEST_F(QuestionsToACore, AboutAnAddressGoOnlyToAPlugInThatWantsThem) {
   install(home, "plain", "\n pass");
   install(home, "broken", "\n def ask_about(self, ctx, url, answers=None, *, wizard=False): os._exit(1)",

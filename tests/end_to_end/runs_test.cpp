@@ -284,7 +284,7 @@ TEST_F(Runs, TheNextCoreWaitsUntilTheLastOneAndItsWorkersHaveEnded) {
   core.emplace(home.path());
   start(project("one", "frozen"));
   wait_until([&] { return exists(file("one", "ready")); });
-  const pid_t worker = std::stoi(qv_sdk::read_file(file("one", "ready")));
+  const pid_t worker = children()["--run-worker"].at(0);
   core->tie.writing = {};  // it frees its port at once, and gives the worker its time to leave
   const RunningCore next(home.path());
   EXPECT_TRUE(core->process.has_ended());

@@ -5,6 +5,7 @@
 
 #include <regex>
 
+#include "qv_core/form_secrets.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/trash.hpp"
@@ -80,9 +81,12 @@ class Projects : public testing::Test {
   /// With the secrets after a bar.
   static std::string shown(const settings::Values& values) { return repr(values.open) + '|' + repr(values.secret); }
 
+  static std::vector<qv_sdk::SettingSection> form(const std::string& id, const std::string& fields) {
+    return qv_sdk::parse_sections(
+        qv_sdk::text::read_json(R"([{"id": ")" + id + R"(", "label": "l", "fields": [)" + fields + "]}]"));
+  }
   void declare(const std::string& plugin_id, const std::string& fields) {
-    declared[plugin_id] = flat(
-        qv_sdk::parse_sections(qv_sdk::text::read_json(R"([{"id": "s", "label": "l", "fields": [)" + fields + "]}]")));
+    declared[plugin_id] = flat(form("s", fields));
   }
   std::optional<std::vector<qv_sdk::SettingField>> schema(std::string_view plugin_id) {
     const auto found = declared.find(plugin_id);
@@ -113,6 +117,7 @@ class Projects : public testing::Test {
                                 at_flush();
                                 co_return;
                               }}};
+  FormSecrets form_secrets{core_db, sealer, remembered, schemas, projects};
   std::optional<std::int64_t> limit = 2;
   TrashRepository trash{core_db, projects, [this] { return limit; }};
 };
@@ -151,9 +156,55 @@ TEST_F(Projects, TakeAFormThatIsSentBackForNoChange) {
                                                            "\n");
 }
 
+TEST_F(Projects, ShowAnAnswerOnceAFormHasCalledItOpen) {
+  const std::string answers = R"({"password": "S3CRET", "user": "me", "unasked": "S3CRET"})";
+  const std::string id = create({.plugin_id = "a", .section_settings = object(R"({"login": )" + answers + "}")}).id;
+  const auto login = [&] { return shown(projects.get(id).section_settings.at("login")); };
+  const auto stored = [&] {
+    return table(core_db,
+                 "SELECT settings FROM project_section_settings UNION ALL SELECT settings FROM remembered_answer "
+                 "UNION ALL SELECT section_settings FROM deleted_project "
+                 "UNION ALL SELECT section_settings FROM domain_choice");
+  };
+  const auto count = [&](const std::string& text) {
+    const std::regex wanted(text);
+    const std::string rows = stored();
+    return std::distance(std::sregex_iterator(rows.begin(), rows.end(), wanted), std::sregex_iterator());
+  };
+  EXPECT_EQ(login(), "{}|{'password': 'S3CRET', 'user': 'me', 'unasked': 'S3CRET'}");
+  EXPECT_EQ(count("S3CRET|me"), 0);
+
+  changes.clear();
+  const auto asked = form("login", R"({"id": "password", "type": "secret", "label": "l"},
+                                      {"id": "user", "type": "string", "label": "l"})");
+  form_secrets.learn("a", asked);
+  const std::string known = "{'user': 'me'}|{'password': 'S3CRET', 'unasked': 'S3CRET'}";
+  EXPECT_EQ(login(), known);
+  EXPECT_EQ(count("S3CRET"), 0);
+  EXPECT_EQ(count(R"("user": "me")"), 1) << "which outlasts the key";
+  form_secrets.learn("a", asked);
+  EXPECT_THAT(changes, ElementsAre("updated"));
+
+  // As an older version has left it.
+  const std::string left = R"({"password": "S3CRET", "user": "me"})";
+  remembered.remember("a", object(R"({"login": {}, "site": {"x": 1}})"));
+  trash.remember(projects.get(id), false);
+  core_db.execute("INSERT INTO domain_choice (host, plugin_id) VALUES ('site.example', 'a')");
+  core_db.execute("UPDATE project_section_settings SET settings = ?", left);
+  core_db.execute("UPDATE remembered_answer SET settings = ?", left);
+  for (const char* table : {"deleted_project", "domain_choice"}) {
+    core_db.execute(fmt::format("UPDATE {} SET section_settings = ?", table), R"({"login": )" + left + "}");
+  }
+  loop.run(form_secrets.apply_all());
+  EXPECT_EQ(login(), "{'user': 'me'}|{'password': 'S3CRET'}");
+  EXPECT_EQ(count("S3CRET"), 0);
+  EXPECT_EQ(count(R"("user": "me")"), 4) << "and not in the section that no form has had";
+}
+
 TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
   declare("a", R"({"id": "password", "type": "secret", "label": "l"})");
-  remembered.remember("a", {}, {{"login", {"token"}}});
+  remembered.learn("a", form("login", R"({"id": "token", "type": "secret", "label": "l"},
+                                         {"id": "user", "type": "string", "label": "l"})"));
   const std::string id = create({.plugin_id = "a",
                                  .settings = object(R"({"password": "S3CRET", "b": 1})"),
                                  .section_settings = object(R"({"login": {"token": "S3CRET", "user": "me"}})")})
@@ -211,7 +262,8 @@ TEST_F(Projects, TakeEverythingForASecretWhileNobodyCanTell) {
   core_db.execute(R"(INSERT INTO remembered_answer VALUES ('a', 's', '{"k": "old"}', '["k')"
                   ")");
   remembered.remember("a", object(R"({"s": {"m": "S3CRET"}})"));
-  EXPECT_EQ(table(core_db, "SELECT secrets, settings LIKE '%S3CRET%' FROM remembered_answer"), "'[\"k\", \"m\"]' 0\n");
+  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{}|{'k': 'old', 'm': 'S3CRET'}");
+  EXPECT_EQ(table(core_db, "SELECT settings LIKE '%old%' OR settings LIKE '%S3CRET%' FROM remembered_answer"), "0\n");
 }
 
 TEST_F(Projects, AreListedWhateverOneOddRowHolds) {
@@ -354,8 +406,13 @@ TEST_F(Projects, GoToATrashThatKeepsTheLastOnes) {
 
 TEST_F(Projects, LeaveAMemoryForTheNextOne) {
   // Answers are merged key by key, and a form gets none of the secrets.
-  remembered.remember("a", object(R"({"s": {"x": 1, "k": "S3CRET"}, "t": {}})"), {{"s", {"k"}}, {"u", {}}});
-  remembered.remember("a", object(R"({"s": {"y": ""}})"), {{"s", {"m"}}});
+  const auto learn = [&](const std::string& fields) { remembered.learn("a", form("s", fields)); };
+  const std::string secret = R"({"id": "k", "type": "secret", "label": "l"})";
+  remembered.remember("a", object(R"({"s": {"x": 1, "k": "S3CRET"}, "t": {}})"));
+  EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {}})"))), "{}") << "no form has withheld any";
+  learn(secret + R"(, {"id": "x", "type": "integer", "label": "l"})");
+  learn(R"({"id": "m", "type": "secret", "label": "l"}, {"id": "k", "type": "string", "label": "l"})");
+  remembered.remember("a", object(R"({"s": {"y": ""}})"));
   EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1, 'y': ''}|{'k': 'S3CRET'}");
   EXPECT_EQ(table(core_db, "SELECT section_id, secrets, settings LIKE '%S3CRET%' FROM remembered_answer"),
             "'s' '[\"k\", \"m\"]' 0\n");

@@ -8,6 +8,7 @@
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/strings.hpp"
 #include "qv_core/sources.hpp"
+#include "qv_sdk/commands.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -16,6 +17,7 @@ namespace {
 
 namespace text = qv_sdk::text;
 using plugins::InstalledPlugin;
+using qv_sdk::commands::sections_in;
 using text::array_of;
 using text::Json;
 using text::JsonArray;
@@ -129,17 +131,48 @@ JsonObject remembered_answers(const std::map<std::string, settings::Values>& hel
   });
 }
 
-/// A project is created without its form at hand, and must know by then which of the answers are secrets.
-std::map<std::string, settings::Keys> secrets_in(const qv_sdk::AskAbout& asked) {
-  std::map<std::string, settings::Keys> secrets;
-  for (const qv_sdk::SettingSection& section : asked.sections) {
-    secrets[section.id] = settings::secrecy_of(section.fields).secret;
+/// The answers that no form is given.
+JsonObject secrets_in(const std::map<std::string, settings::Values>& answers) {
+  std::vector<JsonMember> sections;
+  for (const auto& [id, section] : answers) {
+    if (!section.secret.empty()) {
+      sections.push_back({id, section.secret});
+    }
   }
+  return JsonObject(std::move(sections));
+}
+
+/// What a person has answered in the form by now, with the secrets that the form doesn't know. One that is typed anew
+/// is meant.
+JsonObject with_secrets(JsonObject secrets, const JsonObject& answered) {
+  secrets.update(text::object_of(answered, [&](const std::string& id, const Json& given) {
+    auto answers = text::or_empty<JsonObject>(secrets[id]);
+    answers.update(given.as<JsonObject>());
+    return answers;
+  }));
   return secrets;
 }
 
+/// A plug-in may offer what it was told as a field's default, and the field needn't be a secret one.
+void hide_secrets(qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held) {
+  const auto is_secret = [&](const Json& value) {
+    return value.is<std::string>() && is_true(value) && std::ranges::any_of(held, [&](const auto& section) {
+             return std::ranges::find(section.second.secret, value, &JsonMember::value) != section.second.secret.end();
+           });
+  };
+  for (qv_sdk::SettingSection& section : asked.sections) {
+    for (qv_sdk::SettingField& field : section.fields) {
+      if (is_secret(field.default_value)) {
+        field.default_value = nullptr;
+      }
+    }
+  }
+}
+
+/// `held` has the answers whose secrets are marked as filled, and `last` those to begin a new project with.
 JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held,
-                     const JsonObject& remembered_settings, std::string_view locale) {
+                     const std::map<std::string, settings::Values>& last, const JsonObject& remembered_settings,
+                     std::string_view locale) {
   const Words words{&asked.i18n, locale};
   const auto filled = [&](const qv_sdk::SettingSection& section) {
     const auto answers = held.find(section.id);
@@ -149,7 +182,7 @@ JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, 
   if (asked.menu) {
     form.set("menu", menu_dict(*asked.menu, words));
   }
-  form.set("remembered", remembered_answers(held, asked));
+  form.set("remembered", remembered_answers(last, asked));
   set_if_any(form, "remembered_settings", remembered_settings);
   return form;
 }
@@ -215,13 +248,22 @@ awaitable<http::Response> ask_about(const Call& call, JsonObject body, std::stri
   if (!plugin) {
     throw http::HttpError(404, "no plugin " + text::quote(plugin_id) + " is installed");
   }
-  auto asked = co_await core.questions.ask_about(*plugin, source, text::or_empty<JsonObject>(body.take("answers")),
-                                                 is_true(body["wizard"]));
-  auto held = core.remembered.all_for(plugin_id);  // before a field that has become a secret counts as one
-  core.remembered.remember(plugin_id, {}, secrets_in(asked));
+  const auto project_id = optional_text(body["project_id"]);
+  if (project_id) {
+    core.projects.get(*project_id);  // or it is refused
+  }
+  const auto answers = [&] {
+    return project_id ? core.projects.answers_for(*project_id, plugin_id) : core.remembered.all_for(plugin_id);
+  };
+  auto asked = co_await core.questions.ask_about(
+      *plugin, source, with_secrets(secrets_in(answers()), sections_in(body["answers"])), is_true(body["wizard"]));
+  core.form_secrets.learn(plugin_id, asked.sections);
+  auto held = answers();
+  hide_secrets(asked, held);
   co_return co_await core.pool.run(
-      [asked = std::move(asked), held = std::move(held), remembered = offered_settings(core, *plugin),
-       locale = std::move(locale)] { return http::json_response(form_dict(asked, held, remembered, locale)); });
+      [asked = std::move(asked), held = std::move(held), last = core.remembered.all_for(plugin_id),
+       remembered = offered_settings(core, *plugin),
+       locale = std::move(locale)] { return http::json_response(form_dict(asked, held, last, remembered, locale)); });
 }
 
 }  // namespace qv_core::api

@@ -1,0 +1,102 @@
+#include "qv_core/form_secrets.hpp"
+
+#include <fmt/core.h>
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <utility>
+
+#include "qv_core/storage/stored_json.hpp"
+
+namespace qv_core {
+
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonObject;
+using qv_sdk::text::or_empty;
+using settings::resealed;
+using settings::Secrecy;
+using storage::Row;
+using storage::stored_text;
+
+void FormSecrets::learn(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
+  projects_.together([&] {
+    answers_.learn(plugin_id, form);
+    apply(plugin_id, form);
+  });
+}
+
+awaitable<void> FormSecrets::apply_all() {
+  std::set<std::string> plugin_ids;
+  for (const char* table :
+       {"project_settings", "project_section_settings", "deleted_project", "remembered_answer", "domain_choice"}) {
+    for (const Row& row :
+         db_.query(fmt::format("SELECT DISTINCT plugin_id FROM {} WHERE plugin_id IS NOT NULL", table))) {
+      plugin_ids.insert(row.get<std::string>(0));
+    }
+  }
+  for (const std::string& id : plugin_ids) {
+    co_await loop::next_turn();
+    projects_.together([&] { apply(id); });
+  }
+}
+
+void FormSecrets::apply(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& seen) {
+  const auto form = schemas_(plugin_id);
+  const Secrecy form_secrecy = secrecy_of(form);
+  const auto settings = [&](const Row& /*row*/, const JsonObject& values) {
+    return form ? resealed(values, form_secrecy, sealer_) : values;  // those of a plug-in that is gone can wait for it
+  };
+  std::map<std::string, Secrecy> known;
+  for (const qv_sdk::SettingSection& section : seen) {
+    Secrecy& secrecy = known[section.id] = answers_.secrecy_of(plugin_id, section.id);
+    secrecy.open = settings::secrecy_of(section.fields).open;
+  }
+  const auto answers = [&](const std::string& section_id, const Json& values) {
+    auto secrecy = known.find(section_id);
+    if (secrecy == known.end()) {
+      secrecy = known.emplace(section_id, answers_.secrecy_of(plugin_id, section_id)).first;
+    }
+    return resealed(or_empty<JsonObject>(values), secrecy->second, sealer_);
+  };
+  const auto section = [&](const Row& row, const JsonObject& values) {
+    return answers(row.get<std::string>("section_id"), values);
+  };
+  const auto sections = [&](const Row& /*row*/, const JsonObject& values) { return object_of(values, answers); };
+
+  std::set<std::string> changed;
+  for (auto&& ids : {rewrite("project_settings", "project_id", "settings", plugin_id, settings),
+                     rewrite("project_section_settings", "project_id", "settings", plugin_id, section)}) {
+    changed.insert(ids.begin(), ids.end());
+  }
+  rewrite("deleted_project", "id", "settings", plugin_id, settings);
+  rewrite("deleted_project", "id", "section_settings", plugin_id, sections);
+  rewrite("remembered_answer", "section_id", "settings", plugin_id, section);
+  rewrite("domain_choice", "host", "settings", plugin_id, settings);
+  rewrite("domain_choice", "host", "section_settings", plugin_id, sections);
+  for (const std::string& id : changed) {
+    projects_.announce(id, "updated");
+  }
+}
+
+template <class Anew>
+std::vector<std::string> FormSecrets::rewrite(std::string_view table, std::string_view key, std::string_view column,
+                                              const std::string& plugin_id, const Anew& anew) {
+  std::vector<std::string> changed;
+  std::vector<std::pair<std::int64_t, std::string>> texts;
+  for (const Row& row :
+       db_.query(fmt::format("SELECT rowid AS place, * FROM {} WHERE plugin_id = ?", table), plugin_id)) {
+    const auto owner = row.get<std::string>(key);
+    const JsonObject values = read_stored_object(row, column, owner);
+    if (const JsonObject next = anew(row, values); next != values) {
+      changed.push_back(owner);
+      texts.emplace_back(row.get<std::int64_t>("place"), stored_text(next));
+    }
+  }
+  for (const auto& [place, text] : texts) {
+    db_.execute(fmt::format("UPDATE {} SET {} = ? WHERE rowid = ?", table, column), text, place);
+  }
+  return changed;
+}
+
+}  // namespace qv_core
