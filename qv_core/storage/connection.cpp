@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 
 #include <chrono>
+#include <map>
+#include <mutex>
 #include <thread>
 
 #include "qv_sdk/platform/private_files.hpp"
@@ -44,6 +46,15 @@ Database open(const std::filesystem::path& path, std::span<const Migration> migr
   return db;
 }
 
+/// Held while a file is opened for one connection alone. Of two that open it at once, each gets a lock that it keeps,
+/// and then waits for the other's until both give up.
+std::mutex& turn_at(const std::filesystem::path& file) {
+  static std::mutex changing;
+  static std::map<std::filesystem::path, std::mutex> turns;
+  const std::lock_guard lock(changing);
+  return turns[file];
+}
+
 }  // namespace
 
 Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations, OpenOptions options) {
@@ -57,6 +68,7 @@ Database open_database(const std::filesystem::path& path, std::span<const Migrat
       throw;
     }
   }
+  const std::lock_guard turn(turn_at(path));
   return open(path, migrations, /*is_alone=*/true);
 }
 

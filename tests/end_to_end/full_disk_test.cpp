@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <future>
 
 #include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
@@ -108,6 +109,21 @@ TEST_F(FullDisk, ShowsEverythingAndTakesNoChangeOrAWholeOne) {
   for (const auto& [request, body] : changes) {
     ask(request, body);
     EXPECT_LT(status, 300) << request;
+  }
+}
+
+TEST_F(FullDisk, ShowsAProjectToManyAtOnce) {
+  const std::string id = begun("P");
+  home.write(file("P", "go"), "");
+  end_of(id);
+  make_full(true);
+  std::vector<std::future<int>> answers(8);
+  for (std::future<int>& answer : answers) {
+    answer =
+        std::async(std::launch::async, [&] { return core->client().ask("GET /api/projects/" + id + "/items").status; });
+  }
+  for (std::future<int>& answer : answers) {
+    EXPECT_EQ(answer.get(), 200);
   }
 }
 
