@@ -92,7 +92,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       common_methods(settings),
       http(loop.executor()),
       drawing(loop.executor(), qv_sdk::system_clock()),
-      thumb_outcomes(pool, qv_sdk::system_clock(), events),
+      thumb_outcomes(pool, qv_sdk::system_clock(), events, background),
       thumbs({.executor = loop.executor(),
               .pool = pool,
               .drawing = drawing,

@@ -28,13 +28,29 @@ awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const
   }
 }
 
+/// What is measured right after an announcement is announced once its second is over: the last pictures of a run have
+/// no later ones that would do that for them.
 void ThumbOutcomes::say_something_was_measured(const std::string& project_id) {
-  const ClockSeconds now = clock_.monotonic();
-  const auto [last, is_first] = measured_at_.try_emplace(project_id, now);
-  if (is_first || now - last->second >= MEASURED_EVERY) {
-    last->second = now;
-    events_.publish(ITEMS_MEASURED, {{"project_id", project_id}});
+  Announcements& announcements = announcements_[project_id];
+  if (announcements.is_next_due) {
+    return;
   }
+  const ClockSeconds now = clock_.monotonic();
+  if (!announcements.last || now - *announcements.last >= MEASURED_EVERY) {
+    announce(project_id);
+  } else {
+    announcements.is_next_due = tasks_.start(announce_after(*announcements.last + MEASURED_EVERY - now, project_id));
+  }
+}
+
+void ThumbOutcomes::announce(const std::string& project_id) {
+  announcements_[project_id] = {.last = clock_.monotonic()};
+  events_.publish(ITEMS_MEASURED, {{"project_id", project_id}});
+}
+
+awaitable<void> ThumbOutcomes::announce_after(ClockSeconds time, std::string project_id) {
+  co_await clock_.sleep(time);
+  announce(project_id);
 }
 
 }  // namespace qv_core::run

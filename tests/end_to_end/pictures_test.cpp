@@ -131,6 +131,16 @@ TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
   EXPECT_EQ(thumb(id, "photo.jpg", "If-None-Match: " + cached.header("etag") + "\r\n").summary(), "304 ");
 }
 
+TEST_F(PicturesOfAProject, AreAnnouncedOnceMeasuredDownToTheLast) {
+  launch();
+  Events events(*core, "en");
+  const std::string id = land("photo.jpg\nphoto.png\nphoto.gif");
+  const auto has_measures = [](const JsonObject& item) { return !item["width"].is_null(); };
+  do {
+    events.until("event: items.measured");
+  } while (!std::ranges::all_of(objects_in(ask("GET /api/projects/" + id + "/items")["items"]), has_measures));
+}
+
 TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   launch();
   const auto has_cover = [&](const std::string& id) { return is_true(ask("GET /api/projects/" + id)["has_cover"]); };
