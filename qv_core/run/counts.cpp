@@ -1,5 +1,7 @@
 #include "qv_core/run/counts.hpp"
 
+#include <utility>
+
 namespace qv_core::run {
 
 void Counts::add(std::optional<storage::ItemState> state, bool outside, std::int64_t items) {
@@ -31,6 +33,12 @@ void Counts::add(std::optional<storage::ItemState> state, bool outside, std::int
     case DISCARDED:
       break;
   }
+}
+
+Counts Counts::at_rest() const {
+  Counts counts = *this;
+  counts.pending += std::exchange(counts.active, 0);
+  return counts;
 }
 
 qv_sdk::text::JsonObject Counts::to_dict() const {

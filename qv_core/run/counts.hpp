@@ -25,6 +25,9 @@ struct Counts {
   /// Counts so many more items in a state, which is nothing for one that this build doesn't know.
   void add(std::optional<storage::ItemState> state, bool outside, std::int64_t items = 1);
 
+  /// The same for a project that no run works on: what a killed core has left in flight waits for the next run.
+  Counts at_rest() const;
+
   qv_sdk::text::JsonObject to_dict() const;
 
   bool operator==(const Counts&) const = default;

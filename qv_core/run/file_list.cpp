@@ -69,16 +69,27 @@ std::vector<std::string> categories_in(std::string_view names) {
   return categories;
 }
 
+/// The states as they are stored that a person sees as this one.
+std::vector<std::string> stored_states(const Selection& selection) {
+  const std::string pending(text_of(ItemState::PENDING));
+  const std::string active(text_of(ItemState::ACTIVE));
+  const std::string wanted = selection.state.value_or(std::string(text_of(ItemState::DONE)));
+  if (selection.is_running || (wanted != pending && wanted != active)) {
+    return {wanted};
+  }
+  return wanted == pending ? std::vector{pending, active} : std::vector<std::string>();
+}
+
 /// Both halves of a list, its rows and their order. `locate` numbers what `listing` shows, so they share them.
 struct Query {
   Query(std::string_view plugin_id, const Selection& selection, std::optional<std::int64_t> since = {})
       : plugin(plugin_id),
-        state(selection.state.value_or(std::string(text_of(ItemState::DONE)))),
+        states(stored_states(selection)),
         categories(categories_in(selection.category.value_or(""))),
         words(folded_words(selection.search.value_or(""))) {
     where = fmt::format(
-        "WHERE plugin_id = ? AND state = ?{}{}{}", selection.unseen ? " AND seen_at IS NULL" : "",
-        selection.favorite ? " AND favorite = 1" : "",
+        "WHERE plugin_id = ? AND state IN ({}){}{}{}", storage::placeholders(states.size()),
+        selection.unseen ? " AND seen_at IS NULL" : "", selection.favorite ? " AND favorite = 1" : "",
         categories.empty() ? "" : fmt::format(" AND category IN ({})", storage::placeholders(categories.size())));
     if (words.size() > MOST_WORDS) {
       where += " AND FALSE";
@@ -99,7 +110,7 @@ struct Query {
 
   // The parameters of `where`.
   std::string_view plugin;
-  std::string state;
+  std::vector<std::string> states;
   std::vector<std::string> categories;
   std::vector<std::string> words;
   std::vector<std::int64_t> landed_after{};
@@ -114,9 +125,12 @@ std::vector<std::string_view> each_once(std::span<const std::string> keys) {
   return each;
 }
 
-JsonObject shown(const Row& row) {
+JsonObject shown(const Row& row, bool is_running) {
   JsonObject item = row.to_json();
   item.set("favorite", is_true(item["favorite"]));
+  if (!is_running && item["state"] == Json(ItemState::ACTIVE)) {
+    item.set("state", ItemState::PENDING);
+  }
   return item;
 }
 
@@ -129,12 +143,12 @@ Listing FileList::listing(const Selection& selection, const Page& page) const {
   for (const Row& row : db_.query(fmt::format("SELECT {0} FROM item WHERE rowid IN "
                                               "(SELECT rowid FROM item {1} ORDER BY {2} LIMIT ? OFFSET ?) ORDER BY {2}",
                                               COLUMNS, query.where, query.order),
-                                  query.plugin, query.state, query.categories, query.words, query.landed_after,
+                                  query.plugin, query.states, query.categories, query.words, query.landed_after,
                                   std::clamp<std::int64_t>(page.limit, 1, LONGEST_PAGE), listing.offset)) {
-    listing.items.emplace_back(shown(row));
+    listing.items.emplace_back(shown(row, selection.is_running));
   }
   listing.matched = db_.value<std::int64_t>(fmt::format("SELECT COUNT(*) FROM item {}", query.where), query.plugin,
-                                            query.state, query.categories, query.words, query.landed_after);
+                                            query.states, query.categories, query.words, query.landed_after);
   return listing;
 }
 
@@ -145,7 +159,7 @@ std::optional<std::int64_t> FileList::locate(std::string_view key, const Selecti
   return db_.value<std::optional<std::int64_t>>(
       fmt::format("SELECT at FROM (SELECT key, ROW_NUMBER() OVER (ORDER BY {}) - 1 AS at FROM item {}) WHERE key = ?",
                   query.order, query.where),
-      query.plugin, query.state, query.categories, query.words, key);
+      query.plugin, query.states, query.categories, query.words, key);
 }
 
 std::optional<std::string> FileList::path_of(std::string_view key) const {

@@ -25,6 +25,9 @@ struct Selection {
   std::optional<std::string> search{};    ///< words that must all stand in the file's name or its folders'
   std::string order = std::string(ARRIVAL);
   bool descending = false;
+
+  /// Whether a run works on the project. Else nothing is in flight, and what a killed core has left so is pending.
+  bool is_running = true;
 };
 
 /// A part of that list, or of what has landed after a point: the latter comes in the order in which it did.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "qv_core/cleanup.hpp"
 #include "qv_core/isotime.hpp"
@@ -481,12 +482,14 @@ const Tally& ProjectRegistry::tally() {
                                  plugin_id_)
                               .value_or(0);
   }
+  static std::atomic<std::uint64_t> latest_number = 0;  // for all registries: each failure makes a run begin a new one
+  tally_->number = ++latest_number;
   return *tally_;
 }
 
-const Counts& ProjectRegistry::recount() {
+const Tally& ProjectRegistry::recount() {
   tally_.reset();
-  return counts();
+  return tally();
 }
 
 Holdings ProjectRegistry::holdings() const {

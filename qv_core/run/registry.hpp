@@ -42,6 +42,7 @@ struct Landed {
 struct Tally {
   Counts counts{};
   std::int64_t latest_landed = 0;
+  std::uint64_t number = 0;  ///< higher than that of every tally before it: answers of the pool overtake each other
 };
 
 /// What a batch of records leaves for the run, which isn't the project's to keep.
@@ -123,7 +124,7 @@ class ProjectRegistry {
   std::int64_t latest_landed() { return tally().latest_landed; }
 
   /// For when somebody else has changed the states of items.
-  const Counts& recount();
+  const Tally& recount();
 
   bool has_items() const;
 
@@ -227,8 +228,9 @@ auto look_into_records(const std::filesystem::path& project_dir, const std::stri
   }
 }
 
+/// For a project that no run works on.
 inline std::optional<Counts> counts_in(const std::filesystem::path& project_dir, const std::string& plugin_id) {
-  return look_into_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts(); });
+  return look_into_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts().at_rest(); });
 }
 
 }  // namespace qv_core::run

@@ -147,14 +147,14 @@ awaitable<void> Run::prepare() {
     services_.projects.note_destination_created(order_.project.id);
   }
   shows_videos_ = co_await services_.thumbs.video_supported();
-  counts_ = co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
+  note_counts(co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);
     const auto [stranded, forgotten] = records.reconcile();
     if (stranded != 0 || forgotten != 0) {
       records.journal().write("run.reconciled", {{"stranded", stranded}, {"forgotten", forgotten}}, "core");
     }
-    return records.counts();
-  });
+    return records.tally();
+  }));
 }
 
 awaitable<void> Run::converse() {
@@ -273,7 +273,7 @@ void Run::take(const Applied& applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
   }
-  counts_ = applied.tally.counts;
+  note_counts(applied.tally);
   for (const Landed& file : applied.landed) {
     progress_.landed(file.key, file.size);
     show(file);
@@ -287,6 +287,13 @@ void Run::take(const Applied& applied) {
   }
   if (applied.outcome) {
     take_outcome(*applied.outcome);
+  }
+}
+
+void Run::note_counts(const Tally& tally) {
+  if (tally.number > tally_number_) {
+    tally_number_ = tally.number;
+    counts_ = tally.counts;
   }
 }
 
@@ -344,11 +351,11 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
 }
 
 awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
-  auto [outcomes, counts] = co_await records_.with([keys = std::move(keys)](ProjectRegistry& records) {
+  auto [outcomes, tally] = co_await records_.with([keys = std::move(keys)](ProjectRegistry& records) {
     JsonObject each = records.cancel(keys);
-    return std::pair(std::move(each), records.counts());
+    return std::pair(std::move(each), records.tally());
   });
-  counts_ = counts;
+  note_counts(tally);
   co_return std::move(outcomes);
 }
 
@@ -368,9 +375,9 @@ awaitable<void> Run::settle() {
     } else if (const std::int64_t left = records.give_up_on_unresolved(); left > 0) {
       records.journal().write("run.unresolved", {{"count", left}}, "run");
     }
-    return records.counts();
+    return records.tally();
   };
-  counts_ = co_await loop::finally(records_.with(tidy_up), [this] { return records_.close(); });
+  note_counts(co_await loop::finally(records_.with(tidy_up), [this] { return records_.close(); }));
 }
 
 void Run::settle_result() {
@@ -404,7 +411,7 @@ void Run::send_if_possible(const auto& command) {
 }
 
 awaitable<void> Run::recount() {
-  counts_ = co_await records_.with([](ProjectRegistry& records) { return records.recount(); });
+  note_counts(co_await records_.with([](ProjectRegistry& records) { return records.recount(); }));
 }
 
 void Run::end() {

@@ -91,6 +91,7 @@ class Run {
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
   void take(const Applied& applied);
+  void note_counts(const Tally& tally);
   void show(const Landed& file);
   void take_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
@@ -125,6 +126,7 @@ class Run {
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
   std::optional<Counts> counts_ = Counts();
+  std::uint64_t tally_number_ = 0;  ///< of the tally that `counts_` come from
   Progress progress_;
   Arrivals arrivals_;
   CoverDrawing cover_;

@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <thread>
 
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/storage/project_db.hpp"
@@ -74,7 +75,7 @@ class Site(Plugin):
  def obedient(self, ctx):
   ctx.log("told", {"resume": ctx.resume, "skip": ctx.query_skip()["keys"]})
   self.land(ctx, "first.txt")
-  ctx.emit(Item(key="second", url="u"))
+  ctx.emit(Item(key="third" if ctx.resume else "second", url="u"))
   ctx.checkpoint()
   helper = subprocess.Popen(["/bin/sleep", "1000"])
   Path(ctx.destination_root, "helper").write_text(str(helper.pid))
@@ -96,6 +97,14 @@ class Site(Plugin):
   while True:
    ctx.log("busy")
    time.sleep(0.1)
+
+ def one_by_one(self, ctx):
+  for n in range(1000):
+   while not Path(ctx.destination_root, f"go{n}").exists():
+    ctx.raise_if_stopping()
+    time.sleep(0.0005)
+   self.land(ctx, f"f{n}")
+   ctx.checkpoint()
 
  def asking(self, ctx):
   ctx.log("answer", {"text": ctx.ask_person({"question": "why?"})["text"]})
@@ -212,8 +221,10 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   core.emplace(home.path());
   EXPECT_EQ(repr(ask("GET /api/runs")), "{'runs': []}");
   const Json left = ask("GET /api/projects/" + obedient)["run"];
-  EXPECT_EQ(repr(JsonArray{left["state"], left["result"], left["resumable"], left["counts"]["done"]}),
-            "['finished', None, True, 1]");
+  EXPECT_EQ(repr(JsonArray{left["state"], left["result"], left["resumable"], left["counts"]["done"],
+                           left["counts"]["pending"], left["counts"]["active"]}),
+            "['finished', None, True, 1, 2, 0]");
+  EXPECT_EQ(repr(ask("GET /api/projects/" + obedient + "/items?state=pending")["counts"]), repr(left["counts"]));
   Events events(*core, "en");
   EXPECT_THAT(events.until("event: queue.offered"), testing::Not(HasSubstr("run.started")));
   EXPECT_THAT(events.until("\n\n"), HasSubstr(fmt::format(R"({{"project_ids": ["{}"], "count": 1}})", obedient)));
@@ -235,6 +246,23 @@ TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {
   EXPECT_EQ(end_with("keyless", "{}"), "failed run.refused");
   EXPECT_EQ(end_with("blocked", R"({"key": "abc"})"), "failed run.core_error");
   EXPECT_EQ(end_with("ready", R"({"key": "abc"})"), "crashed run.worker_crashed");
+}
+
+/// What the pool has counted before the files were thrown away may arrive after what it has counted since.
+TEST_F(Runs, CountWhatIsThereWhileAPersonThrowsFilesAway) {
+  core.emplace(home.path());
+  const std::string id = project("one", "one_by_one");
+  const std::string run = "GET /api/runs/" + to_text(start(id)["id"]);
+  wait_until([&] { return exists(file("one", "")); });
+  for (int n = 0; n < 100; ++n) {
+    home.write(file("one", fmt::format("go{}", n)), "");
+    std::this_thread::sleep_for(std::chrono::microseconds(200 * (n % 25)));
+    ask("POST /api/projects/" + id + "/items/discard", fmt::format(R"({{"keys": ["f{}"]}})", n - 1));
+    wait_until([&] {
+      const Json counts = ask(run)["counts"];
+      return counts["total"] == Json(n + 1) && counts["done"] == Json(1);
+    });
+  }
 }
 
 TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {

@@ -97,16 +97,17 @@ run::Selection ListQuery::bind(const Given& given) {
           .descending = Query<>{"dir", "asc"}.bind(given) == "desc"};
 }
 
-awaitable<http::Response> list_items(const Call& call, const std::string& project_id, const run::Selection& selection,
+awaitable<http::Response> list_items(const Call& call, const std::string& project_id, run::Selection selection,
                                      std::optional<std::int64_t> since, std::int64_t offset, std::int64_t limit) {
   struct Found {
     run::Listing listing{};
     run::Tally tally{};
   };
+  selection.is_running = call.services.runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) {
     return Found{records.files().listing(selection, {since, offset, limit}), records.tally()};
   };
-  return look_up(call, project_id, look, [](const Project& project, Found found) {
+  return look_up(call, project_id, look, [is_running = selection.is_running](const Project& project, Found found) {
     auto& [listing, tally] = found;
     for (Json& item : listing.items) {
       auto& row = *item.get_if<JsonObject>();
@@ -116,11 +117,12 @@ awaitable<http::Response> list_items(const Call& call, const std::string& projec
                                           {"matched", listing.matched},
                                           {"offset", listing.offset},
                                           {"latest_seq", tally.latest_landed},
-                                          {"counts", tally.counts.to_dict()}});
+                                          {"counts", (is_running ? tally.counts : tally.counts.at_rest()).to_dict()}});
   });
 }
 
 awaitable<JsonObject> locate_item(const Call& call, std::string project_id, std::string key, run::Selection selection) {
+  selection.is_running = call.services.runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) { return records.files().locate(key, selection); };
   const auto index = co_await look_up(call, project_id, look);
   if (!index) {

@@ -72,6 +72,17 @@ TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
   }
 }
 
+TEST_F(Files, AreNotInFlightOnceNoRunWorksOnThem) {
+  for (const char* state : {"pending", "active", "done"}) {
+    add(state, "path", "'a'");
+    db.execute("UPDATE item SET state = ?1 WHERE key = ?1", state);
+  }
+  EXPECT_EQ(keys({.state = "pending"}) + keys({.state = "active"}), "pending active ");
+  EXPECT_EQ(keys({.state = "pending", .is_running = false}), "pending active ");
+  EXPECT_EQ(keys({.state = "active", .is_running = false}), "");
+  EXPECT_EQ(files.listing({.state = "pending", .is_running = false}, {}).items[1]["state"], Json("pending"));
+}
+
 TEST_F(Files, HaveTheSamePlaceOnTheirPageAndByThemselvesInEveryOrder) {
   const char* const values[] = {
       "'b/Apple.jpg', NULL, 1, 1, NULL, '2020'", "'apple.jpg', 5, NULL, 1, 3, NULL", "'c/a.jpg', 5, 2, 2, 3, '2019'",
