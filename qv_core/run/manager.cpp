@@ -67,11 +67,9 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
                                   .trigger = wish.trigger,
                                   .asked_by = wish.asked_by});
   refuse_if(!is_new, "is already in the queue");
-  for (const Refusal& refusal : shift_window()) {
-    if (refusal.project_id == project.id) {
-      cancel_queued(project.id);
-      std::rethrow_exception(refusal.error);
-    }
+  if (const std::exception_ptr refusal = shift_window(project.id)) {
+    cancel_queued(project.id);
+    std::rethrow_exception(refusal);
   }
   offer_.take();
   if (const auto run = run_of(project.id)) {
@@ -97,6 +95,7 @@ Hold RunManager::hold_for_deletion(const Project& project) {
     throw RunError(fmt::format("project {} is being deleted", quote(project.name)));
   }
   cancel_queued(project.id);
+  offer_.remove(project.id);
   return hold;
 }
 
@@ -107,41 +106,66 @@ void RunManager::retune(const RunSettings& settings) {
 }
 
 /// One that can't start leaves the queue, so that it never holds up those behind it. On a full disk none can, and all
-/// wait on.
-std::vector<RunManager::Refusal> RunManager::shift_window() {
-  std::vector<Refusal> refusals;
+/// wait on. Returns why the project `asked_for` couldn't start, or null.
+std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
+  std::exception_ptr refusal;
   while (!is_closing_ && std::cmp_less(live_.size(), settings_.max_runs)) {
     const std::vector<QueueEntry> waiting = queue_.waiting(running_projects());
     if (waiting.empty()) {
       break;
     }
-    const std::string& project_id = waiting.front().project_id;
+    const QueueEntry& next = waiting.front();
+    const bool has_caller = next.project_id == asked_for;
     try {
-      launch(waiting.front());
+      launch(next, has_caller);
     } catch (const std::exception& error) {
-      if (is_lack_of_room(error)) {
-        refusals.push_back({project_id, std::current_exception()});
+      const bool can_wait = is_lack_of_room(error);
+      const std::exception_ptr failure = std::current_exception();
+      const std::exception_ptr reason = can_wait ? failure : retire(next.project_id, failure);
+      if (has_caller) {
+        refusal = reason;
+      }
+      if (can_wait) {
         break;
       }
-      queue_.remove(project_id);
-      refusals.push_back({project_id, std::make_exception_ptr(refuse(project_id, std::current_exception()))});
     }
   }
   publish_queue();
-  return refusals;
+  return refusal;
 }
 
-void RunManager::launch(const QueueEntry& entry) {
+/// A caller hears at once that the project can't run. For one that has waited, a run fails with the reason: nobody
+/// would look for it anywhere else.
+void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   Project project = services_.projects.get(entry.project_id);
-  auto manifest = manifest_for(project);
-  const auto run = std::make_shared<Run>(Run::Order{.id = random_hex(RUN_ID_BYTES),
+  std::shared_ptr<const qv_sdk::Manifest> manifest;
+  std::string refusal;
+  try {
+    manifest = manifest_for(project);
+  } catch (const RunError& error) {
+    if (has_caller) {
+      throw;
+    }
+    refusal = error.what();
+  }
+  const std::string id = random_hex(RUN_ID_BYTES);
+  const auto note_resumable = [this, id](bool resumable) {
+    owed_.push_back(
+        {id, "whether it can be continued", [this, id, resumable] { history_.note_resumable(id, resumable); }});
+    write_owed();
+  };
+  const auto run = std::make_shared<Run>(Run::Order{.id = id,
                                                     .project = std::move(project),
                                                     .manifest = std::move(manifest),
                                                     .settings = settings_,
                                                     .resumed = entry.resume,
-                                                    .asked_by = entry.asked_by},
-                                         services_, history_);
+                                                    .asked_by = entry.asked_by,
+                                                    .refusal = refusal},
+                                         services_, note_resumable);
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
+  if (!refusal.empty()) {
+    note_refusal(entry.project_id, refusal);
+  }
   live_.push_back({run});
   queue_.mark_active(entry.project_id);
   runs_.start(supervise(run));
@@ -170,27 +194,32 @@ std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& 
   return plugin->manifest;
 }
 
-/// Writes the refusal down, for a person to find later.
-RunError RunManager::refuse(const std::string& project_id, const std::exception_ptr& refusal) {
+/// Takes a project out of the queue that can't have a run, and returns the RunError for its caller.
+std::exception_ptr RunManager::retire(const std::string& project_id, const std::exception_ptr& refusal) {
+  queue_.remove(project_id);
   std::optional<RunError> error;
   try {
     std::rethrow_exception(refusal);
   } catch (const RunError& known) {
     error = known;
-    LOG.info("queued project {} cannot run: {}", project_id, known.what());
   } catch (const UnknownProject& gone) {
     LOG.info("queued project {} is gone; nothing to write a refusal against", project_id);
-    return RunError(gone.what());
+    return std::make_exception_ptr(RunError(gone.what()));
   } catch (const std::exception&) {
     error = RunError(in_short(refusal));
     LOG.because(refusal).error("queued project {} blew up on launch", project_id);
   }
+  note_refusal(project_id, error->what());
+  return std::make_exception_ptr(*error);
+}
+
+void RunManager::note_refusal(const std::string& project_id, std::string_view reason) {
+  LOG.info("queued project {} cannot run: {}", project_id, reason);
   try {
-    history_.refuse(project_id, error->what());
+    history_.refuse(project_id, reason);
   } catch (const std::exception&) {
     LOG.because(std::current_exception()).error("could not write the refusal of {} to the journal", project_id);
   }
-  return *error;
 }
 
 // The one end of every run.
@@ -454,9 +483,8 @@ void RunManager::open_saved_queue() {
 }
 
 std::int64_t RunManager::accept_restore() {
-  const auto queued = std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) {
-    return !being_deleted_.has(entry.project_id) && queue_.add(entry);
-  });
+  const auto queued =
+      std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) { return queue_.add(entry); });
   shift_window();
   return queued;
 }

@@ -16,6 +16,7 @@
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
 #include "qv_core/plugins/registry.hpp"
+#include "qv_core/run/history.hpp"
 #include "qv_core/run/latest_runs.hpp"
 #include "qv_core/run/restore_offer.hpp"
 #include "qv_core/run/run.hpp"
@@ -69,8 +70,8 @@ class RunManager {
   /// Takes a project out that waits, and answers whether it did.
   bool cancel_queued(std::string_view project_id);
 
-  /// Takes the project out of the queue, and lets it neither wait nor run until its files are gone. Throws RunError
-  /// when it runs, or when somebody else deletes it already.
+  /// Takes the project out of the queue and of the offer to restore one, and lets it neither wait nor run until its
+  /// files are gone. Throws RunError when it runs, or when somebody else deletes it already.
   Hold hold_for_deletion(const Project& project);
 
   /// Waits until the queue, as it is now, would outlive the core.
@@ -130,10 +131,6 @@ class RunManager {
     std::shared_ptr<Run> run;
     qv_sdk::text::JsonObject published{};  ///< its status, as the interfaces were last told
   };
-  struct Refusal {
-    std::string project_id;
-    std::exception_ptr error;
-  };
   /// What a run has left to be put on record.
   struct Owed {
     std::string run_id;
@@ -146,10 +143,11 @@ class RunManager {
   std::shared_ptr<Run> run_of(std::string_view project_id) const;
   ProjectIds running_projects() const;
 
-  std::vector<Refusal> shift_window();
-  void launch(const QueueEntry& entry);
+  std::exception_ptr shift_window(std::string_view asked_for = "");
+  void launch(const QueueEntry& entry, bool has_caller);
   std::shared_ptr<const qv_sdk::Manifest> manifest_for(const Project& project) const;
-  RunError refuse(const std::string& project_id, const std::exception_ptr& refusal);
+  std::exception_ptr retire(const std::string& project_id, const std::exception_ptr& refusal);
+  void note_refusal(const std::string& project_id, std::string_view reason);
 
   awaitable<void> supervise(const std::shared_ptr<Run>& run);
   void conclude(Run& run, const std::optional<Holdings>& held);

@@ -23,6 +23,12 @@ std::vector<QueueEntry> RestoreOffer::take() {
   return offered;
 }
 
+void RestoreOffer::remove(std::string_view project_id) {
+  if (std::erase_if(entries_, [&](const QueueEntry& entry) { return entry.project_id == project_id; }) > 0) {
+    events_.publish(QUEUE_OFFERED, payload());
+  }
+}
+
 void RestoreOffer::note_interface_joined() {
   if (stands() && !std::exchange(is_timed_, true)) {
     tasks_.start(expire());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string_view>
 #include <vector>
 
 #include "qv_core/events.hpp"
@@ -24,6 +25,9 @@ class RestoreOffer {
 
   /// Withdraws it, and answers with what was offered.
   std::vector<QueueEntry> take();
+
+  /// Withdraws it for one project.
+  void remove(std::string_view project_id);
 
   /// It may stand for hours before anybody sees it, so its time begins with the first who does.
   void note_interface_joined();

@@ -88,12 +88,12 @@ JsonObject Arrivals::take(ClockSeconds now) {
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Order order, const RunServices& services, History& history)
+Run::Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable)
     : order_(std::move(order)),
       services_(services),
-      history_(history),
+      note_resumable_(std::move(note_resumable)),
       started_at_(iso_now()),
-      records_(services.pool, services.paths.project_dir(order_.project.id), order_.manifest->id,
+      records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
                order_.project.destination),
       batches_(records_, std::bind_front(&Run::take, this)),
       installs_(services.executor, "the installs for run " + id()),
@@ -107,7 +107,11 @@ awaitable<void> Run::execute() {
     ending_ = {RunResult::STOPPED};
   }
   if (ending_) {
-    const auto count = [project_dir = services_.paths.project_dir(order_.project.id), plugin_id = order_.manifest->id] {
+    if (order_.resumed) {
+      resumable_ = true;  // what it was to go on with is still there
+    }
+    const auto count = [project_dir = services_.paths.project_dir(order_.project.id),
+                        plugin_id = order_.project.plugin_id.value_or("")] {
       return counts_in(project_dir, plugin_id);
     };
     counts_ = co_await services_.pool.run(count);  // what earlier runs have left
@@ -133,7 +137,8 @@ awaitable<void> Run::prepare() {
     const auto unmet = plugins::evaluate_for_project(*manifest, settings);
     return unmet.empty() ? std::string() : plugins::say_what_is_missing(*manifest, unmet);
   };
-  if (const std::string reason = co_await services_.pool.run(missing); !reason.empty()) {
+  const std::string reason = order_.refusal.empty() ? co_await services_.pool.run(missing) : order_.refusal;
+  if (!reason.empty()) {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
   const std::filesystem::path destination = order_.project.destination;
@@ -283,7 +288,7 @@ void Run::take(const Applied& applied) {
   }
   if (applied.resumable && applied.resumable != resumable_) {
     resumable_ = applied.resumable;
-    history_.note_resumable(id(), *resumable_);
+    note_resumable_(*resumable_);
   }
   if (applied.outcome) {
     take_outcome(*applied.outcome);
@@ -423,7 +428,7 @@ RunStatus Run::status() const {
   RunStatus status{.id = id(),
                    .project_id = order_.project.id,
                    .project_name = order_.project.name,
-                   .plugin_id = order_.manifest->id,
+                   .plugin_id = order_.project.plugin_id,
                    .state = state_,
                    .resumed = order_.resumed,
                    .started_at = started_at_,

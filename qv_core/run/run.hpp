@@ -9,7 +9,6 @@
 #include "qv_core/run/audience.hpp"
 #include "qv_core/run/batches.hpp"
 #include "qv_core/run/cover_drawing.hpp"
-#include "qv_core/run/history.hpp"
 #include "qv_core/run/progress.hpp"
 #include "qv_core/run/services.hpp"
 #include "qv_core/run/settings.hpp"
@@ -41,13 +40,16 @@ class Run {
   struct Order {
     std::string id;
     Project project;
-    std::shared_ptr<const qv_sdk::Manifest> manifest;
+    std::shared_ptr<const qv_sdk::Manifest> manifest;  ///< null for a run that is refused
     RunSettings settings;
     bool resumed = false;
     std::string asked_by{};
+    std::string refusal{};  ///< why the project can't run: this run then fails at once, and says so
   };
 
-  Run(Order order, const RunServices& services, History& history);
+  /// `note_resumable` is called during the run whenever its worker has changed its mind on whether it can be continued,
+  /// so that it can be even if nothing is left of this process.
+  Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
@@ -111,7 +113,7 @@ class Run {
 
   Order order_;
   const RunServices& services_;
-  History& history_;
+  std::function<void(bool)> note_resumable_;
   std::string started_at_;
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;

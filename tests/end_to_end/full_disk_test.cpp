@@ -16,7 +16,7 @@ namespace {
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
-/// Brings a file, and ends once there is another named "go".
+/// Brings a file, and ends once there is another named "go". It can be continued then.
 constexpr const char* SCRIPT = R"(
 import time
 from pathlib import Path
@@ -30,6 +30,7 @@ class Site(Plugin):
    ctx.raise_if_stopping()
    ctx.tick()
    time.sleep(0.01)
+  ctx.checkpoint()
 
 serve(Site())
 )";
@@ -142,6 +143,7 @@ TEST_F(FullDisk, ForgetsNeitherHowARunHasEndedNorWhoWaits) {
   kill(core->process.id(), SIGKILL);
   start_core();
   EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(true));
   EXPECT_EQ(ask("POST /api/queue/restore")["queued"], Json(2));
 }
 

@@ -209,6 +209,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
 
   // The core has no chance to say anything, and nobody's run begins again by itself.
   fs::remove(file("obedient", "ready"));
+  start(deaf);
   start(obedient, R"({"resume": true})");
   EXPECT_EQ(status, 200);
   wait_until([&] { return exists(file("obedient", "ready")); });
@@ -225,6 +226,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
                            left["counts"]["pending"], left["counts"]["active"]}),
             "['finished', None, True, 1, 2, 0]");
   EXPECT_EQ(repr(ask("GET /api/projects/" + obedient + "/items?state=pending")["counts"]), repr(left["counts"]));
+  ask("DELETE /api/projects/" + deaf);
   Events events(*core, "en");
   EXPECT_THAT(events.until("event: queue.offered"), testing::Not(HasSubstr("run.started")));
   EXPECT_THAT(events.until("\n\n"), HasSubstr(fmt::format(R"({{"project_ids": ["{}"], "count": 1}})", obedient)));
@@ -246,6 +248,30 @@ TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {
   EXPECT_EQ(end_with("keyless", "{}"), "failed run.refused");
   EXPECT_EQ(end_with("blocked", R"({"key": "abc"})"), "failed run.core_error");
   EXPECT_EQ(end_with("ready", R"({"key": "abc"})"), "crashed run.worker_crashed");
+}
+
+TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
+  core.emplace(home.path());
+  const std::string one = project("one", "files");
+  const std::string two = project("two", "obedient");
+  const std::string three = project("three", "obedient");
+  for (const std::string& id : {one, two, three}) {
+    start(id, R"({"resume": true})");
+  }
+  write_plugin(home, "install/plugins/site",
+               R"("requires": [{"kind": "executable", "name": "muxer", "label": "why"}])");
+  ask("POST /api/plugins/refresh");
+  home.write(file("one", "go"), "");
+
+  EXPECT_EQ(end_of(three), "failed run.refused");
+  const Json run = ask("GET /api/projects/" + three)["run"];
+  EXPECT_THAT(to_text(run["error_params"]["reason"]), HasSubstr("muxer"));
+  EXPECT_EQ(run["resumable"], Json(true));
+  EXPECT_EQ(start(three)["detail"], run["error_params"]["reason"]);
+  EXPECT_EQ(status, 409);
+  EXPECT_EQ(ask("GET /api/projects/" + three)["run"], run);
+  qv_core::storage::Database db = qv_core::storage::open_core_db(home.path() / "install");
+  EXPECT_EQ(table(db, "SELECT COUNT(*) FROM core_journal WHERE key = 'run.refused'"), "2\n");
 }
 
 /// What the pool has counted before the files were thrown away may arrive after what it has counted since.
