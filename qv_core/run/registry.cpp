@@ -84,11 +84,10 @@ constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_
 
 /// Calls `write` with what a record says of its file.
 void describe(const JsonObject& record, const auto& write) {
-  const auto group = optional_text(record["parent"]);
   write(optional_text(record["url"]), json_column(without_logins(record["transport"])),
         optional_text(record["name_hint"]), to_integer(record["size_hint"]), optional_text(record["mime_hint"]),
-        group ? std::optional(trim(*group)) : std::nullopt, to_integer(record["position"]),
-        json_column(record["source_ref"]), optional_text(record["source_page"]), optional_text(record["description"]),
+        parent_in(record), to_integer(record["position"]), json_column(record["source_ref"]),
+        optional_text(record["source_page"]), optional_text(record["description"]),
         optional_text(record["published_at"]), is_true(record["outside"]));
 }
 
@@ -263,6 +262,9 @@ std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const
     }
     store_meta(db_, key, record["meta"]);
     return std::nullopt;
+  }
+  if (const auto group = parent_in(record)) {
+    expect_group(db_, *group);
   }
   std::optional<Landed> landed;
   if (!before) {

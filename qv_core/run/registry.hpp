@@ -14,6 +14,7 @@
 
 #include "qv_core/run/counts.hpp"
 #include "qv_core/run/file_list.hpp"
+#include "qv_core/run/groups.hpp"
 #include "qv_core/run/journal.hpp"
 #include "qv_core/run/thumb_records.hpp"
 #include "qv_core/storage/project_db.hpp"
@@ -103,7 +104,7 @@ class ProjectRegistry {
 
   /// Takes the records of each frame, whole or not at all, and commits them together. Each record may come twice, but a
   /// file that was written anew since it landed lands again, and keeps its number. One that makes no sense by itself is
-  /// passed over with a warning; one that names a group which isn't there, and any other DatabaseError, is a failure.
+  /// passed over with a warning; a DatabaseError is a failure.
   Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
 
   /// Withdraws what hasn't ended: an object with "cancelled", "already_finished" or "unknown" for each key.
@@ -156,6 +157,9 @@ class ProjectRegistry {
 
   /// What a run has left that is complete: a failure, and no pause.
   std::int64_t give_up_on_unresolved();
+
+  /// Does what `groups.hpp` says of it.
+  void warn_of_missing_groups(std::string_view run_id) { run::warn_of_missing_groups(db_, run_id); }
 
  private:
   struct Known;  ///< an item's row, as far as its next state depends on it

@@ -374,7 +374,9 @@ awaitable<void> Run::settle() {
     }
   }
   settle_result();
-  const auto tidy_up = [is_complete = ending_->result == RunResult::COMPLETED](ProjectRegistry& records) {
+  const auto tidy_up = [run_id = id(),
+                        is_complete = ending_->result == RunResult::COMPLETED](ProjectRegistry& records) {
+    records.warn_of_missing_groups(run_id);
     if (!is_complete) {
       records.release_in_flight();
     } else if (const std::int64_t left = records.give_up_on_unresolved(); left > 0) {

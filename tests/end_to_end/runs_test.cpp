@@ -55,9 +55,8 @@ class Site(Plugin):
   self.land(ctx, "b.txt")
   ctx.emit(Resolution("c", "failed", "too.odd"))
 
- def bad(self, ctx):
-  ctx.emit(Item(key="good", url="u"))
-  ctx.emit(Item(key="bad", url="u", parent="nobody"))
+ def astray(self, ctx):
+  self.land(ctx, "c.txt", parent="nobody")
 
  def garbage(self, ctx):
   said = b""
@@ -127,7 +126,7 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   core.emplace(home.path());
   const std::string one = project("one", "files");
   const std::string two = project("two", "obedient");
-  const std::string three = project("three", "bad");
+  const std::string three = project("three", "astray");
   Events english(*core, "en");
   Events german(*core, "de");
   EXPECT_EQ(to_text(start(one, R"({"asked_by": "me"})")["asked_by"]), "me");
@@ -159,11 +158,11 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_EQ(journal(one), "too.odd {'key': 'c', 'name': 'c', 'url': ''}\n");
   EXPECT_THAT(repr(ask("GET /api/about")["downloaded"]), HasSubstr("'files': 2"));
 
-  // Of a batch that names what isn't there, nothing is left.
-  EXPECT_EQ(end_of(three), "failed run.core_error");
-  const Json failed = ask("GET /api/projects/" + three)["run"];
-  EXPECT_EQ(repr(failed["error_params"]), "{'error': 'DatabaseError', 'detail': 'FOREIGN KEY constraint failed'}");
-  EXPECT_EQ(repr(failed["counts"]["total"]), "0");
+  // A file that names a group which never comes is kept.
+  EXPECT_EQ(end_of(three), "completed None");
+  const Json kept = ask("GET /api/projects/" + three)["run"];
+  EXPECT_EQ(repr(kept["counts"]["done"]), "1");
+  EXPECT_THAT(core->log(), HasSubstr(fmt::format("[{}] group 'nobody' was never announced", to_text(kept["id"]))));
   stop(two);
   EXPECT_EQ(end_of(two), "stopped None");
 

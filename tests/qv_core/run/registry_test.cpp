@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "qv_core/run/item_meta.hpp"
+#include "qv_sdk/protocol.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/program.hpp"
@@ -194,15 +195,37 @@ TEST_F(ProjectRecords, AFrameIsTakenWholeOrNotAtAll) {
       send(site,
            {R"({"kind": "group", "id": "g"}, {"kind": "item", "key": "a", "url": "u", "parent": "g"})",
             R"({"kind": "checkpoint"}, {"kind": "checkpoint", "resumable": false}, {"kind": "outcome", "result": "x"})",
-            R"({"kind": "item", "key": "b", "url": "u"}, {"kind": "item", "key": "c", "url": "u", "parent": "gone"})",
-            R"({"kind": "item", "key": "d", "url": "u"})"});
-  EXPECT_EQ(column("key"), "'a'\n");
+            R"({"kind": "item", "key": "b", "url": "u", "parent": "later"}, "no record")",
+            R"({"kind": "item", "key": "c", "url": "u"})"});
+  EXPECT_EQ(column("key, group_id"), "'a' 'g'\n");
+  EXPECT_EQ(table(db, "SELECT id FROM item_group"), "'g'\n");
   ASSERT_EQ(written.frames.size(), 2);
   EXPECT_EQ(written.frames[0].tally.counts.total, 1);
   EXPECT_EQ(written.frames[1].resumable, false);
   EXPECT_EQ(repr(*written.frames[1].outcome), "{'kind': 'outcome', 'result': 'x'}");
-  EXPECT_EQ(refusal<storage::DatabaseError>([&] { std::rethrow_exception(written.failure); }),
-            "FOREIGN KEY constraint failed");
+  EXPECT_EQ(refusal<qv_sdk::ProtocolError>([&] { std::rethrow_exception(written.failure); }),
+            "record must be a JSON object, got str");
+}
+
+TEST_F(ProjectRecords, AGroupMayComeAfterWhatIsInItOrNever) {
+  say(R"({"kind": "item", "key": "a", "url": "u", "parent": " g "},
+         {"kind": "item", "key": "b", "url": "u", "parent": " "},
+         {"kind": "item", "key": "c", "url": "u", "parent": "lost"}, {"kind": "item", "key": "d", "url": "u"},
+         {"kind": "item", "key": "d", "url": "u", "parent": "lost", "path": "d"})");
+  say(R"({"kind": "group", "id": "g", "name": "G", "parent": "top"}, {"kind": "group", "id": "mid", "parent": "g"},
+         {"kind": "group", "id": "top", "name": "Top", "parent": "mid"})");
+  EXPECT_EQ(column("key, group_id"), "'a' 'g'\n'b' None\n'c' 'lost'\n'd' 'lost'\n");
+  EXPECT_EQ(table(db, "SELECT id, parent_id, name, plugin_id FROM item_group WHERE id != 'lost' ORDER BY id"),
+            "'g' 'top' 'G' 'site'\n'mid' 'g' 'mid' 'site'\n'top' None 'Top' 'site'\n");
+  EXPECT_EQ(logged.take(), "ignoring group 'top': parent 'mid' would make a cycle\n");
+
+  site->warn_of_missing_groups("run");
+  EXPECT_EQ(logged.take(), "group 'lost' was never announced. Files that name it: 2, such as 'c'\n");
+  for (int number = 0; number < 101; ++number) {
+    say(fmt::format(R"({{"kind": "group", "id": "{0}", "parent": "of {0}"}})", number));
+  }
+  site->warn_of_missing_groups("run");
+  EXPECT_THAT(logged.take(), testing::EndsWith("Files that name it: 0\n2 more groups were never announced\n"));
 }
 
 /// As when another program has kept the database for a moment.
