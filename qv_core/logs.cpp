@@ -46,15 +46,25 @@ LogLevel level_named(std::string_view name) {
   return found->second;
 }
 
-/// A file's name may be no sound text. The log stays UTF-8, and keeps the line.
+/// Whether a terminal might take it for a command, such as one that hides or rewrites what stands there.
+bool is_command(char32_t point) {
+  return (point < 0x20 && point != '\n' && point != '\t') || (point >= 0x7f && point < 0xa0);
+}
+
+/// What a plug-in prints may hold commands for a terminal, and a file's name may be no sound text. The log stays UTF-8
+/// that is safe to show, and keeps the line. A line break is the core's own: a trace follows on lines of its own.
 std::string with_escapes(std::string_view message) {
-  std::string sound;
-  for (std::size_t place = 0; (place = text::find_invalid(message)) != std::string_view::npos;) {
-    sound += message.substr(0, place);
-    message.remove_prefix(place);
-    sound += fmt::format("\\u{:04x}", static_cast<std::uint32_t>(text::take_first(message)));
+  std::string safe;
+  while (!message.empty()) {
+    const std::string_view rest = message;
+    const char32_t point = text::take_first(message);
+    if (text::is_surrogate(point) || is_command(point)) {
+      safe += text::escape(point);
+    } else {
+      safe += rest.substr(0, rest.size() - message.size());
+    }
   }
-  return sound += message;
+  return safe;
 }
 
 std::string text_of(const qv_sdk::LogLine& line) {

@@ -58,6 +58,8 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(409, refusal.what());
   } catch (const run::FileError& refusal) {
     throw http::HttpError(409, refusal.what());
+  } catch (const run::UnreadableRecords& refusal) {
+    throw http::HttpError(409, text::replace_invalid(refusal.what()));
   } catch (const mcp::ClientConfigError& refusal) {
     refuse(409, refusal.code(), refusal);
   } catch (const catalog::InstallRefused& refusal) {

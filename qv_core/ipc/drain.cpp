@@ -36,6 +36,7 @@ class Line {
   }
 
   bool empty() const { return bytes_.empty(); }
+  bool is_blank() const { return text::is_blank(bytes_); }
 
   std::string text() const {
     const std::string sound = text::replace_invalid(text::trim_end(bytes_, "\r"));
@@ -75,7 +76,8 @@ class OutputDrain::Lines {
   Lines(std::size_t streams, Sink sink, TimeSource clock)
       : open_streams_(streams), sink_(std::move(sink)), clock_(std::move(clock)) {}
 
-  void offer(std::string_view stream, const Line& line) {
+  /// Leaves the line empty.
+  void take(std::string_view stream, Line& line) {
     const RealSeconds now = clock_();
     const bool passes = bucket_.take(now);
     dropped_ += passes ? 0 : 1;
@@ -85,7 +87,13 @@ class OutputDrain::Lines {
     if (passes) {
       pass(stream, line.text());
     }
+    if (stream == "stderr" && !line.is_blank()) {
+      std::swap(last_error_, line);
+    }
+    line.clear();
   }
+
+  std::string last_error() const { return last_error_.text(); }
 
   void stream_has_ended() {
     --open_streams_;
@@ -117,6 +125,7 @@ class OutputDrain::Lines {
   Sink sink_;
   TimeSource clock_;
   TokenBucket bucket_{clock_()};
+  Line last_error_;
   std::size_t dropped_ = 0;
   RealSeconds last_report_ = clock_();
   loop::Condition ending_;
@@ -148,8 +157,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   void split(std::string_view bytes) {
     for (std::size_t end = 0; (end = bytes.find('\n')) != std::string_view::npos; bytes.remove_prefix(end + 1)) {
       line_.add(bytes.substr(0, end));
-      lines_->offer(name_, line_);
-      line_.clear();
+      lines_->take(name_, line_);
     }
     line_.add(bytes);
   }
@@ -157,7 +165,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   void end() {
     pipe_.close();
     if (!line_.empty()) {
-      lines_->offer(name_, line_);
+      lines_->take(name_, line_);
     }
     lines_->stream_has_ended();
   }
@@ -176,5 +184,7 @@ OutputDrain::OutputDrain(const loop::Executor& executor, std::vector<OutputStrea
 }
 
 awaitable<void> OutputDrain::stop(RealSeconds timeout) { return lines_->stop(loop::after(timeout)); }
+
+std::string OutputDrain::last_error() const { return lines_->last_error(); }
 
 }  // namespace qv_core::ipc

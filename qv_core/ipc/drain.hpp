@@ -42,6 +42,10 @@ class OutputDrain {
   /// stream that some program of the worker's still holds after `timeout` goes on being read.
   awaitable<void> stop(RealSeconds timeout);
 
+  /// The latest line on "stderr" that wasn't blank, as a sink gets it, whether or not it was over the limit. A Python
+  /// script that fails says there why.
+  std::string last_error() const;
+
  private:
   class Lines;
   class Pump;

@@ -75,40 +75,57 @@ awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<Held> he
   co_return held->worker->process.poll().value_or(-1);
 }
 
-awaitable<messages::Handshake> read_handshake(WorkerProcess& worker, RealSeconds timeout) {
+/// Nothing when the worker has ended without one.
+awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& worker, RealSeconds timeout) {
   std::optional<Message> first;
   try {
     first = co_await read_message_async(worker, timeout);
   } catch (const WorkerSilent&) {
-    throw messages::HandshakeError(
-        fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())));
+    throw NotStarted(fmt::format("it said nothing within {}s", qv_sdk::text::write_real(timeout.count())));
   }
-  if (!first) {
-    throw messages::HandshakeError("worker exited before saying anything");
+  co_return first ? std::optional(messages::parse_handshake(*first)) : std::nullopt;
+}
+
+/// Why a worker has ended without a handshake. All of its output has been read by then.
+std::string last_words(const Held& held) {
+  const int exit_code = held.worker->process.poll().value_or(-1);
+  std::string error = held.drain->last_error();
+  if (exit_code > 0 && !error.empty()) {
+    return error;
   }
-  co_return messages::parse_handshake(*first);
+  const std::string end = exit_code == 0  ? "its script ended without a call of serve()"
+                          : exit_code > 0 ? fmt::format("it ended with exit code {}", exit_code)
+                                          : fmt::format("it was ended by signal {}", -exit_code);
+  return error.empty() ? end : fmt::format("{}, and said: {}", end, error);
 }
 
 awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::string address,
                               SessionOptions options) {
   held->executor = co_await this_coro::executor;
   std::optional<messages::Handshake> handshake;
+  RealSeconds to_leave{0};
+  std::string reason;
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
     co_await slot.take();
     held->worker = spawn_worker(*held->executor, std::move(command), std::move(options.env_extra));
     held->drain.emplace(*held->executor, std::move(held->worker->output), std::move(options.log_sink));
     handshake = co_await read_handshake(*held->worker, options.handshake_timeout);
+    to_leave = STOP_TIMEOUT;  // without a handshake, it is ending by itself, and its exit code tells how
   };
   co_await loop::finally(start(), [&]() -> awaitable<void> {
     if (handshake) {
       co_return;
     }
     if (held->worker) {
-      co_await see_off(held, RealSeconds(0), STOP_TIMEOUT);
+      co_await see_off(held, to_leave, STOP_TIMEOUT);
+      reason = last_words(*held);
     }
     held->abandon();
   });
+  if (!handshake) {
+    throw NotStarted(reason);
+  }
   co_return WorkerSession(held, *std::move(handshake), std::move(address));
 }
 

@@ -32,6 +32,13 @@ struct SessionOptions {
   std::function<void()> on_close{};
 };
 
+/// A worker has ended without a handshake, or had none to give in time. Most often, its script is at fault: `what()` is
+/// the last line of its error output, or says what else is known.
+class NotStarted : public qv_sdk::messages::HandshakeError {
+ public:
+  using HandshakeError::HandshakeError;
+};
+
 /// Dropping a session that isn't closed kills its worker outright.
 class WorkerSession {
  public:
@@ -89,8 +96,9 @@ class WorkerSession {
   std::string address_;
 };
 
-/// Starts a worker under a node address and waits for its handshake. Throws HandshakeError, ProtocolError, or what the
-/// start did. However it fails, its cancelling included, the worker is gone by then and `on_close` has been called.
+/// Starts a worker under a node address and waits for its handshake. Throws NotStarted, another HandshakeError,
+/// ProtocolError, or what the start did. However it fails, its cancelling included, the worker is gone by then and
+/// `on_close` has been called.
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options = {});
 
 }  // namespace qv_core::ipc

@@ -2,12 +2,28 @@
 
 #include <fmt/core.h>
 
+#include "qv_core/platform/room.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
 
 namespace fs = std::filesystem;
+
+namespace {
+
+/// The words are those of a transfer that finds such a folder.
+RunError unwritable(const fs::path& folder, const std::error_code& reason) {
+  const std::string name = qv_sdk::text::replace_invalid(folder.string());
+  if (platform::is_lack_of_room(reason)) {
+    return RunError("there is no room left in " + name, "transfer.no_room", {{"folder", name}});
+  }
+  return RunError(fmt::format("nothing can be saved in {}: {}", name, reason.message()), "transfer.folder_unwritable",
+                  {{"folder", name}, {"detail", reason.message()}});
+}
+
+}  // namespace
 
 bool destination_is_stranded(const fs::path& destination, const CorePaths& paths) {
   return !fs::exists(destination) && !fs::exists(destination.parent_path()) &&
@@ -15,15 +31,19 @@ bool destination_is_stranded(const fs::path& destination, const CorePaths& paths
 }
 
 bool make_destination(const fs::path& destination, const CorePaths& paths) {
-  if (fs::is_directory(destination)) {
-    return false;
+  try {
+    if (fs::is_directory(destination)) {
+      return false;
+    }
+    if (destination_is_stranded(destination, paths)) {
+      throw RunError(fmt::format("the folder holding {} is not there either", destination.string()),
+                     "run.destination_unreachable", {{"path", destination.string()}});
+    }
+    fs::create_directories(destination);
+    return true;
+  } catch (const fs::filesystem_error& failure) {
+    throw unwritable(destination, failure.code());
   }
-  if (destination_is_stranded(destination, paths)) {
-    throw RunError(fmt::format("the folder holding {} is not there either", destination.string()),
-                   "run.destination_unreachable", {{"path", destination.string()}});
-  }
-  fs::create_directories(destination);
-  return true;
 }
 
 }  // namespace qv_core::run

@@ -11,8 +11,8 @@ namespace qv_core::run {
 /// on the wrong disk.
 bool destination_is_stranded(const std::filesystem::path& destination, const CorePaths& paths);
 
-/// Makes the destination if it isn't there, and answers whether it did. Throws RunError for one that is stranded. Waits
-/// for the disk.
+/// Makes the destination if it isn't there, and answers whether it did. Throws RunError if it is stranded or can't be
+/// made. Waits for the disk.
 bool make_destination(const std::filesystem::path& destination, const CorePaths& paths);
 
 }  // namespace qv_core::run

@@ -190,6 +190,14 @@ class ProjectRegistry {
   Journal journal_;
 };
 
+/// What a person or a program asks of a project can't be done, since its records are damaged or a newer version has
+/// written them.
+class UnreadableRecords : public storage::DatabaseError {
+ public:
+  explicit UnreadableRecords(const std::string& reason)
+      : DatabaseError("the project's records can't be read: " + reason, Cause::DAMAGE) {}
+};
+
 /// Throws when that can't be told.
 bool has_records(const std::filesystem::path& project_dir);
 void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< with the exception that is being handled
@@ -203,7 +211,7 @@ auto with_records(const std::filesystem::path& project_dir, const std::string& p
 }
 
 /// The same, but nothing is made: a project that never ran, has no plug-in or is deleted at this moment gives what
-/// nothing would.
+/// nothing would. Throws UnreadableRecords for what no later try will read.
 auto with_any_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
                       const auto& work) {
   using Found = decltype(with_records(project_dir, *plugin_id, work));
@@ -212,11 +220,16 @@ auto with_any_records(const std::filesystem::path& project_dir, const std::optio
   }
   try {
     return with_records(project_dir, *plugin_id, work, {.create_parents = false, .can_be_alone = true});
-  } catch (const storage::DatabaseError&) {
-    if (has_records(project_dir)) {
-      throw;
+  } catch (const storage::MigrationError& error) {
+    throw UnreadableRecords(error.what());
+  } catch (const storage::DatabaseError& error) {
+    if (!has_records(project_dir)) {
+      return Found();
     }
-    return Found();
+    if (error.is_damage()) {
+      throw UnreadableRecords(error.what());
+    }
+    throw;
   }
 }
 

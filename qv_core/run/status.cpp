@@ -2,7 +2,7 @@
 
 #include <fmt/core.h>
 
-#include "qv_core/ipc/spawn.hpp"
+#include "qv_core/plugins/worker.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/storage/migrations.hpp"
 #include "qv_sdk/messages.hpp"
@@ -81,6 +81,8 @@ RunError to_run_error(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const RunError& known) {
     return known.key().empty() ? error : known;
+  } catch (const ipc::NotStarted& failed) {
+    return RunError(failed.what(), std::string(plugins::CRASHED), plugins::crash_params(failed));
   } catch (const std::exception&) {
     return error;
   }

@@ -81,8 +81,8 @@ class UnknownRun : public std::out_of_range {
   using std::out_of_range::out_of_range;
 };
 
-/// What a person is told of a failure of ours. People see the type's name and databases keep it, so it is a text of
-/// ours and never the compiler's.
+/// What a person is told of a failure: a RunError's own words, a plug-in's if its script didn't start, or else the
+/// core's. People see the type's name and databases keep it, so it is a text of ours and never the compiler's.
 RunError to_run_error(const std::exception_ptr& failure);
 
 /// The type's name and the message, in one line.

@@ -33,8 +33,11 @@ DatabaseError failure_of(sqlite3* connection) {
     return DatabaseError(
         fmt::format("there is no room left on the disk for {}", sqlite3_db_filename(connection, "main")), NO_ROOM);
   }
-  const bool is_damage = code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
-  return DatabaseError(sqlite3_errmsg(connection), code == SQLITE_BUSY ? BUSY : is_damage ? DAMAGE : OTHER);
+  if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {
+    return DatabaseError(
+        fmt::format("{} is damaged: {}", sqlite3_db_filename(connection, "main"), sqlite3_errmsg(connection)), DAMAGE);
+  }
+  return DatabaseError(sqlite3_errmsg(connection), code == SQLITE_BUSY ? BUSY : OTHER);
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ class DatabaseError : public std::runtime_error {
   /// Whether another connection's lock was in the way, so that a later try may succeed.
   bool is_busy() const { return cause_ == Cause::BUSY; }
 
-  /// Whether the file isn't, or isn't any more, what SQLite has written.
+  /// Whether the file isn't, or isn't any more, what SQLite has written. The message then names it.
   bool is_damage() const { return cause_ == Cause::DAMAGE; }
 
   /// Whether the disk was full. The message then says so in words, and names the file.

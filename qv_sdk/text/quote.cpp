@@ -7,10 +7,10 @@
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk::text {
-namespace {
 
-std::string escape(unsigned point) {
-  switch (point) {
+std::string escape(char32_t point) {
+  const unsigned number = point;
+  switch (number) {
     case '\t':
       return "\\t";
     case '\n':
@@ -18,13 +18,11 @@ std::string escape(unsigned point) {
     case '\r':
       return "\\r";
     default:
-      return point <= 0xff     ? fmt::format("\\x{:02x}", point)
-             : point <= 0xffff ? fmt::format("\\u{:04x}", point)
-                               : fmt::format("\\U{:08x}", point);
+      return number <= 0xff     ? fmt::format("\\x{:02x}", number)
+             : number <= 0xffff ? fmt::format("\\u{:04x}", number)
+                                : fmt::format("\\U{:08x}", number);
   }
 }
-
-}  // namespace
 
 std::string quote(std::string_view text) {
   const char32_t mark = contains(text, "'") && !contains(text, "\"") ? '"' : '\'';

@@ -9,4 +9,7 @@ namespace qv_sdk::text {
 /// be printed. So nothing from outside breaks a line of the log or hides in it.
 std::string quote(std::string_view text);
 
+/// The escape that `quote` writes for a character that can't be printed.
+std::string escape(char32_t point);
+
 }  // namespace qv_sdk::text

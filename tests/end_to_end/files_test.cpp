@@ -185,6 +185,30 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   EXPECT_EQ(site.requests().size(), asked);
 }
 
+TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
+  offer("one");
+  const std::string id = project("P", "x");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  const fs::path records = home.path() / "install/projects" / id / storage::PROJECT_DB_NAME;
+  const auto expect_refusals = [&](const std::string& reason) {
+    for (const char* request : {"GET /api/projects/{}/items", "GET /api/projects/{}/journal"}) {
+      EXPECT_EQ(to_text(ask(fmt::format(fmt::runtime(request), id))["detail"]),
+                "the project's records can't be read: " + reason);
+      EXPECT_EQ(status, 409);
+    }
+    EXPECT_THAT(to_text(ask("DELETE " + path_of(id) + "?files=true")["detail"]),
+                HasSubstr("the project's records can't be read, so"));
+    EXPECT_EQ(status, 409);
+  };
+  storage::open_project_db(records.parent_path()).execute("PRAGMA user_version = 99");
+  expect_refusals(
+      "database schema is version 99, this build only knows 15 — it was written by a newer version of the application");
+  home.write(records, std::string(5000, 'x'));
+  expect_refusals(records.string() + " is damaged: file is not a database");
+  EXPECT_TRUE(fs::exists(file("P", "one")));
+}
+
 /// Browsers give their own partial files the same names.
 TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
   offer("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\nunwanted\n");

@@ -92,6 +92,14 @@ TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
   EXPECT_EQ(repr(detected), "{'detail': 'source is required'}");
 }
 
+TEST_F(QuestionsToACore, SayWhyAPlugInDoesNotStart) {
+  install(home, "a", "\n import no_such_module", R"("addresses": ["*.site.example"])");
+  core.emplace(home.path());
+  EXPECT_THAT(detect("www.site.example"),
+              ElementsAre(HasSubstr("'text': \"The plugin ran into an error (did not start): ModuleNotFoundError: No "
+                                    "module named 'no_such_module'\"")));
+}
+
 /// Is content only with the password that its form has asked for. The text itself stands nowhere in the script.
 constexpr const char* WITH_LOGIN = R"(
  def ask_about(self, ctx, url, answers=None, *, wizard=False):

@@ -170,8 +170,11 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   fs::remove_all(home.path() / "Downloads");
   home.write("Downloads", "a file where the folder should be");
   start(one);
-  EXPECT_EQ(end_of(one), "failed run.core_error");
-  EXPECT_EQ(repr(ask("GET /api/projects/" + one)["run"]["counts"]["done"]), "2");
+  EXPECT_EQ(end_of(one), "failed transfer.folder_unwritable");
+  const Json blocked = ask("GET /api/projects/" + one)["run"];
+  EXPECT_EQ(to_text(blocked["error_text"]),
+            fmt::format("Nothing can be saved in {}: Not a directory", file("one", "").parent_path().string()));
+  EXPECT_EQ(repr(blocked["counts"]["done"]), "2");
   EXPECT_EQ(core->stop().code, 0);
 }
 
@@ -245,7 +248,7 @@ TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {
     return end_of(id);
   };
   EXPECT_EQ(end_with("keyless", "{}"), "failed run.refused");
-  EXPECT_EQ(end_with("blocked", R"({"key": "abc"})"), "failed run.core_error");
+  EXPECT_EQ(end_with("blocked", R"({"key": "abc"})"), "failed transfer.folder_unwritable");
   EXPECT_EQ(end_with("ready", R"({"key": "abc"})"), "crashed run.worker_crashed");
 }
 
@@ -287,6 +290,24 @@ TEST_F(Runs, CountWhatIsThereWhileAPersonThrowsFilesAway) {
       const Json counts = ask(run)["counts"];
       return counts["total"] == Json(n + 1) && counts["done"] == Json(1);
     });
+  }
+}
+
+TEST_F(Runs, SayWhyAScriptDoesNotStart) {
+  core.emplace(home.path());
+  const std::string id = project("one", "");
+  const std::pair<const char*, const char*> cases[] = {
+      {"def discover(:", "'SyntaxError: invalid syntax'"},
+      {"import no_such_module", "\"ModuleNotFoundError: No module named 'no_such_module'\""},
+      {"from qv_sdk import *", "'its script ended without a call of serve()'"},
+      {"import sys; sys.exit(3)", "'it ended with exit code 3'"},
+  };
+  for (const auto& [script, reason] : cases) {
+    home.write("install/plugins/site/worker.py", script);
+    start(id);
+    EXPECT_EQ(end_of(id), "failed plugin.crashed");
+    EXPECT_EQ(repr(ask("GET /api/projects/" + id)["run"]["error_params"]),
+              fmt::format("{{'error': 'did not start', 'detail': {}}}", reason));
   }
 }
 

@@ -95,15 +95,15 @@ TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
     const std::pair<const char*, const char*> cases[] = {
         {"connection.send({'handshake': 2}); time.sleep(3600)", "protocol mismatch: worker speaks 2, core speaks 1"},
         {"connection.send(state([])); time.sleep(3600)", "first frame is not a handshake: ['class', 'records', 'to']"},
-        {"sys.exit('no such engine')", "worker exited before saying anything"},
+        {"print('a\\n' * 1000 + 'no such engine\\n \\n', file=sys.stderr); sys.exit(1)", "no such engine"},
     };
     for (const auto& [script, expected] : cases) {
       EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command(script))), expected);
       EXPECT_FALSE(has_children());
     }
-    EXPECT_THAT(logged.take(), HasSubstr("worker[stderr] no such engine\n"));
+    EXPECT_THAT(logged.take(), HasSubstr("worker[stderr] a\n"));
     EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command("time.sleep(3600)"), 0.05s)),
-              "worker said nothing within 0.05s");
+              "it said nothing within 0.05s");
     EXPECT_EQ(co_await failure_of<ProtocolError>(opening(workers.command("raw(b'text'); time.sleep(3600)"))),
               "message too large: 1954047348 bytes (max 10485760)");
     EXPECT_EQ(co_await failure_of<std::system_error>(opening({"/no/such/program"})),
@@ -333,7 +333,7 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
       EXPECT_EQ(co_await session.close(), 0);
     }
     EXPECT_EQ(co_await failure_of<HandshakeError>(open_session(workers.command(""), "", failing)),
-              "worker exited before saying anything");
+              "its script ended without a call of serve()");
     EXPECT_THAT(logged.take(), HasSubstr("call 2"));
     EXPECT_EQ(calls, 2);
 

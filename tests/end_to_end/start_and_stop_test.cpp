@@ -217,6 +217,15 @@ TEST_F(Core, DoesNotStartOnADatabaseThatANewerBuildWrote) {
   EXPECT_FALSE(fs::exists(install_dir / "core-listen"));
 }
 
+TEST_F(Core, NamesTheDatabaseThatIsDamaged) {
+  home.write("install/core.db", std::string(5000, 'x'));
+  const Ended ended = start({});
+  EXPECT_EQ(ended.code, 1);
+  const std::string named = (install_dir / "core.db").string() + " is damaged: file is not a database\n";
+  EXPECT_THAT(ended.err, EndsWith("qv-core: " + named));
+  EXPECT_THAT(read_file(install_dir / "logs/core.log"), EndsWith(named));
+}
+
 TEST_F(Core, SaysWhyItDoesNotStart) {
   struct Case {
     std::vector<std::string> flags;

@@ -25,9 +25,11 @@ TEST_F(Logs, KeepEveryLineAtTheirLevelAsSoundText) {
   configure(folder.path(), "warn", false);
   LOG.info("below the level");
   LOG.of_run("abc").warning("é {}", "\xff and \xed\xa0\x80");
+  LOG.warning("{}", "\x1b[2J \u009b8m \r\t\x7f\xc2");
   LOG.because(std::make_exception_ptr(std::runtime_error("why"))).error("what");
   EXPECT_THAT(qv_sdk::read_file(file),
               testing::MatchesRegex(R"([-0-9 :,]{23} WARNING qv_core.test \[abc\] é \\udcff and \\ud800
+[-0-9 :,]{23} WARNING qv_core.test \[-\] \\x1b\[2J \\x9b8m \\r	\\x7f\\udcc2
 [-0-9 :,]{23} ERROR qv_core.test \[-\] what
 std::runtime_error: why
 )"));
