@@ -27,7 +27,8 @@ http::Request request(std::string url) {
   return {.url = std::move(url),
           .headers = {{"User-Agent", fmt::format("Quivane/{}", qv_sdk::VERSION)}},
           .connect_timeout = TIMEOUT,
-          .read_timeout = TIMEOUT};
+          .read_timeout = TIMEOUT,
+          .decodes = true};
 }
 
 }  // namespace qv_core::outside

@@ -81,7 +81,8 @@ awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
   try {  // without the headers that our other services are asked with
     http::Answer answer = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
                                                  .connect_timeout = TIMEOUT,
-                                                 .read_timeout = TIMEOUT});
+                                                 .read_timeout = TIMEOUT,
+                                                 .decodes = true});
     status = answer.status();
     body = co_await http::read_all(std::move(answer), LONGEST_ANSWER);
   } catch (const http::Failure& failure) {

@@ -4,8 +4,11 @@
 #include <boost/asio/detached.hpp>
 
 #include "qv_sdk/http/exchange.hpp"
+#include "qv_sdk/http/gunzip.hpp"
 #include "qv_sdk/http/multi.hpp"
+#include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/text/unicode.hpp"
 
 namespace qv_sdk::http {
 namespace {
@@ -101,12 +104,17 @@ awaitable<Answer> Client::open(Request request) {
   if (!transfers_) {
     transfers_ = std::make_shared<Transfers>(executor_);
   }
+  const bool decodes = request.decodes;
   std::shared_ptr<Exchange> exchange = transfers_->start(std::move(request));
   co_await exchange->begin();
-  co_return Answer(std::move(exchange));
+  co_return Answer(std::move(exchange), decodes);
 }
 
-Answer::Answer(std::shared_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
+Answer::Answer(std::shared_ptr<Exchange> exchange, bool decodes) : exchange_(std::move(exchange)) {
+  if (decodes && text::lower(header("content-encoding").value_or("")) == "gzip") {
+    gunzip_ = std::make_shared<Gunzip>();
+  }
+}
 
 int Answer::status() const { return exchange_->head().status(); }
 
@@ -114,9 +122,26 @@ const Headers& Answer::headers() const { return exchange_->head().headers(); }
 
 std::optional<std::string_view> Answer::header(std::string_view name) const { return value_of(headers(), name); }
 
-std::optional<std::int64_t> Answer::length() const { return exchange_->length(); }
+std::optional<std::int64_t> Answer::length() const { return gunzip_ ? std::nullopt : exchange_->length(); }
 
-awaitable<std::string> Answer::read() { return exchange_->read(); }
+awaitable<std::string> Answer::read() { return gunzip_ ? read_decoded() : exchange_->read(); }
+
+awaitable<std::string> Answer::read_decoded() {
+  while (true) {
+    co_await loop::next_turn();  // a body that grows a thousandfold would else keep the loop to itself
+    if (std::string piece = gunzip_->next(); !piece.empty()) {
+      co_return piece;
+    }
+    std::string encoded = co_await exchange_->read();
+    if (encoded.empty()) {
+      if (!gunzip_->is_complete()) {
+        throw Failure(Trouble::CUT_SHORT, "its gzip encoding breaks off");
+      }
+      co_return encoded;
+    }
+    gunzip_->add(std::move(encoded));
+  }
+}
 
 awaitable<void> Answer::skip_rest() {
   if (exchange_->leave()) {

@@ -62,12 +62,17 @@ struct Request {
 
   RealSeconds connect_timeout{15.0};
   RealSeconds read_timeout{60.0};  ///< to send the body and get the headers, then for each further piece that comes
+
+  /// Whether a body with the Content-Encoding gzip is decoded. No server is asked for one, and some use it all
+  /// the same. For a person's files this must stay off: some servers declare the compression of a .gz file this way.
+  bool decodes = false;
 };
 
 class Exchange;
+class Gunzip;
 
-/// An answer whose headers are here and whose body is still coming. It is taken as it is sent, without decoding. No
-/// more than `MOST_WAITING` bytes are taken before they are read, so a slow disk slows the sender.
+/// An answer whose headers are here and whose body is still coming. No more than `MOST_WAITING` bytes are taken before
+/// they are read, so a slow disk slows the sender.
 ///
 /// Letting go of it gives the connection back. What little is left of a body is taken for that; a long rest closes it.
 class Answer {
@@ -84,7 +89,7 @@ class Answer {
   const Headers& headers() const;
   std::optional<std::string_view> header(std::string_view name) const;
 
-  /// The bytes of the body as declared. Nothing when the server hasn't said.
+  /// The bytes of the body as declared. Nothing when the server hasn't said, or when the body is decoded.
   std::optional<std::int64_t> length() const;
 
   /// What has come since the last look, after waiting for something; empty after the end.
@@ -96,9 +101,11 @@ class Answer {
 
  private:
   friend class Client;
-  explicit Answer(std::shared_ptr<Exchange> exchange);
+  Answer(std::shared_ptr<Exchange> exchange, bool decodes);
+  awaitable<std::string> read_decoded();
 
   std::shared_ptr<Exchange> exchange_;
+  std::shared_ptr<Gunzip> gunzip_;  ///< for a body that is decoded
 };
 
 /// Keeps connections for further requests to the same hosts. It belongs to one loop and its thread; nobody counts or

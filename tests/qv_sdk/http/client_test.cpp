@@ -380,6 +380,39 @@ TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
   }
 }
 
+TEST_F(HttpClient, DecodesABodyWhereThatIsWanted) {
+  const std::string packed(
+      "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xcbH\xcd\xc9\xc9\xcf\xa0-\x01\x00\xd1\x89\xd2"
+      "Bd\x00\x00\x00",
+      28);  // "hello", 20 times
+  const LoopbackSite site([&](Visit& visit) {
+    const std::string& target = visit.request().target;
+    visit.answer("200 OK", "Content-Encoding: gzip\r\n",
+                 target == "/twice"  ? packed + packed
+                 : target == "/cut"  ? packed.substr(0, 20)
+                 : target == "/none" ? ""
+                 : target == "/else" ? "hello"
+                                     : packed);
+  });
+  EXPECT_EQ(outcome({.url = site.address()}), "200 " + packed);
+  const std::string decoded = outcome({.url = site.address(), .decodes = true});
+  EXPECT_EQ(decoded.size(), 104);
+  EXPECT_TRUE(decoded.starts_with("200 hellohello")) << decoded;
+  EXPECT_EQ(outcome({.url = site.address("/twice"), .decodes = true}), decoded + decoded.substr(4));
+  EXPECT_EQ(outcome({.url = site.address("/none"), .decodes = true}), "200 ");
+  EXPECT_EQ(outcome({.url = site.address("/else"), .decodes = true}), "200  CUT_SHORT");
+  EXPECT_TRUE(outcome({.url = site.address("/cut"), .decodes = true}).ends_with(" CUT_SHORT"));
+  run([&](Client& client) -> awaitable<void> {
+    std::string cause;
+    try {
+      co_await fetch(client, {.url = site.address(), .decodes = true}, 99);
+    } catch (const Failure& failure) {
+      cause = failure.what();
+    }
+    EXPECT_EQ(cause, "there are more than 99 bytes");
+  });
+}
+
 TEST_F(HttpClient, TakesABodyAlongOnlyWhereARedirectSaysSo) {
   std::string arrived;
   const LoopbackSite site([&](Visit& visit) {
