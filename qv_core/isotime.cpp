@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
 #include <utility>
 
 namespace qv_core {
@@ -22,11 +21,6 @@ std::optional<text::Instant> parse_iso(const text::Json& value) {
 }
 
 text::Instant utc_now() { return std::chrono::floor<text::Instant::duration>(std::chrono::system_clock::now()); }
-
-qv_sdk::RealSeconds left_of_day(std::optional<text::Instant> last, text::Instant now) {
-  constexpr qv_sdk::RealSeconds DAY{86400.0};
-  return last && *last <= now ? std::max<qv_sdk::RealSeconds>(DAY - (now - *last), {}) : qv_sdk::RealSeconds();
-}
 
 std::string utc_stamp(text::Instant moment) {
   std::string written = text::write_iso_date(std::chrono::floor<std::chrono::seconds>(moment));

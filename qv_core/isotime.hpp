@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 
-#include "qv_sdk/support/real_time.hpp"
 #include "qv_sdk/text/dates.hpp"
 #include "qv_sdk/text/json.hpp"
 
@@ -15,10 +14,6 @@ namespace qv_core {
 std::optional<qv_sdk::text::Instant> parse_iso(const qv_sdk::text::Json& value);
 
 qv_sdk::text::Instant utc_now();
-
-/// How much is left of the day that began at `last`. Nothing when there was no such moment, or when it is still to
-/// come: then the machine's clock was wrong, or is now.
-qv_sdk::RealSeconds left_of_day(std::optional<qv_sdk::text::Instant> last, qv_sdk::text::Instant now);
 
 /// The present as the databases store it: to the second, or for some tables to the microsecond.
 template <class Unit = std::chrono::seconds>

@@ -155,6 +155,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                            .pool = pool},
                .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
                .changed = std::bind_front(&questions::Questions::catalog_changed, &questions),
+               .now = utc_now,
                .executor = loop.executor(),
                .clock = qv_sdk::system_clock()}),
       submitter(http, catalog::submit_url()),

@@ -6,6 +6,7 @@
 #include <exception>
 #include <utility>
 
+#include "qv_core/daily.hpp"
 #include "qv_sdk/loop/closing.hpp"
 #include "qv_sdk/support/logger.hpp"
 
@@ -17,9 +18,6 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
-
-constexpr ClockSeconds DAY{86400.0};
-constexpr ClockSeconds MIN_SLEEP{60.0};
 
 constexpr const char* CLOSING = "the core is closing";
 
@@ -60,15 +58,20 @@ awaitable<void> CatalogUpdater::stop() {
 }
 
 awaitable<ClockSeconds> CatalogUpdater::beat() {
-  if (core_.enabled() && due_in() == ClockSeconds()) {
-    last_check_ = core_.clock.monotonic();
+  if (core_.enabled() && due_in() == RealSeconds::zero()) {
+    last_check_ = {core_.now(), core_.clock.monotonic()};
     co_await check();
   }
-  co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
+  co_return nap_within_day(core_.enabled() ? due_in() : DAY);
 }
 
-ClockSeconds CatalogUpdater::due_in() const {
-  return last_check_ ? std::max(DAY - (core_.clock.monotonic() - *last_check_), ClockSeconds()) : ClockSeconds();
+/// A day in which the core was awake throughout is over, whatever has been done to the wall clock meanwhile.
+RealSeconds CatalogUpdater::due_in() const {
+  if (!last_check_) {
+    return {};
+  }
+  const RealSeconds awake((core_.clock.monotonic() - last_check_->awake).count());
+  return std::min(left_of_day(last_check_->began, core_.now()), std::max<RealSeconds>(DAY - awake, {}));
 }
 
 awaitable<void> CatalogUpdater::check() {

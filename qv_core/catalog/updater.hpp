@@ -10,6 +10,7 @@
 
 #include "qv_core/catalog/install.hpp"
 #include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/text/dates.hpp"
 
 namespace qv_core::catalog {
 
@@ -27,6 +28,7 @@ class CatalogUpdater {
     Sources sources;
     std::function<bool()> enabled;                ///< the person's switch for what happens by itself
     std::function<void(const Plugins&)> changed;  ///< hears whose recipes are others now
+    std::function<qv_sdk::text::Instant()> now;
     loop::Executor executor;
     qv_sdk::Clock& clock;
   };
@@ -53,10 +55,14 @@ class CatalogUpdater {
 
  private:
   struct Install;
+  struct CheckTime {
+    qv_sdk::text::Instant began;
+    ClockSeconds awake;  ///< the same moment on the loop's clock
+  };
 
   awaitable<void> begin();
   awaitable<ClockSeconds> beat();
-  ClockSeconds due_in() const;
+  RealSeconds due_in() const;
   awaitable<void> check();
   awaitable<void> carry_out(LocalCatalog::Key key, std::shared_ptr<Install> install);
   awaitable<void> bring(LocalCatalog::Key key);
@@ -65,8 +71,8 @@ class CatalogUpdater {
   const Surroundings core_;
   bool has_begun_ = false;
   loop::Condition beginning_;
-  std::optional<bool> is_reachable_;                                ///< as the last check has shown
-  std::optional<ClockSeconds> last_check_;                          ///< when it began
+  std::optional<bool> is_reachable_;  ///< as the last check has shown
+  std::optional<CheckTime> last_check_;
   std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< that are under way
   loop::TaskGroup tasks_;
   loop::BackgroundLoop rhythm_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qv_core/daily.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_sdk/support/logger.hpp"
 
@@ -12,9 +13,6 @@ using qv_sdk::text::Instant;
 
 constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 
-constexpr RealSeconds DAY{86400.0};
-constexpr RealSeconds MIN_SLEEP{60.0};
-
 }  // namespace
 
 EngineUpdater::EngineUpdater(Surroundings core)
@@ -23,7 +21,7 @@ EngineUpdater::EngineUpdater(Surroundings core)
 
 awaitable<ClockSeconds> EngineUpdater::turn() {
   co_await check_what_is_due();
-  co_return ClockSeconds((core_.enabled() ? std::max(next_due(), MIN_SLEEP) : DAY).count());
+  co_return nap_within_day(core_.enabled() ? next_due() : DAY);
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
@@ -41,14 +39,12 @@ std::shared_ptr<const qv_sdk::Manifest> EngineUpdater::first_due() const {
 }
 
 awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
-  tried_[manifest.id] = core_.now();
   const std::uint64_t settlings = core_.store.settlings();
   try {
     for (const Engine& engine : engines_of(manifest)) {
       co_await core_.update(engine, manifest.directory, core_.now());
       if (!core_.enabled() ||
           core_.store.settlings() != settlings) {  // then it isn't done, or was about another plug-in
-        tried_.erase(manifest.id);
         co_return;
       }
     }
@@ -58,7 +54,9 @@ awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
   }
   try {
     core_.store.note_check(manifest.id, core_.now());
+    unwritten_.erase(manifest.id);
   } catch (const std::runtime_error& error) {
+    unwritten_[manifest.id] = core_.now();
     LOG.warning("Engines of {}: the time of the check is not written: {}", manifest.id, error.what());
   }
 }
@@ -77,9 +75,8 @@ std::optional<RealSeconds> EngineUpdater::due_in(std::string_view plugin_id) con
   } catch (const UnreadableState&) {
     return std::nullopt;
   }
-  const auto tried = tried_.find(plugin_id);
-  return std::max(left_of_day(last, core_.now()),
-                  left_of_day(tried == tried_.end() ? std::nullopt : std::optional(tried->second), core_.now()));
+  const auto unwritten = unwritten_.find(plugin_id);
+  return left_of_day(unwritten == unwritten_.end() ? last : unwritten->second, core_.now());
 }
 
 RealSeconds EngineUpdater::next_due() const {

@@ -12,8 +12,7 @@
 
 namespace qv_core::engines {
 
-/// Has each plug-in's engines looked after once a day, one after the other. The day of a plug-in ends by the wall
-/// clock, since it outlasts the core; the naps in between are the rhythm's own.
+/// Has each plug-in's engines looked after once a day, one after the other.
 class EngineUpdater {
  public:
   struct Surroundings {
@@ -31,7 +30,7 @@ class EngineUpdater {
   /// What is due is looked after at once, if the switch is on.
   void start() { rhythm_.start(core_.executor); }
 
-  /// For a changed setting: the switch and all that may be due are looked at again.
+  /// For a changed setting or a new plug-in: the switch and all that may be due are looked at again.
   void wake() { rhythm_.wake(); }
 
   awaitable<void> stop() { return rhythm_.stop(); }
@@ -46,7 +45,7 @@ class EngineUpdater {
   RealSeconds next_due() const;
 
   Surroundings core_;
-  std::map<std::string, qv_sdk::text::Instant, std::less<>> tried_;  ///< for a state that can't be written
+  std::map<std::string, qv_sdk::text::Instant, std::less<>> unwritten_;  ///< last checks that the store couldn't note
   loop::BackgroundLoop rhythm_;
 };
 

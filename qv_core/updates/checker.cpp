@@ -1,8 +1,8 @@
 #include "qv_core/updates/checker.hpp"
 
-#include <algorithm>
 #include <utility>
 
+#include "qv_core/daily.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_sdk/semver.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -15,9 +15,6 @@ namespace text = qv_sdk::text;
 using text::Json;
 
 constexpr qv_sdk::Logger LOG("qv_core.updates.checker");
-
-constexpr ClockSeconds DAY{86400.0};  ///< the sleep while the switch is off
-constexpr ClockSeconds MIN_SLEEP{60.0};
 
 /// The offer, unless the person has that version already.
 std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
@@ -39,16 +36,14 @@ UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
 }
 
 awaitable<ClockSeconds> UpdateChecker::turn() {
-  if (core_.enabled() && (due_in() == ClockSeconds() || !(has_begun_ || file_.state().first_done))) {
+  if (core_.enabled() && (due_in() == RealSeconds::zero() || !(has_begun_ || file_.state().first_done))) {
     co_await check();
   }
   has_begun_ = true;
-  co_return core_.enabled() ? std::max(due_in(), MIN_SLEEP) : DAY;
+  co_return nap_within_day(core_.enabled() ? due_in() : DAY);
 }
 
-ClockSeconds UpdateChecker::due_in() const {
-  return ClockSeconds(left_of_day(parse_iso(file_.state().last_check), core_.now()).count());
-}
+RealSeconds UpdateChecker::due_in() const { return left_of_day(parse_iso(file_.state().last_check), core_.now()); }
 
 awaitable<void> UpdateChecker::stop() {
   co_await loop::stop_background(wanted_);

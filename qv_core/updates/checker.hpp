@@ -26,7 +26,7 @@ class UpdateChecker {
   UpdateChecker(Surroundings core, UpdateStateFile file);
 
   /// What is due is asked at once, and so is what no feed has ever answered. A switch that is turned on later is seen
-  /// when the present sleep ends.
+  /// within the hour.
   void start() { rhythm_.start(core_.executor); }
   awaitable<void> stop();
 
@@ -40,7 +40,7 @@ class UpdateChecker {
  private:
   awaitable<ClockSeconds> turn();
   awaitable<void> check();
-  ClockSeconds due_in() const;
+  RealSeconds due_in() const;
 
   const Surroundings core_;
   UpdateStateFile file_;

@@ -46,6 +46,8 @@ class Updater : public testing::Test {
     co_return;
   }
 
+  Instant now() const { return start + std::chrono::seconds(std::lround(clock.monotonic().count() + asleep * HOUR)); }
+
   /// What was looked after while so many hours passed.
   std::string after(double hours) {
     clock.advance(hours * HOUR);
@@ -57,6 +59,7 @@ class Updater : public testing::Test {
   boost::asio::io_context loop;
   TestClock clock{loop};
   const Instant start = *parse_iso("2026-03-01T10:00:00Z");
+  double asleep = 0;  ///< hours by which the wall clock is ahead of the loop's
   bool is_on = true;
   std::string broken;
   bool is_refreshed = false;  ///< while the next plug-in is looked after
@@ -66,7 +69,7 @@ class Updater : public testing::Test {
                          .manifests = [this] { return installed; },
                          .enabled = [this] { return is_on; },
                          .update = std::bind_front(&Updater::update, this),
-                         .now = [this] { return start + std::chrono::seconds(std::lround(clock.monotonic().count())); },
+                         .now = [this] { return now(); },
                          .executor = loop.get_executor(),
                          .clock = clock}};
   Logged logged;
@@ -80,14 +83,27 @@ TEST_F(Updater, LooksAfterEachPluginOnceADay) {
   EXPECT_EQ(after(26), "two@24 one@25 two@48 one@49 ");
 }
 
+TEST_F(Updater, GoesByTheWallClockWhateverThatDoes) {
+  updater.start();
+  EXPECT_EQ(after(2.5), "one@0 two@0 ");
+  asleep = 22;  // the machine's night
+  EXPECT_EQ(after(1), "one@3 two@3 ");
+  for (const double wrong : {1e6, -1e6, 0.0}) {
+    asleep = wrong;
+    EXPECT_NE(after(1), "") << wrong;
+    EXPECT_EQ(after(22), "") << wrong;
+  }
+  EXPECT_NE(after(2), "");
+}
+
 TEST_F(Updater, FollowsTheSwitchAtOnce) {
   is_on = false;
   updater.start();
   EXPECT_EQ(after(30), "");
   is_on = true;
-  EXPECT_EQ(after(1), "");
+  EXPECT_EQ(after(0.5), "");
   updater.wake();
-  EXPECT_EQ(after(0), "one@31 two@31 ");
+  EXPECT_EQ(after(0), "one@30.5 two@30.5 ");
 }
 
 TEST_F(Updater, BeginsACheckAgainWhenThePluginsHaveBeenReadAgainMeanwhile) {

@@ -53,7 +53,7 @@ class Checker : public testing::Test {
     co_return feed;
   }
 
-  Instant now() const { return start + std::chrono::seconds(std::lround(clock.monotonic().count())); }
+  Instant now() const { return start + asleep + std::chrono::seconds(std::lround(clock.monotonic().count())); }
 
   /// When the feed was asked while so many hours passed.
   std::string after(double hours) {
@@ -65,6 +65,7 @@ class Checker : public testing::Test {
   boost::asio::io_context loop;
   TestClock clock{loop};
   const Instant start = *parse_iso("2026-03-01T10:00:00Z");
+  std::chrono::hours asleep{};  ///< by which the wall clock is ahead of the loop's
   ClockSeconds began;
   bool is_on = true;
   bool is_readable = true;
@@ -89,7 +90,9 @@ TEST_F(Checker, AsksOnceADayAndAtOnceUntilItWasEverAnswered) {
   is_on = false;
   EXPECT_EQ(after(47), "");
   is_on = true;
-  EXPECT_EQ(after(24), "again@97 ");  // it sleeps for days while it is off
+  EXPECT_EQ(after(2), "again@74 ");  // it looks at the switch once an hour
+  asleep += std::chrono::hours(23);
+  EXPECT_EQ(after(1), "again@76 ");
 }
 
 TEST_F(Checker, CountsTheDayFromTheLastAttempt) {
