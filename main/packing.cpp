@@ -1,10 +1,16 @@
 #include "main/packing.hpp"
 
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <filesystem>
 #include <iostream>
+#include <iterator>
 #include <optional>
 #include <stdexcept>
 
 #include "main/worker.hpp"
+#include "qv_core/engines/declaration.hpp"
 #include "qv_core/engines/pack.hpp"
 #include "qv_core/frozen.hpp"
 #include "qv_core/platform/child.hpp"
@@ -13,6 +19,27 @@
 using qv_core::engines::ARCHIVE_NAME;
 using qv_core::engines::REFUSED;
 using qv_core::engines::Request;
+
+namespace {
+
+/// The extras that the plug-in wants of its packages, as in "package/extra". They decide what those require.
+std::vector<std::string> asked_extras(const Request& request) {
+  qv_core::engines::Pins found;
+  try {
+    found = qv_core::engines::read_pins(request.plugin_dir);
+  } catch (const std::filesystem::filesystem_error&) {  // then it asks for none  NOLINT(bugprone-empty-catch)
+  }
+  found.pins[request.package].extras = request.extras;
+  std::vector<std::string> asked;
+  for (const auto& [package, pin] : found.pins) {
+    for (const std::string& extra : pin.extras) {
+      asked.push_back(fmt::format("{}/{}", package, extra));
+    }
+  }
+  return asked;
+}
+
+}  // namespace
 
 int pack_engine(const std::vector<std::string>& arguments) {
   if (arguments.size() != 1) {
@@ -34,8 +61,9 @@ int pack_engine(const std::vector<std::string>& arguments) {
       request->plugin_dir,
       request->package,
       request->version,
+      request->replaced,
   };
-  job.insert(job.end(), request->extras.begin(), request->extras.end());
+  std::ranges::move(asked_extras(*request), std::back_inserter(job));
   return qv_sdk::python::run_module(workers_surroundings(), "_qv_pack_engine", job);
 }
 

@@ -184,7 +184,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
 
 void CoreServices::start(const loop::Executor& executor) {
   core_db_flusher.start();
-  engines.settle(manifests());
+  engines.settle(manifests(), paths.plugins_dir);
   adopt_core_settings();
   runs.open_saved_queue();
   if (!updates::feed_url().empty()) {  // else there is nobody to ask
@@ -244,7 +244,8 @@ awaitable<void> CoreServices::reload_plugins() {
 
 awaitable<void> CoreServices::refresh_plugins() {
   co_await reload_plugins();
-  engines.settle(manifests());
+  engines.settle(manifests(), paths.plugins_dir);
+  engine_updates.wake();  // a new one needn't wait a day for its engine
 }
 
 void CoreServices::adopt_core_settings() {

@@ -67,18 +67,20 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
   co_return finished;
 }
 
-std::pair<std::string, std::string> refusal_in(std::string_view output) {
+Refusal refusal_in(std::string_view output) {
   output = text::trim(output);
   try {
     const text::Json line = text::read_json(text::after_last(output, "\r\n"));
     const auto* const kind = line["kind"].get_if<std::string>();
     const auto* const reason = line["reason"].get_if<std::string>();
     if (kind != nullptr && reason != nullptr) {
-      return {*kind, std::string(text::cut(*reason, LONGEST_REASON))};
+      return {.kind = *kind,
+              .reason = std::string(text::cut(*reason, LONGEST_REASON)),
+              .other = text::text_or_empty(line["other"])};
     }
   } catch (const text::JsonError&) {  // it has written something else  NOLINT(bugprone-empty-catch)
   }
-  return {"unknown", std::string(tail(output))};
+  return {.kind = "unknown", .reason = std::string(tail(output))};
 }
 
 std::string_view tail(std::string_view text, std::size_t most) {

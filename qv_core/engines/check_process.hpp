@@ -3,9 +3,9 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
+#include "qv_core/engines/pack.hpp"
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/support/loop.hpp"
 
@@ -30,9 +30,9 @@ class Hung : public std::runtime_error {
 awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::Environment environment,
                                    RealSeconds timeout);
 
-/// The kind and the reason of a refusal, which the process writes as its last line. Without such a line the kind is
-/// "unknown", and the reason what it wrote last. An engine's own words may be endless, so only some of them are taken.
-std::pair<std::string, std::string> refusal_in(std::string_view output);
+/// The refusal that the process has written as its last line. Without such a line the kind is "unknown", and the reason
+/// what it wrote last. An engine's own words may be endless, so only some of them are taken.
+Refusal refusal_in(std::string_view output);
 
 /// The last so many code points.
 std::string_view tail(std::string_view text, std::size_t most = 500);

@@ -1,5 +1,9 @@
 #include "qv_core/engines/leases.hpp"
 
+#include <fmt/ranges.h>
+
+#include "qv_sdk/engine.hpp"
+
 namespace qv_core::engines {
 namespace {
 
@@ -13,6 +17,17 @@ NoEngines no_engines;
 }  // namespace
 
 Leases& NO_ENGINES = no_engines;
+
+platform::Environment naming(const std::vector<std::filesystem::path>& archives) {
+  std::vector<std::string> names;
+  names.reserve(archives.size());
+  for (const std::filesystem::path& archive : archives) {
+    names.push_back(archive.string());
+  }
+  return names.empty() ? platform::Environment()
+                       : platform::Environment{{qv_sdk::ENGINE_PATHS_ENV,
+                                                fmt::to_string(fmt::join(names, qv_sdk::ENGINE_PATHS_SEPARATOR))}};
+}
 
 void Lease::release() const {
   if (const auto give_back = std::exchange(*release_, nullptr)) {

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "qv_core/platform/environment.hpp"
 
@@ -15,6 +17,9 @@ struct Manifest;
 ///   const Lease lease = engines.lease(manifest);
 ///   co_await open_session(command, address, {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }});
 namespace qv_core::engines {
+
+/// What names these archives to a process that imports a plug-in's engines: nothing where there are none.
+platform::Environment naming(const std::vector<std::filesystem::path>& archives);
 
 /// Copies of a lease are the same lease.
 class Lease {

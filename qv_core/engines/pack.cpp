@@ -45,8 +45,9 @@ bool is_complete(const JsonObject& request) {
 }  // namespace
 
 void Request::write(const fs::path& path) const {
-  const JsonObject request{{"wheel", wheel.string()}, {"out", out.string()}, {"plugin_dir", plugin_dir.string()},
-                           {"package", package},      {"version", version},  {"extras", text::array_of(extras)}};
+  const JsonObject request{
+      {"wheel", wheel.string()}, {"out", out.string()},  {"plugin_dir", plugin_dir.string()}, {"package", package},
+      {"version", version},      {"replaced", replaced}, {"extras", text::array_of(extras)}};
   qv_sdk::replace_soon(path, write_json(request, text::SPACED_ASCII));
 }
 
@@ -66,6 +67,7 @@ Request Request::read(const fs::path& path) {
           .plugin_dir = text::to_path(text_of("plugin_dir")),
           .package = text_of("package"),
           .version = text_of("version"),
+          .replaced = text::text_or_empty((*request)["replaced"]),
           .extras = text::texts_in((*request)["extras"])};
 }
 

@@ -10,14 +10,24 @@
 ///
 ///   request.write(file);
 ///   ... run pack_engine_command(file), and go by its exit code ...
+///
+/// The process finds the plug-in's other engines as a worker does, in QV_ENGINE_PATHS.
 namespace qv_core::engines {
 
 /// The archive has this name only once all is well with it.
 inline constexpr std::string_view ARCHIVE_NAME = "engine.zip";
 
-/// The exit code for a version that will never do. The last line on standard output is then an object with the texts
-/// "kind" and "reason". The kind is "wheel", "deps", "import" or "version".
+/// The exit code for a version that will not do. The last line on standard output is then a Refusal: an object with the
+/// texts "kind" and "reason", and for some "other".
 inline constexpr int REFUSED = 3;
+
+struct Refusal {
+  std::string kind;  ///< "wheel", "deps", "import" or "version"
+  std::string reason;
+  std::string other{};  ///< for "deps", the package that it doesn't get along with
+
+  bool operator==(const Refusal&) const = default;
+};
 
 struct Request {
   std::filesystem::path wheel;
@@ -25,6 +35,7 @@ struct Request {
   std::filesystem::path plugin_dir;  ///< the folder of the plug-in whose engine this is
   std::string package;
   std::string version;
+  std::string replaced;             ///< the version that workers get so far
   std::vector<std::string> extras;  ///< those that the plug-in asks for, which decide what the engine requires
 
   void write(const std::filesystem::path& path) const;

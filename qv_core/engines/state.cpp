@@ -2,7 +2,10 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <array>
+#include <iterator>
+#include <utility>
 
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/support/files.hpp"
@@ -31,6 +34,7 @@ ActiveCopy copy_from(const Json& form) {
     }
     copy.*field = *value;
   }
+  copy.beside = texts_in(form["beside"]);
   return copy;
 }
 
@@ -39,6 +43,7 @@ JsonObject form_of(const ActiveCopy& copy) {
   for (const auto& [name, field] : COPY_FIELDS) {
     form.set(name, copy.*field);
   }
+  form.set("beside", array_of(copy.beside));
   return form;
 }
 
@@ -55,7 +60,9 @@ JsonObject refusals_from(const JsonObject& packages) {
       if (refusal.is<JsonObject>()) {
         kept.set(version, JsonObject{{"kind", text_or_empty(refusal["kind"])},
                                      {"reason", text_or_empty(refusal["reason"])},
-                                     {"at", text_or_empty(refusal["at"])}});
+                                     {"at", text_or_empty(refusal["at"])},
+                                     {"other", optional_text(refusal["other"])},
+                                     {"other_version", optional_text(refusal["other_version"])}});
       }
     }
     rejected.set(package, std::move(kept));
@@ -94,6 +101,42 @@ PluginState state_from(const Json& form) {
 }
 
 }  // namespace
+
+std::string version_in_use(const PluginState& state, std::string_view package) {
+  const ActiveCopy* const copy = state.active.find(package);
+  return copy == nullptr ? text_or_empty(state.floor[package]) : copy->version;
+}
+
+std::vector<std::string> refused_versions(const PluginState& state, std::string_view package) {
+  std::vector<std::string> versions;
+  for (const auto& [version, refusal] : or_empty<JsonObject>(state.rejected[package])) {
+    // Earlier releases haven't noted the other package, and looked at nothing but what the plug-in ships.
+    if (refusal["kind"] != Json("deps") ||
+        refusal["other_version"] == Json(version_in_use(state, text_or_empty(refusal["other"])))) {
+      versions.push_back(version);
+    }
+  }
+  return versions;
+}
+
+std::vector<Retired> retire(PluginState& state, const std::string& package, std::string why) {
+  const ActiveCopy* const copy = state.active.find(package);
+  if (copy == nullptr) {
+    return {};
+  }
+  std::vector<Retired> gone = {{package, copy->version, std::move(why)}};
+  state.active.erase(package);
+  std::vector<std::string> companions;
+  for (const auto& [name, other] : state.active) {
+    if (std::ranges::find(other.beside, package) != other.beside.end()) {
+      companions.push_back(name);
+    }
+  }
+  for (const std::string& name : companions) {
+    std::ranges::move(retire(state, name, "it was tried out beside " + package), std::back_inserter(gone));
+  }
+  return gone;
+}
 
 PluginState read_state(const fs::path& folder) {
   const fs::path file = folder / STATE_FILE;

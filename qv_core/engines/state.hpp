@@ -4,6 +4,8 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "qv_sdk/shipped_python.hpp"
 #include "qv_sdk/support/ordered_map.hpp"
@@ -22,14 +24,32 @@ struct ActiveCopy {
   std::string uploaded_at;                           ///< that wheel, to the index
   std::string installed_at;                          ///< here
   std::string magic{qv_sdk::shipped_python::MAGIC};  ///< of the interpreter that compiled it
+  std::vector<std::string> beside{};                 ///< the packages of which a copy was in use when it was tried out
 };
 
 struct PluginState {
   qv_sdk::text::JsonObject floor;         ///< the version of each package that the plug-in shipped when last looked at
   qv_sdk::OrderedMap<ActiveCopy> active;  ///< by package
-  qv_sdk::text::JsonObject rejected;      ///< by package and version: the "kind" of the refusal, its "reason", and "at"
+  qv_sdk::text::JsonObject rejected;      ///< by package and version: a Refusal, when, and the other's version then
   std::optional<std::string> checked_at;
 };
+
+/// The version of a package that workers get. Empty for one that isn't kept fresh.
+std::string version_in_use(const PluginState& state, std::string_view package);
+
+/// The versions of a package that aren't to be fetched again. One that didn't get along with another package is worth
+/// another try as soon as workers get another version of that.
+std::vector<std::string> refused_versions(const PluginState& state, std::string_view package);
+
+struct Retired {
+  std::string package;
+  std::string version;
+  std::string why;
+};
+
+/// Takes a copy out of use, if there is one, and with it those that were tried out beside it: they may not get along
+/// with the version that the plug-in ships. Returns all that have gone.
+std::vector<Retired> retire(PluginState& state, const std::string& package, std::string why);
 
 /// The file is there and doesn't read. It must never pass for an absent one: the copies that work would be removed.
 class UnreadableState : public std::runtime_error {

@@ -1,16 +1,13 @@
 #include "qv_core/engines/store.hpp"
 
 #include <fmt/core.h>
-#include <fmt/ranges.h>
 
 #include <algorithm>
 
 #include "qv_core/engines/declaration.hpp"
-#include "qv_core/engines/pack.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/secrets.hpp"
-#include "qv_sdk/engine.hpp"
 #include "qv_sdk/packaging/version.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -65,21 +62,44 @@ fs::path EngineStore::archive_of(std::string_view plugin_id, const ActiveCopy& c
 }
 
 std::vector<fs::path> EngineStore::archives(const Manifest& manifest) const {
-  std::vector<fs::path> found;
   if (manifest.engine_updates.empty()) {
-    return found;
+    return {};
   }
   try {
-    for (const auto& [package, copy] : read(manifest.id).active) {
-      std::error_code unknown;
-      if (fs::path archive = archive_of(manifest.id, copy); fs::is_regular_file(archive, unknown)) {
-        found.push_back(std::move(archive));
-      }
-    }
+    return archives_in(read(manifest.id), manifest.id);
   } catch (const UnreadableState& error) {
     LOG.debug("{} runs on the engines that it ships: {}", manifest.id, error.what());
+    return {};
+  }
+}
+
+std::vector<fs::path> EngineStore::archives_beside(std::string_view plugin_id, std::string_view package) const {
+  PluginState state = read(plugin_id);
+  state.active.erase(package);
+  return archives_in(std::move(state), plugin_id);
+}
+
+/// Without those whose archive is gone, and without what was tried out beside them.
+std::vector<fs::path> EngineStore::archives_in(PluginState state, std::string_view plugin_id) const {
+  std::vector<std::string> lost;
+  for (const auto& [package, copy] : state.active) {
+    if (!has_archive(plugin_id, copy)) {
+      lost.push_back(package);
+    }
+  }
+  for (const std::string& package : lost) {
+    retire(state, package, "its archive is gone");
+  }
+  std::vector<fs::path> found;
+  for (const auto& [package, copy] : state.active) {
+    found.push_back(archive_of(plugin_id, copy));
   }
   return found;
+}
+
+bool EngineStore::has_archive(std::string_view plugin_id, const ActiveCopy& copy) const {
+  std::error_code unknown;
+  return fs::is_regular_file(archive_of(plugin_id, copy), unknown);
 }
 
 Lease EngineStore::lease(const Manifest& manifest) {
@@ -87,9 +107,7 @@ Lease EngineStore::lease(const Manifest& manifest) {
   if (copies.empty()) {
     return Lease();
   }
-  std::vector<std::string> names;
   for (const fs::path& archive : copies) {
-    names.push_back(archive.string());
     ++(*held_)[archive.parent_path()];
   }
   const auto give_back = [held = held_, copies] {
@@ -99,8 +117,7 @@ Lease EngineStore::lease(const Manifest& manifest) {
       }
     }
   };
-  return Lease({{qv_sdk::ENGINE_PATHS_ENV, fmt::to_string(fmt::join(names, qv_sdk::ENGINE_PATHS_SEPARATOR))}},
-               give_back);
+  return Lease(naming(copies), give_back);
 }
 
 EngineStore::InstallFiles EngineStore::begin_install(std::string_view plugin_id) {
@@ -119,39 +136,49 @@ EngineStore::InstallFiles EngineStore::begin_install(std::string_view plugin_id)
   return files;
 }
 
-void EngineStore::activate(const std::string& plugin_id, std::string_view package, const ActiveCopy& copy) {
+void EngineStore::activate(const std::string& plugin_id, std::string_view package, ActiveCopy copy) {
   PluginState state = read(plugin_id);
   const ActiveCopy* const before = state.active.find(package);
   const std::string suffix = before == nullptr ? "" : fmt::format(" (was {})", before->version);
-  state.active.set(package, copy);
+  const std::string version = copy.version;
+  for (const auto& [other, in_use] : state.active) {
+    if (other != package) {
+      copy.beside.push_back(other);
+    }
+  }
+  state.active.set(package, std::move(copy));
   write(plugin_id, state);
-  LOG.info("Engine {} of {}: {} is in use{}", package, plugin_id, copy.version, suffix);
+  LOG.info("Engine {} of {}: {} is in use{}", package, plugin_id, version, suffix);
   changed_(plugin_id);
   sweep(plugin_id, state);
 }
 
 void EngineStore::deactivate(const std::string& plugin_id, std::string_view package, std::string_view why) {
   PluginState state = read(plugin_id);
-  const ActiveCopy* const copy = state.active.find(package);
-  if (copy == nullptr) {
+  const std::vector<Retired> gone = retire(state, std::string(package), std::string(why));
+  if (gone.empty()) {
     return;
   }
-  const std::string version = copy->version;
-  state.active.erase(package);
   write(plugin_id, state);
-  LOG.warning("Engine {} of {}: {} is no longer used, {}", package, plugin_id, version, why);
+  for (const Retired& copy : gone) {
+    LOG.warning("Engine {} of {}: {} is no longer used, {}", copy.package, plugin_id, copy.version, copy.why);
+  }
   changed_(plugin_id);
   sweep(plugin_id, state);
 }
 
 void EngineStore::reject(std::string_view plugin_id, std::string_view package, std::string_view version,
-                         std::string_view kind, std::string_view reason, qv_sdk::text::Instant now) {
+                         const Refusal& refusal, qv_sdk::text::Instant now) {
   PluginState state = read(plugin_id);
   auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.take(package));
-  versions.set(version, JsonObject{{"kind", kind}, {"reason", reason}, {"at", utc_stamp(now)}});
+  versions.set(version, JsonObject{{"kind", refusal.kind},
+                                   {"reason", refusal.reason},
+                                   {"at", utc_stamp(now)},
+                                   {"other", refusal.other},
+                                   {"other_version", version_in_use(state, refusal.other)}});
   state.rejected.set(package, std::move(versions));
   write(plugin_id, state);
-  LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, kind, reason);
+  LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, refusal.kind, refusal.reason);
 }
 
 void EngineStore::note_check(std::string_view plugin_id, qv_sdk::text::Instant now) {
@@ -167,22 +194,27 @@ void EngineStore::discard(const fs::path& folder) {
   }
 }
 
-void EngineStore::settle(const Manifests& manifests) {
+void EngineStore::settle(const Manifests& manifests, const fs::path& plugins) {
   ++settlings_;
-  std::set<std::string> declaring;
-  for (const auto& manifest : manifests) {
-    if (!manifest->engine_updates.empty()) {
-      declaring.insert(manifest->id);
-    }
-  }
   try {
-    remove_all_but(declaring);
+    std::set<std::string> keeping;
+    for (const fs::path& folder : entries_of(plugins)) {
+      keeping.insert(folder.filename());
+    }
+    for (const auto& manifest : manifests) {
+      if (manifest->engine_updates.empty()) {
+        keeping.erase(manifest->id);
+      } else {
+        keeping.insert(manifest->id);
+      }
+    }
+    remove_all_but(keeping);
   } catch (const fs::filesystem_error& error) {
     LOG.warning("Engines of removed plugins stay until the next start: {}", error.what());
   }
   for (const auto& manifest : manifests) {
     try {
-      if (declaring.contains(manifest->id)) {
+      if (!manifest->engine_updates.empty()) {
         settle_plugin(*manifest);
       }
     } catch (const std::runtime_error& error) {  // the state doesn't read, or the disk takes no other one
@@ -225,15 +257,16 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
       state.rejected.erase(package);
     }
   }
-  std::vector<std::string> stale;
+  std::vector<std::pair<std::string, std::string>> stale;
   for (const auto& [package, copy] : state.active) {
-    if (const std::string why = why_stale(manifest.id, copy, floors[package]); !why.empty()) {
-      stale.push_back(package);
-      LOG.info("Engine {} of {}: {} is no longer used, {}", package, manifest.id, copy.version, why);
+    if (std::string why = why_stale(manifest.id, copy, floors[package]); !why.empty()) {
+      stale.emplace_back(package, std::move(why));
     }
   }
-  for (const std::string& package : stale) {
-    state.active.erase(package);
+  for (const auto& [package, reason] : stale) {
+    for (const Retired& copy : retire(state, package, reason)) {
+      LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.why);
+    }
   }
   if (!stale.empty() || state.rejected.size() != before || !(state.floor == floors)) {
     state.floor = std::move(floors);
@@ -259,8 +292,7 @@ std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy&
   if (copy.magic != qv_sdk::shipped_python::MAGIC) {
     return "it was packed by another Python";
   }
-  std::error_code unknown;
-  return fs::is_regular_file(archive_of(plugin_id, copy), unknown) ? "" : "its archive is gone";
+  return has_archive(plugin_id, copy) ? "" : "its archive is gone";
 }
 
 /// Removes what the state doesn't name and nobody holds.

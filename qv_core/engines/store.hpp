@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "qv_core/engines/leases.hpp"
+#include "qv_core/engines/pack.hpp"
 #include "qv_core/engines/state.hpp"
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/support/claims.hpp"
@@ -50,6 +51,9 @@ class EngineStore final : public Leases {
   /// runs on what it ships.
   std::vector<std::filesystem::path> archives(const qv_sdk::Manifest& manifest) const;
 
+  /// What a worker would get besides a new copy of this package.
+  std::vector<std::filesystem::path> archives_beside(std::string_view plugin_id, std::string_view package) const;
+
   /// Names these copies to a worker, and keeps them while it runs.
   Lease lease(const qv_sdk::Manifest& manifest) override;
 
@@ -63,24 +67,26 @@ class EngineStore final : public Leases {
   };
   InstallFiles begin_install(std::string_view plugin_id);
 
-  /// Workers get this copy from now on.
-  void activate(const std::string& plugin_id, std::string_view package, const ActiveCopy& copy);
+  /// Workers get this copy from now on. It was tried out beside those that are in use.
+  void activate(const std::string& plugin_id, std::string_view package, ActiveCopy copy);
 
-  /// Workers get what the plug-in ships from now on.
+  /// Workers get what the plug-in ships from now on, also of the packages whose copies were tried out beside this one.
   void deactivate(const std::string& plugin_id, std::string_view package, std::string_view why);
 
-  /// Remembers that a version isn't to be fetched again while the plug-in ships the same one.
-  void reject(std::string_view plugin_id, std::string_view package, std::string_view version, std::string_view kind,
-              std::string_view reason, qv_sdk::text::Instant now);
+  /// Remembers that a version isn't to be fetched again while the plug-in ships the same one, and while workers get the
+  /// same version of the package that it doesn't get along with.
+  void reject(std::string_view plugin_id, std::string_view package, std::string_view version, const Refusal& refusal,
+              qv_sdk::text::Instant now);
 
   void note_check(std::string_view plugin_id, qv_sdk::text::Instant now);
 
   /// Gives up a folder that no state names.
   void discard(const std::filesystem::path& folder);
 
-  /// Brings the store in line with the plug-ins that are installed now. A trouble with one of them is logged, and costs
-  /// the others nothing.
-  void settle(const Manifests& manifests);
+  /// Brings the store in line with the plug-ins that are installed now, in the folder `plugins`. One that isn't among
+  /// them keeps its copies while its folder is there: its manifest may be just being written. A trouble with one of
+  /// them is logged, and costs the others nothing.
+  void settle(const Manifests& manifests, const std::filesystem::path& plugins);
 
   /// How often that has been done. What has begun before the last time was about plug-ins that may be others now.
   std::uint64_t settlings() const { return settlings_; }
@@ -88,6 +94,8 @@ class EngineStore final : public Leases {
  private:
   std::filesystem::path plugin_dir(std::string_view plugin_id) const { return root_ / plugin_id; }
   std::filesystem::path archive_of(std::string_view plugin_id, const ActiveCopy& copy) const;
+  std::vector<std::filesystem::path> archives_in(PluginState state, std::string_view plugin_id) const;
+  bool has_archive(std::string_view plugin_id, const ActiveCopy& copy) const;
   bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;
   void settle_plugin(const qv_sdk::Manifest& manifest);

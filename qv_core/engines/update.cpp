@@ -78,9 +78,11 @@ awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel
   co_await pool.run([arrival] { arrival->finish(); });
 }
 
-platform::Environment environment_of_check() {
+/// What a worker would find besides the new copy, with which that has to get along.
+platform::Environment environment_of_check(const std::vector<fs::path>& archives) {
   platform::Environment environment = ipc::environment_for_plugins();
-  environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the new copy has to get along with what ships
+  environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the core's own
+  environment.merge(naming(archives));
   return environment;
 }
 
@@ -123,9 +125,12 @@ class Installing {
                           .plugin_dir = plugin_dir,
                           .package = engine_.package,
                           .version = version_,
+                          .replaced = version_in_use(core_.store.read(engine_.plugin_id), engine_.package),
                           .extras = engine_.extras};
     co_await core_.pool.run([request, file = files_.request] { request.write(file); });
-    co_return co_await run_check(pack_engine_command(files_.request), environment_of_check(), PACK_TIMEOUT);
+    co_return co_await run_check(pack_engine_command(files_.request),
+                                 environment_of_check(core_.store.archives_beside(engine_.plugin_id, engine_.package)),
+                                 PACK_TIMEOUT);
   }
 
   awaitable<void> clean_up() {
@@ -149,8 +154,7 @@ class Installing {
     }
     core_.store.discard(files_.copy);
     if (!is_outdated && finished.code == REFUSED) {
-      const auto [kind, reason] = refusal_in(finished.output);
-      core_.store.reject(engine_.plugin_id, engine_.package, version_, kind, reason, now);
+      core_.store.reject(engine_.plugin_id, engine_.package, version_, refusal_in(finished.output), now);
       return;
     }
     LOG.warning("Engine {} of {}: the check of {} failed with {}: {}", engine_.package, engine_.plugin_id, version_,
@@ -165,26 +169,21 @@ class Installing {
   const EngineStore::InstallFiles files_;
 };
 
-/// The version that workers get, unless the index has withdrawn it: then they get what ships from now on.
-std::optional<std::string> version_in_use(EngineStore& store, const Engine& engine, const Listing& listing,
-                                          const PluginState& state) {
-  const ActiveCopy* const copy = state.active.find(engine.package);
-  if (copy != nullptr && !offered(listing, copy->sha256)) {
-    store.deactivate(engine.plugin_id, engine.package, "the index withdrew it");
-    return std::nullopt;
-  }
-  return copy == nullptr ? std::nullopt : std::optional(copy->version);
-}
-
 awaitable<void> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
   const std::uint64_t settlings = core.store.settlings();
   Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
-  const PluginState state = core.store.read(engine.plugin_id);
-  Wanted wanted{.channel = engine.channel, .floor = engine.floor, .now = now};
-  wanted.active = version_in_use(core.store, engine, listing, state);
-  for (const auto& [version, refusal] : text::or_empty<text::JsonObject>(state.rejected[engine.package])) {
-    wanted.rejected.push_back(version);
+  PluginState state = core.store.read(engine.plugin_id);
+  const ActiveCopy* copy = state.active.find(engine.package);
+  if (copy != nullptr && !offered(listing, copy->sha256)) {
+    core.store.deactivate(engine.plugin_id, engine.package, "the index withdrew it");
+    state = core.store.read(engine.plugin_id);
+    copy = nullptr;
   }
+  const Wanted wanted{.channel = engine.channel,
+                      .floor = engine.floor,
+                      .active = copy == nullptr ? std::nullopt : std::optional(copy->version),
+                      .rejected = refused_versions(state, engine.package),
+                      .now = now};
   const auto wheel = co_await core.pool.run(  // there may be many to choose from
       [listing = std::move(listing), wanted] { return newest(listing, wanted); });
   if (wheel) {

@@ -54,8 +54,13 @@ serve(Site())
   /// `more` wins over what the index says of each wheel.
   void offer(const std::string& version, const std::string& source, JsonObject more = {},
              const std::string& module = "lib.py") {
-    const fs::path file = home.path() / ("lib-" + version + "-py3-none-any.whl");
-    write_zip(file, wheel("lib", version, {{module, source}}));
+    offer_wheel("lib", version, wheel("lib", version, {{module, source}}), std::move(more));
+  }
+
+  void offer_wheel(const std::string& package, const std::string& version, const Members& members,
+                   JsonObject more = {}) {
+    const fs::path file = home.path() / (package + "-" + version + "-py3-none-any.whl");
+    write_zip(file, members);
     JsonObject offer{{"filename", file.filename().string()},
                      {"url", "/files/" + file.filename().string()},
                      {"hashes", JsonObject{{"sha256", qv_core::sha256_of(read_file(file))}}},
@@ -68,13 +73,27 @@ serve(Site())
 
   void answer(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
-    if (target != "/simple/lib/") {
-      visit.answer("200 OK", "", read_file(home.path() / fs::path(target).filename()));
+    if (target.starts_with("/files/")) {
+      answer(visit, read_file(home.path() / fs::path(target).filename()));
       return;
     }
     const std::lock_guard lock(offers_change_);
     const JsonArray files = array_of(offers_, [](const auto& entry) { return Json(entry.second); });
-    visit.answer("200 OK", "", write_json(JsonObject{{"files", files}}, COMPACT));
+    answer(visit, write_json(JsonObject{{"files", files}}, COMPACT));  // those of other packages are left out
+  }
+
+  void answer(LoopbackSite::Visit& visit, const std::string& body) const {
+    if (!packs_answers) {
+      visit.answer("200 OK", "", body);
+      return;
+    }
+    const fs::path file = home.write("body", body);
+    const Ended packing = run({PLAIN_PYTHON, "-c",
+                               "import gzip, sys\npath = sys.argv[1]\nbody = open(path, 'rb').read()\n"
+                               "open(path, 'wb').write(gzip.compress(body))",
+                               file});
+    ASSERT_EQ(packing.code, 0) << packing.err;
+    visit.answer("200 OK", "Content-Encoding: gzip\r\n", read_file(file));
   }
 
   /// Starts the core, as if its last look at the index were long ago.
@@ -146,10 +165,11 @@ while not home.joinpath("go").exists(): time.sleep(0.01)
   }
 
   auto downloads() const {
-    return std::ranges::count_if(index.requests(), [](const auto& each) { return each.target != "/simple/lib/"; });
+    return std::ranges::count_if(index.requests(), [](const auto& each) { return each.target.starts_with("/files/"); });
   }
 
   const fs::path store = home.path() / "install/engines/site";
+  std::atomic<bool> packs_answers = false;
 
  private:
   std::mutex offers_change_;
@@ -212,6 +232,67 @@ TEST_F(EngineUpdates, AreTriedAgainWhenTheFaultMayBeSomebodyElses) {
     EXPECT_EQ(read_json(read_file(store / "state.json"))["rejected"], Json(JsonObject()));
     core.reset();
   }
+}
+
+TEST_F(EngineUpdates, AreUnderstoodWhenTheIndexPacksThemUnasked) {
+  offer("1.1", engine("1.1"));
+  packs_answers = true;
+  start_core();
+  EXPECT_EQ(after_a_look(), "copy state.json ");
+  EXPECT_EQ(version_in_use(), "1.1");
+}
+
+TEST_F(EngineUpdates, ComeAtOnceToAPluginThatIsNew) {
+  const fs::path plugin = home.path() / "install/plugins/site";
+  fs::rename(plugin, home.path() / "site");
+  offer("1.1", engine("1.1"));
+  start_core();
+  fs::rename(home.path() / "site", plugin);
+  ask("POST /api/plugins/refresh");
+  EXPECT_EQ(after_a_look(), "copy state.json ");
+
+  fs::rename(plugin / "plugin.json", home.path() / "plugin.json");  // as if it were just being replaced
+  ask("POST /api/plugins/refresh");
+  fs::rename(home.path() / "plugin.json", plugin / "plugin.json");
+  ask("POST /api/plugins/refresh");
+  EXPECT_EQ(in_store(), "copy state.json ");
+  EXPECT_EQ(version_in_use(), "1.1");
+}
+
+/// Two engines, of which each release works with some releases of the other.
+TEST_F(EngineUpdates, NeverPartPackagesThatBelongTogether) {
+  write_plugin(home, "install/plugins/site", R"("engine_updates": [{"package": "help", "channel": "stable"},
+                                                                   {"package": "lib", "channel": "stable"}])");
+  home.write("install/plugins/site/libs.txt", "lib[fast]==1.0\nhelp==1.0\n");
+  const auto help = [](const std::string& version) {
+    return wheel("help", version, {{"help.py", "VERSION = '" + version + "'"}});
+  };
+  const auto lib = [](const std::string& version, const std::string& required) {
+    return wheel("lib", version, {{"lib.py", "import help\nVERSION = '" + version + " with ' + help.VERSION"}},
+                 "Requires-Dist: help" + required + "\n");
+  };
+  write_zip(home.path() / "install/plugins/site/libs/libs.zip", lib("1.0", "==1.0; extra == 'fast'"));
+  write_zip(home.path() / "install/plugins/site/libs/more.zip", help("1.0"));
+  const auto after_another_look = [&] {
+    start_core();
+    after_a_look();
+    const std::string versions = version_in_use();
+    core.reset();
+    return versions;
+  };
+
+  offer_wheel("help", "2.0", help("2.0"));
+  offer_wheel("lib", "2.0", lib("2.0", "==2.0"));
+  EXPECT_EQ(after_another_look(), "1.0 with 1.0");  // neither can go first
+  EXPECT_EQ(after_another_look(), "1.0 with 1.0");
+  EXPECT_EQ(downloads(), 2);
+
+  offer_wheel("lib", "1.5", lib("1.5", ">=1.0"));
+  EXPECT_EQ(after_another_look(), "1.5 with 1.0");
+  EXPECT_EQ(after_another_look(), "2.0 with 2.0");
+
+  offer_wheel("help", "2.0", help("2.0"), {{"yanked", true}});
+  EXPECT_EQ(after_another_look(), "1.5 with 1.0");
 }
 
 TEST_F(EngineUpdates, GoWhenThePluginShipsThemItself) {

@@ -16,11 +16,13 @@ std::string last_line(std::string_view text) {
   return std::string(text.substr(text.rfind('\n') + 1));
 }
 
-/// A plug-in that has the package `helper` 1.5, and is offered version 2.0 of its engine.
+/// A plug-in that has the package `helper` 1.5, and is offered version 2.0 of its engine. The one that it has works
+/// with `helper`, whatever that says of it.
 class Engines : public testing::Test {
  protected:
   Engines() {
-    folder_.write("plugin/libs/helper-1.5.dist-info/METADATA", "Name: helper\nVersion: 1.5\n");
+    folder_.write("plugin/libs/helper-1.5.dist-info/METADATA",
+                  "Name: helper\nVersion: 1.5\nRequires-Dist: engine<0.5\n");
     write_zip(folder_.path() / "plugin/libs/more.zip", {{"more.py", ""}});
   }
 
@@ -32,6 +34,7 @@ class Engines : public testing::Test {
             .plugin_dir = folder_.path() / "plugin",
             .package = "engine",
             .version = "2.0",
+            .replaced = "1.0",
             .extras = {"", "fast"}}
         .write(request);
     return run(pack_engine_command(request));
@@ -74,7 +77,7 @@ TEST_F(Engines, AreTakenOrRefusedForGood) {
 
       {requiring("helper >="), R"("wheel", "reason": "an unreadable requirement 'helper >=': )"},
       {requiring("none>1; extra == 'fast'"), R"("deps", "reason": "none>1; extra == )"},
-      {requiring("helper>=2"), R"("deps", "reason": "helper>=2 is required, the plugin has 1.5"})"},
+      {requiring("helper>=2"), R"("deps", "reason": "helper>=2 is required, the plugin has 1.5", "other": "helper"})"},
       {of({{"a.py", "import none"}, {"b.py", "import os; os._exit(9)"}}),
        R"("import", "reason": "a: ModuleNotFoundError: No module named 'none'"})"},
       {of({{"engine.py", "import importlib; importlib.util.find_spec('x')"}}),

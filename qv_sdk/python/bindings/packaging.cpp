@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <optional>
 
+#include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/packaging/requirement.hpp"
 #include "qv_sdk/python/bindings/bindings.hpp"
 #include "qv_sdk/python/convert.hpp"
@@ -13,8 +15,12 @@ using packaging::Version;
 
 bool same_version(const Text& one, const Text& other) { return Version(one) == Version(other); }
 
-Text refusal_line(const Text& kind, const Text& reason) {
-  return write_json(text::JsonObject{{"kind", kind}, {"reason", reason}}, text::SPACED_ASCII);
+Text refusal_line(const Text& kind, const Text& reason, const std::optional<Text>& other) {
+  text::JsonObject line{{"kind", kind}, {"reason", reason}};
+  if (other) {
+    line.set("other", *other);
+  }
+  return write_json(line, text::SPACED_ASCII);
 }
 
 bool applies(const Requirement& requirement, const std::vector<Text>& extras) {
@@ -25,8 +31,12 @@ bool applies(const Requirement& requirement, const std::vector<Text>& extras) {
 }  // namespace
 
 void fill_packaging(py::module_& module) {
-  module.def("refusal_line", refusal_line, py::arg("kind"), py::arg("reason"),
-             "What the core reads of a version that will never do. An engine may have replaced Python's `json`.");
+  module.def("refusal_line", refusal_line, py::arg("kind"), py::arg("reason"), py::arg("other") = py::none(),
+             "What the core reads of a version that will not do, and of the package that it doesn't get along with. An "
+             "engine may have replaced Python's `json`.");
+  module.def(
+      "canonical", [](const Text& name) { return Text(packaging::canonical_package(name)); }, py::arg("name"),
+      "The one form of a package's name in which two can be compared.");
   module.def("same_version", same_version, py::arg("one"), py::arg("other"),
              "Whether both are one version, as 1.0 and 1.0.0 are. ValueError for a text that is none.");
 

@@ -11,7 +11,7 @@ from email.parser import HeaderParser
 from pathlib import Path, PurePosixPath
 
 from _qv_engine_archive import DIST_INFO, add_folders, add_member
-from _qv_packaging import Requirement, refusal_line, same_version
+from _qv_packaging import Requirement, canonical, refusal_line, same_version
 from _qv_try_engine import search_like_a_worker
 from qv_sdk.engine import ENGINE_PATHS_ENV
 
@@ -19,12 +19,13 @@ WHEEL_DATA = ".data"  # what an installer would put elsewhere
 
 
 class Refused(Exception):
-    """This version will never do."""
+    """This version will not do, or not beside the `other` package."""
 
-    def __init__(self, kind, reason):
+    def __init__(self, kind, reason, other=None):
         super().__init__(f"{kind}: {reason}")
         self.kind = kind
         self.reason = reason
+        self.other = other and canonical(other)
 
 
 def pack_wheel(wheel, archive):
@@ -92,10 +93,10 @@ def check_requirement(line, extras):
         return
     present = installed_version(requirement.name)
     if present is None:
-        raise Refused("deps", f"{requirement} is required, the plugin has no {requirement.name}")
+        raise Refused("deps", f"{requirement} is required, the plugin has no {requirement.name}", requirement.name)
     if not requirement.accepts(present):
         wanted = f"{requirement.name}{requirement.specifier}"
-        raise Refused("deps", f"{wanted} is required, the plugin has {present}")
+        raise Refused("deps", f"{wanted} is required, the plugin has {present}", requirement.name)
 
 
 def installed_version(name):
@@ -103,6 +104,41 @@ def installed_version(name):
         return importlib.metadata.version(name)
     except importlib.metadata.PackageNotFoundError:
         return None
+
+
+def check_others(package, version, replaced, extras):
+    """Refuses a version that one of the plug-in's other packages can't work with.
+
+    A requirement that the `replaced` version doesn't meet either is ignored: the plug-in works in spite of it.
+    """
+    for name, other in others_on_path(package).items():
+        for line in other.requires or ():
+            try:
+                requirement = Requirement(line)
+            except ValueError:
+                continue
+            if (
+                canonical(requirement.name) == package
+                and requirement.applies(extras.get(name, []))
+                and not requirement.accepts(version)
+                and (not replaced or requirement.accepts(replaced))
+            ):
+                reason = f"{name} {other.version} requires {package}{requirement.specifier}"
+                raise Refused("deps", reason, name)
+
+
+def others_on_path(package):
+    """The distributions that a worker finds, by their canonical names. A copy hides what comes after it."""
+    found = {}
+    for distribution in importlib.metadata.distributions():
+        try:
+            name = distribution.metadata.get("Name")
+        except ValueError:  # some package's metadata isn't UTF-8, which is no fault of the new version
+            continue
+        if name:
+            found.setdefault(canonical(name), distribution)
+    found.pop(package, None)
+    return found
 
 
 def check_version(package, asked):
@@ -117,16 +153,23 @@ def check_version(package, asked):
         raise Refused("version", f"the metadata names {found}, {asked} was asked for")
 
 
-def main(trial, refused, wheel, archive, plugin_dir, package, version, *extras):
-    """Leaves with `refused` after a line that says why, or goes over to the trial."""
+def main(trial, refused, wheel, archive, plugin_dir, package, version, replaced, *asked):
+    """Leaves with `refused` after a line that says why, or goes over to the trial.
+
+    `asked` are the extras that the plug-in wants of its packages, as in "package/extra".
+    """
+    extras = {}
+    for name, _, extra in (each.partition("/") for each in asked):
+        extras.setdefault(name, []).append(extra)
     unproven = Path(archive + ".part")
     try:
         modules, metadata = pack_wheel(Path(wheel), unproven)
-        os.environ[ENGINE_PATHS_ENV] = str(unproven)
+        os.environ[ENGINE_PATHS_ENV] = f"{unproven};{os.environ.get(ENGINE_PATHS_ENV, '')}"
         search_like_a_worker(plugin_dir)
-        check_requirements(metadata, extras)
+        check_requirements(metadata, extras.get(package, []))
         check_version(package, version)
+        check_others(package, version, replaced, extras)
     except Refused as refusal:
-        print(refusal_line(refusal.kind, refusal.reason))
+        print(refusal_line(refusal.kind, refusal.reason, refusal.other))
         sys.exit(int(refused))
     os.execv(sys.executable, [sys.executable, trial, refused, archive, plugin_dir, *modules])

@@ -42,14 +42,15 @@ TEST_F(CheckProcess, EndsWithAllThatItHasStarted) {
 
 TEST(Refusal, IsTheLastLine) {
   const std::string other(2000, 'x');
-  const std::tuple<std::string, std::string, std::string> cases[] = {
-      {"said before\n{\"kind\": \"deps\", \"reason\": \"no such\"}\n\n", "deps", "no such"},
-      {"", "unknown", ""},
-      {R"({"kind": 5, "reason": "a"})", "unknown", R"({"kind": 5, "reason": "a"})"},
-      {other, "unknown", other.substr(0, 500)},
+  const std::pair<std::string, Refusal> cases[] = {
+      {"said before\n{\"kind\": \"import\", \"reason\": \"no such\"}\n\n", {"import", "no such"}},
+      {R"({"kind": "deps", "reason": "old", "other": "help"})", {"deps", "old", "help"}},
+      {"", {"unknown", ""}},
+      {R"({"kind": 5, "reason": "a"})", {"unknown", R"({"kind": 5, "reason": "a"})"}},
+      {other, {"unknown", other.substr(0, 500)}},
   };
-  for (const auto& [output, kind, reason] : cases) {
-    EXPECT_EQ(refusal_in(output), std::pair(kind, reason)) << output;
+  for (const auto& [output, refusal] : cases) {
+    EXPECT_EQ(refusal_in(output), refusal) << output;
   }
 }
 

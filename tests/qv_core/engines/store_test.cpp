@@ -32,6 +32,8 @@ class Store : public testing::Test {
     return {.version = version, .folder = folder, .sha256 = "", .uploaded_at = "", .installed_at = ""};
   }
 
+  void settle(const Manifests& installed) { store.settle(installed, home.path() / "plugins"); }
+
   std::vector<std::string> left() const {
     std::vector<std::string> names;
     for (const fs::path& entry : entries_of(site)) {
@@ -63,15 +65,21 @@ TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
 
   first.release();
   first.release();
-  store.settle(installed);
+  settle(installed);
   EXPECT_THAT(left(), ElementsAre("aaaa", "bbbb", "state.json"));
-  store.settle({});
+  const fs::path plugin_dir = home.path() / "plugins/site";
+  fs::rename(plugin_dir, home.path() / "removed");
+  settle({});
   EXPECT_THAT(left(), ElementsAre("aaaa", "bbbb", "state.json"));
   second.release();
   third.release();
-  store.settle(installed);
+  fs::rename(home.path() / "removed", plugin_dir);
+  settle(installed);
   EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
-  store.settle({});
+  settle({});  // its manifest didn't read this time
+  EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
+  fs::remove_all(plugin_dir);
+  settle({});
   EXPECT_THAT(entries_of(home.path() / "engines"), IsEmpty());
   EXPECT_EQ(logged.take(),
             "Engine lib of site: 1.1 is in use\n"
@@ -94,11 +102,11 @@ TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
   };
   for (const auto& [active, pin, why] : cases) {
     store.activate("site", "lib", active);
-    store.settle(plugins("lib==1.0.0"));  // whatever it drops, the next settling sees as the first
+    settle(plugins("lib==1.0.0"));  // whatever it drops, the next settling sees as the first
     store.activate("site", "lib", active);
     logged.take();
     changed.clear();
-    store.settle(plugins(pin));
+    settle(plugins(pin));
     EXPECT_EQ(store.read("site").active.size(), why.empty() ? 1 : 0) << why;
     EXPECT_EQ(changed.size(), why.empty() ? 0 : 1) << why;
     EXPECT_THAT(logged.take(), why.empty() ? HasSubstr("") : HasSubstr("is no longer used, " + why + "\n"));
@@ -106,13 +114,53 @@ TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
 }
 
 TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersion) {
-  store.settle(plugins("lib==1.0"));
-  store.reject("site", "lib", "1.1", "deps", "näher", {});
-  store.settle(plugins("lib==1.0"));
+  settle(plugins("lib==1.0"));
+  store.reject("site", "lib", "1.1", {"import", "näher"}, {});
+  settle(plugins("lib==1.0"));
   EXPECT_EQ(repr(store.read("site").rejected),
-            "{'lib': {'1.1': {'kind': 'deps', 'reason': 'näher', 'at': '1970-01-01T00:00:00Z'}}}");
-  store.settle(plugins("lib==1.0.0"));
+            "{'lib': {'1.1': {'kind': 'import', 'reason': 'näher', 'at': '1970-01-01T00:00:00Z', 'other': '', "
+            "'other_version': ''}}}");
+  settle(plugins("lib==1.0.0"));
   EXPECT_EQ(repr(store.read("site").rejected), "{}");
+}
+
+TEST_F(Store, TriesAVersionAgainWhenWhatItDidNotGetAlongWithHasChanged) {
+  const auto refused = [&] { return refused_versions(store.read("site"), "lib"); };
+  settle(plugins("lib==1.0"));
+  store.activate("site", "help", copy("1.5", "aaaa"));
+  store.reject("site", "lib", "1.1", {"deps", "", "help"}, {});
+  store.reject("site", "lib", "1.2", {"import", ""}, {});
+  store.reject("site", "lib", "1.3", {"deps", "", "never-fresh"}, {});
+  EXPECT_THAT(refused(), ElementsAre("1.1", "1.2", "1.3"));
+  store.activate("site", "help", copy("1.6", "bbbb"));
+  EXPECT_THAT(refused(), ElementsAre("1.2", "1.3"));
+
+  home.write(site / "state.json", R"({"rejected": {"lib": {"1.1": {"kind": "deps"}, "1.2": {"kind": "import"}}}})");
+  EXPECT_THAT(refused(), ElementsAre("1.2"));  // as an earlier release has left it
+}
+
+TEST_F(Store, LendsNoCopyWithoutThoseItWasTriedOutBeside) {
+  const Manifests installed = plugins("lib==1.0\nhelp==1.0");
+  const auto versions = [&] {
+    std::string names;
+    for (const fs::path& archive : store.archives(*installed.front())) {
+      names += archive.parent_path().filename().string() + ' ';
+    }
+    return names;
+  };
+  store.activate("site", "help", copy("2.0", "help"));
+  store.activate("site", "lib", copy("2.0", "lib"));
+  store.activate("site", "more", copy("2.0", "more"));
+  EXPECT_EQ(versions(), "help lib more ");
+  fs::rename(site / "lib/engine.zip", site / "lib/gone");
+  EXPECT_EQ(versions(), "help ");
+  fs::rename(site / "lib/gone", site / "lib/engine.zip");
+  logged.take();
+  store.deactivate("site", "lib", "the index withdrew it");
+  EXPECT_EQ(versions(), "help ");
+  EXPECT_EQ(logged.take(),
+            "Engine lib of site: 2.0 is no longer used, the index withdrew it\n"
+            "Engine more of site: 2.0 is no longer used, it was tried out beside lib\n");
 }
 
 TEST_F(Store, SweepsWhatALaunchHasLeftButNoInstallInProgress) {
@@ -124,7 +172,7 @@ TEST_F(Store, SweepsWhatALaunchHasLeftButNoInstallInProgress) {
                             "state.json.7.part", "bbbb/engine.zip.part", "notes.txt"}) {
     home.write(site / stray, "");
   }
-  store.settle(plugins("lib==1.0"));
+  settle(plugins("lib==1.0"));
   EXPECT_THAT(left(), ElementsAre(install.wheel.filename(), install.request.filename(), install.copy.filename(),
                                   "notes.txt", "state.json"));
 }
@@ -147,7 +195,7 @@ TEST_F(Store, LeavesAPluginAloneWhoseStateDoesNotRead) {
   copy("1.1", "aaaa");
   home.write(site / ".download-aaaa.whl", "");
   const Manifests installed = plugins("lib==1.0");
-  store.settle(installed);
+  settle(installed);
   EXPECT_THAT(left(), ElementsAre(".download-aaaa.whl", "aaaa", "state.json"));
   EXPECT_THAT(store.lease(*installed.front()).env(), IsEmpty());
   EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));
@@ -155,7 +203,7 @@ TEST_F(Store, LeavesAPluginAloneWhoseStateDoesNotRead) {
 
 TEST_F(Store, CostsNothingWhereItCantBeWritten) {
   home.write("engines", "a file where the folder should be");
-  store.settle(plugins("lib==1.0"));
+  settle(plugins("lib==1.0"));
   EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));
 }
 

@@ -41,7 +41,7 @@ class Updater : public testing::Test {
     }
     looks += fmt::format("{}@{} ", engine.plugin_id, clock.monotonic().count() / HOUR);
     if (std::exchange(is_refreshed, false)) {
-      store.settle(installed);
+      store.settle(installed, home.path() / "plugins");
     }
     co_return;
   }
