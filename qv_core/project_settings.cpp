@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 
 #include "qv_core/settings/checks.hpp"
 #include "qv_core/storage/stored_json.hpp"
@@ -16,6 +17,7 @@ using qv_sdk::text::JsonObject;
 using qv_sdk::text::or_empty;
 using settings::opened;
 using settings::replaced;
+using settings::touched;
 using settings::Values;
 using storage::read_stored_object;
 using storage::Row;
@@ -30,15 +32,10 @@ JsonObject representable(JsonObject values, const std::unordered_map<std::string
   return JsonObject(std::move(members));
 }
 
-/// For objects of which a client decides how many members they have.
-using ByName = std::map<std::string_view, const Json*>;
-
-ByName by_name(const JsonObject& values) {
-  ByName members;
-  for (const auto& [name, value] : values) {
-    members.emplace(name, &value);
-  }
-  return members;
+std::set<std::string_view> names_in(const JsonObject& values) {
+  std::set<std::string_view> names;
+  std::ranges::transform(values, std::inserter(names, names.end()), &JsonMember::name);
+  return names;
 }
 
 }  // namespace
@@ -145,22 +142,16 @@ void ProjectSettings::replace(std::string_view project_id, std::string_view plug
 
 JsonObject ProjectSettings::replaced_settings(std::string_view plugin_id, const JsonObject& stored,
                                               const JsonObject& sent) const {
-  const JsonObject values = Reading(*this).settings(std::string(plugin_id), stored).whole();
-  const ByName shown = by_name(values);
-  const ByName given = by_name(sent);
-  const auto is_as_shown = [&](const std::string& key, const Json& value) {
-    const auto before = shown.find(key);
-    return before != shown.end() && equal_by_value(*before->second, value);
-  };
-  std::vector<JsonMember> meant;
-  std::ranges::copy_if(sent, std::back_inserter(meant),
-                       [&](const JsonMember& member) { return !is_as_shown(member.name, member.value); });
+  const JsonObject shown = Reading(*this).settings(std::string(plugin_id), stored).whole();
+  const JsonObject meant = touched(sent, shown);
+  // Besides, all stays that was sent back as it was shown, or that no field could show.
   std::vector<JsonMember> kept;
-  std::ranges::copy_if(stored, std::back_inserter(kept), [&](const JsonMember& member) {
-    const auto answer = given.find(member.name);
-    return answer == given.end() ? !shown.contains(member.name) : is_as_shown(member.name, *answer->second);
-  });
-  JsonObject next = replaced(stored, JsonObject(std::move(meant)), secrecy_of(schemas_(plugin_id)), sealer_);
+  std::ranges::copy_if(stored, std::back_inserter(kept),
+                       [meant = names_in(meant), sent = names_in(sent), shown = names_in(shown)](const auto& member) {
+                         return !meant.contains(member.name) &&
+                                (sent.contains(member.name) || !shown.contains(member.name));
+                       });
+  JsonObject next = replaced(stored, meant, secrecy_of(schemas_(plugin_id)), sealer_);
   next.update(JsonObject(std::move(kept)));
   return next;
 }

@@ -14,7 +14,6 @@ namespace text = qv_sdk::text;
 using qv_sdk::SettingField;
 using settings::Keys;
 using settings::Secrecy;
-using settings::without_secrets;
 using storage::read_stored_object;
 using storage::Row;
 using text::Json;
@@ -29,6 +28,15 @@ Secrecy secrecy_in(const Row& row, std::string_view plugin_id) {
 }
 
 Json listed_secrets(const Secrecy& secrecy) { return secrecy.has_form ? Json(text::array_of(secrecy.secret)) : Json(); }
+
+/// The values that anybody may see.
+JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
+  std::vector<text::JsonMember> shown;
+  std::ranges::copy_if(values, std::back_inserter(shown), [&](const text::JsonMember& member) {
+    return !secrecy.covers(member.name, member.value) && !qv_sdk::is_sealed(member.value);
+  });
+  return JsonObject(std::move(shown));
+}
 
 bool is_rememberable(const SettingField& field) { return field.remember && !field.is_secret(); }
 
@@ -58,7 +66,8 @@ Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_vi
 
 std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of(std::string_view plugin_id) const {
   std::map<std::string, Section> sections;
-  for (const Row& row : db_.query("SELECT * FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
+  for (const Row& row :
+       db_.query("SELECT section_id, settings, secrets FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
     sections.emplace(row.get<std::string>("section_id"),
                      Section{read_stored_object(row, "settings", plugin_id), secrecy_in(row, plugin_id)});
   }

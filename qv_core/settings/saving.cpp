@@ -35,7 +35,8 @@ void make_picked_folder(const Json& value) {
 }  // namespace
 
 awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
-  values = settings_.store().touched(owner, std::move(values));
+  // The rest needn't be sound any more: a file may have moved, and an option may be gone.
+  values = touched(std::move(values), settings_.store().declared_for(owner).whole());
   const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only;
   const JsonObject sound =
       co_await pool_.run([is_folder_picked, schema = settings_.store().registry().schema_of(owner), owner, values] {

@@ -76,16 +76,6 @@ JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::str
 
 Json SettingsStore::get(std::string_view owner, std::string_view key) const { return all_for(owner).whole().take(key); }
 
-JsonObject SettingsStore::touched(std::string_view owner, JsonObject sent) const {
-  const JsonObject shown = declared_for(owner).whole();
-  std::vector<text::JsonMember> members = std::move(sent).release();
-  std::erase_if(members, [&](const text::JsonMember& member) {
-    const Json* const value = shown.find(member.name);
-    return value != nullptr && equal_by_value(*value, member.value);
-  });
-  return JsonObject(std::move(members));
-}
-
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {
   const OwnedSchema& schema = registry_.schema_of(owner);
   const JsonObject before = all_for(owner).whole();

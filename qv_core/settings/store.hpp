@@ -40,10 +40,6 @@ class SettingsStore {
   qv_sdk::text::JsonObject get(std::string_view owner, const std::vector<std::string>& keys) const;
   qv_sdk::text::Json get(std::string_view owner, std::string_view key) const;
 
-  /// Those of the values that were sent which differ from what is in force. A form comes back whole, and what nobody
-  /// has touched needn't be sound any more: a file may have moved, and an option may be gone.
-  qv_sdk::text::JsonObject touched(std::string_view owner, qv_sdk::text::JsonObject sent) const;
-
   /// Stores what `validated` has passed, in one step. Answers with the keys whose value in force has changed.
   Keys set(std::string_view owner, const qv_sdk::text::JsonObject& values);
 

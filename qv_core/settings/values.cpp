@@ -1,7 +1,6 @@
 #include "qv_core/settings/values.hpp"
 
-#include <algorithm>
-#include <iterator>
+#include <map>
 
 namespace qv_core::settings {
 namespace {
@@ -90,12 +89,17 @@ JsonObject resealed(const JsonObject& stored, const Secrecy& secrecy, Sealer& se
   });
 }
 
-JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
-  std::vector<JsonMember> shown;
-  std::ranges::copy_if(values, std::back_inserter(shown), [&](const JsonMember& member) {
-    return !secrecy.covers(member.name, member.value) && !is_sealed(member.value);
+JsonObject touched(JsonObject sent, const JsonObject& shown) {
+  std::map<std::string_view, const Json*> before;  // an object would be searched from its first member on
+  for (const auto& [name, value] : shown) {
+    before.emplace(name, &value);
+  }
+  std::vector<JsonMember> members = std::move(sent).release();
+  std::erase_if(members, [&](const JsonMember& member) {
+    const auto found = before.find(member.name);
+    return found != before.end() && equal_by_value(*found->second, member.value);
   });
-  return JsonObject(std::move(shown));
+  return JsonObject(std::move(members));
 }
 
 JsonObject replaced(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {

@@ -52,8 +52,9 @@ qv_sdk::text::JsonObject sealed(const qv_sdk::text::JsonObject& sent, const Secr
 qv_sdk::text::JsonObject resealed(const qv_sdk::text::JsonObject& stored, const Secrecy& secrecy,
                                   qv_sdk::Sealer& sealer);
 
-/// The values that anybody may see.
-qv_sdk::text::JsonObject without_secrets(const qv_sdk::text::JsonObject& values, const Secrecy& secrecy);
+/// Those of the values that were sent which differ from what the form has shown. A form comes back whole, and what
+/// nobody has touched is no change.
+qv_sdk::text::JsonObject touched(qv_sdk::text::JsonObject sent, const qv_sdk::text::JsonObject& shown);
 
 /// What goes to the disk in the place of all that is `stored`. The secrets that are missing from `sent` stay: a form
 /// was never given those, and can't send them back. A secret that is sent, be it empty, is meant.
