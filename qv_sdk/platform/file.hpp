@@ -18,6 +18,7 @@ class File {
   enum class Use {
     READ,       ///< doesn't wait for the other end when the name is a pipe's
     APPEND,     ///< makes the file when it is missing
+    CONTINUE,   ///< appends too, but fails when the file is missing
     OVERWRITE,  ///< the same, and drops what it holds
     CREATE,     ///< fails when anything has the name already
   };
@@ -39,10 +40,15 @@ class File {
 
   void write(std::string_view bytes);
 
+  /// Drops all but the first `size` bytes.
+  void cut_to(std::uint64_t size);
+
   /// Waits until what was written is on the disk.
   void flush();
 
  private:
+  friend class Folder;  // which opens files by their names in there
+  File(int folder, const std::filesystem::path& name, std::filesystem::path path, Use use, int more_flags);
   [[noreturn]] void fail(const char* what) const;
 
   std::filesystem::path path_;

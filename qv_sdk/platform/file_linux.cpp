@@ -24,14 +24,29 @@ File::Status read_status(const struct stat& found) {
   throw fs::filesystem_error(what, path, error);
 }
 
+int flags_for(File::Use use) {
+  switch (use) {
+    case File::Use::READ:
+      return O_RDONLY | O_NONBLOCK;
+    case File::Use::APPEND:
+      return O_WRONLY | O_CREAT | O_APPEND;
+    case File::Use::CONTINUE:
+      return O_WRONLY | O_APPEND;
+    case File::Use::OVERWRITE:
+      return O_WRONLY | O_CREAT | O_TRUNC;
+    case File::Use::CREATE:
+      return O_WRONLY | O_CREAT | O_EXCL;
+  }
+  return O_RDONLY;
+}
+
 }  // namespace
 
-File::File(fs::path path, Use use) : path_(std::move(path)) {
-  const int flags = use == Use::READ        ? O_RDONLY | O_NONBLOCK
-                    : use == Use::APPEND    ? O_WRONLY | O_CREAT | O_APPEND
-                    : use == Use::OVERWRITE ? O_WRONLY | O_CREAT | O_TRUNC
-                                            : O_WRONLY | O_CREAT | O_EXCL;
-  descriptor_ = Descriptor(open(path_.c_str(), flags | O_CLOEXEC | O_NOCTTY, DEFFILEMODE));
+File::File(fs::path path, Use use) : File(AT_FDCWD, path, path, use, 0) {}
+
+File::File(int folder, const fs::path& name, fs::path path, Use use, int more_flags) : path_(std::move(path)) {
+  const int flags = flags_for(use) | more_flags | O_CLOEXEC | O_NOCTTY;
+  descriptor_ = Descriptor(openat(folder, name.c_str(), flags, DEFFILEMODE));
   // In a process that was started without a standard stream, the file would otherwise pass for that stream.
   if (descriptor_ && descriptor_.number() <= STDERR_FILENO) {
     descriptor_ = Descriptor(fcntl(descriptor_.number(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
@@ -74,6 +89,14 @@ void File::write(std::string_view bytes) {
       bytes.remove_prefix(static_cast<std::size_t>(count));
     } else if (errno != EINTR) {
       fail("cannot write");
+    }
+  }
+}
+
+void File::cut_to(std::uint64_t size) {
+  while (ftruncate(descriptor_.number(), static_cast<off_t>(size)) != 0) {
+    if (errno != EINTR) {
+      fail("cannot shorten");
     }
   }
 }

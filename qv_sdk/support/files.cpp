@@ -2,19 +2,25 @@
 
 #include <fmt/core.h>
 
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/platform/process.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 
 namespace qv_sdk {
 namespace {
 
 namespace fs = std::filesystem;
 using platform::File;
+using platform::Folder;
 
-enum class Wait { FOR_THE_DISK, NOT_AT_ALL };
+enum class Use {
+  REPLACE,
+  REPLACE_SOON,
+  CREATE,
+};
 
-void write_whole(const fs::path& path, std::string_view content, const fs::path& model, Wait wait,
-                 void (*put_in_place)(const fs::path&, const fs::path&)) {
+void write_whole(const fs::path& path, std::string_view content, const fs::path& model, Use use) {
   const fs::path staging = fs::path(path) += fmt::format(".{}.part", platform::process_id());
   try {
     fs::remove(staging);  // a killed process may have had this one's id
@@ -24,10 +30,18 @@ void write_whole(const fs::path& path, std::string_view content, const fs::path&
     if (!model.empty()) {
       platform::share_like(staging, model);
     }
-    if (wait == Wait::FOR_THE_DISK) {
-      file.flush();
+    if (use == Use::REPLACE_SOON) {
+      fs::rename(staging, path);
+      return;
     }
-    put_in_place(staging, path);
+    file.flush();
+    const Folder folder(platform::real_path(path.parent_path()));
+    if (use == Use::REPLACE) {
+      folder.replace(staging.filename(), folder, path.filename());
+    } else if (!folder.move(staging.filename(), folder, path.filename())) {
+      throw fs::filesystem_error("cannot create", path, std::make_error_code(std::errc::file_exists));
+    }
+    folder.flush();  // or the name may still be that of the old file after a power cut
   } catch (const fs::filesystem_error&) {
     std::error_code lesser;
     fs::remove(staging, lesser);
@@ -35,20 +49,16 @@ void write_whole(const fs::path& path, std::string_view content, const fs::path&
   }
 }
 
-void replace(const fs::path& from, const fs::path& to) { fs::rename(from, to); }
-
 }  // namespace
 
 void replace_file(const fs::path& path, std::string_view content, const fs::path& model) {
-  write_whole(path, content, model, Wait::FOR_THE_DISK, replace);
+  write_whole(path, content, model, Use::REPLACE);
 }
 
-void replace_soon(const fs::path& path, std::string_view content) {
-  write_whole(path, content, {}, Wait::NOT_AT_ALL, replace);
-}
+void replace_soon(const fs::path& path, std::string_view content) { write_whole(path, content, {}, Use::REPLACE_SOON); }
 
 void create_file(const fs::path& path, std::string_view content, const fs::path& model) {
-  write_whole(path, content, model, Wait::FOR_THE_DISK, platform::rename_unless_taken);
+  write_whole(path, content, model, Use::CREATE);
 }
 
 }  // namespace qv_sdk

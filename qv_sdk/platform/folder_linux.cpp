@@ -1,0 +1,115 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "qv_sdk/platform/folder.hpp"
+
+namespace qv_sdk::platform {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// The folder itself needn't be readable for what happens inside of it.
+Descriptor open_folder(int above, const char* name) {
+  return Descriptor(openat(above, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+}  // namespace
+
+Folder::Folder(const fs::path& path) : path_("/"), place_(open_folder(AT_FDCWD, "/")) {
+  for (const fs::path& name : path.relative_path()) {
+    *this = enter(name);
+  }
+}
+
+Folder Folder::make(const fs::path& root, const fs::path& path) {
+  Folder folder(root);
+  for (const fs::path& name : path.lexically_relative(root)) {
+    if (name != "." && mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS) == 0) {
+      folder.flush();
+    }
+    folder = folder.enter(name);
+  }
+  return folder;
+}
+
+Folder Folder::enter(const fs::path& name) const {
+  Descriptor place = open_folder(place_.number(), name.c_str());
+  if (!place) {
+    fail("cannot open the folder", name);
+  }
+  return {path_ / name, std::move(place)};
+}
+
+File Folder::open(const fs::path& name, File::Use use) const {
+  return {place_.number(), name, path_ / name, use, O_NOFOLLOW};
+}
+
+void Folder::remove(const fs::path& name) const {
+  if (unlinkat(place_.number(), name.c_str(), 0) != 0 && errno != ENOENT) {
+    fail("cannot remove", name);
+  }
+}
+
+void Folder::replace(const fs::path& name, const Folder& to, const fs::path& target) const {
+  if (renameat(place_.number(), name.c_str(), to.place_.number(), target.c_str()) != 0) {
+    to.fail("cannot create", target);
+  }
+}
+
+bool Folder::move(const fs::path& name, const Folder& to, const fs::path& target,
+                  const std::function<void()>& before) const {
+  const int here = place_.number();
+  const int there = to.place_.number();
+  if (renameat2(here, name.c_str(), there, target.c_str(), RENAME_NOREPLACE) == 0) {
+    return true;
+  }
+  if (errno != EEXIST && linkat(here, name.c_str(), there, target.c_str(), 0) == 0) {
+    remove(name);
+    return true;
+  }
+  if (errno == EEXIST) {
+    return false;
+  }
+  if (before) {
+    before();
+  }
+  try {
+    to.open(target, File::Use::CREATE);
+  } catch (const fs::filesystem_error& error) {
+    if (error.code() == std::errc::file_exists) {
+      return false;
+    }
+    throw;
+  }
+  try {
+    replace(name, to, target);
+  } catch (const fs::filesystem_error&) {
+    unlinkat(there, target.c_str(), 0);
+    throw;
+  }
+  return true;
+}
+
+void Folder::flush() const {
+  const Descriptor readable(openat(place_.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  while (readable && fsync(readable.number()) != 0) {
+    if (errno == EIO || errno == ENOSPC || errno == EDQUOT) {
+      fail("cannot flush", "");
+    }
+    if (errno != EINTR) {
+      return;  // there is no such thing on this disk
+    }
+  }
+}
+
+void Folder::fail(const char* what, const fs::path& name) const {
+  const std::error_code error(errno, std::generic_category());
+  throw fs::filesystem_error(what, name.empty() ? path_ : path_ / name, error);
+}
+
+}  // namespace qv_sdk::platform
