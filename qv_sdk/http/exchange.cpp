@@ -19,6 +19,9 @@ constexpr std::size_t READ_SIZE = 64 << 10;
 /// This takes less time than a new connection.
 constexpr std::int64_t SMALL_REST = 64 << 10;
 
+/// Far more than any server needs. Not every version of curl has a limit of its own.
+constexpr std::size_t MOST_HEADERS = 1 << 20;
+
 /// A server that isn't told may compress as it likes, and then a range of the answer is none of the file.
 const Header AS_STORED{"Accept-Encoding", "identity"};
 
@@ -186,6 +189,9 @@ void Exchange::end(CURLcode result) {
 }
 
 std::optional<Failure> Exchange::failure_of(CURLcode result) const {
+  if (headers_size_ > MOST_HEADERS) {
+    return Failure(Trouble::CONNECTION, "the headers of the answer don't end");
+  }
   if (result != CURLE_OK) {
     return Failure(trouble_of(result, head_.is_whole()),
                    cause_[0] == '\0' ? curl().easy_strerror(result) : cause_.data());
@@ -220,6 +226,10 @@ void Exchange::resume() {
 
 std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void* self) noexcept {
   auto& exchange = *static_cast<Exchange*>(self);
+  exchange.headers_size_ += size;
+  if (exchange.headers_size_ > MOST_HEADERS) {
+    return 0;  // which ends the transfer
+  }
   exchange.head_.take({line, size});
   if (exchange.head_.is_whole()) {
     exchange.changed_.notify();

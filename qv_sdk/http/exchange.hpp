@@ -67,6 +67,7 @@ class Exchange {
   loop::Condition changed_;
 
   AnswerHead head_;
+  std::size_t headers_size_ = 0;  ///< of all lines, also those that didn't stay
   std::int64_t received_ = 0;
   std::string unread_;
   std::size_t last_piece_ = 0;  ///< the size of what was read last

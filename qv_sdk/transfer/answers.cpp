@@ -4,7 +4,6 @@
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
-#include "qv_sdk/work.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -28,7 +27,7 @@ std::optional<ContentRange> read_range(std::string_view value) {
   const auto last = text::whole_number(text::cut_off(value, "/"));
   const auto total = text::whole_number(text::trim(value));
   const bool is_sound = first && last && *first >= 0 && *first <= *last && (total ? *last < *total : value == "*");
-  return is_sound ? std::optional(ContentRange{*first, total}) : std::nullopt;
+  return is_sound ? std::optional(ContentRange{*first, *last, total}) : std::nullopt;
 }
 
 }  // namespace
@@ -43,23 +42,21 @@ std::optional<std::string> strong_validator(const http::Headers& headers) {
   return is_over ? std::optional(std::string(*value_of(headers, "last-modified"))) : std::nullopt;
 }
 
-/// The answer to a request with a date needn't repeat it; a tag it must.
-bool is_still(const http::Headers& headers, std::string_view validator) {
-  const bool is_tag = validator.starts_with('"');
-  const auto said = value_of(headers, is_tag ? "etag" : "last-modified");
-  return said ? *said == validator : !is_tag;
+std::optional<ContentRange> content_range(const http::Headers& headers) {
+  const auto value = value_of(headers, "content-range");
+  return value ? read_range(*value) : std::nullopt;
 }
 
-ContentRange content_range(const http::Headers& headers) {
-  const auto value = value_of(headers, "content-range");
-  if (!value) {
-    throw work::TransientError("download.content_range_missing");
-  }
-  const auto range = read_range(*value);
-  if (!range) {
-    throw work::TransientError("download.content_range_unparsed", {{"value", *value}});
-  }
-  return *range;
+/// The answer to a request with a date needn't repeat it; a tag it must.
+bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range) {
+  const auto tag = value_of(headers, "etag");
+  const auto modified = value_of(headers, "last-modified");
+  const bool is_by_tag = version.validator.starts_with('"');
+  const bool has_other_tag = tag && version.tag && *tag != *version.tag;
+  const bool has_other_size = range.total && version.size && *range.total != *version.size;
+  const bool is_valid =
+      is_by_tag ? tag == version.validator : modified.value_or(version.validator) == version.validator;
+  return is_valid && !has_other_tag && !has_other_size;
 }
 
 bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,

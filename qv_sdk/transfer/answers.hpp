@@ -15,17 +15,26 @@ namespace qv_sdk::transfer {
 /// long over when the answer was made. Without one, a partial file can't be continued.
 std::optional<std::string> strong_validator(const http::Headers& headers);
 
-/// Whether a part of a file that an answer brings belongs to those same bytes.
-bool is_still(const http::Headers& headers, std::string_view validator);
-
 /// The part of the file that an answer brings.
 struct ContentRange {
   std::int64_t first = 0;
-  std::optional<std::int64_t> total;
+  std::int64_t last = 0;
+  std::optional<std::int64_t> total{};  ///< the size of the whole file, if the server knows it
 };
 
-/// Throws work::TransientError when the header is missing or can't be read.
-ContentRange content_range(const http::Headers& headers);
+/// Nothing when the header is missing or can't be read.
+std::optional<ContentRange> content_range(const http::Headers& headers);
+
+/// What a server has said of a file when it sent the beginning that we have.
+struct Version {
+  std::string validator;               ///< as `strong_validator` has told
+  std::optional<std::string> tag{};    ///< the ETag as it came
+  std::optional<std::int64_t> size{};  ///< of the whole file
+};
+
+/// Whether nothing in an answer that brings more of the file says that it is another version by now. Some servers don't
+/// look at the condition that the request has named, so this can be false.
+bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range);
 
 /// Whether a file that we have is still the one there, by its time and size. Unless the answer tells, it isn't.
 bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length, const platform::File::Status& ours);

@@ -1,7 +1,10 @@
 #include "qv_sdk/transfer/landings.hpp"
 
 #include <exception>
+#include <map>
 #include <utility>
+
+#include "qv_sdk/platform/folder.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -33,7 +36,20 @@ struct Landings::Landing {
 
 awaitable<bool> Landings::land(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
                                std::filesystem::path target) {
+  const bool is_large = file->begun().has_value();  // it may take seconds, for which no other has to wait
   const auto landing = std::make_shared<Landing>(std::move(file), std::move(bytes), std::move(name), std::move(target));
+  if (is_large) {
+    co_await pool_.run([landing] { carry_out({landing}); });
+  } else {
+    co_await land_together(landing);
+  }
+  if (landing->failure) {
+    std::rethrow_exception(landing->failure);
+  }
+  co_return landing->is_in_place;
+}
+
+awaitable<void> Landings::land_together(std::shared_ptr<Landing> landing) {
   gathered_.push_back(landing);
   if (!std::exchange(is_gathering_, true)) {
     co_await loop::sleep(MOMENT);
@@ -47,22 +63,45 @@ awaitable<bool> Landings::land(std::shared_ptr<PartFile> file, std::string bytes
     landed_.notify();
   }
   co_await landed_.wait([&] { return landing->is_over; });
-  if (landing->failure) {
-    std::rethrow_exception(landing->failure);
-  }
-  co_return landing->is_in_place;
 }
 
-/// The first flush takes along what was written of the others.
+/// Each step for all of them before the next one: the first that waits for the disk takes the others' along.
 void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) {
   for (const auto& landing : landings) {
-    landing->attempt([&] { landing->file->write(std::exchange(landing->bytes, {})); });
+    landing->attempt([&] { landing->file->announce(); });
   }
   for (const auto& landing : landings) {
     landing->attempt([&] {
-      landing->file->finish();
+      if (!landing->file->begun()) {
+        landing->file->write(std::exchange(landing->bytes, {}));
+      }
+    });
+  }
+  for (const auto& landing : landings) {
+    landing->attempt([&] {
+      landing->file->finish(std::exchange(landing->bytes, {}));
       landing->is_in_place = landing->file->put_in_place(landing->name, landing->target);
     });
+  }
+  flush_names(landings);
+}
+
+/// Waits once for each folder. A name that the disk has failed to keep is that of no landed file.
+void Landings::flush_names(const std::vector<std::shared_ptr<Landing>>& landings) {
+  std::map<std::filesystem::path, std::exception_ptr> failures;
+  for (const auto& landing : landings) {
+    if (!landing->is_in_place) {
+      continue;
+    }
+    const auto [folder, is_new] = failures.try_emplace(landing->target.parent_path());
+    if (is_new) {
+      try {
+        platform::Folder(folder->first).flush();
+      } catch (const std::filesystem::filesystem_error&) {
+        folder->second = std::current_exception();
+      }
+    }
+    landing->failure = folder->second;
   }
 }
 

@@ -5,7 +5,9 @@
 #include <array>
 #include <functional>
 
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/support/ordered_map.hpp"
@@ -41,8 +43,11 @@ constexpr std::string_view TRANSPORT = "transport";
 std::string written(const std::string& key, const Trace& trace) {
   JsonObject form{
       {"key", key}, {"planned", trace.planned}, {"part", trace.part}, {"name", trace.name}, {"url", trace.url}};
-  form.set_present(
-      {{"validator", trace.validator}, {"size", trace.size}, {"replaces", trace.replaces ? Json(true) : Json()}});
+  form.set_present({{"validator", trace.validator},
+                    {"tag", trace.tag},
+                    {"size", trace.size},
+                    {"replaces", trace.replaces ? Json(true) : Json()},
+                    {"holds_name", trace.holds_name ? Json(true) : Json()}});
   return text::write_json(form, text::COMPACT);
 }
 
@@ -52,8 +57,10 @@ Trace trace_from(const JsonObject& form) {
           .name = text::to_text(form["name"]),
           .url = text::to_text(form["url"]),
           .validator = text::optional_text(form["validator"]),
+          .tag = text::optional_text(form["tag"]),
           .size = to_integer(form["size"]),
-          .replaces = is_true(form["replaces"])};
+          .replaces = is_true(form["replaces"]),
+          .holds_name = is_true(form["holds_name"])};
 }
 
 /// What the two files say together. A debt stays the text that it is.
@@ -224,10 +231,24 @@ Traces Ledger::traces() const {
   return traces_;
 }
 
-void Ledger::set_trace(const std::string& key, Trace trace) {
-  append(change(TRACES, std::array{written(key, trace)}));
+Ledger::Change Ledger::set_trace(const std::string& key, Trace trace) {
+  const Change number = append(change(TRACES, std::array{written(key, trace)}));
   const std::lock_guard lock(mutex_);
   traces_.set(key, std::move(trace));
+  return number;
+}
+
+void Ledger::flush(Change change) {
+  const std::lock_guard lock(flushing_);
+  if (flushed_ >= change) {
+    return;
+  }
+  const auto [changes, latest] = [this] {
+    const std::lock_guard writing(writing_);
+    return std::pair(changes_, written_);
+  }();
+  changes->flush();
+  flushed_ = latest;
 }
 
 void Ledger::settle(std::span<const std::string> keys) {
@@ -255,12 +276,14 @@ void Ledger::close() {
   }
 }
 
-void Ledger::append(std::string_view change) {
+Ledger::Change Ledger::append(std::string_view change) {
   const std::lock_guard lock(writing_);
   if (!changes_) {
-    changes_.emplace(open_changes(changes_path_));
+    changes_ = std::make_shared<File>(open_changes(changes_path_));
+    platform::Folder::of(platform::real_path(changes_path_)).flush();
   }
   append_line(*changes_, change);
+  return ++written_;
 }
 
 std::optional<Traces> traces_in(const fs::path& state_dir) {

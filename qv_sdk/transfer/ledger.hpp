@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -24,8 +25,10 @@ struct Trace {
   std::string name;                        ///< what that is called once it is whole
   std::string url{};                       ///< where its bytes come from, before any redirect
   std::optional<std::string> validator{};  ///< tells whether the server still has the same bytes
+  std::optional<std::string> tag{};        ///< the ETag as it came: a weak one is no validator, but another is a change
   std::optional<std::int64_t> size{};      ///< of the whole file, as soon as that is known
   bool replaces = false;                   ///< an older file has the name, and keeps it until then
+  bool holds_name = false;                 ///< an empty file of that name is ours, since the disk needs one to give it
 
   bool operator==(const Trace&) const = default;
 };
@@ -49,7 +52,8 @@ class Traces {
 };
 
 /// What a pump still owes, and which files in the destination are its own. It outlasts any end of the process: each
-/// call has left its mark when it returns, and a name stands here before anything on the disk bears it.
+/// call has left its mark when it returns, and a name stands here before anything on the disk bears it. To outlast a
+/// power cut as well, a change must be flushed.
 ///
 /// In the plug-in's state folder, "transfers.json" has all of it as of the last opening, and "transfers.changes" a line
 /// for each change since: to write a list of 100,000 files anew for each of them would take hours. Both are their
@@ -78,7 +82,13 @@ class Ledger {
   std::optional<Trace> trace_of(std::string_view key) const;
   bool has_part(const std::string& name) const;  ///< whether some file's partial one is called that
   Traces traces() const;
-  void set_trace(const std::string& key, Trace trace);
+
+  /// The number of a change, which is higher than those of all before it.
+  using Change = std::uint64_t;
+  Change set_trace(const std::string& key, Trace trace);
+
+  /// Waits until a change is on the disk, and all before it. One wait serves all threads that are here meanwhile.
+  void flush(Change change);
 
   /// These files have come to their end. Their traces stay, since a later run may go on from there.
   void settle(std::span<const std::string> keys);
@@ -92,15 +102,19 @@ class Ledger {
  private:
   std::string debt_of(const Wanted& file);
   void save();
-  void append(std::string_view change);
+  Change append(std::string_view change);
 
   const std::filesystem::path path_;
   const std::filesystem::path changes_path_;
   Sealer sealer_;
   std::vector<Debt> inherited_;
 
+  std::mutex flushing_;  ///< taken before the next one, and never after it
+  Change flushed_ = 0;
+
   std::mutex writing_;
-  std::optional<platform::File> changes_;
+  std::shared_ptr<platform::File> changes_;
+  Change written_ = 0;
 
   mutable std::mutex mutex_;  ///< never held while anybody waits for the disk
   std::size_t owed_ = 0;      ///< files

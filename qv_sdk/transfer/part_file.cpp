@@ -1,5 +1,7 @@
 #include "qv_sdk/transfer/part_file.hpp"
 
+#include "qv_sdk/platform/folder.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/work.hpp"
 
 namespace qv_sdk::transfer {
@@ -7,18 +9,18 @@ namespace {
 
 namespace fs = std::filesystem;
 using platform::File;
+using platform::Folder;
 
 /// The folders of an album are made as its first file comes.
-File create(const fs::path& path, const fs::path& root) {
+Folder folder_for(const fs::path& file, const fs::path& root) {
   try {
-    return {path, File::Use::CREATE};
+    return Folder::of(file);
   } catch (const fs::filesystem_error& error) {
-    if (error.code() != std::errc::no_such_file_or_directory || !fs::is_directory(root)) {
+    if (error.code() != std::errc::no_such_file_or_directory) {
       throw;
     }
   }
-  fs::create_directories(path.parent_path());
-  return {path, File::Use::CREATE};
+  return Folder::make(platform::real_path(root), file.parent_path());
 }
 
 }  // namespace
@@ -34,18 +36,35 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::pa
       is_begun_(place.begun.has_value()),
       size_(kept) {}
 
+void PartFile::announce() {
+  if (!is_begun_ && !announced_) {
+    announced_ = ledger_->set_trace(key_, trace_);
+  }
+}
+
 /// What is on record of a file is true at every moment. So a new name is there before the file, but bytes that don't go
 /// on are gone before it says which ones come in their place.
 void PartFile::open() {
   if (is_begun_) {
-    fs::resize_file(part_, static_cast<std::uintmax_t>(size_));
-    ledger_->set_trace(key_, trace_);
-    file_.emplace(part_, File::Use::APPEND);
-    return;
+    go_on();
+    record();
+  } else {
+    announce();
+    ledger_->flush(*announced_);
+    create();
   }
-  ledger_->set_trace(key_, trace_);
+}
+
+void PartFile::go_on() {
+  const fs::path part(part_);
+  file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
+  file_->cut_to(static_cast<std::uint64_t>(size_));
+}
+
+void PartFile::create() {
+  const fs::path part(part_);
   try {
-    file_.emplace(create(part_, root_));
+    file_.emplace(folder_for(part, root_).open(part.filename(), File::Use::CREATE));
     is_begun_ = true;
   } catch (const fs::filesystem_error& error) {
     ledger_->forget({{key_}});  // whatever has the name now isn't ours
@@ -56,12 +75,21 @@ void PartFile::open() {
   }
 }
 
+void PartFile::record() { ledger_->flush(ledger_->set_trace(key_, trace_)); }
+
 void PartFile::write(std::string_view bytes) {
   if (!file_) {
     open();
   }
   file_->write(bytes);
   size_ += static_cast<std::int64_t>(bytes.size());
+}
+
+void PartFile::cut_to(std::int64_t size) {
+  if (file_) {
+    file_->cut_to(static_cast<std::uint64_t>(size));
+  }
+  size_ = size;
 }
 
 void PartFile::finish(std::string_view last_bytes) {
@@ -78,8 +106,10 @@ void PartFile::flush() {
     file_->flush();
   } catch (const fs::filesystem_error&) {
     file_.reset();
-    std::error_code lesser;
-    fs::remove(part_, lesser);
+    try {
+      Folder::of(part_).remove(fs::path(part_).filename());
+    } catch (const fs::filesystem_error&) {  // the first failure tells more  NOLINT(bugprone-empty-catch)
+    }
     is_begun_ = false;
     ledger_->forget({{key_}});
     throw;
@@ -95,24 +125,26 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
   if (trace_.size != size_ || trace_.name != name) {
     trace_.size = size_;
     trace_.name = name;
-    ledger_->set_trace(key_, trace_);  // so that the next run knows it for ours, under either name
+    record();  // so that the next run knows it for ours, under either name
   }
+  const fs::path part(part_);
+  const Folder from = Folder::of(part);
+  const Folder to = Folder::of(target);
   if (trace_.replaces) {
     if (platform::status_of(target) != standing_) {
       throw work::PermanentError("download.collision_unresolved", {{"path", name}});
     }
-    fs::rename(part_, target);
+    from.replace(part.filename(), to, target.filename());
     return true;
   }
-  try {
-    platform::rename_unless_taken(part_, target);
-    return true;
-  } catch (const fs::filesystem_error& error) {
-    if (error.code() != std::errc::file_exists) {
-      throw;
-    }
-    return false;
+  const bool is_in_place = from.move(part.filename(), to, target.filename(), [this] {
+    trace_.holds_name = true;
+    record();
+  });
+  if (!is_in_place && std::exchange(trace_.holds_name, false)) {
+    record();  // somebody has taken the name in this very moment
   }
+  return is_in_place;
 }
 
 }  // namespace qv_sdk::transfer

@@ -12,7 +12,7 @@
 namespace qv_sdk::transfer {
 
 /// The bytes of a file on their way into its place. Every call may wait for the disk, and the failures are
-/// std::filesystem::filesystem_error: what was written stays, for another attempt. The first of them throws
+/// std::filesystem::filesystem_error: what was written stays, for another attempt. The first write throws
 /// work::TransientError if somebody has taken the name meanwhile; another place may be free.
 class PartFile {
  public:
@@ -21,13 +21,21 @@ class PartFile {
   PartFile(std::shared_ptr<Ledger> ledger, std::string key, const std::filesystem::path& root, const Place& place,
            std::int64_t kept);
 
+  /// Puts a new file on record. The first write does that as well, and then waits until the record is on the disk:
+  /// that is one wait for all the files that were announced by then.
+  void announce();
+
   void write(std::string_view bytes);
+
+  /// Drops all but the first `size` bytes.
+  void cut_to(std::int64_t size);
 
   /// Waits until all of it is on the disk. A second call does nothing.
   void finish(std::string_view last_bytes = "");
 
-  /// Gives the file its name in one step. Answers whether that was still free. Throws work::PermanentError when it was
-  /// to replace an older file and another one is there now: the person may have renamed the two.
+  /// Gives the file its name. Returns whether that was still free. Throws work::PermanentError when it was to replace
+  /// an older file and another one is there now: the person may have renamed the two. The name outlasts a power cut
+  /// once the folder of `target` was flushed.
   bool put_in_place(const std::string& name, const std::filesystem::path& target);
 
   /// What another attempt would find, or nothing.
@@ -37,6 +45,9 @@ class PartFile {
   using PathText = std::filesystem::path::string_type;  ///< a path is slow to copy, and each file's maker copies two
 
   void open();
+  void go_on();
+  void create();
+  void record();
   void flush();
 
   std::shared_ptr<Ledger> ledger_;
@@ -47,6 +58,7 @@ class PartFile {
   std::optional<platform::File::Status> standing_;  ///< what it may replace
   bool is_begun_;
   std::int64_t size_;
+  std::optional<Ledger::Change> announced_{};
   std::optional<platform::File> file_;
   bool is_finished_ = false;
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "qv_sdk/manners.hpp"
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/transfer/answers.hpp"
 #include "qv_sdk/transfer/part_file.hpp"
@@ -21,12 +22,14 @@ using text::JsonObject;
 using work::PermanentError;
 using work::TransientError;
 
+/// What is asked for once more of a partial file's end, and compared before anything is added to it.
+constexpr std::int64_t COMPARED = 64 << 10;
+
 /// A file up to this size is written in one go once all of it is here. That is little to lose if it never is.
 constexpr std::int64_t SMALL_FILE = 64 << 10;
 
 constexpr int OK = 200;
 constexpr int PARTIAL_CONTENT = 206;
-constexpr int RANGE_NOT_SATISFIABLE = 416;
 constexpr std::array<std::string_view, 3> LOGINS = {"authorization", "cookie", "proxy-authorization"};
 
 JsonObject to_json(const http::Headers& headers) {
@@ -94,10 +97,10 @@ class TransferLoop::Journey {
     bool takes_logins;  ///< those that were sent to the last address
   };
 
-  /// What we have doesn't go with what the server has now. It has been removed, so that it can't happen again.
-  struct Outdated {};
+  /// The server doesn't continue what we have, so it is to be asked for the whole file. That can't happen twice.
+  struct Refused {};
 
-  using Outcome = std::variant<Received, Moved, Outdated, Ending>;
+  using Outcome = std::variant<Received, Moved, Refused, Ending>;
 
   awaitable<Ending> fetch_from(std::string address, bool is_last) {
     address_ = std::move(address);
@@ -117,9 +120,13 @@ class TransferLoop::Journey {
 
   /// Begins at the address itself each time, since where it leads to may be good for a moment only.
   awaitable<Ending> follow() {
-    url_ = address_;
-    takes_logins_ = true;
-    for (std::int64_t hops = 0;;) {
+    std::int64_t hops = 0;
+    const auto begin = [&] {
+      url_ = address_;
+      takes_logins_ = true;
+      hops = 0;
+    };
+    for (begin();;) {
       Outcome outcome = co_await ask();
       if (auto* const ending = std::get_if<Ending>(&outcome)) {
         co_return std::move(*ending);
@@ -127,12 +134,14 @@ class TransferLoop::Journey {
       if (std::holds_alternative<Received>(outcome)) {
         co_return co_await land();
       }
-      if (auto* const moved = std::get_if<Moved>(&outcome)) {
-        if (++hops > loop_.settings_.max_redirects) {
-          throw PermanentError("download.too_many_redirects", {{"hops", hops}});
-        }
-        takes_logins_ = takes_logins_ && moved->takes_logins;
-        url_ = std::move(moved->url);
+      if (std::holds_alternative<Refused>(outcome)) {
+        begin();
+      } else if (++hops > loop_.settings_.max_redirects) {
+        throw PermanentError("download.too_many_redirects", {{"hops", hops}});
+      } else {
+        auto& moved = std::get<Moved>(outcome);
+        takes_logins_ = takes_logins_ && moved.takes_logins;
+        url_ = std::move(moved.url);
       }
     }
   }
@@ -173,11 +182,13 @@ class TransferLoop::Journey {
     co_return Landed{place_->trace.name, place_->arrival == Arrival::RECOGNISED, place_->claim};
   }
 
-  /// All but the last byte of a partial file, if the server can tell that it is still the beginning of the same file.
-  /// With the last one, a file that lacks none would be refused.
+  /// The size of a partial file, if the server can tell whether it is still the beginning of the same file, and if more
+  /// is there than would be compared.
   std::int64_t bytes_to_keep() const {
-    const bool can_go_on = place_ && place_->begun && place_->trace.url == address_ && place_->trace.validator;
-    return can_go_on && place_->begun->size > 0 ? static_cast<std::int64_t>(place_->begun->size) - 1 : 0;
+    const bool can_go_on =
+        !wants_all_ && place_ && place_->begun && place_->trace.url == address_ && place_->trace.validator;
+    const std::int64_t size = can_go_on ? static_cast<std::int64_t>(place_->begun->size) : 0;
+    return size > COMPARED ? size : 0;
   }
 
   awaitable<http::Answer> open(std::int64_t kept) {
@@ -208,11 +219,18 @@ class TransferLoop::Journey {
     add_unless_given("user-agent", USER_AGENT);
     add_unless_given("accept", "*/*");
     if (kept > 0) {
-      headers.push_back({"range", fmt::format("bytes={}-", kept)});
+      headers.push_back({"range", fmt::format("bytes={}-", kept - COMPARED)});
       headers.push_back({"if-range", *place_->trace.validator});
     }
     return headers;
   }
+
+  /// The bytes of the file that an answer brings.
+  struct Portion {
+    std::int64_t first = 0;
+    std::optional<std::int64_t> end{};    ///< behind the last one
+    std::optional<std::int64_t> total{};  ///< in the whole file
+  };
 
   /// Deals with one answer, until its connection can be given back.
   awaitable<Outcome> take(http::Answer& answer, std::int64_t kept) {
@@ -223,29 +241,37 @@ class TransferLoop::Journey {
     if (http::is_redirect(status)) {
       co_return target_of(answer);
     }
-    if (status == RANGE_NOT_SATISFIABLE && kept > 0) {
-      co_await start_over();
-      co_return Outdated{};
-    }
-    refuse_unless_good(answer, kept);
-    const std::int64_t offset = status == PARTIAL_CONTENT ? kept : 0;
-    std::optional<std::int64_t> total = answer.length();
-    if (status == PARTIAL_CONTENT) {
-      total = co_await total_of_the_same(answer, kept);
+    const std::optional<Portion> portion = portion_in(answer, kept);
+    if (!portion) {
+      co_return refused();
     }
     if (loop_.hooks_->on_headers) {
-      if (auto decided = co_await decide(answer, total, offset)) {
+      if (auto decided = co_await decide(answer, portion->total, portion->first)) {
         co_return *std::move(decided);
       }
     }
-    if (place_->standing && !place_->begun && is_unchanged(answer.headers(), total, *place_->standing)) {
+    if (place_->standing && !place_->begun && is_unchanged(answer.headers(), portion->total, *place_->standing)) {
       co_return Landed{place_->trace.name, true, place_->claim};
     }
-    place_->trace.url = address_;
-    place_->trace.validator = strong_validator(answer.headers());
-    place_->trace.size = total;
-    co_await receive(answer, offset, total);
+    std::string more;
+    if (portion->first > 0 && !co_await repeats_our_end(answer, *portion, more)) {
+      co_return refused();
+    }
+    if (portion->first == 0) {
+      place_->trace.url = address_;
+      place_->trace.validator = strong_validator(answer.headers());
+      place_->trace.tag = http::value_of(answer.headers(), "etag");
+      wants_all_ = false;
+    }
+    place_->trace.size = portion->total;
+    co_await receive(answer, *portion, std::move(more));
     co_return Received{};
+  }
+
+  /// What we have stays until the whole file begins to come: it may never.
+  Refused refused() {
+    wants_all_ = true;
+    return {};
   }
 
   Moved target_of(const http::Answer& answer) const {
@@ -261,10 +287,29 @@ class TransferLoop::Journey {
     }
   }
 
-  void refuse_unless_good(const http::Answer& answer, std::int64_t kept) const {
+  /// Nothing when the server doesn't continue a partial file of `kept` bytes: it has another version by now, or it has
+  /// its own ideas of such requests. Some answer them with 304, 400, 403 or 404, and the same file comes when it is
+  /// asked for as a whole.
+  std::optional<Portion> portion_in(const http::Answer& answer, std::int64_t kept) const {
+    const int status = answer.status();
+    if (status == OK) {
+      return Portion{0, answer.length(), answer.length()};
+    }
+    if (kept == 0 || is_transient_status(status)) {
+      refuse(answer);
+    }
+    const auto range = status == PARTIAL_CONTENT ? content_range(answer.headers()) : std::nullopt;
+    const Trace& trace = place_->trace;
+    const bool goes_on = range && range->first == kept - COMPARED && range->last >= kept - 1 &&
+                         is_still({*trace.validator, trace.tag, trace.size}, answer.headers(), *range);
+    return goes_on ? std::optional(Portion{kept, range->last + 1, range->total ? range->total : trace.size})
+                   : std::nullopt;
+  }
+
+  [[noreturn]] void refuse(const http::Answer& answer) const {
     const int status = answer.status();
     const JsonObject params{{"status", status}};
-    if (status >= 400 && is_transient_status(status)) {
+    if (is_transient_status(status)) {
       const auto lookup = [&](std::string_view name) {
         const auto value = answer.header(name);
         return value ? std::optional(std::string(*value)) : std::nullopt;
@@ -274,26 +319,27 @@ class TransferLoop::Journey {
     if (status >= 400) {
       throw PermanentError("download.http_status", params, to_json(answer.headers()));
     }
-    if (status != OK && (status != PARTIAL_CONTENT || kept == 0)) {
-      throw PermanentError("download.unexpected_status", params);
-    }
+    throw PermanentError("download.unexpected_status", params);
   }
 
-  /// The size of the whole file, of which this answer has the rest. Another part than the one that was asked for, or a
-  /// part of another file, would spoil what we have.
-  awaitable<std::optional<std::int64_t>> total_of_the_same(const http::Answer& answer, std::int64_t kept) {
-    std::exception_ptr failure;
-    try {
-      const ContentRange range = content_range(answer.headers());
-      if (range.first == kept && is_still(answer.headers(), *place_->trace.validator)) {
-        co_return range.total ? range.total : place_->trace.size;
+  /// Whether the answer begins with the last bytes that we have. What has come after those is put into `more`. Headers
+  /// alone don't tell: some servers send the rest of another version, and a power cut may have left a broken end.
+  awaitable<bool> repeats_our_end(http::Answer& answer, const Portion& portion, std::string& more) {
+    received_ = portion.first;
+    std::string bytes;
+    while (std::cmp_less(bytes.size(), COMPARED)) {
+      const std::string some = co_await next_piece(answer, portion.total);
+      if (some.empty()) {
+        co_return false;
       }
-      throw TransientError("download.content_range_mismatch", {{"expected", kept}, {"offered", range.first}});
-    } catch (const TransientError&) {
-      failure = std::current_exception();
+      bytes += some;
     }
-    co_await start_over();
-    std::rethrow_exception(failure);
+    more = bytes.substr(COMPARED);
+    bytes.resize(COMPARED);
+    co_return co_await means_.pool.run([part = place_->part, begin = portion.first - COMPARED, bytes] {
+      const auto file = platform::Folder::of(part).open(part.filename(), platform::File::Use::READ);
+      return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
+    });
   }
 
   awaitable<void> start_over() {
@@ -330,7 +376,7 @@ class TransferLoop::Journey {
     }
     place_.reset();
     if (offset > 0) {
-      co_return Outdated{};
+      co_return Refused{};
     }
     place_ = co_await means_.destination.place_for(key_, planned);
     if (place_->arrival != Arrival::AWAITED) {
@@ -339,26 +385,38 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  awaitable<void> receive(http::Answer& answer, std::int64_t offset, std::optional<std::int64_t> total) {
-    part_ = means_.destination.open(key_, *place_, offset);
-    received_ = offset;
+  /// `some` has come already.
+  awaitable<void> receive(http::Answer& answer, Portion portion, std::string some) {
+    part_ = means_.destination.open(key_, *place_, portion.first);
+    received_ = portion.first;
     rest_.clear();
-    const bool is_small = total && *total <= SMALL_FILE;
-    for (std::string some; !(some = co_await next_piece(answer, total)).empty();) {
+    const bool is_small = portion.total && *portion.total <= SMALL_FILE;
+    while (!some.empty() || !(some = co_await next_piece(answer, portion.total)).empty()) {
       const std::size_t size = some.size();
       received_ += static_cast<std::int64_t>(size);
-      observer_.progress(received_, total);
+      if (portion.end && received_ > *portion.end) {
+        co_await fail_overlong(portion);
+      }
+      observer_.progress(received_, portion.total);
       rest_ = rest_.empty() ? std::move(some) : rest_ + some;
+      some.clear();
       if (!is_small) {
         co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->write(bytes); });
-        if (received_ != total) {  // or a file that is whole would have to be fetched again
+        if (received_ != portion.total) {  // or a file that is whole would have to be fetched again
           co_await means_.room.take(size);
         }
       }
     }
-    if (total && received_ != *total) {
-      fail_truncated(*total);
+    if (const auto expected = portion.total ? portion.total : portion.end; expected && received_ != *expected) {
+      fail_truncated(*expected);
     }
+  }
+
+  /// Nobody knows what such an answer has brought, so none of it stays.
+  awaitable<void> fail_overlong(Portion portion) {
+    co_await means_.pool.run([part = part_, portion] { part->cut_to(portion.first); });
+    wants_all_ = true;
+    throw TransientError("download.unexpected", {{"detail", "more bytes came than were announced"}});
   }
 
   awaitable<std::string> next_piece(http::Answer& answer, std::optional<std::int64_t> total) const {
@@ -397,14 +455,7 @@ class TransferLoop::Journey {
   }
 
   awaitable<bool> put_in_place() {
-    if (!part_->begun()) {
-      co_return co_await loop_.landings_.land(part_, std::exchange(rest_, {}), place_->trace.name, place_->target);
-    }
-    co_return co_await means_.pool.run(
-        [part = part_, bytes = std::exchange(rest_, {}), name = place_->trace.name, target = place_->target] {
-          part->finish(bytes);
-          return part->put_in_place(name, target);
-        });
+    return loop_.landings_.land(part_, std::exchange(rest_, {}), place_->trace.name, place_->target);
   }
 
   /// The plug-in's last look. A file that it drops is gone when this returns.
@@ -416,10 +467,7 @@ class TransferLoop::Journey {
         &Hooks::on_body,
         BodyView{.key = key_, .url = file_.url(), .path = path, .size = received_, .known = file_.known});
     if (refusal) {
-      co_await means_.pool.run([path = std::move(path)] {
-        std::error_code lesser;
-        fs::remove(path, lesser);
-      });
+      co_await means_.pool.run([path = std::move(path)] { platform::Folder::of(path).remove(path.filename()); });
     }
     co_return refusal;
   }
@@ -497,6 +545,7 @@ class TransferLoop::Journey {
   std::string address_;  ///< of the file's own, the one that is being tried
   std::string url_;      ///< where that has led
   bool takes_logins_ = true;
+  bool wants_all_ = false;  ///< since the server doesn't continue what we have
 
   std::shared_ptr<PartFile> part_;
   std::string rest_;  ///< bytes that have come and aren't written

@@ -54,6 +54,7 @@ serve(Site())
 
 constexpr std::size_t SIZE = 200'000;  // more than is kept back until all of a file is here
 constexpr std::size_t CUT = 150'000;
+constexpr std::size_t ASKED_AGAIN = 65'536;  // of the end of what has come, to be compared
 
 /// The bytes of one version of a file. No part of them looks like another.
 std::string body(char version) {
@@ -72,34 +73,43 @@ Reply plain(const std::string& status, const std::string& headers = "", const st
 
 Reply whole(char version) { return plain("200 OK", fmt::format("ETag: \"{}\"\r\n", version), body(version)); }
 
-std::string head(const std::string& tag) {
-  return fmt::format("HTTP/1.1 200 OK\r\nETag: {}\r\nContent-Length: {}\r\n\r\n", tag, SIZE);
+constexpr const char* TAG = "ETag: \"A\"\r\n";
+
+std::string head(const std::string& headers) {
+  return fmt::format("HTTP/1.1 200 OK\r\n{}Content-Length: {}\r\n\r\n", headers, SIZE);
 }
 
 /// The beginning of version A, and then the connection breaks.
-Reply cut(const std::string& tag = "\"A\"") {
+Reply cut(const std::string& headers = TAG) {
   return [=](Visit& visit) {
-    visit.send(head(tag) + body('A').substr(0, CUT));
+    visit.send(head(headers) + body('A').substr(0, CUT));
     visit.hang_up();
   };
 }
 
 /// The beginning of version A, and then nothing.
 void stall(Visit& visit) {
-  visit.send(head("\"A\"") + body('A').substr(0, CUT));
+  visit.send(head(TAG) + body('A').substr(0, CUT));
   visit.wait(std::chrono::minutes(1));
 }
 
-/// What was asked for, unless `first` says another part.
-Reply rest(char version, std::optional<std::size_t> first = {}) {
+std::size_t first_asked_of(const Visit& visit) {
+  const std::string asked = visit.request().header("range");
+  return asked.empty() ? 0 : std::stoul(asked.substr(asked.find('=') + 1));
+}
+
+/// The part that was asked for, or less of it, said to be of a file of `total` bytes.
+Reply part(char version, const std::string& headers, const std::string& total = std::to_string(SIZE),
+           std::size_t end = SIZE) {
   return [=](Visit& visit) {
-    const std::string asked = visit.request().header("range");
-    const std::size_t from = first.value_or(asked.empty() ? 0 : std::stoul(asked.substr(asked.find('=') + 1)));
+    const std::size_t from = first_asked_of(visit);
     visit.answer("206 Partial Content",
-                 fmt::format("ETag: \"{}\"\r\nContent-Range: bytes {}-{}/{}\r\n", version, from, SIZE - 1, SIZE),
-                 body(version).substr(from));
+                 fmt::format("{}Content-Range: bytes {}-{}/{}\r\n", headers, from, end - 1, total),
+                 body(version).substr(from, end - from));
   };
 }
+
+Reply rest(char version) { return part(version, fmt::format("ETag: \"{}\"\r\n", version)); }
 
 class Transfers : public RunsInACore {
  protected:
@@ -144,7 +154,7 @@ class Transfers : public RunsInACore {
     next(visit);
   }
 
-  /// From where each request for a target has asked for it: "0 149999".
+  /// From where each request for a target has asked for it: "0 84464".
   std::string asked_from(const LoopbackSite& at, const std::string& target) const {
     std::string story;
     for (const LoopbackSite::Request& request : at.requests()) {
@@ -196,28 +206,56 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
     std::string url{};    ///< another than the site's
   };
   const auto moved = [](const std::string& to) { return plain("302 Found", "Location: " + to + "\r\n"); };
-  const Reply a_little = [](Visit& visit) {
-    visit.answer("206 Partial Content", "ETag: \"A\"\r\nContent-Range: bytes 149999-199999/*\r\n",
-                 body('A').substr(149'999, 101));
-  };
+  const std::string dated = "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n";
+  const Reply cut_dated = cut(dated + "ETag: old\r\nDate: Fri, 04 Jan 1991 12:00:00 GMT\r\n");
   const Reply no_text = plain("206 Partial Content", "Content-Range: b\xFFytes\r\n", "x");
+  const Reply early = [](Visit& visit) {
+    visit.send(head(TAG) + body('A').substr(0, ASKED_AGAIN));
+    visit.hang_up();
+  };
+  const Reply another_part =
+      plain("206 Partial Content", fmt::format("{}Content-Range: bytes 0-199999/200000\r\n", TAG), body('A'));
+  const Reply endless = [](Visit& visit) {
+    const std::size_t from = first_asked_of(visit);
+    visit.send(fmt::format("HTTP/1.1 206 Partial Content\r\n{}Content-Range: bytes {}-{}/{}\r\n\r\n", TAG, from,
+                           SIZE - 1, SIZE));
+    for (const std::string rest = body('A').substr(from);;) {
+      visit.send(rest);
+    }
+  };
   const std::string certificate = write_certificate(home.path() / "untrusted.pem");
   const LoopbackSite untrusted(plain("200 OK"), "127.0.0.1", certificate);
   const std::string nobody = [] { return LoopbackSite([](Visit&) {}).address("/x"); }();
   const std::vector<Case> cases = {
       {"good", {whole('A')}, "A"},
       {"empty", {plain("200 OK")}, ""},
-      {"cut", {cut(), rest('A')}, "A", "0 149999"},
-      {"cut-weak", {cut("W/\"A\""), whole('A')}, "A", "0 0"},
-      {"cut-for-ever", {cut()}, "download.body_truncated", "0 149999 149999 149999 149999"},
-      {"stall", {stall, rest('A')}, "A", "0 149999"},
-      {"another-part", {cut(), rest('A', 0), whole('A')}, "A", "0 149999 0"},
-      {"no-part-named", {cut(), plain("206 Partial Content", "", "x"), whole('A')}, "A", "0 149999 0"},
-      {"no-part-in-text", {cut(), no_text, cut(), cut(), no_text}, "download.content_range_unparsed"},
-      {"less-than-the-rest", {cut(), a_little, rest('A')}, "A", "0 149999 150099"},
-      {"changed", {cut(), whole('B')}, "B", "0 149999"},
-      {"part-of-another", {cut(), rest('B'), whole('B')}, "B", "0 149999 0"},
-      {"no-such-part", {cut(), plain("416 Range Not Satisfiable"), whole('B')}, "B", "0 149999 0"},
+      {"cut", {cut(), rest('A')}, "A", "0 84464"},
+      {"cut-weak", {cut("ETag: W/\"A\"\r\n"), whole('A')}, "A", "0 0"},
+      {"cut-dated", {cut_dated, part('A', dated)}, "A", "0 84464"},
+      {"cut-early", {early, whole('A')}, "A", "0 0"},
+      {"cut-for-ever", {cut()}, "download.body_truncated", "0 84464 84464 84464 84464"},
+      {"stall", {stall, rest('A')}, "A", "0 84464"},
+      {"busy-then-rest", {cut(), plain("503 Service Unavailable"), rest('A')}, "A", "0 84464 84464"},
+      {"less-than-the-rest", {cut(), part('A', TAG, "*", CUT + 100), rest('A')}, "A", "0 84464 84564"},
+
+      // What doesn't continue the file is followed by all of it.
+      {"another-part", {cut(), another_part, whole('A')}, "A", "0 84464 0"},
+      {"no-part-named", {cut(), plain("206 Partial Content", "", "x"), whole('A')}, "A", "0 84464 0"},
+      {"no-part-in-text", {cut(), no_text, whole('A')}, "A", "0 84464 0"},
+      {"less-than-we-have", {cut(), part('A', TAG, "*", CUT - 100), whole('A')}, "A", "0 84464 0"},
+      {"endless-rest", {cut(), endless, whole('A')}, "A", "0 84464 0"},
+      {"changed", {cut(), whole('B')}, "B", "0 84464"},
+      {"part-of-another", {cut(), rest('B'), whole('B')}, "B", "0 84464 0"},
+      {"other-bytes-unsaid", {cut_dated, part('B', ""), whole('B')}, "B", "0 84464 0"},
+      {"other-size", {cut_dated, part('A', dated, "300000"), whole('B')}, "B", "0 84464 0"},
+      {"other-tag", {cut_dated, part('A', dated + "ETag: new\r\n"), whole('B')}, "B", "0 84464 0"},
+      {"rest-304", {cut_dated, plain("304 Not Modified"), whole('A')}, "A", "0 84464 0"},
+      {"rest-400", {cut(), plain("400 Bad Request"), whole('A')}, "A", "0 84464 0"},
+      {"rest-403", {cut(), plain("403 Forbidden"), whole('A')}, "A", "0 84464 0"},
+      {"rest-404", {cut(), plain("404 Not Found"), whole('B')}, "B", "0 84464 0"},
+      {"rest-416", {cut(), plain("416 Range Not Satisfiable"), whole('B')}, "B", "0 84464 0"},
+      {"rest-gone", {cut(), plain("404 Not Found")}, "download.http_status", "0 84464 0"},
+
       {"unasked-part", {rest('A')}, "download.unexpected_status"},
       {"busy", {plain("503 Service Unavailable"), whole('A')}, "A", "0 0"},
       {"gone", {plain("404 Not Found")}, "download.http_status", "0"},
@@ -257,6 +295,7 @@ except RecordError as error:
   const std::string rows = items(id);
   EXPECT_THAT(said, HasSubstr("refused {}"));
   EXPECT_THAT(there, HasSubstr("mirrored: B\n"));
+  EXPECT_THAT(there, HasSubstr("rest-gone.part: broken\n")) << "it may be there again tomorrow";
   for (const Case& one : cases) {
     const bool has_failed = one.end.starts_with("download.");
     EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' '{}' ", one.name, has_failed ? "failed" : "done")));
@@ -297,7 +336,7 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
        {cut(), rest('A')},
        "on_headers='Abort() if view.status == 206 else None'",
        "'filtered' None None",
-       "0 149999"},
+       "0 84464"},
       {"raises", {whole('A')}, "on_headers='1/0', on_body='1/0'", "'done' 'raises' 200000"},
       {"kept",
        {whole('A')},
@@ -633,7 +672,7 @@ want("elsewhere", "{0}/elsewhere")
       reply("/" + one, {stall});
     }
     reply("/weak", {[](Visit& visit) {
-            visit.send(head("W/\"A\"") + body('A').substr(0, CUT));
+            visit.send(head("ETag: W/\"A\"\r\n") + body('A').substr(0, CUT));
             visit.wait(std::chrono::minutes(1));
           }});
     reply("/owed", {silence});
@@ -675,10 +714,10 @@ want("elsewhere", "{0}/elsewhere")
       requests.insert(fmt::format("{} {}{} {}", request.target, request.header("range"), request.header("if-range"),
                                   request.header("cookie")));
     }
-    EXPECT_THAT(requests,
-                testing::ElementsAre("/big bytes=149999-\"A\" secret",
-                                     resumes ? "/elsewhere bytes=149999-\"A\" " : "/moved  ", "/owed  secret",
-                                     "/taken bytes=149999-\"A\" secret", "/vanished  secret", "/weak  secret"));
+    EXPECT_THAT(
+        requests,
+        testing::ElementsAre("/big bytes=84464-\"A\" secret", resumes ? "/elsewhere bytes=84464-\"A\" " : "/moved  ",
+                             "/owed  secret", "/taken bytes=84464-\"A\" secret", "/vanished  secret", "/weak  secret"));
   }
 }
 
@@ -744,6 +783,36 @@ Path(__file__).with_name("ready").touch()
             "there: theirs\nthere (2): A\n");
 }
 
+/// In a shared folder, somebody else may put it there after a name was found to be a good one.
+TEST_F(Transfers, NeverFollowALinkThatTurnsUpOnTheirWay) {
+  const fs::path outside = home.path() / "outside";
+  fs::create_directories(outside);
+  const auto divert = [&](const std::string& folder) {
+    const fs::path ours = file("all", folder);
+    fs::create_directories(ours);
+    fs::rename(ours, fs::path(ours) += " moved");
+    fs::create_directory_symlink(outside, ours);
+  };
+  reply("/small", {[&](Visit& visit) {
+          divert("new");
+          visit.answer("200 OK", "", "evil");
+        }});
+  reply("/large", {[&](Visit& visit) {
+          visit.send(head(TAG) + body('A').substr(0, CUT));
+          wait_until([&] { return exists(file("all", "begun/large.part")); });
+          divert("begun");
+          visit.send(body('A').substr(CUT));
+        }});
+  plan("all", fmt::format("want('new/small', '{0}/small')\nwant('begun/large', '{0}/large')", site.address("")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_TRUE(fs::is_empty(outside));
+  EXPECT_EQ(files("all"), "begun moved/large.part: A\n");
+  EXPECT_EQ(items(id), "'begun/large' 'failed' None None\n'new/small' 'failed' None None\n");
+}
+
 TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   reply("/big", {whole('A')});
   reply("/small", {plain("200 OK", "", "x")});
@@ -766,7 +835,7 @@ TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "big: A\nsmall: x\n");
-  EXPECT_EQ(asked_from(site, "/big"), "0 99999");
+  EXPECT_EQ(asked_from(site, "/big"), "0 34464");
 }
 
 /// Whatever the plug-in makes of that.

@@ -64,6 +64,25 @@ TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
   }
 }
 
+/// Some disks need two steps to give a file its name, and a kill may come in between.
+TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
+  const std::filesystem::path root = folder.path() / "files";
+  const auto there = [&](const char* name) { return platform::status_of(root / name).has_value(); };
+  Trace trace = *ledger->trace_of("ours");
+  const auto part = folder.write("files/x.part", "abc");
+  std::filesystem::create_hard_link(part, root / "x");
+  EXPECT_EQ(leftover_of(root, trace), "x");
+  EXPECT_FALSE(there("x.part"));
+
+  folder.write("files/x.part", "abc");
+  folder.write("files/x", "");
+  EXPECT_EQ(leftover_of(root, trace), "x.part");
+  EXPECT_TRUE(there("x")) << "it is somebody else's";
+  trace.holds_name = true;
+  EXPECT_EQ(leftover_of(root, trace), "x.part");
+  EXPECT_FALSE(there("x"));
+}
+
 /// The core has the file, so the trace of it is old, and somebody else may use the name of its part.
 TEST_F(LeftBehind, APartialFileBesideTheWholeOneIsLeftAlone) {
   folder.write("files/x", "abc");
