@@ -87,6 +87,8 @@ bool Folder::move(const fs::path& name, const Folder& to, const fs::path& target
     throw;
   }
   try {
+    // Some clouds' folders send files off behind one's back, and the empty one could arrive last. This waits for it.
+    to.open(target, File::Use::READ).read(0, 1);
     replace(name, to, target);
   } catch (const fs::filesystem_error&) {
     unlinkat(there, target.c_str(), 0);

@@ -64,7 +64,8 @@ struct Found {
 
   /// Whether it is what we have brought.
   bool is_whole(const Trace& trace) const {
-    return has_file() && !trace.replaces && std::cmp_equal(trace.size.value_or(-1), standing->size);
+    return has_file() && !trace.replaces && !trace.is_partial &&
+           std::cmp_equal(trace.size.value_or(-1), standing->size);
   }
 };
 

@@ -36,6 +36,9 @@ constexpr const char* TRACES = "traces";
 constexpr const char* SETTLED = "settled";
 constexpr const char* FORGOTTEN = "forgotten";
 
+/// A power cut may leave zeros where the last lines would have been, and they begin right behind a line that stayed.
+constexpr std::string_view LINE_ENDS("\n\0", 2);
+
 // Where a payload for the request stands in the form of a file.
 constexpr std::string_view ITEM = "item";
 constexpr std::string_view TRANSPORT = "transport";
@@ -59,6 +62,7 @@ Trace trace_from(const JsonObject& form) {
           .validator = text::optional_text(form["validator"]),
           .tag = text::optional_text(form["tag"]),
           .size = to_integer(form["size"]),
+          .is_partial = is_true(form["partial"]),
           .replaces = is_true(form["replaces"]),
           .holds_name = is_true(form["holds_name"])};
 }
@@ -79,7 +83,7 @@ class Contents {
     try {
       const std::string written = fs::exists(path) ? read_file(path) : "";
       for (std::string_view rest = written; !rest.empty();) {
-        const std::string_view line = text::cut_off(rest, "\n");
+        const std::string_view line = text::cut_off(rest, LINE_ENDS);
         if (!line.empty()) {
           take_line(line);
         }

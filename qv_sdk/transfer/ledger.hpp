@@ -27,6 +27,7 @@ struct Trace {
   std::optional<std::string> validator{};  ///< tells whether the server still has the same bytes
   std::optional<std::string> tag{};        ///< the ETag as it came: a weak one is no validator, but another is a change
   std::optional<std::int64_t> size{};      ///< of the whole file, as soon as that is known
+  bool is_partial = false;                 ///< bytes are missing, so whatever has its name isn't this file
   bool replaces = false;                   ///< an older file has the name, and keeps it until then
   bool holds_name = false;                 ///< an empty file of that name is ours, since the disk needs one to give it
 

@@ -45,20 +45,20 @@ void PartFile::announce() {
 /// What is on record of a file is true at every moment. So a new name is there before the file, but bytes that don't go
 /// on are gone before it says which ones come in their place.
 void PartFile::open() {
+  const fs::path part(part_);
+  if (is_begun_ && size_ == 0) {  // not every disk can cut a file
+    Folder::of(part).remove(part.filename());
+    is_begun_ = false;
+  }
+  trace_.is_partial = !announced_;
   if (is_begun_) {
-    go_on();
+    file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
     record();
   } else {
     announce();
     ledger_->flush(*announced_);
     create();
   }
-}
-
-void PartFile::go_on() {
-  const fs::path part(part_);
-  file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
-  file_->cut_to(static_cast<std::uint64_t>(size_));
 }
 
 void PartFile::create() {
@@ -122,9 +122,10 @@ std::optional<File::Status> PartFile::begun() const {
 }
 
 bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
-  if (trace_.size != size_ || trace_.name != name) {
+  if (trace_.size != size_ || trace_.name != name || trace_.is_partial) {
     trace_.size = size_;
     trace_.name = name;
+    trace_.is_partial = false;
     record();  // so that the next run knows it for ours, under either name
   }
   const fs::path part(part_);

@@ -16,13 +16,14 @@ namespace qv_sdk::transfer {
 /// work::TransientError if somebody has taken the name meanwhile; another place may be free.
 class PartFile {
  public:
-  /// Nothing happens on the disk before the first bytes. The first `kept` bytes of an earlier partial file
-  /// are continued. `root` must exist: a disk that was unplugged must not be made anew in the folder it was seen in.
+  /// Nothing happens on the disk before the first bytes. `kept` is the size of an earlier partial file that is to be
+  /// continued, or 0 if it is to go. `root` must exist: a disk that was unplugged must not be made anew in the folder
+  /// it was seen in.
   PartFile(std::shared_ptr<Ledger> ledger, std::string key, const std::filesystem::path& root, const Place& place,
            std::int64_t kept);
 
-  /// Puts a new file on record. The first write does that as well, and then waits until the record is on the disk:
-  /// that is one wait for all the files that were announced by then.
+  /// Puts a new file on record, all of whose bytes are here. The first write waits until that is on the disk, which is
+  /// one wait for all the files that were announced by then.
   void announce();
 
   void write(std::string_view bytes);
@@ -45,7 +46,6 @@ class PartFile {
   using PathText = std::filesystem::path::string_type;  ///< a path is slow to copy, and each file's maker copies two
 
   void open();
-  void go_on();
   void create();
   void record();
   void flush();

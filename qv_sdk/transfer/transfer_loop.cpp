@@ -337,8 +337,14 @@ class TransferLoop::Journey {
     more = bytes.substr(COMPARED);
     bytes.resize(COMPARED);
     co_return co_await means_.pool.run([part = place_->part, begin = portion.first - COMPARED, bytes] {
-      const auto file = platform::Folder::of(part).open(part.filename(), platform::File::Use::READ);
-      return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
+      try {
+        const auto folder = platform::Folder::of(part);
+        const auto file = folder.open(part.filename(), platform::File::Use::READ);
+        folder.open(part.filename(), platform::File::Use::CONTINUE);  // some clouds' folders can't
+        return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
+      } catch (const fs::filesystem_error&) {
+        return false;
+      }
     });
   }
 

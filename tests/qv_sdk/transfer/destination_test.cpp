@@ -62,6 +62,18 @@ TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
     put("files/x.part", part);
     EXPECT_EQ(leftover_of(folder.path() / "files", *ledger->trace_of("ours")), ours) << whole << ' ' << part;
   }
+
+  Trace begun = *ledger->trace_of("ours");
+  begun.is_partial = true;
+  put("files/x", "abc");  // which has the size that ours will have
+  EXPECT_EQ(leftover_of(folder.path() / "files", begun), "x.part");
+}
+
+/// The size of a file may reach the disk before its last bytes do.
+TEST_F(LeftBehind, IsKnownAfterAPowerCutThatHasLeftZerosBehindIt) {
+  const auto changes = folder.path() / "transfers.changes";
+  folder.write("transfers.changes", platform::read_file(changes) + std::string(2000, '\0'));
+  EXPECT_TRUE(Ledger(folder.path(), false, folder.path() / "key").trace_of("ours"));
 }
 
 /// Some disks need two steps to give a file its name, and a kill may come in between.
