@@ -264,8 +264,7 @@ class TransferLoop::Journey {
       wants_all_ = false;
     }
     place_->trace.size = portion->total;
-    co_await receive(answer, *portion, std::move(more));
-    co_return Received{};
+    co_return co_await receive(answer, *portion, std::move(more)) ? Outcome(Received{}) : refused();
   }
 
   /// What we have stays until the whole file begins to come: it may never.
@@ -337,14 +336,8 @@ class TransferLoop::Journey {
     more = bytes.substr(COMPARED);
     bytes.resize(COMPARED);
     co_return co_await means_.pool.run([part = place_->part, begin = portion.first - COMPARED, bytes] {
-      try {
-        const auto folder = platform::Folder::of(part);
-        const auto file = folder.open(part.filename(), platform::File::Use::READ);
-        folder.open(part.filename(), platform::File::Use::CONTINUE);  // some clouds' folders can't
-        return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
-      } catch (const fs::filesystem_error&) {
-        return false;
-      }
+      const auto file = platform::Folder::of(part).open(part.filename(), platform::File::Use::READ);
+      return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
     });
   }
 
@@ -391,8 +384,8 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  /// `some` has come already.
-  awaitable<void> receive(http::Answer& answer, Portion portion, std::string some) {
+  /// `some` has come already. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
+  awaitable<bool> receive(http::Answer& answer, Portion portion, std::string some) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
     rest_.clear();
@@ -407,7 +400,15 @@ class TransferLoop::Journey {
       rest_ = rest_.empty() ? std::move(some) : rest_ + some;
       some.clear();
       if (!is_small) {
-        co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->write(bytes); });
+        try {
+          co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->write(bytes); });
+        } catch (const fs::filesystem_error& error) {
+          const bool is_addition = portion.first > 0 && std::cmp_equal(part_->begun()->size, portion.first);
+          if (!is_addition || platform::is_want_of_room(error.code())) {
+            throw;
+          }
+          co_return false;
+        }
         if (received_ != portion.total) {  // or a file that is whole would have to be fetched again
           co_await means_.room.take(size);
         }
@@ -416,6 +417,7 @@ class TransferLoop::Journey {
     if (const auto expected = portion.total ? portion.total : portion.end; expected && received_ != *expected) {
       fail_truncated(*expected);
     }
+    co_return true;
   }
 
   /// Nobody knows what such an answer has brought, so none of it stays.
