@@ -63,8 +63,15 @@ void prune_empty_folders(const fs::path& root) {
 
 }  // namespace
 
-Removal remove_downloads(const fs::path& destination, std::span<const std::string> relative_paths, bool remove_folder) {
+Removal remove_downloads(const fs::path& destination, std::span<const std::string> relative_paths,
+                         std::span<const std::string> somebody_elses, bool remove_folder) {
   const fs::path root = qv_sdk::platform::real_path(destination);
+  std::set<fs::path> kept;
+  for (const std::string& recorded : somebody_elses) {
+    if (auto file = inside(root, recorded)) {
+      kept.insert(*std::move(file));
+    }
+  }
   Removal removal;
   std::set<fs::path> stood_in;
   for (const std::string& recorded : relative_paths) {
@@ -76,7 +83,7 @@ Removal remove_downloads(const fs::path& destination, std::span<const std::strin
     }
     stood_in.insert(file->parent_path());
     if (is_there(*file)) {
-      ++(is_removed(*file) ? removal.files_removed : removal.files_kept);
+      ++(!kept.contains(*file) && is_removed(*file) ? removal.files_removed : removal.files_kept);
     }
   }
   if (remove_folder) {

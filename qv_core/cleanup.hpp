@@ -16,14 +16,15 @@ namespace qv_core::cleanup {
 /// What became of the recorded files. One that had gone before is in neither number.
 struct Removal {
   std::int64_t files_removed = 0;
-  std::int64_t files_kept = 0;  ///< they lie outside the destination, or the disk wouldn't give them up
+  std::int64_t files_kept = 0;  ///< they aren't the project's alone, lie elsewhere, or the disk wouldn't give them up
   bool folder_removed = false;  ///< the destination itself
 };
 
-/// Deletes what lies at these paths from the destination, and the folders that this leaves empty. `remove_folder` is
-/// for a destination that the core has made: all empty folders in it go, and it goes too if nothing is left.
+/// Deletes what lies at these paths from the destination, and the folders that this leaves empty. Files that are also
+/// `somebody_elses` are kept. `remove_folder` is for a destination that the core has made: all empty folders in it go,
+/// and it goes too if nothing is left.
 Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> relative_paths,
-                         bool remove_folder = false);
+                         std::span<const std::string> somebody_elses = {}, bool remove_folder = false);
 
 /// The place under `root` that a recorded path names, or nothing when it leads anywhere else. Links on the way are
 /// followed, but not a link at its end: that is itself the file. `root` must be a real path.

@@ -95,16 +95,22 @@ std::string store_path(const fs::path& path, const std::optional<fs::path>& root
   if (!root || !qv_sdk::is_within(anchor, place)) {
     return place.string();
   }
-  fs::path below;  // by counting steps, since the two may differ in the case of their letters
-  for (auto step = std::next(place.begin(), std::distance(anchor.begin(), anchor.end())); step != place.end(); ++step) {
-    below /= *step;
-  }
-  return below.empty() ? "." : below.generic_string();
+  const std::string below = steps_below(anchor, place);
+  return below.empty() ? "." : below;
 }
 
 fs::path load_path(std::string_view stored, const fs::path& root) {
   const fs::path path = text::to_path(stored);
   return path.is_absolute() ? path : fs::path(normalised((root / path).string()));
+}
+
+/// By counting, since the two may differ in the case of their letters.
+std::string steps_below(const fs::path& folder, const fs::path& place) {
+  fs::path below;
+  for (auto step = std::next(place.begin(), std::distance(folder.begin(), folder.end())); step != place.end(); ++step) {
+    below /= *step;
+  }
+  return below.generic_string();
 }
 
 }  // namespace qv_core

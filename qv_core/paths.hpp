@@ -83,4 +83,7 @@ DownloadsRoot downloads_root(const CorePaths& paths, const qv_sdk::text::Json& s
 std::string store_path(const std::filesystem::path& path, const std::optional<std::filesystem::path>& root);
 std::filesystem::path load_path(std::string_view stored, const std::filesystem::path& root);
 
+/// The steps from a folder to what lies in it, with "/" between them. Empty for the folder itself.
+std::string steps_below(const std::filesystem::path& folder, const std::filesystem::path& place);
+
 }  // namespace qv_core

@@ -158,6 +158,10 @@ void drop_folder(const fs::path& folder, const fs::path& projects) {
 
 UnknownProject::UnknownProject(std::string_view id) : ProjectError("no project " + text::quote(id)), id_(id) {}
 
+std::optional<std::string> Neighbour::name_of(std::string_view name) const {
+  return name.starts_with(below) ? std::optional(above + std::string(name.substr(below.size()))) : std::nullopt;
+}
+
 std::vector<std::string> Project::sites() const { return qv_sdk::brands_of(sources); }
 
 std::string new_id() {
@@ -231,13 +235,21 @@ std::vector<Project> ProjectRepository::with_source(std::string_view value) cons
   return projects;
 }
 
-bool ProjectRepository::is_shared(const fs::path& destination, std::string_view id) const {
-  for (const Row& row : db_.query("SELECT destination FROM project WHERE id != ?", id)) {
-    if (qv_sdk::is_within(destination, load_destination(row.get<std::string_view>(0)))) {
-      return true;
+std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project) const {
+  const auto steps = [](const fs::path& folder, const fs::path& place) {
+    const std::string below = steps_below(folder, place);
+    return below.empty() ? below : below + '/';
+  };
+  std::vector<Neighbour> neighbours;
+  for (const Row& row : db_.query("SELECT id, destination FROM project WHERE id != ?", project.id)) {
+    const fs::path other = load_destination(column<std::string>(row, "destination"));
+    if (qv_sdk::is_within(project.destination, other)) {
+      neighbours.push_back({.id = row.get<std::string>("id"), .below = steps(project.destination, other)});
+    } else if (qv_sdk::is_within(other, project.destination)) {
+      neighbours.push_back({.id = row.get<std::string>("id"), .above = steps(other, project.destination)});
     }
   }
-  return false;
+  return neighbours;
 }
 
 StoredSettings ProjectRepository::stored_settings(const Project& project) const {
@@ -307,6 +319,7 @@ Project ProjectRepository::insert(const std::string& id, const NewProject& proje
       settings_.write(id, *project.plugin_id, settings);
     }
   });
+  ++generation_;
   announce(id, "created");
   return get(id);
 }
@@ -387,6 +400,7 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
       before();
     }
     db_.execute("DELETE FROM project WHERE id = ?", id);
+    ++generation_;
     announce(id, "deleted");
   });
   co_await surroundings_.before_drop(folder);

@@ -47,6 +47,18 @@ struct Project {
   std::vector<std::string> sites() const;
 };
 
+/// Another project that puts its files in a project's destination, or in a folder above or below it.
+struct Neighbour {
+  std::string id;
+  std::string above{};  ///< what a name in the project's destination gets in front in the neighbour's: "album/"
+  std::string below{};  ///< what it loses there
+
+  /// The name that a file in the project's destination has in the neighbour's, or nothing if it doesn't lie there.
+  std::optional<std::string> name_of(std::string_view name) const;
+
+  bool lies_in_destination() const { return above.empty(); }  ///< or is the same folder
+};
+
 /// A project can't be created or changed as described. The message is for whoever asked.
 class ProjectError : public std::runtime_error {
  public:
@@ -117,8 +129,10 @@ class ProjectRepository {
   /// Those that have exactly this source, white space around it aside.
   std::vector<Project> with_source(std::string_view value) const;
 
-  /// Whether other projects than this one put their files in the folder, or in one that lies there.
-  bool is_shared(const std::filesystem::path& destination, std::string_view id) const;
+  std::vector<Neighbour> neighbours_of(const Project& project) const;
+
+  /// Another number each time that a project has come or gone, and may have been a neighbour.
+  std::uint64_t generation() const { return generation_; }
 
   StoredSettings stored_settings(const Project& project) const;
 
@@ -189,6 +203,7 @@ class ProjectRepository {
   loop::Pool& pool_;
   Surroundings surroundings_;
   std::vector<std::pair<std::string, std::string>> unannounced_;  ///< the changes that haven't been committed
+  std::uint64_t generation_ = 0;
 };
 
 }  // namespace qv_core

@@ -24,7 +24,8 @@ constexpr std::string_view QUESTION = "q-";
 
 /// Whether the core has to know every item that was emitted before.
 bool is_about_items(std::string_view method) {
-  return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_CANCEL;
+  return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_HOLDERS ||
+         method == requests::ITEMS_CANCEL;
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ inline constexpr std::string_view CATALOG_INSTALL = "catalog.install";
 // Of a run's worker alone.
 inline constexpr std::string_view ITEMS_QUERY = "items.query";
 inline constexpr std::string_view ITEMS_SKIP = "items.skip";
+inline constexpr std::string_view ITEMS_HOLDERS = "items.holders";
 inline constexpr std::string_view ITEMS_CANCEL = "items.cancel";
 inline constexpr std::string_view ITEMS_DELETE = "items.delete";
 inline constexpr std::string_view PROJECT_DESCRIBE = "project.describe";

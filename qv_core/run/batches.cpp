@@ -8,19 +8,20 @@ awaitable<void> Batches::add(qv_sdk::text::JsonArray records) {
   co_await changed_.wait([this] { return waiting_records_ < MOST_WAITING; });
   waiting_records_ += records.size();
   waiting_.push_back(std::move(records));
+  ++added_;
   changed_.notify();
 }
 
 awaitable<void> Batches::until_written() {
-  co_await changed_.wait([this] { return waiting_.empty() && !is_writing_; });
+  co_await changed_.wait([this, added = added_] { return written_ >= added; });
 }
 
 awaitable<void> Batches::write() {
   while (true) {
     co_await changed_.wait([this] { return !waiting_.empty(); });
-    is_writing_ = true;
     waiting_records_ = 0;
     changed_.notify();
+    const std::size_t batches = waiting_.size();
     Written written = co_await project_.apply(std::exchange(waiting_, {}));
     for (Applied& applied : written.frames) {
       on_applied_(std::move(applied));
@@ -28,7 +29,7 @@ awaitable<void> Batches::write() {
     if (written.failure) {
       std::rethrow_exception(written.failure);
     }
-    is_writing_ = false;
+    written_ += batches;
     changed_.notify();
   }
 }

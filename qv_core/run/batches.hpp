@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <vector>
 
@@ -23,6 +24,7 @@ class Batches {
   /// Waits while there are too many.
   awaitable<void> add(qv_sdk::text::JsonArray records);
 
+  /// Those that were added before.
   awaitable<void> until_written();
 
   /// Writes them, and ends only if that fails.
@@ -33,7 +35,8 @@ class Batches {
   std::function<void(Applied)> on_applied_;
   std::vector<qv_sdk::text::JsonArray> waiting_;
   std::size_t waiting_records_ = 0;
-  bool is_writing_ = false;
+  std::uint64_t added_ = 0;  ///< these two count batches
+  std::uint64_t written_ = 0;
   loop::Condition changed_;
 };
 

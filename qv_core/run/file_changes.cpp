@@ -5,6 +5,7 @@
 #include <map>
 #include <ranges>
 
+#include "qv_core/run/neighbours.hpp"
 #include "qv_core/run/registry.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/support/folders.hpp"
@@ -112,8 +113,13 @@ ThrownAway throw_away(ProjectRegistry& records, const std::vector<std::string>& 
   return {discarded, records.holdings()};
 }
 
-/// The names of all that the plug-ins of a project have fetched and begun.
-std::vector<std::string> names_of_all(const fs::path& project_dir, const fs::path& destination) {
+/// Names in a project's destination.
+struct Names {
+  std::vector<std::string> all{};         ///< that its plug-ins have fetched, recognised and begun
+  std::vector<std::string> recognised{};  ///< files that were there before
+};
+
+Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
   return with_any_records(project_dir, "", [&](const ProjectRegistry& records) {
     std::vector<std::string> begun;
     std::vector<std::string> plugins_with_pumps;
@@ -123,8 +129,8 @@ std::vector<std::string> names_of_all(const fs::path& project_dir, const fs::pat
         std::ranges::copy(*leftovers | std::views::values, std::back_inserter(begun));
       }
     }
-    std::vector<std::string> names = records.downloaded_paths(plugins_with_pumps);
-    std::ranges::move(begun, std::back_inserter(names));
+    Names names{.all = records.downloaded_paths(plugins_with_pumps), .recognised = records.recognised_paths()};
+    std::ranges::move(begun, std::back_inserter(names.all));
     return names;
   });
 }
@@ -218,10 +224,15 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
 awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id) {
   const Turn turn = co_await turn_of(project_id);
   const fs::path destination = turn.project.destination;
-  const bool is_its_own = turn.project.destination_created && !core_.projects.is_shared(destination, project_id);
-  co_return co_await core_.pool.run([=, project_dir = core_.paths.project_dir(project_id), room = core_.spare_room] {
+  const std::vector<Neighbour> neighbours = core_.projects.neighbours_of(turn.project);
+  const bool is_its_own =
+      turn.project.destination_created && std::ranges::none_of(neighbours, &Neighbour::lies_in_destination);
+  co_return co_await core_.pool.run([=, id = std::move(project_id), paths = core_.paths, room = core_.spare_room] {
+    const fs::path project_dir = paths.project_dir(id);
     try {
-      const auto removal = cleanup::remove_downloads(destination, names_of_all(project_dir, destination), is_its_own);
+      Names names = names_of_all(project_dir, destination);
+      std::ranges::move(names_held_by(neighbours, paths, names.all), std::back_inserter(names.recognised));
+      const auto removal = cleanup::remove_downloads(destination, names.all, names.recognised, is_its_own);
       room.keep();
       return removal;
     } catch (const storage::DatabaseError&) {

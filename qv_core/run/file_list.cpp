@@ -206,7 +206,7 @@ std::int64_t FileList::mark_everything(const Marks& marks) {
 }
 
 std::int64_t FileList::discard(std::span<const std::string> keys) {
-  return update(keys, "state = ?, path = NULL, part_path = NULL, updated_at = ?", ItemState::DISCARDED,
+  return update(keys, "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?", ItemState::DISCARDED,
                 iso_now_to_the_millisecond());
 }
 

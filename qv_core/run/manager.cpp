@@ -154,14 +154,16 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
         {id, "whether it can be continued", [this, id, resumable] { history_.note_resumable(id, resumable); }});
     write_owed();
   };
-  const auto run = std::make_shared<Run>(Run::Order{.id = id,
-                                                    .project = std::move(project),
-                                                    .manifest = std::move(manifest),
-                                                    .settings = settings_,
-                                                    .resumed = entry.resume,
-                                                    .asked_by = entry.asked_by,
-                                                    .refusal = refusal},
-                                         services_, note_resumable);
+  const auto run = std::make_shared<Run>(
+      Run::Order{.id = id,
+                 .project = std::move(project),
+                 .manifest = std::move(manifest),
+                 .settings = settings_,
+                 .resumed = entry.resume,
+                 .asked_by = entry.asked_by,
+                 .refusal = refusal},
+      services_,
+      Run::Surroundings{.note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this)});
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
   if (!refusal.empty()) {
     note_refusal(entry.project_id, refusal);

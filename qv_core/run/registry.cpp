@@ -77,6 +77,10 @@ std::optional<std::string> json_column(const Json& value) {
   return value.is_null() ? std::nullopt : std::optional(storage::stored_text(value));
 }
 
+/// What the column `resume` holds beside a `path` whose file wasn't fetched: it was there before the project took it
+/// for its own, so it isn't the project's to delete. Older databases may have other JSON there, which means nothing.
+constexpr std::string_view RECOGNISED = R"({"recognised": true})";
+
 /// The columns that `describe` fills, in its order.
 constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_hint",    "size_hint",
                                             "mime_hint",   "group_id",    "position",     "source_ref",
@@ -305,10 +309,13 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
 }
 
 /// A file that is missing has landed all the same, if its plug-in says so: refusing would lose the row.
+///
+/// One that was recognised at its own place, as a refresh does that finds it unchanged, stays whose it was.
 std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
                                             const FoundFiles& found) {
   static const std::string sql = fmt::format(
       "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
+      "resume = CASE WHEN ? IS NULL THEN NULL WHEN path = ? THEN resume ELSE ? END, "
       "landed_seq = COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) "
       "WHERE key = ? RETURNING landed_seq",
       fmt::join(DESCRIPTION, " = ?, "));
@@ -318,10 +325,11 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   // Another machine's disk may be ahead of our clock, and `is_refreshed` goes by what is stored here.
   const std::string written = file == found.end() ? "" : iso_to_the_millisecond(file->second.modified);
   const std::string now = std::max(iso_now_to_the_millisecond(), written);
+  const auto note = is_true(record["recognised"]) ? std::optional(RECOGNISED) : std::nullopt;
   std::int64_t number = 0;
   describe(record, [&](const auto&... description) {
     number = db_.value<std::int64_t>(sql, ItemState::DONE, path, size, qv_sdk::category_of_name(path), now,
-                                     description..., key);
+                                     description..., note, path, note, key);
   });
   count(before, -1);
   count({.is_ours = before.is_ours, .state = ItemState::DONE}, 1);
@@ -468,6 +476,10 @@ JsonObject ProjectRegistry::skip_list(std::string cursor, std::int64_t limit) co
           {"cursor", cursor_after(items, limit)}};
 }
 
+std::optional<std::string> ProjectRegistry::address_of(std::string_view key) const {
+  return db_.value<std::optional<std::string>>("SELECT url FROM item WHERE key = ?", key);
+}
+
 // None of these statements reads all rows of the table: that takes ten times as long.
 const Tally& ProjectRegistry::tally() {
   if (!tally_) {
@@ -509,6 +521,25 @@ bool ProjectRegistry::has_file(std::string_view key) const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND path IS NOT NULL)", key);
 }
 
+std::vector<Holder> ProjectRegistry::holders_of(std::string_view path) const {
+  std::vector<Holder> holders;
+  for (const Row& row : db_.query("SELECT key, url, plugin_id = ? FROM item WHERE path = ?", plugin_id_, path)) {
+    holders.push_back({row.get<std::string>(0), row.get<std::optional<std::string>>(1), row.get<bool>(2)});
+  }
+  return holders;
+}
+
+std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string> paths) const {
+  std::vector<std::string> held;
+  for (const auto some : storage::portions(paths)) {
+    for (const Row& row :
+         db_.query(fmt::format("SELECT path FROM item WHERE path IN ({})", storage::placeholders(some.size())), some)) {
+      held.push_back(row.get<std::string>(0));
+    }
+  }
+  return held;
+}
+
 /// Each half has the index by the path. With OR between them, there would be none.
 std::int64_t ProjectRegistry::downloaded_count() const {
   return db_.value<std::int64_t>(
@@ -526,6 +557,14 @@ std::vector<std::string> ProjectRegistry::downloaded_paths(std::span<const std::
     if (const auto path = row.get<std::string_view>(0); !path.empty()) {
       paths.emplace_back(path);
     }
+  }
+  return paths;
+}
+
+std::vector<std::string> ProjectRegistry::recognised_paths() const {
+  std::vector<std::string> paths;
+  for (const Row& row : db_.query("SELECT path FROM item WHERE path IS NOT NULL AND resume = ?", RECOGNISED)) {
+    paths.push_back(row.get<std::string>(0));
   }
   return paths;
 }
@@ -567,9 +606,11 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
     }
     db_.transaction([&] {
       for (const auto some : storage::portions(lost)) {
-        forgotten += db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = NULL WHERE rowid IN ({})",
-                                             storage::placeholders(some.size())),
-                                 some);
+        forgotten +=
+            db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = iif(path IS NULL, NULL, resume) "
+                                    "WHERE rowid IN ({})",
+                                    storage::placeholders(some.size())),
+                        some);
       }
     });
   }

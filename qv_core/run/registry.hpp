@@ -69,6 +69,13 @@ struct ItemQuery {
   std::int64_t limit = 500;
 };
 
+/// An item that has a file on record.
+struct Holder {
+  std::string key{};
+  std::optional<std::string> url{};
+  bool is_ours = false;  ///< of the plug-in that asks
+};
+
 struct Holdings {
   std::int64_t files = 0;
   std::int64_t bytes = 0;
@@ -118,6 +125,8 @@ class ProjectRegistry {
   /// "keys" of what isn't to be fetched, because it is there or because the person threw it away.
   qv_sdk::text::JsonObject skip_list(std::string cursor = "", std::int64_t limit = 1000) const;
 
+  std::optional<std::string> address_of(std::string_view key) const;
+
   // Counting. All but the first answer of a tally is there at once.
 
   const Tally& tally();
@@ -137,9 +146,18 @@ class ProjectRegistry {
   /// How many files were ever begun.
   std::int64_t downloaded_count() const;
 
+  /// The items that have exactly this file on record.
+  std::vector<Holder> holders_of(std::string_view path) const;
+
+  /// Those of these files that any item has on record.
+  std::vector<std::string> held_among(std::span<const std::string> paths) const;
+
   /// All names in the destination folder that its files and their partial files have. The latter may be mere plans, so
   /// those of the plug-ins that have better records of their own are left out.
   std::vector<std::string> downloaded_paths(std::span<const std::string> plugins_with_records) const;
+
+  /// Those of the names whose files were there before the project, which took them for its own.
+  std::vector<std::string> recognised_paths() const;
 
   /// What lies on the disk. This reads every row.
   Holdings holdings() const;

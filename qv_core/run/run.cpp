@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/plugins/requirements.hpp"
@@ -13,11 +14,13 @@
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -88,15 +91,16 @@ JsonObject Arrivals::take(ClockSeconds now) {
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable)
+Run::Run(Order order, const RunServices& services, Surroundings surroundings)
     : order_(std::move(order)),
       services_(services),
-      note_resumable_(std::move(note_resumable)),
-      started_at_(iso_now()),
+      surroundings_(std::move(surroundings)),
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
                order_.project.destination),
+      neighbour_records_(services.pool, services.paths),
       batches_(records_, std::bind_front(&Run::take, this)),
       installs_(services.executor, "the installs for run " + id()),
+      lookups_(services.executor, "the lookups for run " + id()),
       progress_(services.clock),
       cover_(services, order_.project),
       audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
@@ -174,7 +178,10 @@ awaitable<void> Run::converse() {
   session_->send_unless_gone(start_order());
   say_how_many_are_watching();
   co_await loop::finally(loop::race(read_frames(), loop::race(batches_.write(), enforce_stop())),
-                         [this] { return loop::stop_background(installs_); });
+                         [this]() -> awaitable<void> {
+                           co_await loop::stop_background(lookups_);
+                           co_await loop::stop_background(installs_);
+                         });
 }
 
 commands::Start Run::start_order() const {
@@ -243,6 +250,10 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
     LOG.of_run(id()).warning("run {}: unreadable frame from the worker", id());
     co_return;
   }
+  if (*kind == messages::RPC && frame["method"] == Json(requests::ITEMS_HOLDERS)) {
+    lookups_.start(look_up(ipc::Rpc::read(std::move(frame))));  // there may be one for each of many small files
+    co_return;
+  }
   if (*kind != messages::STATE) {
     co_await batches_.until_written();  // what was said before counts for all that follows
   }
@@ -288,7 +299,7 @@ void Run::take(const Applied& applied) {
   }
   if (applied.resumable && applied.resumable != resumable_) {
     resumable_ = applied.resumable;
-    note_resumable_(*resumable_);
+    surroundings_.note_resumable(*resumable_);
   }
   if (applied.outcome) {
     take_outcome(*applied.outcome);
@@ -332,6 +343,11 @@ awaitable<void> Run::serve(ipc::Rpc request) {
   co_await ipc::answer_request(*session_, std::move(request), handler);
 }
 
+awaitable<void> Run::look_up(ipc::Rpc request) {
+  co_await batches_.until_written();
+  co_await serve(std::move(request));
+}
+
 awaitable<Json> Run::answer(std::string method, JsonObject params) {
   if (method == requests::ITEMS_QUERY) {
     co_return co_await records_.with(
@@ -341,6 +357,9 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
     co_return co_await records_.with(
         [cursor = optional_text(params["cursor"]).value_or(""),
          limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
+  }
+  if (method == requests::ITEMS_HOLDERS) {
+    co_return co_await holders_of(text_or_empty(params["path"]), text_or_empty(params["key"]));
   }
   if (method == requests::PROJECT_DESCRIBE) {
     co_return services_.projects.describe_if_unset(order_.project.id, text_or_empty(params["description"]));
@@ -364,6 +383,59 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   co_return std::move(outcomes);
 }
 
+/// "holders" has a member for each item that has the file on record, in this project or in one that shares the folder.
+/// "url" is the address of the item that the worker asks for. Without a name, only "is_shared" is to be told.
+awaitable<Json> Run::holders_of(std::string name, std::string key) {
+  const Neighbours around = neighbours();
+  JsonObject answer{{"holders", JsonArray()}, {"url", nullptr}, {"is_shared", !around->empty()}};
+  if (name.empty()) {
+    co_return std::move(answer);
+  }
+  const auto since = neighbours_write_since(name);  // first, or a run that ends now might slip by
+  auto [holders, url] = co_await records_.with([name, key = std::move(key)](ProjectRegistry& records) {
+    return std::pair(records.holders_of(name), records.address_of(key));
+  });
+  if (!around->empty()) {
+    std::ranges::move(co_await neighbour_records_.holders_of(around, name), std::back_inserter(holders));
+  }
+  if (holders.empty() && since && co_await was_written_since(*since, std::move(name))) {
+    holders.emplace_back();
+  }
+  answer.set("holders", array_of(holders, [](const Holder& holder) {
+               return JsonObject{{"key", holder.key}, {"url", holder.url}, {"is_ours", holder.is_ours}};
+             }));
+  answer.set("url", url);
+  co_return std::move(answer);
+}
+
+const Neighbours& Run::neighbours() {
+  const std::uint64_t generation = services_.projects.generation();
+  if (!neighbours_ || std::exchange(generation_, generation) != generation) {
+    neighbours_ = std::make_shared<const std::vector<Neighbour>>(services_.projects.neighbours_of(project()));
+  }
+  return neighbours_;
+}
+
+/// From when on another run may have put a file there, whose landing isn't on record yet.
+std::optional<std::chrono::system_clock::time_point> Run::neighbours_write_since(std::string_view name) {
+  std::optional<std::chrono::system_clock::time_point> since;
+  for (const Neighbour& neighbour : *neighbours()) {
+    const auto run = surroundings_.run_of(neighbour.id);
+    if (run && neighbour.name_of(name)) {
+      since = std::min(since.value_or(run->began_), run->began_);
+    }
+  }
+  return since;
+}
+
+awaitable<bool> Run::was_written_since(std::chrono::system_clock::time_point moment, std::string name) {
+  constexpr std::chrono::seconds COARSEST(2);  // step in which a disk keeps times
+  return services_.pool.run([file = order_.project.destination / to_path(name), from = moment - COARSEST] {
+    const auto status = qv_sdk::platform::status_of(file);
+    return status && status->modified >= from;
+  });
+}
+
 awaitable<void> Run::settle() {
   services_.common_methods.forget(messages::run_address(id()));
   if (auto session = std::exchange(session_, std::nullopt)) {
@@ -384,7 +456,10 @@ awaitable<void> Run::settle() {
     }
     return records.tally();
   };
-  note_counts(co_await loop::finally(records_.with(tidy_up), [this] { return records_.close(); }));
+  note_counts(co_await loop::finally(records_.with(tidy_up), [this]() -> awaitable<void> {
+    co_await neighbour_records_.close();
+    co_await records_.close();
+  }));
 }
 
 void Run::settle_result() {
@@ -433,7 +508,7 @@ RunStatus Run::status() const {
                    .plugin_id = order_.project.plugin_id,
                    .state = state_,
                    .resumed = order_.resumed,
-                   .started_at = started_at_,
+                   .started_at = write_iso_date(std::chrono::floor<std::chrono::seconds>(began_)),
                    .asked_by = order_.asked_by,
                    .resumable = resumable_.value_or(false),
                    .counts = counts_};

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -9,6 +11,7 @@
 #include "qv_core/run/audience.hpp"
 #include "qv_core/run/batches.hpp"
 #include "qv_core/run/cover_drawing.hpp"
+#include "qv_core/run/neighbours.hpp"
 #include "qv_core/run/progress.hpp"
 #include "qv_core/run/services.hpp"
 #include "qv_core/run/settings.hpp"
@@ -47,9 +50,16 @@ class Run {
     std::string refusal{};  ///< why the project can't run: this run then fails at once, and says so
   };
 
-  /// `note_resumable` is called during the run whenever its worker has changed its mind on whether it can be continued,
-  /// so that it can be even if nothing is left of this process.
-  Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable);
+  struct Surroundings {
+    /// Called during the run whenever its worker has changed its mind on whether it can be continued, so that it can be
+    /// even if nothing is left of this process.
+    std::function<void(bool)> note_resumable;
+
+    /// The run that works on a project, or null.
+    std::function<std::shared_ptr<const Run>(std::string_view project_id)> run_of;
+  };
+
+  Run(Order order, const RunServices& services, Surroundings surroundings);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
@@ -104,8 +114,13 @@ class Run {
 
   // What the worker may ask.
   awaitable<void> serve(ipc::Rpc request);
+  awaitable<void> look_up(ipc::Rpc request);
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
+  awaitable<qv_sdk::text::Json> holders_of(std::string name, std::string key);
+  const Neighbours& neighbours();
+  std::optional<std::chrono::system_clock::time_point> neighbours_write_since(std::string_view name);
+  awaitable<bool> was_written_since(std::chrono::system_clock::time_point moment, std::string name);
 
   /// Ends once a stop was asked for, and the worker has had its time to leave.
   awaitable<void> overdue();
@@ -113,8 +128,8 @@ class Run {
 
   Order order_;
   const RunServices& services_;
-  std::function<void(bool)> note_resumable_;
-  std::string started_at_;
+  Surroundings surroundings_;
+  const std::chrono::system_clock::time_point began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;
   std::optional<bool> resumable_;  ///< nothing until the worker has said
@@ -124,9 +139,13 @@ class Run {
 
   std::filesystem::path home_dir_;
   OpenRecords records_;
+  Neighbours neighbours_;         ///< null until somebody asks
+  std::uint64_t generation_ = 0;  ///< of the projects that they were found among
+  NeighbourRecords neighbour_records_;
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
+  loop::TaskGroup lookups_;                    ///< of names that its files may get
   std::optional<Counts> counts_ = Counts();
   std::uint64_t tally_number_ = 0;  ///< of the tally that `counts_` come from
   Progress progress_;

@@ -1,5 +1,7 @@
 #include "qv_sdk/transfer/core_items.hpp"
 
+#include <algorithm>
+
 #include "qv_sdk/requests.hpp"
 
 namespace qv_sdk::transfer {
@@ -36,12 +38,14 @@ std::unordered_set<std::string> CoreItems::not_to_fetch() const {
   return keys;
 }
 
-std::vector<std::string> CoreItems::holders_of(const std::string& name) const {
-  std::vector<std::string> keys;
-  for (const JsonObject& item : query({{"paths", JsonArray{name}}})) {
-    keys.push_back(text::to_text(item["key"]));
-  }
-  return keys;
+bool CoreItems::share_folder() const { return is_true(context_->call(requests::ITEMS_HOLDERS, {})["is_shared"]); }
+
+bool CoreItems::is_held_by_another(const std::string& key, const std::string& name) const {
+  const Json answer = context_->call(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
+  return std::ranges::any_of(objects_in(answer["holders"]), [&](const JsonObject& holder) {
+    const bool is_same_address = !holder["url"].is_null() && holder["url"] == answer["url"];
+    return holder["key"] != Json(key) && (is_true(holder["is_ours"]) || !is_same_address);
+  });
 }
 
 std::optional<std::string> CoreItems::name_of(const std::string& key) const {

@@ -19,8 +19,12 @@ class CoreItems {
   /// The keys of the files that the project has, that the person has thrown away, and that a rule has filtered.
   std::unordered_set<std::string> not_to_fetch() const;
 
-  /// The keys of the items that hold a name in the destination folder.
-  std::vector<std::string> holders_of(const std::string& name) const;
+  /// Whether other projects put their files in the destination folder, or in one above or below it.
+  bool share_folder() const;
+
+  /// Whether a name in the destination folder belongs to another item than this one. One of another project, or of a
+  /// plug-in that this project had before, may be the same file: it then has the same key, or the same address.
+  bool is_held_by_another(const std::string& key, const std::string& name) const;
 
   /// The name of a file that the project has.
   std::optional<std::string> name_of(const std::string& key) const;

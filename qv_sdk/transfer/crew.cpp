@@ -180,6 +180,9 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   JsonObject record = file.item;
   record.erase("relative_path");
   record.set("path", landed.name);
+  if (landed.was_there) {
+    record.set("recognised", true);  // it isn't the project's to delete
+  }
   while (!services_.context->try_emit(record)) {
     co_await loop::sleep(UNTIL_THERE_IS_ROOM);
   }

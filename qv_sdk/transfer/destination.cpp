@@ -33,8 +33,6 @@ std::string with_ending(std::string_view path, std::string_view ending) {
   return std::string(path).append(ending);
 }
 
-std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFIX); }
-
 /// "album/photo.jpg", or "album/photo (2).jpg".
 std::string numbered(std::string_view name, std::int64_t number) {
   const std::string_view last = text::after_last(name, "/");
@@ -98,6 +96,8 @@ awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::st
 
 }  // namespace
 
+std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFIX); }
+
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
   const Found found = find(root, trace);
   if (found.is_whole(trace)) {
@@ -106,8 +106,13 @@ std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace)
   return found.partial ? std::optional(trace.part) : std::nullopt;
 }
 
-Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, Holders holders, loop::Pool& pool)
-    : root_(std::move(root)), rules_(rules), ledger_(std::move(ledger)), holders_(std::move(holders)), pool_(pool) {}
+Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, IsHeldByAnother is_held_by_another,
+                         loop::Pool& pool)
+    : root_(std::move(root)),
+      rules_(rules),
+      ledger_(std::move(ledger)),
+      ask_core_(std::move(is_held_by_another)),
+      pool_(pool) {}
 
 void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
   std::vector<std::string> gone;
@@ -162,21 +167,27 @@ awaitable<Place> Destination::place_for(std::string key, std::string planned) {
 }
 
 awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::string name) {
-  if (auto place = co_await left_of(key, name); place && place->arrival == Arrival::AWAITED) {
-    co_return place;
-  }
-  const Found found = co_await look(pool_, root_, name, part_of(name));
-  if (!found.has_file()) {
-    co_return std::nullopt;
-  }
-  if (found.partial) {
-    throw work::PermanentError("download.collision_unresolved", {{"path", name}});
-  }
-  co_return Place{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
+  const auto refuse_if = [&](bool is_in_doubt) {
+    if (is_in_doubt) {
+      throw work::PermanentError("download.collision_unresolved", {{"path", name}});
+    }
+  };
+  auto place = co_await left_of(key, name);
+  if (!place || place->arrival != Arrival::AWAITED) {
+    place.reset();
+    const Found found = co_await look(pool_, root_, name, part_of(name));
+    if (!found.has_file()) {
+      co_return std::nullopt;
+    }
+    refuse_if(found.partial.has_value());
+    place = Place{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
                   .part = found.part,
                   .target = found.target,
                   .standing = found.standing,
                   .claim = claims_.take(found.target.native())};
+  }
+  refuse_if(rules_.is_shared && co_await is_held_by_another(std::move(key), name));
+  co_return place;
 }
 
 /// With `takes_standing`, a file that nobody holds is as good as a free name: it is this one, or what this one was.
@@ -250,9 +261,8 @@ awaitable<void> Destination::discard(std::string key, Place place) {
 
 awaitable<bool> Destination::is_held_by_another(std::string key, std::string name) {
   const CountingGate::Place turn = co_await questions_.enter();
-  const std::vector<std::string> keys =
-      co_await pool_.run([ask = holders_, name = std::move(name)] { return ask(name); });
-  co_return std::ranges::any_of(keys, [&](const std::string& holder) { return holder != key; });
+  co_return co_await pool_.run(
+      [ask = ask_core_, key = std::move(key), name = std::move(name)] { return ask(key, name); });
 }
 
 }  // namespace qv_sdk::transfer

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "qv_sdk/loop/pool.hpp"
@@ -44,6 +45,9 @@ struct Place {
   Claim claim{};
 };
 
+/// What the partial file of a name is called. Long names are cut for it.
+std::string part_of(std::string_view name);
+
 /// The name in the destination folder of what is left of a file that the core doesn't have: a part, or all of it.
 /// Nothing if neither is there, and if both are: the part may be a browser's by now, which gives such names too.
 std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
@@ -55,16 +59,17 @@ class Destination {
  public:
   static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< that tell files of one name apart
 
-  /// Answers with the keys of the items that hold a name, as the core knows them. It may block, and fail.
-  using Holders = std::function<std::vector<std::string>(const std::string& name)>;
+  /// Answers whether a name belongs to another item than this one, as the core knows them. It may block, and fail.
+  using IsHeldByAnother = std::function<bool(const std::string& key, const std::string& name)>;
 
   struct Rules {
     OnExisting on_existing = OnExisting::RECOGNISE;
     bool has_earlier_files = false;  ///< whether items may hold names that are missing from the disk
+    bool is_shared = false;          ///< whether some of them may be other projects'
   };
 
-  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, Holders holders,
-              loop::Pool& pool);
+  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger,
+              IsHeldByAnother is_held_by_another, loop::Pool& pool);
 
   const Rules& rules() const { return rules_; }
 
@@ -81,7 +86,8 @@ class Destination {
   /// name leads out of the folder or no number is free.
   awaitable<Place> place_for(std::string key, std::string planned);
 
-  /// The place of a file that the project has already, at exactly that name. Nothing when it isn't there.
+  /// The place of a file that the project has already, at exactly that name. Nothing when it isn't there. Throws
+  /// work::PermanentError when somebody else's partial file stands beside it, or another project has it on record, too.
   awaitable<std::optional<Place>> place_of_own(std::string key, std::string name);
 
   /// Gives the file another name, since somebody has taken this one meanwhile. The partial file stays where it is.
@@ -107,7 +113,7 @@ class Destination {
   const std::filesystem::path root_;
   const Rules rules_;
   const std::shared_ptr<Ledger> ledger_;
-  const Holders holders_;
+  const IsHeldByAnother ask_core_;
   loop::Pool& pool_;
   CountingGate questions_{8};  ///< each takes a thread of the pool until the core has answered
   Claims<std::filesystem::path::string_type> claims_;

@@ -5,6 +5,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/use_future.hpp>
 #include <cmath>
+#include <functional>
 #include <unordered_set>
 
 #include "qv_sdk/loop/event_loop.hpp"
@@ -60,6 +61,11 @@ HostPolicy policy_for(RunContext& context, const Pump::Order& order) {
           .default_connections = host_default.value_or(DEFAULT_HOST_CONNECTIONS)};
 }
 
+Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, bool has_files) {
+  const bool is_shared = items.share_folder();
+  return {.on_existing = on_existing, .has_earlier_files = has_files || is_shared, .is_shared = is_shared};
+}
+
 /// A broken address fails when its turn comes, like any other that doesn't serve.
 std::string host_or_none(const std::string& url) {
   try {
@@ -80,9 +86,8 @@ struct Pump::Machinery {
         not_to_fetch(std::make_shared<const std::unordered_set<std::string>>(CoreItems(context).not_to_fetch())),
         gates(policy_for(*context, order)),
         client(loop.executor()),
-        destination(
-            order.destination_root, {order.on_existing, !not_to_fetch->empty()}, ledger,
-            [items = CoreItems(context)](const std::string& name) { return items.holders_of(name); }, loop.pool()),
+        destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
+                    ledger, std::bind_front(&CoreItems::is_held_by_another, CoreItems(context)), loop.pool()),
         room(order.destination_root, loop.pool()),
         transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
                  std::make_shared<const Hooks>(std::move(order.hooks))),

@@ -185,6 +185,25 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   EXPECT_EQ(site.requests().size(), asked);
 }
 
+TEST_F(FilesOfAProject, StayWhenItGoesIfTheyWereThereBefore) {
+  offer("photo.jpg\nmine.jpg\n");
+  for (const char* name : {"deleted", "discarded"}) {
+    home.write(file(name, "photo.jpg"), "theirs");
+    const std::string id = project(name, "all");
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    if (name == std::string("discarded")) {
+      EXPECT_EQ(repr(ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["photo.jpg"]})")),
+                "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
+    } else {
+      EXPECT_EQ(repr(ask("DELETE " + path_of(id) + "?files=true")),
+                "{'files_removed': 1, 'files_kept': 1, 'folder_removed': False}");
+    }
+  }
+  EXPECT_THAT(names_in(file("deleted", "")), ElementsAre("./photo.jpg"));
+  EXPECT_THAT(names_in(file("discarded", "")), ElementsAre("./mine.jpg"));
+}
+
 TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   offer("one");
   const std::string id = project("P", "x");

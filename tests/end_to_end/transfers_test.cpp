@@ -134,6 +134,13 @@ class Transfers : public RunsInACore {
     home.write("install/plugins/site/" + does + ".py", lines);
   }
 
+  /// The id of a new project that runs those lines and puts its files there.
+  std::string project_in(const fs::path& folder, const std::string& does, const std::string& on_existing) {
+    return to_text(ask("POST /api/projects", fmt::format(R"({{"name": "{1}", "sources": ["site.example/{1}"],
+        "plugin_id": "site", "settings": {{"on_existing": "{2}"}}, "destination": "{0}"}})",
+                                                         folder.string(), does, on_existing))["id"]);
+  }
+
   /// Each further request for a target gets the next reply, and the last one for ever.
   void reply(const std::string& target, std::vector<Reply> replies) {
     const std::lock_guard lock(mutex_);
@@ -751,6 +758,69 @@ want("photo", "{0}/old")
     EXPECT_THAT(items(id), HasSubstr("'photo' 'done' 'new/photo' 7\n"));
     EXPECT_THAT(files("after " + pause), HasSubstr("new/photo: a photo\n"));
   }
+}
+
+/// Each project fetches "1.jpg" into the folder that all of them share.
+TEST_F(Transfers, GetNamesOfTheirOwnInAFolderThatProjectsShare) {
+  for (const char version : std::string("ABCD")) {
+    const std::string name(1, version);
+    reply("/" + name, {whole(version)});
+    plan(name, fmt::format("want('1.jpg', '{}', key='{}')", site.address("/" + name), name));
+  }
+  plan("deep", fmt::format("want('album/1.jpg', '{}', key='deep')", site.address("/D")));
+  for (const char* name : {"same", "twin"}) {
+    plan(name, fmt::format("want('1.jpg', '{}', key='{}')", site.address("/A"), name));
+  }
+  start_core();
+  for (const std::string choice : {"recognise", "refresh", "both"}) {
+    SCOPED_TRACE(choice);
+    const auto run_in = [&](const std::string& folder, const std::string& does) {
+      const std::string id = project_in(file(choice, folder), does, choice);
+      start(id);
+      EXPECT_EQ(end_of(id), "completed None");
+      return id;
+    };
+    const std::string first = run_in("", "A");
+    const std::string second = run_in("", "B");
+    run_in("album", "C");
+    run_in("", "deep");
+    EXPECT_EQ(files(choice), "1 (2).jpg: B\n1.jpg: A\nalbum/1 (2).jpg: D\nalbum/1.jpg: C\n");
+
+    fs::remove(file(choice, "1.jpg"));
+    run_in("", "D");
+    EXPECT_EQ(files(choice), "1 (2).jpg: B\n1 (3).jpg: D\nalbum/1 (2).jpg: D\nalbum/1.jpg: C\n");
+    EXPECT_EQ(items(run_in("", "same")), "'same' 'done' '1.jpg' 200000\n");
+    const std::string twin = choice == "both" ? "1 (4).jpg" : "1.jpg";
+    EXPECT_EQ(items(run_in("", "twin")), fmt::format("'twin' 'done' '{}' 200000\n", twin));
+
+    const auto remove = [&](const std::string& id) { return repr(ask("DELETE /api/projects/" + id + "?files=true")); };
+    EXPECT_EQ(remove(first), "{'files_removed': 0, 'files_kept': 1, 'folder_removed': False}");
+    EXPECT_EQ(remove(second), "{'files_removed': 1, 'files_kept': 0, 'folder_removed': False}");
+    EXPECT_THAT(files(choice), HasSubstr("1.jpg: A\nalbum/1 (2).jpg: D\nalbum/1.jpg: C\n"));
+  }
+}
+
+/// Earlier versions have let two projects have one file on record.
+TEST_F(Transfers, NeverRefreshAFileThatAnotherProjectHasToo) {
+  for (const char* name : {"mine", "other"}) {
+    reply(std::string("/") + name, {plain("200 OK", "", name)});
+    plan(name, fmt::format("want('{0}', '{1}')", name, site.address(std::string("/") + name)));
+  }
+  start_core();
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"mine", "other"}) {
+    start(ids[name] = project_in(file("all", ""), name, "refresh"));
+    EXPECT_EQ(end_of(ids[name]), "completed None");
+  }
+  {
+    qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / ids["other"]);
+    db.execute("UPDATE item SET path = 'mine'");
+  }
+  reply("/other", {plain("200 OK", "Last-Modified: Fri, 04 Jan 2075 00:00:00 GMT\r\n", "newer")});
+  start(ids["other"]);
+  EXPECT_EQ(end_of(ids["other"]), "completed None");
+  EXPECT_EQ(files("all"), "mine: mine\nother: other\n");
+  EXPECT_THAT(journal(ids["other"]), HasSubstr("download.collision_unresolved {'path': 'mine'"));
 }
 
 /// Between the plug-in's word and the file's turn, others go on using the folder.

@@ -77,12 +77,12 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
 }
 
 TEST_F(SharedFolder, GoesWithItsEmptyFoldersIfTheCoreHasMadeItAndNothingIsLeft) {
-  EXPECT_FALSE(remove_downloads(root, recorded, true).folder_removed);
+  EXPECT_FALSE(remove_downloads(root, recorded, {}, true).folder_removed);
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
                                            "ours/circle", "ours/shortcut", "ours/way out", "outside/theirs"}));
 
   const std::string rest[] = {"3", "a/y/theirs", "circle", "shortcut", "way out"};
-  EXPECT_TRUE(remove_downloads(root, rest, true).folder_removed);
+  EXPECT_TRUE(remove_downloads(root, rest, {}, true).folder_removed);
   EXPECT_EQ(left(), (std::set<std::string>{"./outside", "outside/theirs"}));
 }
 

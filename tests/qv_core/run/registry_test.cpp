@@ -63,6 +63,7 @@ class ProjectRecords : public testing::Test {
   std::optional<ProjectRegistry> site{std::in_place, db, "site", home.path()};
   std::optional<ProjectRegistry> other{std::in_place, db, "other", home.path()};
   Logged logged{qv_sdk::LogLevel::WARNING};
+  std::size_t length = 0;
 };
 
 TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
@@ -122,6 +123,27 @@ TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
               lands ? fmt::format("{} 'picture' 1 1\n", std::string_view(content).size()) : "5 '' 1 0\n");
   }
   EXPECT_TRUE(say(R"({"kind": "item", "key": "k", "url": "u", "path": "elsewhere"})").landed.empty());
+}
+
+/// A refresh says so of each file that it finds unchanged, be it the project's own.
+TEST_F(ProjectRecords, AFileThatWasThereBeforeStaysSomebodyElsesUntilItIsFetched) {
+  const auto landed = [&](const std::string& key, const char* more = "") {
+    home.write(key, std::string(++length, 'x'));
+    say(fmt::format(R"({{"kind": "item", "key": "{0}", "url": "u", "path": "{0}"{1}}})", key, more));
+  };
+  constexpr auto RECOGNISED = R"(, "recognised": true)";
+  landed("theirs", RECOGNISED);
+  landed("ours");
+  db.execute("UPDATE item SET resume = '{\"validator\": null}' WHERE key = 'ours'");  // by an older version
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(site->recognised_paths(), testing::ElementsAre("theirs"));
+    landed("theirs", RECOGNISED);
+    landed("ours", RECOGNISED);
+  }
+  site->reconcile();
+  EXPECT_THAT(site->recognised_paths(), testing::ElementsAre("theirs"));
+  landed("theirs");
+  EXPECT_THAT(site->recognised_paths(), testing::IsEmpty());
 }
 
 TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {

@@ -17,8 +17,7 @@ class LeftBehind : public testing::Test {
   const TemporaryFolder folder;
   const std::shared_ptr<Ledger> ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   loop::EventLoop loop;
-  Destination destination{
-      folder.path() / "files", {}, ledger, [](const std::string&) { return std::vector<std::string>(); }, loop.pool()};
+  Destination destination{folder.path() / "files", {}, ledger, [](const auto&...) { return false; }, loop.pool()};
 };
 
 TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
