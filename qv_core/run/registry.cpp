@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 
 #include "qv_core/cleanup.hpp"
 #include "qv_core/isotime.hpp"
@@ -12,6 +13,7 @@
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -19,6 +21,7 @@
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
+#include "qv_sdk/transfer/destination.hpp"
 #include "qv_sdk/work.hpp"
 
 namespace qv_core::run {
@@ -131,6 +134,36 @@ std::optional<FoundFile> look_at(const fs::path& path) {
     file.modified = std::chrono::floor<std::chrono::milliseconds>(std::chrono::file_clock::to_sys(modified));
   }
   return missing ? std::nullopt : std::optional(file);
+}
+
+struct Landing {
+  std::string path;
+  std::optional<std::int64_t> size;
+  std::string updated_at;
+};
+
+/// Answers whether the file was missing, and has its name again.
+bool restore_name(const fs::path& destination, const Landing& landed) {
+  const std::string part = qv_sdk::transfer::part_of(landed.path);
+  if (cleanup::is_there(destination / to_path(landed.path)) || !cleanup::is_there(destination / to_path(part))) {
+    return false;
+  }
+  try {
+    const fs::path root = qv_sdk::platform::real_path(destination);
+    const auto from = cleanup::inside(root, part);
+    const auto to = cleanup::inside(root, landed.path);
+    const auto found = from && to ? qv_sdk::platform::status_of(*from) : std::nullopt;
+    const bool is_it =
+        found && found->is_regular && std::cmp_equal(found->size, landed.size.value_or(-1)) &&
+        iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(found->modified)) <= landed.updated_at;
+    if (is_it) {
+      qv_sdk::platform::rename_unless_taken(*from, *to);
+    }
+    return is_it;
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("{} can't have its name again: {}", quote(landed.path), error.what());
+    return false;
+  }
 }
 
 Json cursor_after(const JsonArray& page, std::int64_t limit) {
@@ -571,6 +604,7 @@ std::vector<std::string> ProjectRegistry::recognised_paths() const {
 
 Reconciled ProjectRegistry::reconcile() {
   const std::int64_t stranded = release_in_flight();
+  restore_names();
   return {.stranded = stranded, .forgotten = forget_lost_parts()};
 }
 
@@ -615,6 +649,25 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
     });
   }
   return forgotten;
+}
+
+/// The disk may have forgotten that the latest files were renamed when a power cut came, while the records say that
+/// they have landed. All of such a file still lies under the name of its partial file, where no run would look for it.
+/// The search ends once it finds nothing to mend, so that a million files cost no more than a thousand.
+void ProjectRegistry::restore_names() {
+  constexpr std::int64_t AT_ONCE = 1000;
+  std::int64_t restored = 0;
+  auto before = std::numeric_limits<std::int64_t>::max();
+  do {
+    std::vector<Landing> landings;  // nobody waits for the disk with a query open
+    for (const Row& row : db_.query("SELECT path, size, updated_at, landed_seq FROM item "
+                                    "WHERE landed_seq < ? AND path IS NOT NULL ORDER BY landed_seq DESC LIMIT ?",
+                                    before, AT_ONCE)) {
+      landings.push_back({row.get<std::string>(0), row.get<std::optional<std::int64_t>>(1), row.get<std::string>(2)});
+      before = row.get<std::int64_t>(3);
+    }
+    restored = std::ranges::count_if(landings, [&](const Landing& each) { return restore_name(destination_, each); });
+  } while (restored > 0);
 }
 
 bool has_records(const fs::path& project_dir) { return fs::exists(project_dir / storage::PROJECT_DB_NAME); }

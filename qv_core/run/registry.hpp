@@ -165,7 +165,8 @@ class ProjectRegistry {
   // Before and after a run.
 
   /// Brings the records into agreement with the disk, which it waits for, and on which it removes nothing. Else the
-  /// next run would wait for a transfer that nobody makes, or ask for the rest of a file that isn't there.
+  /// next run would wait for a transfer that nobody makes, or ask for the rest of a file that isn't there. Files that a
+  /// power cut has taken the names of get them back.
   Reconciled reconcile();
 
   // These two answer how many items they have moved.
@@ -197,6 +198,7 @@ class ProjectRegistry {
   void count(const Known& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;
   std::int64_t forget_lost_parts();
+  void restore_names();
   qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& wanted) const;
 
   storage::Database& db_;

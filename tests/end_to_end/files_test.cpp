@@ -204,6 +204,27 @@ TEST_F(FilesOfAProject, StayWhenItGoesIfTheyWereThereBefore) {
   EXPECT_THAT(names_in(file("discarded", "")), ElementsAre("./mine.jpg"));
 }
 
+/// As a power cut leaves them, right after a report.
+TEST_F(FilesOfAProject, GetTheNamesBackThatTheDiskHasForgotten) {
+  offer("album/1.jpg\n2.jpg\n3.jpg\n4.jpg\n");
+  const std::string id = project("P", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  const auto forget = [&](const std::string& name) { fs::rename(file("P", name), file("P", name + ".part")); };
+  forget("album/1.jpg");
+  forget("2.jpg");
+  home.write(file("P", "2.jpg"), "another");
+  forget("3.jpg");
+  home.write(file("P", "3.jpg.part"), "somebody's download");
+  forget("4.jpg");
+  home.write(file("P", "4.jpg.part"), "4.gif");  // as long, and younger
+  fs::last_write_time(file("P", "4.jpg.part"), fs::file_time_type::clock::now() + std::chrono::hours(1));
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_THAT(names_in(file("P", "")),
+              ElementsAre("./2.jpg", "./2.jpg.part", "./3.jpg.part", "./4.jpg.part", "./album", "album/1.jpg"));
+}
+
 TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   offer("one");
   const std::string id = project("P", "x");
