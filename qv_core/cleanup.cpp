@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "qv_sdk/paths.hpp"
-#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -16,35 +16,74 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
-using qv_sdk::platform::remove_empty_folder;
+using qv_sdk::platform::Folder;
 
 constexpr qv_sdk::Logger LOG("qv_core.cleanup");
 
-bool is_removed(const fs::path& file) {
-  try {
-    qv_sdk::platform::remove_file(file);
-    return true;
-  } catch (const fs::filesystem_error&) {  // somebody looks at it, or it is a folder
-    LOG.because(std::current_exception()).info("could not delete {}", file.string());
-    return false;
+/// Removes files and folders by their real paths, and remembers which folders have lost something.
+class Broom {
+ public:
+  /// What can't be removed stays: somebody looks at it, or it is a folder, or has just become a link.
+  bool remove_file(const fs::path& file) {
+    try {
+      if (!open_ || open_->path() != file.parent_path()) {  // many files in a row lie in one folder
+        open_.emplace(Folder::of(file));
+      }
+      open_->remove(file.filename());
+      swept_.insert(open_->path());
+      return true;
+    } catch (const fs::filesystem_error&) {
+      LOG.because(std::current_exception()).info("could not delete {}", file.string());
+      return false;
+    }
   }
-}
+
+  bool remove_empty_folder(const fs::path& folder) {
+    try {
+      const Folder above = Folder::of(folder);
+      if (!above.remove_empty_folder(folder.filename())) {
+        return false;
+      }
+      swept_.erase(folder);
+      swept_.insert(above.path());
+      return true;
+    } catch (const fs::filesystem_error& error) {
+      LOG.debug("{} stays: {}", folder.string(), error.what());
+      return false;
+    }
+  }
+
+  /// Waits until the disk has it all, or a power cut could bring back what a person was told is gone.
+  void flush() const {
+    for (const fs::path& folder : swept_) {
+      try {
+        Folder(folder).flush();
+      } catch (const fs::filesystem_error&) {
+        LOG.because(std::current_exception()).warning("a power cut may bring back files in {}", folder.string());
+      }
+    }
+  }
+
+ private:
+  std::optional<Folder> open_;
+  std::set<fs::path> swept_;
+};
 
 /// A folder that other people's files lie in may be a whole drive, and an empty one in there may be somebody's. So only
 /// those are looked at in which our files stood, and those above them.
-void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in) {
+void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in, Broom& broom) {
   std::set<fs::path> chain;
   for (fs::path folder : stood_in) {
     for (; folder != root && chain.insert(folder).second; folder = folder.parent_path()) {
     }
   }
   for (const fs::path& folder : chain | std::views::reverse) {  // those in a folder come after it
-    remove_empty_folder(folder);
+    broom.remove_empty_folder(folder);
   }
 }
 
 /// Links are neither followed nor removed. If the folders can't be listed, they all stay.
-void prune_empty_folders(const fs::path& root) {
+void prune_empty_folders(const fs::path& root, Broom& broom) {
   std::vector<fs::path> folders;
   try {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
@@ -57,7 +96,7 @@ void prune_empty_folders(const fs::path& root) {
     return;
   }
   for (const fs::path& folder : folders | std::views::reverse) {  // those in a folder come after it
-    remove_empty_folder(folder);
+    broom.remove_empty_folder(folder);
   }
 }
 
@@ -73,6 +112,7 @@ Removal remove_downloads(const fs::path& destination, std::span<const std::strin
     }
   }
   Removal removal;
+  Broom broom;
   std::set<fs::path> stood_in;
   for (const std::string& recorded : relative_paths) {
     const auto file = inside(root, recorded);
@@ -83,15 +123,16 @@ Removal remove_downloads(const fs::path& destination, std::span<const std::strin
     }
     stood_in.insert(file->parent_path());
     if (is_there(*file)) {
-      ++(!kept.contains(*file) && is_removed(*file) ? removal.files_removed : removal.files_kept);
+      ++(!kept.contains(*file) && broom.remove_file(*file) ? removal.files_removed : removal.files_kept);
     }
   }
   if (remove_folder) {
-    prune_empty_folders(root);
-    removal.folder_removed = remove_empty_folder(root);
+    prune_empty_folders(root, broom);
+    removal.folder_removed = broom.remove_empty_folder(root);
   } else {
-    prune_what_it_left(root, stood_in);
+    prune_what_it_left(root, stood_in, broom);
   }
+  broom.flush();
   return removal;
 }
 
@@ -109,6 +150,15 @@ std::optional<fs::path> inside(const fs::path& root, std::string_view relative) 
   }
   place = qv_sdk::platform::real_path(place.parent_path()) / name;
   return place != root && qv_sdk::is_within(root, place) ? std::optional(place) : std::nullopt;
+}
+
+bool rename_file(const fs::path& file, const fs::path& name) {
+  const Folder folder = Folder::of(file);
+  if (!folder.move(file.filename(), folder, name)) {
+    return false;
+  }
+  folder.flush();
+  return true;
 }
 
 bool is_there(const fs::path& path) {

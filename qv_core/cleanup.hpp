@@ -7,10 +7,11 @@
 #include <string>
 #include <string_view>
 
-/// The one place where the core deletes a person's files. What goes is what a project has on record, never what a
-/// folder holds: the destination may be the person's own folder for downloads.
+/// The one place where the core deletes and renames a person's files. What goes is what a project has on record, never
+/// what a folder holds: the destination may be the person's own folder for downloads. Others may use it too, so no link
+/// is followed that turns up between a path's check and the step.
 ///
-/// Everything here waits for the disk, and nothing fails because of it.
+/// Everything here waits for the disk, and no deletion fails because of it.
 namespace qv_core::cleanup {
 
 /// What became of the recorded files. One that had gone before is in neither number.
@@ -29,6 +30,10 @@ Removal remove_downloads(const std::filesystem::path& destination, std::span<con
 /// The place under `root` that a recorded path names, or nothing when it leads anywhere else. Links on the way are
 /// followed, but not a link at its end: that is itself the file. `root` must be a real path.
 std::optional<std::filesystem::path> inside(const std::filesystem::path& root, std::string_view relative);
+
+/// Gives a file another name in its folder, unless that is taken. Returns whether it did, once that is on the disk.
+/// `file` is a path that `inside` has returned. Throws std::filesystem::filesystem_error.
+bool rename_file(const std::filesystem::path& file, const std::filesystem::path& name);
 
 /// Whether anything has this name, be it a link that leads nowhere. What can't be looked at counts as gone: a plug-in
 /// may have had a name recorded that no disk takes, and that must not cost the whole project.

@@ -11,7 +11,7 @@
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
 #include "qv_sdk/paths.hpp"
-#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -65,15 +65,8 @@ void move_file(const fs::path& destination, const std::string& current, const st
   if (!cleanup::is_there(*from) || fs::is_directory(fs::symlink_status(*from))) {  // somebody's folder may stand there
     throw FileError(NO_FILE);
   }
-  try {
-    if (*from != *to) {
-      qv_sdk::platform::rename_unless_taken(*from, *to);
-    }
-  } catch (const fs::filesystem_error& error) {
-    if (error.code() == std::errc::file_exists) {
-      throw FileError(NAME_TAKEN);
-    }
-    throw;
+  if (*from != *to && !cleanup::rename_file(*from, to->filename())) {
+    throw FileError(NAME_TAKEN);
   }
 }
 

@@ -153,13 +153,10 @@ bool restore_name(const fs::path& destination, const Landing& landed) {
     const auto from = cleanup::inside(root, part);
     const auto to = cleanup::inside(root, landed.path);
     const auto found = from && to ? qv_sdk::platform::status_of(*from) : std::nullopt;
-    const bool is_it =
+    const bool is_whole =
         found && found->is_regular && std::cmp_equal(found->size, landed.size.value_or(-1)) &&
         iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(found->modified)) <= landed.updated_at;
-    if (is_it) {
-      qv_sdk::platform::rename_unless_taken(*from, *to);
-    }
-    return is_it;
+    return is_whole && cleanup::rename_file(*from, to->filename());
   } catch (const fs::filesystem_error& error) {
     LOG.warning("{} can't have its name again: {}", quote(landed.path), error.what());
     return false;

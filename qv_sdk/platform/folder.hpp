@@ -36,6 +36,9 @@ class Folder {
   /// Removes a file, or a link and not what it leads to. A name that nothing has is no error, a folder's is.
   void remove(const std::filesystem::path& name) const;
 
+  /// Removes a folder that holds nothing, and returns whether it did.
+  bool remove_empty_folder(const std::filesystem::path& name) const;
+
   /// Moves a file to `target`, and replaces what has that name.
   void replace(const std::filesystem::path& name, const Folder& to, const std::filesystem::path& target) const;
 

@@ -55,6 +55,10 @@ void Folder::remove(const fs::path& name) const {
   }
 }
 
+bool Folder::remove_empty_folder(const fs::path& name) const {
+  return unlinkat(place_.number(), name.c_str(), AT_REMOVEDIR) == 0;
+}
+
 void Folder::replace(const fs::path& name, const Folder& to, const fs::path& target) const {
   if (renameat(place_.number(), name.c_str(), to.place_.number(), target.c_str()) != 0) {
     to.fail("cannot create", target);

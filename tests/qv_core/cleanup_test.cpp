@@ -66,6 +66,15 @@ TEST_F(SharedFolder, APathIsInsideByTheFoldersThatItReallyLeadsThrough) {
   }
 }
 
+/// Somebody has put the link there since the path was checked.
+TEST_F(SharedFolder, AFileIsRenamedInTheFolderThatWasMeantOrNotAtAll) {
+  EXPECT_THROW(rename_file(root / "way out/theirs", "ours"), fs::filesystem_error);
+  EXPECT_TRUE(fs::exists(home.path() / "outside/theirs"));
+  EXPECT_FALSE(rename_file(root / "3", "a"));
+  EXPECT_TRUE(rename_file(root / "3", "4"));
+  EXPECT_TRUE(fs::exists(root / "4"));
+}
+
 TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
   const Removal removal = remove_downloads(root, recorded);
   EXPECT_EQ(removal.files_removed, 4);
@@ -74,6 +83,15 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
                                            "ours/circle", "ours/empty", "ours/empty/.hidden", "ours/folder",
                                            "ours/shortcut", "ours/way out", "outside/theirs"}));
+}
+
+TEST_F(SharedFolder, KeepsWhatIsAlsoSomebodyElsesByWhateverWayItIsReached) {
+  const Removal removal = remove_downloads(root, std::vector<std::string>{"a/b/c/1", "a/x/2"},
+                                           std::vector<std::string>{"shortcut/c/1", "3"});
+  EXPECT_EQ(removal.files_removed, 1);
+  EXPECT_EQ(removal.files_kept, 1);
+  EXPECT_TRUE(fs::exists(root / "a/b/c/1"));
+  EXPECT_FALSE(fs::exists(root / "a/x"));
 }
 
 TEST_F(SharedFolder, GoesWithItsEmptyFoldersIfTheCoreHasMadeItAndNothingIsLeft) {
