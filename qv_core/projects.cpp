@@ -389,6 +389,7 @@ void ProjectRepository::note_destination_created(std::string_view id) {
 
 void ProjectRepository::note_files(std::string_view id, std::int64_t count, std::int64_t size) {
   db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id);
+  ++generation_;
   announce(id, "updated");
 }
 

@@ -131,7 +131,8 @@ class ProjectRepository {
 
   std::vector<Neighbour> neighbours_of(const Project& project) const;
 
-  /// Another number each time that a project has come or gone, and may have been a neighbour.
+  /// Another number each time that a project has come or gone, or a run or a person has changed what files it has. What
+  /// was learnt of its neighbours before may no longer hold.
   std::uint64_t generation() const { return generation_; }
 
   StoredSettings stored_settings(const Project& project) const;

@@ -18,16 +18,27 @@ namespace qv_core::run {
 /// There may be hundreds, and they are handed to the pool for each file.
 using Neighbours = std::shared_ptr<const std::vector<Neighbour>>;
 
-/// What the neighbours of a project have on record in its destination, for as long as a run asks for each of its files.
+/// What the neighbours of a project have in its destination, for as long as a run asks that for each of its files.
 /// Their databases stay open from the first question on, since opening one takes longer than fifty questions.
 ///
 /// Records that can't be read are a warning, and aren't asked again.
 class NeighbourRecords {
  public:
-  NeighbourRecords(loop::Pool& pool, CorePaths paths);
+  using Time = std::chrono::system_clock::time_point;
 
-  /// The items that have the file on record, which `name` names in the project's destination.
-  awaitable<std::vector<Holder>> holders_of(Neighbours neighbours, std::string name);
+  NeighbourRecords(loop::Pool& pool, CorePaths paths, std::filesystem::path destination);
+
+  struct Question {
+    Neighbours neighbours;
+    std::string name;                  ///< of a file in the destination
+    std::vector<Holder> holders{};     ///< in the project itself
+    std::optional<Time> live_since{};  ///< when the first of the neighbours' runs began that go on
+  };
+
+  /// Adds the neighbours' items that have the file on record. If nobody has, it may still be the file of a run that was
+  /// killed before it could say so, or have landed a moment ago: then whoever may have brought it counts as its holder,
+  /// be it without a key.
+  awaitable<std::vector<Holder>> holders_of(Question question);
 
   awaitable<void> close();
 

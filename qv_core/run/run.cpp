@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/plugins/requirements.hpp"
@@ -14,13 +13,11 @@
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
-#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
-#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -97,7 +94,7 @@ Run::Run(Order order, const RunServices& services, Surroundings surroundings)
       surroundings_(std::move(surroundings)),
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
                order_.project.destination),
-      neighbour_records_(services.pool, services.paths),
+      neighbour_records_(services.pool, services.paths, order_.project.destination),
       batches_(records_, std::bind_front(&Run::take, this)),
       installs_(services.executor, "the installs for run " + id()),
       lookups_(services.executor, "the lookups for run " + id()),
@@ -391,15 +388,12 @@ awaitable<Json> Run::holders_of(std::string name, std::string key) {
   if (name.empty()) {
     co_return std::move(answer);
   }
-  const auto since = neighbours_write_since(name);  // first, or a run that ends now might slip by
+  const auto live_since = neighbours_live_since();  // first, or a run that ends now might slip by
   auto [holders, url] = co_await records_.with([name, key = std::move(key)](ProjectRegistry& records) {
     return std::pair(records.holders_of(name), records.address_of(key));
   });
   if (!around->empty()) {
-    std::ranges::move(co_await neighbour_records_.holders_of(around, name), std::back_inserter(holders));
-  }
-  if (holders.empty() && since && co_await was_written_since(*since, std::move(name))) {
-    holders.emplace_back();
+    holders = co_await neighbour_records_.holders_of({around, std::move(name), std::move(holders), live_since});
   }
   answer.set("holders", array_of(holders, [](const Holder& holder) {
                return JsonObject{{"key", holder.key}, {"url", holder.url}, {"is_ours", holder.is_ours}};
@@ -416,24 +410,14 @@ const Neighbours& Run::neighbours() {
   return neighbours_;
 }
 
-/// From when on another run may have put a file there, whose landing isn't on record yet.
-std::optional<std::chrono::system_clock::time_point> Run::neighbours_write_since(std::string_view name) {
-  std::optional<std::chrono::system_clock::time_point> since;
+std::optional<NeighbourRecords::Time> Run::neighbours_live_since() {
+  std::optional<NeighbourRecords::Time> since;
   for (const Neighbour& neighbour : *neighbours()) {
-    const auto run = surroundings_.run_of(neighbour.id);
-    if (run && neighbour.name_of(name)) {
+    if (const auto run = surroundings_.run_of(neighbour.id)) {
       since = std::min(since.value_or(run->began_), run->began_);
     }
   }
   return since;
-}
-
-awaitable<bool> Run::was_written_since(std::chrono::system_clock::time_point moment, std::string name) {
-  constexpr std::chrono::seconds COARSEST(2);  // step in which a disk keeps times
-  return services_.pool.run([file = order_.project.destination / to_path(name), from = moment - COARSEST] {
-    const auto status = qv_sdk::platform::status_of(file);
-    return status && status->modified >= from;
-  });
 }
 
 awaitable<void> Run::settle() {

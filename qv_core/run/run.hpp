@@ -119,8 +119,7 @@ class Run {
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
   awaitable<qv_sdk::text::Json> holders_of(std::string name, std::string key);
   const Neighbours& neighbours();
-  std::optional<std::chrono::system_clock::time_point> neighbours_write_since(std::string_view name);
-  awaitable<bool> was_written_since(std::chrono::system_clock::time_point moment, std::string name);
+  std::optional<NeighbourRecords::Time> neighbours_live_since();
 
   /// Ends once a stop was asked for, and the worker has had its time to leave.
   awaitable<void> overdue();
@@ -129,7 +128,7 @@ class Run {
   Order order_;
   const RunServices& services_;
   Surroundings surroundings_;
-  const std::chrono::system_clock::time_point began_ = std::chrono::system_clock::now();
+  const NeighbourRecords::Time began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;
   std::optional<bool> resumable_;  ///< nothing until the worker has said

@@ -800,6 +800,26 @@ TEST_F(Transfers, GetNamesOfTheirOwnInAFolderThatProjectsShare) {
   }
 }
 
+/// It lies there whole while its plug-in still looks at it, or dies of that.
+TEST_F(Transfers, LeaveTheFileOfANeighbourThatHasNotSaidSoYet) {
+  reply("/mine", {whole('A')});
+  reply("/other", {whole('B')});
+  plan("other", fmt::format("want('x', '{}', key='other')", site.address("/other")));
+  start_core();
+  for (const std::string look : {"time.sleep(1)", "os.kill(os.getpid(), signal.SIGKILL)"}) {
+    SCOPED_TRACE(look);
+    plan("mine", fmt::format("want('x', '{}', on_body='{}')", site.address("/mine"), look));
+    const std::string mine = project_in(file(look, ""), "mine", "recognise");
+    const std::string other = project_in(file(look, ""), "other", "recognise");
+    start(mine);
+    wait_until([&] { return exists(file(look, "x")); });
+    start(other);
+    EXPECT_EQ(end_of(other), "completed None");
+    EXPECT_EQ(files(look), "x: A\nx (2): B\n");
+    end_of(mine);
+  }
+}
+
 /// Earlier versions have let two projects have one file on record.
 TEST_F(Transfers, NeverRefreshAFileThatAnotherProjectHasToo) {
   for (const char* name : {"mine", "other"}) {
