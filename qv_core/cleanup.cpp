@@ -1,5 +1,6 @@
 #include "qv_core/cleanup.hpp"
 
+#include <algorithm>
 #include <ranges>
 #include <set>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::cleanup {
@@ -100,6 +102,13 @@ void prune_empty_folders(const fs::path& root, Broom& broom) {
   }
 }
 
+/// Whether the file itself is what has the other name already: some disks know no difference between "a" and "A".
+bool differs_in_case_alone(const fs::path& file, const fs::path& name) {
+  const auto is_name = [&](const fs::directory_entry& entry) { return entry.path().filename() == name; };
+  return text::lower(file.filename().string()) == text::lower(name.string()) &&
+         std::ranges::none_of(fs::directory_iterator(file.parent_path()), is_name);
+}
+
 }  // namespace
 
 Removal remove_downloads(const fs::path& destination, std::span<const std::string> relative_paths,
@@ -155,7 +164,10 @@ std::optional<fs::path> inside(const fs::path& root, std::string_view relative) 
 bool rename_file(const fs::path& file, const fs::path& name) {
   const Folder folder = Folder::of(file);
   if (!folder.move(file.filename(), folder, name)) {
-    return false;
+    if (!differs_in_case_alone(file, name)) {
+      return false;
+    }
+    folder.replace(file.filename(), folder, name);
   }
   folder.flush();
   return true;

@@ -61,18 +61,12 @@ std::optional<File::Status> status_of(const std::filesystem::path& path);
 /// All of a small file.
 std::string read_file(const std::filesystem::path& path);
 
-/// Gives a file another name in one step, unless that name is taken: this is an error, and changes nothing.
-void rename_unless_taken(const std::filesystem::path& from, const std::filesystem::path& to);
-
 /// Gives each of the two files the other's name in one step. Answers whether it did: some disks can't.
 bool exchange(const std::filesystem::path& one, const std::filesystem::path& other);
 
 /// Removes a file, or a link and not what it leads to. A name that nothing has is no error, but a folder's is, whereas
 /// `std::filesystem::remove` would take an empty one for a file.
 void remove_file(const std::filesystem::path& file);
-
-/// Removes a folder that holds nothing, and answers whether it did.
-bool remove_empty_folder(const std::filesystem::path& folder);
 
 /// Why no file can be made in a folder, or no error. Whether there is room is another question.
 std::error_code why_unwritable(const std::filesystem::path& folder);

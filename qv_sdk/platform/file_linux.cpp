@@ -127,17 +127,6 @@ std::string read_file(const fs::path& path) {
   return file.read(0, file.status().size);
 }
 
-void rename_unless_taken(const fs::path& from, const fs::path& to) {
-  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) {
-    return;
-  }
-  // Each way has file systems that lack it: NFS knows no such rename, and a memory stick no links.
-  if (errno == EEXIST || link(from.c_str(), to.c_str()) != 0) {
-    fail_with("cannot create", to);
-  }
-  fs::remove(from);
-}
-
 bool exchange(const fs::path& one, const fs::path& other) {
   return renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE) == 0;
 }
@@ -147,8 +136,6 @@ void remove_file(const fs::path& file) {
     fail_with("cannot remove", file);
   }
 }
-
-bool remove_empty_folder(const fs::path& folder) { return rmdir(folder.c_str()) == 0; }
 
 std::error_code why_unwritable(const fs::path& folder) {
   const fs::path inside = folder / ".";  // which only a folder has
