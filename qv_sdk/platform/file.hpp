@@ -31,7 +31,7 @@ class File {
     bool operator==(const Status&) const = default;
   };
 
-  File(std::filesystem::path path, Use use);
+  File(const std::filesystem::path& path, Use use);
 
   Status status() const;
 

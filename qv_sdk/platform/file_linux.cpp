@@ -42,7 +42,7 @@ int flags_for(File::Use use) {
 
 }  // namespace
 
-File::File(fs::path path, Use use) : File(AT_FDCWD, path, path, use, 0) {}
+File::File(const fs::path& path, Use use) : File(AT_FDCWD, path, path, use, 0) {}
 
 File::File(int folder, const fs::path& name, fs::path path, Use use, int more_flags) : path_(std::move(path)) {
   const int flags = flags_for(use) | more_flags | O_CLOEXEC | O_NOCTTY;

@@ -22,7 +22,7 @@ struct ContentRange {
   std::optional<std::int64_t> total{};  ///< the size of the whole file, if the server knows it
 };
 
-/// Nothing when the header is missing or can't be read.
+/// Returns `std::nullopt` when the header is missing or can't be read.
 std::optional<ContentRange> content_range(const http::Headers& headers);
 
 /// What a server has said of a file when it sent the beginning that we have.

@@ -86,7 +86,7 @@ void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) 
   flush_names(landings);
 }
 
-/// Waits once for each folder. A name that the disk has failed to keep is that of no landed file.
+/// Flushes each folder once. If that fails, so does every landing in it: a power cut could take the names back.
 void Landings::flush_names(const std::vector<std::shared_ptr<Landing>>& landings) {
   std::map<std::filesystem::path, std::exception_ptr> failures;
   for (const auto& landing : landings) {

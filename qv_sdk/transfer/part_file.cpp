@@ -143,7 +143,7 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
     record();
   });
   if (!is_in_place && std::exchange(trace_.holds_name, false)) {
-    record();  // somebody has taken the name in this very moment
+    record();  // somebody has taken the name just now, so an empty file there isn't ours
   }
   return is_in_place;
 }

@@ -267,7 +267,7 @@ class TransferLoop::Journey {
     co_return co_await receive(answer, *portion, std::move(more)) ? Outcome(Received{}) : refused();
   }
 
-  /// What we have stays until the whole file begins to come: it may never.
+  /// The partial file stays until a whole one begins to come, since that may never happen.
   Refused refused() {
     wants_all_ = true;
     return {};
@@ -286,9 +286,9 @@ class TransferLoop::Journey {
     }
   }
 
-  /// Nothing when the server doesn't continue a partial file of `kept` bytes: it has another version by now, or it has
-  /// its own ideas of such requests. Some answer them with 304, 400, 403 or 404, and the same file comes when it is
-  /// asked for as a whole.
+  /// Returns `std::nullopt` when the server doesn't continue a partial file of `kept` bytes: it has another version by
+  /// now, or doesn't serve ranges. Some servers answer such a request with 304, 400, 403 or 404, and send the same file
+  /// when all of it is asked for.
   std::optional<Portion> portion_in(const http::Answer& answer, std::int64_t kept) const {
     const int status = answer.status();
     if (status == OK) {
@@ -420,7 +420,7 @@ class TransferLoop::Journey {
     co_return true;
   }
 
-  /// Nobody knows what such an answer has brought, so none of it stays.
+  /// An answer that is longer than announced can't be trusted at all, so everything that it has brought is dropped.
   awaitable<void> fail_overlong(Portion portion) {
     co_await means_.pool.run([part = part_, portion] { part->cut_to(portion.first); });
     wants_all_ = true;
