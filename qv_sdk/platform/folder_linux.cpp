@@ -1,5 +1,7 @@
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -20,9 +22,15 @@ Descriptor open_folder(int above, const char* name) {
 
 }  // namespace
 
-Folder::Folder(const fs::path& path) : path_("/"), place_(open_folder(AT_FDCWD, "/")) {
-  for (const fs::path& name : path.relative_path()) {
-    *this = enter(name);
+/// By a single question, where the kernel knows it.
+Folder::Folder(const fs::path& path) : path_(path) {
+  open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
+  place_ = Descriptor(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how)));
+  if (!place_) {
+    *this = Folder("/", open_folder(AT_FDCWD, "/"));
+    for (const fs::path& name : path.relative_path()) {
+      *this = enter(name);
+    }
   }
 }
 

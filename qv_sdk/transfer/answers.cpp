@@ -42,6 +42,11 @@ std::optional<std::string> strong_validator(const http::Headers& headers) {
   return is_over ? std::optional(std::string(*value_of(headers, "last-modified"))) : std::nullopt;
 }
 
+std::optional<std::string> weak_tag(const http::Headers& headers) {
+  const auto tag = value_of(headers, "etag");
+  return tag && !tag->starts_with('"') ? std::optional(std::string(*tag)) : std::nullopt;
+}
+
 std::optional<ContentRange> content_range(const http::Headers& headers) {
   const auto value = value_of(headers, "content-range");
   return value ? read_range(*value) : std::nullopt;

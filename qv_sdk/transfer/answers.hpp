@@ -15,6 +15,9 @@ namespace qv_sdk::transfer {
 /// long over when the answer was made. Without one, a partial file can't be continued.
 std::optional<std::string> strong_validator(const http::Headers& headers);
 
+/// An ETag that is no such proof, as it came. Another one tells all the same that the bytes have changed.
+std::optional<std::string> weak_tag(const http::Headers& headers);
+
 /// The part of the file that an answer brings.
 struct ContentRange {
   std::int64_t first = 0;
@@ -28,7 +31,7 @@ std::optional<ContentRange> content_range(const http::Headers& headers);
 /// What a server has said of a file when it sent the beginning that we have.
 struct Version {
   std::string validator;               ///< as `strong_validator` has told
-  std::optional<std::string> tag{};    ///< the ETag as it came
+  std::optional<std::string> tag{};    ///< as `weak_tag` has told
   std::optional<std::int64_t> size{};  ///< of the whole file
 };
 

@@ -25,7 +25,7 @@ struct Trace {
   std::string name;                        ///< what that is called once it is whole
   std::string url{};                       ///< where its bytes come from, before any redirect
   std::optional<std::string> validator{};  ///< tells whether the server still has the same bytes
-  std::optional<std::string> tag{};        ///< the ETag as it came: a weak one is no validator, but another is a change
+  std::optional<std::string> tag{};        ///< a weak ETag: no validator, but if it changes, so have the bytes
   std::optional<std::int64_t> size{};      ///< of the whole file, as soon as that is known
   bool is_partial = false;                 ///< bytes are missing, so whatever has its name isn't this file
   bool replaces = false;                   ///< an older file has the name, and keeps it until then

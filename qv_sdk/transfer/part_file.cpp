@@ -130,7 +130,8 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
   }
   const fs::path part(part_);
   const Folder from = Folder::of(part);
-  const Folder to = Folder::of(target);
+  std::optional<Folder> elsewhere;  // where a link has led that has the name
+  const Folder& to = from.path() == target.parent_path() ? from : elsewhere.emplace(Folder::of(target));
   if (trace_.replaces) {
     if (platform::status_of(target) != standing_) {
       throw work::PermanentError("download.collision_unresolved", {{"path", name}});

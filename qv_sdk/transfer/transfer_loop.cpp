@@ -260,7 +260,7 @@ class TransferLoop::Journey {
     if (portion->first == 0) {
       place_->trace.url = address_;
       place_->trace.validator = strong_validator(answer.headers());
-      place_->trace.tag = http::value_of(answer.headers(), "etag");
+      place_->trace.tag = weak_tag(answer.headers());
       wants_all_ = false;
     }
     place_->trace.size = portion->total;
