@@ -35,8 +35,12 @@ Folder::Folder(const fs::path& path) : path_(path) {
 }
 
 Folder Folder::make(const fs::path& root, const fs::path& path) {
+  const fs::path below = path.lexically_relative(root);
+  if (*below.begin() == "..") {
+    return Folder(path);  // which may exist, but isn't ours to make
+  }
   Folder folder(root);
-  for (const fs::path& name : path.lexically_relative(root)) {
+  for (const fs::path& name : below) {
     if (name != "." && mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS) == 0) {
       folder.flush();
     }
