@@ -51,7 +51,8 @@ class Folder {
   bool move(const std::filesystem::path& name, const Folder& to, const std::filesystem::path& target,
             const std::function<void()>& before = {}) const;
 
-  /// Waits until the disk has all names that were given and taken here. Does nothing on a disk that can't tell.
+  /// Waits until the disk has all names that were given and taken here. Does nothing if the disk can't tell, or if the
+  /// folder may not be read.
   void flush() const;
 
  private:
@@ -63,5 +64,8 @@ class Folder {
   std::filesystem::path path_;
   Descriptor place_;
 };
+
+/// Removes a file by its real path, as `Folder::remove` does.
+void remove_at(const std::filesystem::path& file);
 
 }  // namespace qv_sdk::platform

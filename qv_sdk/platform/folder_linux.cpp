@@ -130,4 +130,6 @@ void Folder::fail(const char* what, const fs::path& name) const {
   throw fs::filesystem_error(what, name.empty() ? path_ : path_ / name, error);
 }
 
+void remove_at(const fs::path& file) { Folder::of(file).remove(file.filename()); }
+
 }  // namespace qv_sdk::platform

@@ -15,7 +15,6 @@ namespace qv_sdk::transfer {
 namespace {
 
 namespace fs = std::filesystem;
-using platform::Folder;
 using work::PART_SUFFIX;
 
 /// The most that nearly every disk takes for a name.
@@ -74,17 +73,17 @@ Found find(const fs::path& root, const std::string& name, const std::string& par
   return found;
 }
 
-/// The same for a file of ours. If a kill has come between the two steps that some disks need to give a file its name,
-/// that is ended first: it has left the file under both names, or an empty one under the new name.
-Found find(const fs::path& root, const Trace& trace) {
+/// The same for a file of ours, after its naming was completed or undone. Some disks need two steps for that, and a
+/// kill in between leaves the file under both names, or an empty one under the new name.
+Found find_mended(const fs::path& root, const Trace& trace) {
   Found found = find(root, trace.name, trace.part);
   const bool is_placeholder =
       trace.holds_name && found.has_file() && found.standing->size == 0 && (found.partial || trace.size != 0);
   if (is_placeholder) {
-    Folder::of(found.target).remove(found.target.filename());
+    platform::remove_at(found.target);
     found.standing.reset();
   } else if (found.partial && found.is_whole(trace) && fs::equivalent(found.part, found.target)) {
-    Folder::of(found.part).remove(found.part.filename());
+    platform::remove_at(found.part);
     found.partial.reset();
   }
   return found;
@@ -99,7 +98,7 @@ awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::st
 std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFIX); }
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
-  const Found found = find(root, trace);
+  const Found found = find_mended(root, trace);
   if (found.is_whole(trace)) {
     return found.partial ? std::nullopt : std::optional(trace.name);
   }
@@ -118,7 +117,7 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
   std::vector<std::string> gone;
   for (const auto& [key, trace] : ledger_->traces()) {
     try {
-      const Found found = find(root_, trace);
+      const Found found = find_mended(root_, trace);
       if ((found.partial || found.standing) && !(found.is_whole(trace) && knows(key))) {
         kept_.emplace(key, claims_.take(found.target.native()));
         continue;
@@ -138,7 +137,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   if (!trace) {
     co_return std::nullopt;
   }
-  const Found found = co_await pool_.run([root = root_, trace = *trace] { return find(root, trace); });
+  const Found found = co_await pool_.run([root = root_, trace = *trace] { return find_mended(root, trace); });
   const bool is_whole = found.is_whole(*trace);
   Place place{
       .trace = *trace,
@@ -253,7 +252,7 @@ awaitable<void> Destination::discard(std::string key, Place place) {
   co_await pool_.run(
       [ledger = ledger_, key = std::move(key), part = std::move(place.part), has_part = place.begun.has_value()] {
         if (has_part) {
-          Folder::of(part).remove(part.filename());
+          platform::remove_at(part);
         }
         ledger->forget({{key}});
       });

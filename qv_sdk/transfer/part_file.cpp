@@ -47,7 +47,7 @@ void PartFile::announce() {
 void PartFile::open() {
   const fs::path part(part_);
   if (is_begun_ && size_ == 0) {  // not every disk can cut a file
-    Folder::of(part).remove(part.filename());
+    platform::remove_at(part);
     is_begun_ = false;
   }
   trace_.is_partial = !announced_;
@@ -107,7 +107,7 @@ void PartFile::flush() {
   } catch (const fs::filesystem_error&) {
     file_.reset();
     try {
-      Folder::of(part_).remove(fs::path(part_).filename());
+      platform::remove_at(part_);
     } catch (const fs::filesystem_error&) {  // the first failure tells more  NOLINT(bugprone-empty-catch)
     }
     is_begun_ = false;

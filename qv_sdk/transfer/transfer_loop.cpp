@@ -475,7 +475,7 @@ class TransferLoop::Journey {
         &Hooks::on_body,
         BodyView{.key = key_, .url = file_.url(), .path = path, .size = received_, .known = file_.known});
     if (refusal) {
-      co_await means_.pool.run([path = std::move(path)] { platform::Folder::of(path).remove(path.filename()); });
+      co_await means_.pool.run([path = std::move(path)] { platform::remove_at(path); });
     }
     co_return refusal;
   }

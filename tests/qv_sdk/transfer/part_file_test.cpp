@@ -22,6 +22,19 @@ TEST(PartFile, SaysWhoseItsBytesAreOnlyOnceTheOldOnesAreGone) {
   EXPECT_EQ(ledger->trace_of("x")->validator, "old");
 }
 
+/// The person may have put a link to another disk in place of the destination since the file got its place.
+TEST(PartFile, MakesNoFolderWhereTheDestinationWas) {
+  const TemporaryFolder folder;
+  const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
+  std::filesystem::create_directory(folder.path() / "new");
+  std::filesystem::create_directory_symlink("new", folder.path() / "root");
+  const Place place{.trace = {.planned = "album/x", .part = "album/x.part", .name = "album/x"},
+                    .part = folder.path() / "old/album/x.part",
+                    .target = folder.path() / "old/album/x"};
+  EXPECT_THROW(PartFile(ledger, "x", folder.path() / "root", place, 0).write("x"), std::filesystem::filesystem_error);
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "old"));
+}
+
 TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
   const TemporaryFolder folder;
   const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
