@@ -84,7 +84,7 @@ void ProbeContext::raise_if_stopping() const {
 }
 
 void ProbeContext::refuse_in_a_fork() const {
-  if (platform::fork_count() != fork_count_) {
+  if (is_in_a_fork()) {
     throw std::logic_error("a forked child can't reach the core; hand its results back to the plug-in's own process");
   }
 }
@@ -190,6 +190,28 @@ Message RunContext::frame() const {
                             is_finding_);
 }
 
+void RunContext::keep_alive() {
+  const RealSeconds now = real_monotonic();
+  RealSeconds last = last_sign_of_life_;
+  if (now - last >= SIGN_OF_LIFE && last_sign_of_life_.compare_exchange_strong(last, now)) {
+    tick();
+  }
+}
+
+bool RunContext::wait_for_person(const std::function<bool()>& is_met, ClockSeconds most) {
+  const RealSeconds end = real_monotonic() + in_real_time(most);
+  for (;;) {
+    const RealSeconds left = end - real_monotonic();
+    if (wait_until(is_met, std::min(left, SIGN_OF_LIFE))) {
+      return true;
+    }
+    if (left <= SIGN_OF_LIFE) {
+      return false;
+    }
+    keep_alive();
+  }
+}
+
 Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, ClockSeconds ceiling) {
   const Pending asked(*this, QUESTION);
   const auto withdraw = [&] { relay({{"event", "asked"}, {"ask_id", asked.id}}); };
@@ -205,7 +227,7 @@ Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, C
 
 Json RunContext::answer_to(const Pending& asked, const JsonObject& question, ClockSeconds patience,
                            ClockSeconds ceiling) {
-  const bool has_ended_early = wait_until([this] { return viewers_ > 0 || stopping(); }, in_real_time(patience));
+  const bool has_ended_early = wait_for_person([this] { return viewers_ > 0 || stopping(); }, patience);
   raise_if_stopping();
   if (!has_ended_early) {
     throw NoAnswer("nobody", fmt::format("nothing is watching run {}; nobody to ask", run_id_));
@@ -219,7 +241,7 @@ Json RunContext::answer_to(const Pending& asked, const JsonObject& question, Clo
       is_answered = asked.reply.has_value();
       return is_answered || stopping();
     };
-    wait_until(is_over, in_real_time(std::min(ASK_REPEAT, left)));
+    wait_for_person(is_over, std::min(ASK_REPEAT, left));
     if (is_answered) {
       return asked.reply->result;
     }

@@ -47,6 +47,9 @@ class NoAnswer : public std::runtime_error {
   const char* reason_;
 };
 
+/// How often a long wait says that the run is alive. The person may have the core wait for no more than ten seconds.
+inline constexpr RealSeconds SIGN_OF_LIFE{3.0};
+
 class Stopped : public std::runtime_error {
  public:
   Stopped() : std::runtime_error("") {}
@@ -67,6 +70,10 @@ class ProbeContext {
 
   /// Answers with the keys that have changed.
   text::JsonArray remember_app_settings(text::JsonObject values);
+
+  /// A fork has none of the threads that send and receive, and may have a copy of a lock that one of them held.
+  bool is_in_a_fork() const { return platform::fork_count() != fork_count_; }
+  void refuse_in_a_fork() const;
 
   bool stopping() const { return is_stopping_; }
   void raise_if_stopping() const;
@@ -103,9 +110,6 @@ class ProbeContext {
   /// Whether `is_met` before the time runs out. Whoever changes what it looks at calls `notify` afterwards.
   bool wait_until(const std::function<bool()>& is_met, RealSeconds most);
   void notify();
-
-  /// A fork has none of the threads that send and receive, and may have a copy of a lock that one of them held.
-  void refuse_in_a_fork() const;
 
   OutboundBuffer& buffer() const {
     refuse_in_a_fork();
@@ -172,6 +176,10 @@ class RunContext final : public ProbeContext {
   Message frame() const;
   void tick() { buffer().set_progress(frame()); }
 
+  /// Keeps the core from ending the run as one that hangs. A wait that may take minutes calls this again and again, and
+  /// every SIGN_OF_LIFE it ticks.
+  void keep_alive();
+
   // The people who watch.
 
   void relay(text::JsonObject payload) { buffer().add_relay(messages::relay(std::move(payload))); }
@@ -205,6 +213,9 @@ class RunContext final : public ProbeContext {
     return held;
   }
 
+  /// `wait_until` for a person, who may take longer than the core's patience with a silent run.
+  bool wait_for_person(const std::function<bool()>& is_met, ClockSeconds most);
+
   text::Json answer_to(const Pending& asked, const text::JsonObject& question, ClockSeconds patience,
                        ClockSeconds ceiling);
 
@@ -212,6 +223,7 @@ class RunContext final : public ProbeContext {
   Board board_;
   std::atomic<bool> is_finding_ = false;
   std::atomic<std::int64_t> viewers_ = 0;
+  std::atomic<RealSeconds> last_sign_of_life_ = real_monotonic();
 
   mutable std::mutex state_mutex_;
   std::optional<text::JsonObject> failure_;  ///< the record of an outcome that is still to be sent

@@ -7,6 +7,8 @@
 #include <limits>
 
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/support/counted.hpp"
+#include "qv_sdk/transfer/pace.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -22,13 +24,6 @@ std::int64_t checked(std::int64_t limit) {
     throw InvalidHostPolicy(fmt::format("gate limit must be at least 1, got {}", limit));
   }
   return limit;
-}
-
-/// The end may be put off while it is waited for.
-awaitable<void> sleep_until(Clock& clock, std::function<ClockSeconds()> end) {
-  while (end() > clock.monotonic()) {
-    co_await clock.sleep(end() - clock.monotonic());
-  }
 }
 
 HostRule more_polite(const HostRule& one, const HostRule& other) {
@@ -74,10 +69,9 @@ void CountingGate::set_limit(std::int64_t limit) {
   }
 }
 
-CountingGate::Place CountingGate::try_enter() {
-  if (active_ >= limit_) {
-    return nullptr;
-  }
+CountingGate::Place CountingGate::try_enter() { return active_ < limit_ ? reenter() : nullptr; }
+
+CountingGate::Place CountingGate::reenter() {
   ++active_;
   return Place(this);
 }
@@ -127,12 +121,19 @@ struct TransferGates::Bucket {
   ClockSeconds paused_until = LONG_AGO;
   ClockSeconds last_start = LONG_AGO;
   ClockSeconds last_answer = LONG_AGO;
+  std::int64_t answers = 0;
+  loop::Condition answered{};
+  bool is_silent = false;  ///< a request has waited for long, and none was answered since
+  LearnedPace pace{};
   std::vector<std::weak_ptr<const ClockSeconds>> rests{};  ///< those that have ended go when the next one comes
 
   /// When the next request may start.
-  ClockSeconds due(double min_interval) const {
-    return std::max(paused_until, last_start + ClockSeconds(std::max(min_interval, least_interval)));
+  ClockSeconds due(double min_interval, ClockSeconds now) const {
+    return std::max(paused_until, last_start + ClockSeconds(std::max(min_interval, interval(now))));
   }
+
+  /// That the run has learned.
+  double interval(ClockSeconds now) const { return std::max(least_interval, pace.interval(now)); }
 
   /// Until when a file of the host waits, so far as anybody has named a time.
   ClockSeconds idle_until() const {
@@ -176,13 +177,13 @@ HostLimits TransferGates::limits_for(std::string_view host) const {
 }
 
 awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
-  Slot slot{.limits = limits_for(host)};
   Bucket& bucket = bucket_of(host);
+  Slot slot{.limits = limits_for(host), .bucket = &bucket};
   bucket.gate.set_limit(slot.limits.connections);
   slot.host = co_await enter(bucket);
-  const auto due = [&] { return bucket.due(slot.limits.min_interval); };
+  const auto due = [&] { return bucket.due(slot.limits.min_interval, clock_.monotonic()); };
   while (!slot.overall) {
-    co_await sleep_until(clock_, due);
+    co_await sleep_until(due);
     slot.overall = co_await overall_.enter();
     // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
     // with an overall place in hand would idle the other sites.
@@ -190,8 +191,34 @@ awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
       slot.overall.reset();
     }
   }
-  bucket.last_start = clock_.monotonic();
+  slot.start = bucket.last_start = clock_.monotonic();
   co_return slot;
+}
+
+TransferGates::Silence::Silence(TransferGates& gates, Slot& slot)
+    : gates_(gates), slot_(slot), begin_(gates.clock_.monotonic()) {
+  gates_.silences_.push_back(*this);
+}
+
+void TransferGates::Silence::end() {
+  unlink();
+  slot_.bucket->is_silent = false;
+  if (!slot_.overall) {
+    slot_.overall = gates_.overall_.reenter();
+  }
+}
+
+void TransferGates::lend_places() {
+  const ClockSeconds latest = clock_.monotonic() - SERVER_PATIENCE;
+  auto lent = std::ranges::count_if(silences_, [](const Silence& silence) { return !silence.slot_.overall; });
+  for (Silence& silence : silences_) {
+    Slot& slot = silence.slot_;
+    slot.bucket->is_silent |= silence.begin_ <= latest;
+    if (slot.bucket->is_silent && slot.overall && lent < MOST_LENT) {
+      slot.overall.reset();
+      ++lent;
+    }
+  }
 }
 
 HostLimits TransferGates::tighten(std::string_view host, std::optional<std::int64_t> connections,
@@ -226,12 +253,29 @@ TransferGates::Rest TransferGates::resting(std::string_view host, double seconds
   return until;
 }
 
-void TransferGates::answered(std::string_view host) { bucket_of(host).last_answer = clock_.monotonic(); }
+void TransferGates::slow_down(std::string_view host, ClockSeconds start) {
+  Bucket& bucket = bucket_of(host);
+  const std::lock_guard lock(mutex_);
+  bucket.pace.refused(start, clock_.monotonic());
+}
+
+void TransferGates::answered(std::string_view host) {
+  Bucket& bucket = bucket_of(host);
+  bucket.last_answer = clock_.monotonic();
+  ++bucket.answers;
+  bucket.answered.notify();
+}
 
 bool TransferGates::answering(std::string_view host) const {
   const std::lock_guard lock(mutex_);
   const Bucket* const bucket = find(policy_.limits_for(host).bucket);
   return bucket != nullptr && clock_.monotonic() - bucket->last_answer < ClockSeconds(ANSWERING_WINDOW);
+}
+
+awaitable<bool> TransferGates::answers_within(std::string host, double seconds) {
+  Bucket& bucket = bucket_of(host);
+  co_return co_await bucket.answered.wait([&, before = bucket.answers] { return bucket.answers > before; }, clock_,
+                                          ClockSeconds(seconds));
 }
 
 GateSnapshot TransferGates::snapshot() const {
@@ -275,12 +319,20 @@ awaitable<CountingGate::Place> TransferGates::enter(Bucket& bucket) {
     place = co_await bucket.gate.enter_unless(is_paused);
     if (!place) {
       const auto end = [&] { return bucket.paused_until; };
-      place = (co_await loop::with_limit(bucket.gate.enter(), sleep_until(clock_, end))).value_or(nullptr);
+      place = (co_await loop::with_limit(bucket.gate.enter(), sleep_until(end))).value_or(nullptr);
       const std::lock_guard lock(mutex_);
       adjust(bucket);
     }
   }
   co_return place;
+}
+
+/// The end may be put off while it is waited for.
+awaitable<void> TransferGates::sleep_until(std::function<ClockSeconds()> end) {
+  const Counted sleeper(sleeping_);
+  while (end() > clock_.monotonic()) {
+    co_await clock_.sleep(end() - clock_.monotonic());
+  }
 }
 
 const TransferGates::Bucket* TransferGates::find(std::string_view bucket) const {
@@ -292,7 +344,7 @@ HostLimits TransferGates::standing_limits(std::string_view host) const {
   HostLimits limits = policy_.limits_for(host);
   if (const Bucket* const bucket = find(limits.bucket)) {
     limits.connections = std::min(limits.connections, bucket->most_connections);
-    limits.min_interval = std::max(limits.min_interval, bucket->least_interval);
+    limits.min_interval = std::max(limits.min_interval, bucket->interval(clock_.monotonic()));
   }
   return limits;
 }

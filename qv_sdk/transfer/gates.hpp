@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <boost/intrusive/list.hpp>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -40,6 +41,9 @@ class CountingGate {
 
   void set_limit(std::int64_t limit);
   awaitable<Place> enter();
+
+  /// Takes a place even above the limit, for one who was in before.
+  Place reenter();
 
   /// These give nothing when there is no room, or when something else `has_come` while they waited for some. Whoever
   /// brings that about calls `look_again`.
@@ -85,6 +89,8 @@ inline constexpr double ANSWERING_WINDOW = DEFAULT_RATE_LIMIT_PAUSE;
 /// All gates of one pump, and what its run has learned about hosts. `limits_for`, `resting` and `snapshot` may be
 /// called on any thread, and the rest on the loop's. Hosts may be written in any way that an address has them.
 class TransferGates {
+  struct Bucket;
+
  public:
   explicit TransferGates(HostPolicy policy = {}, Clock& clock = system_clock());
   TransferGates(const TransferGates&) = delete;
@@ -104,7 +110,9 @@ class TransferGates {
 
   /// The right to make one request. It must not outlive the gates.
   struct Slot {
-    HostLimits limits;  ///< that were in force when it was asked for
+    HostLimits limits;     ///< that were in force when it was asked for
+    Bucket* bucket{};      ///< for the gates
+    ClockSeconds start{};  ///< when it was given out
     CountingGate::Place host{};
     CountingGate::Place overall{};  ///< given back first
   };
@@ -113,12 +121,42 @@ class TransferGates {
   /// one site is owed never holds up another.
   awaitable<Slot> slot(std::string host);
 
+  /// Lives while the holder of a slot waits for a word from its server. Neither may outlive the slot.
+  class Silence : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
+   public:
+    Silence(TransferGates& gates, Slot& slot);
+
+    /// The server has spoken. If the slot's overall place was lent, it is back when this returns, whatever the limit.
+    void end();
+
+   private:
+    friend class TransferGates;
+
+    TransferGates& gates_;
+    Slot& slot_;
+    const ClockSeconds begin_;
+  };
+
+  static constexpr ClockSeconds SERVER_PATIENCE{5.0};
+  static constexpr std::int64_t MOST_LENT = 30;
+
+  /// Frees the overall places of slots whose servers have been silent for that long, and of those that ask the same
+  /// hosts: a few dead sites would else stop all others. To be called several times a second.
+  void lend_places();
+
+  /// Whether any request waits for its server, or for the time when it may start. Both end by themselves.
+  bool is_waiting_out() const { return !silences_.empty() || sleeping_ > 0; }
+
   /// Narrows a host's bucket for as long as the gates live; never widens it. Nothing: leave that as it is.
   HostLimits tighten(std::string_view host, std::optional<std::int64_t> connections,
                      std::optional<double> min_interval);
 
   /// Holds the bucket for so many seconds, and answers for how long it is held in fact.
   double back_off(std::string_view host, double seconds);
+
+  /// The host has refused a request as one too many, which had begun at `start`. If that goes on, the requests to its
+  /// bucket start further apart.
+  void slow_down(std::string_view host, ClockSeconds start);
 
   /// Says for as long as it lives that a file of the host waits out a time which somebody else has named. It is only
   /// shown, and holds up nothing. It may outlive the gates.
@@ -128,11 +166,12 @@ class TransferGates {
   void answered(std::string_view host);
   bool answering(std::string_view host) const;
 
+  /// Waits until the host has answered another request. Returns whether it has within so many seconds.
+  awaitable<bool> answers_within(std::string host, double seconds);
+
   GateSnapshot snapshot() const;
 
  private:
-  struct Bucket;
-
   void adopt(HostPolicy policy);
 
   /// The host's bucket, from its first mention on.
@@ -148,8 +187,12 @@ class TransferGates {
   HostLimits limits_now(std::string_view host) const;
   void adjust(Bucket& bucket) const;
 
+  awaitable<void> sleep_until(std::function<ClockSeconds()> end);
+
   Clock& clock_;
   CountingGate overall_;
+  boost::intrusive::list<Silence, boost::intrusive::constant_time_size<false>> silences_;
+  std::int64_t sleeping_ = 0;
   mutable std::mutex mutex_;  ///< other threads read all below, and add buckets and rests; only the loop's does more
   HostPolicy policy_;
   std::map<std::string, std::unique_ptr<Bucket>, std::less<>> buckets_;  ///< none is ever removed

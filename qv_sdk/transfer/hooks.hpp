@@ -11,8 +11,9 @@
 #include "qv_sdk/text/json.hpp"
 #include "qv_sdk/work.hpp"
 
-/// What a plug-in may decide about a file on its way. Each of these may block, and may be asked on any thread, but
-/// never two at a time. They don't fail: whoever makes them sees to a plug-in's faults.
+/// What a plug-in may decide about a file on its way. Each of these may block, and may be called on any thread.
+/// `on_headers` is never called twice at the same time, nor are the other two. They don't fail: whoever makes them sees
+/// to a plug-in's faults.
 namespace qv_sdk::transfer {
 
 /// An answer whose body isn't read yet.

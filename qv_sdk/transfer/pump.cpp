@@ -11,6 +11,7 @@
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/requests.hpp"
+#include "qv_sdk/support/counted.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/transfer/crew.hpp"
 
@@ -23,7 +24,7 @@ using text::JsonObject;
 
 constexpr Logger LOG("qv_sdk.transfer.pump");
 
-constexpr std::chrono::milliseconds GLANCE(100);  // between two looks at whether a stop was asked for
+constexpr std::chrono::milliseconds GLANCE(100);  // between two looks at what nobody is told of, such as a stop
 
 constexpr std::string_view CATEGORY = "run";  // of our lines in the journal
 
@@ -66,6 +67,19 @@ Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, boo
   return {.on_existing = on_existing, .has_earlier_files = has_files || is_shared, .is_shared = is_shared};
 }
 
+thread_local std::int64_t headers_in_hand = 0;
+
+/// Makes `on_headers` known to `Pump::slot`, which may be called in there.
+Hooks marked(Hooks hooks) {
+  if (hooks.on_headers) {
+    hooks.on_headers = [ask = std::move(hooks.on_headers)](const HeadersView& view) {
+      const Counted here(headers_in_hand);
+      return ask(view);
+    };
+  }
+  return hooks;
+}
+
 /// A broken address fails when its turn comes, like any other that doesn't serve.
 std::string host_or_none(const std::string& url) {
   try {
@@ -85,12 +99,13 @@ struct Pump::Machinery {
         ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
         not_to_fetch(std::make_shared<const std::unordered_set<std::string>>(CoreItems(context).not_to_fetch())),
         gates(policy_for(*context, order)),
+        lends_places(!order.connections),
         client(loop.executor()),
         destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
                     ledger, std::bind_front(&CoreItems::is_held_by_another, CoreItems(context)), loop.pool()),
         room(order.destination_root, loop.pool()),
         transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
-                 std::make_shared<const Hooks>(std::move(order.hooks))),
+                 std::make_shared<const Hooks>(marked(std::move(order.hooks)))),
         crew({context, folders, ledger, not_to_fetch, inheritance, gates, destination, transfer, loop}) {
     gates.declare(rules_from(order.hosts));
     destination.keep_names([this](const std::string& key) { return not_to_fetch->contains(key); });
@@ -132,7 +147,7 @@ struct Pump::Machinery {
   }
 
   awaitable<void> work() {
-    const bool is_done = co_await loop::with_limit(finish(), stop_asked_for());
+    const bool is_done = co_await loop::with_limit(finish(), keep_watch());
     if (!is_done) {
       co_await crew.stop();
     }
@@ -144,8 +159,15 @@ struct Pump::Machinery {
     co_await crew.finish();
   }
 
-  awaitable<void> stop_asked_for() {
+  /// Ends when the pump must stop.
+  awaitable<void> keep_watch() {
     while (!must_stop()) {
+      if (lends_places) {
+        gates.lend_places();
+      }
+      if (transfer.is_at_work()) {
+        context->keep_alive();
+      }
       co_await loop::sleep(GLANCE);
     }
   }
@@ -168,6 +190,7 @@ struct Pump::Machinery {
   const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
   Inheritance inheritance;
   TransferGates gates;
+  const bool lends_places;  ///< not if the plug-in itself has said how many files may come at once
   http::Client client;
   Destination destination;
   Room room;
@@ -219,6 +242,9 @@ void Pump::close(bool waits_for_files) {
     return;
   }
   Machinery& machinery = *machinery_;
+  if (machinery.context->is_in_a_fork()) {
+    return;  // only the plug-in's own process has the thread
+  }
   machinery.is_left = !waits_for_files;
   asio::post(machinery.loop.executor(), [machinery = machinery_] {
     machinery->is_closing = true;
@@ -239,28 +265,49 @@ void Pump::close(bool waits_for_files) {
   }
 }
 
-TransferGates& Pump::gates() { return machinery_->gates; }
+TransferGates& Pump::gates() {
+  machinery_->context->refuse_in_a_fork();
+  return machinery_->gates;
+}
 
 /// Has it done by the loop, whose business the gates are, and waits.
 template <class Result>
 Result Pump::ask_loop(awaitable<Result> work) {
+  RunContext& context = *machinery_->context;
+  context.refuse_in_a_fork();
   std::future<Result> result = asio::co_spawn(machinery_->loop.executor(), std::move(work), asio::use_future);
-  while (result.wait_for(GLANCE) != std::future_status::ready) {
-    machinery_->context->raise_if_stopping();
+  const auto refuse_if_over = [&] {
+    context.raise_if_stopping();
     if (machinery_->has_ended) {
       throw std::logic_error("this pump is closed, and lets nobody wait");
     }
+  };
+  while (result.wait_for(GLANCE) != std::future_status::ready) {
+    refuse_if_over();
+    context.keep_alive();
   }
-  return result.get();
+  try {
+    return result.get();
+  } catch (const std::future_error&) {  // the loop has ended, and taken the work along
+    refuse_if_over();
+    throw;
+  }
 }
 
 /// Given back on the loop, too.
 std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
+  if (headers_in_hand > 0) {
+    throw std::logic_error(
+        "on_headers can't wait for a place: the answer that it decides on holds one. Use the network before you submit "
+        "the file, or in on_body");
+  }
   const auto take = [](std::shared_ptr<Machinery> machinery,
                        std::string name) -> awaitable<std::shared_ptr<const TransferGates::Slot>> {
     auto* const slot = new TransferGates::Slot(co_await machinery->gates.slot(std::move(name)));
     co_return std::shared_ptr<const TransferGates::Slot>(slot, [machinery](const TransferGates::Slot* held) {
-      asio::post(machinery->loop.executor(), [machinery, held] { delete held; });
+      if (!machinery->context->is_in_a_fork()) {
+        asio::post(machinery->loop.executor(), [machinery, held] { delete held; });
+      }
     });
   };
   return ask_loop(take(machinery_, std::move(host)));

@@ -6,6 +6,7 @@
 
 #include "qv_sdk/manners.hpp"
 #include "qv_sdk/platform/folder.hpp"
+#include "qv_sdk/support/counted.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/transfer/answers.hpp"
 #include "qv_sdk/transfer/part_file.hpp"
@@ -30,6 +31,7 @@ constexpr std::int64_t SMALL_FILE = 64 << 10;
 
 constexpr int OK = 200;
 constexpr int PARTIAL_CONTENT = 206;
+constexpr int UNAVAILABLE = 503;
 constexpr std::array<std::string_view, 3> LOGINS = {"authorization", "cookie", "proxy-authorization"};
 
 JsonObject to_json(const http::Headers& headers) {
@@ -100,7 +102,16 @@ class TransferLoop::Journey {
   /// The server doesn't continue what we have, so it is to be asked for the whole file. That can't happen twice.
   struct Refused {};
 
-  using Outcome = std::variant<Received, Moved, Refused, Ending>;
+  /// It needn't be fetched: its place has it.
+  struct Arrived {};
+
+  using Outcome = std::variant<Received, Moved, Refused, Arrived, Ending>;
+
+  struct Answer : http::Answer {
+    Answer(http::Answer answer, TransferGates::Slot& its_slot) : http::Answer(std::move(answer)), slot(its_slot) {}
+
+    TransferGates::Slot& slot;
+  };
 
   awaitable<Ending> fetch_from(std::string address, bool is_last) {
     address_ = std::move(address);
@@ -134,6 +145,9 @@ class TransferLoop::Journey {
       if (std::holds_alternative<Received>(outcome)) {
         co_return co_await land();
       }
+      if (std::holds_alternative<Arrived>(outcome)) {
+        co_return co_await arrive();
+      }
       if (std::holds_alternative<Refused>(outcome)) {
         begin();
       } else if (++hops > loop_.settings_.max_redirects) {
@@ -158,13 +172,14 @@ class TransferLoop::Journey {
                                         : co_await means_.destination.place_for(key_, file_.relative_path());
     }
     if (place_ && place_->arrival != Arrival::AWAITED) {
-      co_return co_await arrive();
+      co_return Arrived{};
     }
     co_await means_.room.take(SMALL_FILE);
     const std::string host = host_to_ask(url_);
-    const TransferGates::Slot slot = co_await means_.gates.slot(host);
+    TransferGates::Slot slot = co_await means_.gates.slot(host);
+    start_ = slot.start;
     const std::int64_t kept = bytes_to_keep();
-    http::Answer answer = co_await open(kept);
+    Answer answer(co_await open(slot, kept), slot);
     Outcome outcome = co_await take(answer, kept);
     co_await answer.skip_rest();
     means_.gates.answered(host);
@@ -191,12 +206,16 @@ class TransferLoop::Journey {
     return size > COMPARED ? size : 0;
   }
 
-  awaitable<http::Answer> open(std::int64_t kept) {
+  awaitable<http::Answer> open(TransferGates::Slot& slot, std::int64_t kept) {
+    TransferGates::Silence silence(means_.gates, slot);
     try {
-      co_return co_await means_.client.open({.url = url_,
-                                             .headers = request_headers(kept),
-                                             .connect_timeout = RealSeconds(loop_.settings_.connect_timeout),
-                                             .read_timeout = RealSeconds(loop_.settings_.read_timeout)});
+      http::Answer answer =
+          co_await means_.client.open({.url = url_,
+                                       .headers = request_headers(kept),
+                                       .connect_timeout = RealSeconds(loop_.settings_.connect_timeout),
+                                       .read_timeout = RealSeconds(loop_.settings_.read_timeout)});
+      silence.end();
+      co_return answer;
     } catch (const http::Failure& failure) {
       fail_as(failure);
     }
@@ -233,7 +252,7 @@ class TransferLoop::Journey {
   };
 
   /// Deals with one answer, until its connection can be given back.
-  awaitable<Outcome> take(http::Answer& answer, std::int64_t kept) {
+  awaitable<Outcome> take(Answer& answer, std::int64_t kept) {
     const int status = answer.status();
     if (status != OK && status != PARTIAL_CONTENT) {
       co_await answer.skip_rest();  // the host's next file may start as soon as this one has failed
@@ -323,7 +342,7 @@ class TransferLoop::Journey {
 
   /// Whether the answer begins with the last bytes that we have. What has come after those is put into `more`. Headers
   /// alone don't tell: some servers send the rest of another version, and a power cut may have left a broken end.
-  awaitable<bool> repeats_our_end(http::Answer& answer, const Portion& portion, std::string& more) {
+  awaitable<bool> repeats_our_end(Answer& answer, const Portion& portion, std::string& more) {
     received_ = portion.first;
     std::string bytes;
     while (std::cmp_less(bytes.size(), COMPARED)) {
@@ -351,7 +370,7 @@ class TransferLoop::Journey {
                                            std::int64_t offset) {
     const auto content_type = answer.header("content-type");
     const auto verdict = co_await ask_plugin(
-        &Hooks::on_headers,
+        loop_.at_headers_, &Hooks::on_headers,
         HeadersView{.key = key_,
                     .url = url_,
                     .relative_path = file_.relative_path(),
@@ -379,13 +398,13 @@ class TransferLoop::Journey {
     }
     place_ = co_await means_.destination.place_for(key_, planned);
     if (place_->arrival != Arrival::AWAITED) {
-      co_return co_await arrive();
+      co_return Arrived{};
     }
     co_return std::nullopt;
   }
 
   /// `some` has come already. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
-  awaitable<bool> receive(http::Answer& answer, Portion portion, std::string some) {
+  awaitable<bool> receive(Answer& answer, Portion portion, std::string some) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
     rest_.clear();
@@ -400,6 +419,7 @@ class TransferLoop::Journey {
       rest_ = rest_.empty() ? std::move(some) : rest_ + some;
       some.clear();
       if (!is_small) {
+        const Counted writing(loop_.own_waits_);
         try {
           co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->write(bytes); });
         } catch (const fs::filesystem_error& error) {
@@ -427,9 +447,12 @@ class TransferLoop::Journey {
     throw TransientError("download.unexpected", {{"detail", "more bytes came than were announced"}});
   }
 
-  awaitable<std::string> next_piece(http::Answer& answer, std::optional<std::int64_t> total) const {
+  awaitable<std::string> next_piece(Answer& answer, std::optional<std::int64_t> total) const {
+    TransferGates::Silence silence(means_.gates, answer.slot);
     try {
-      co_return co_await answer.read();
+      std::string piece = co_await answer.read();
+      silence.end();
+      co_return piece;
     } catch (const http::Failure& failure) {
       if (total && failure.trouble() == http::Trouble::CUT_SHORT) {
         fail_truncated(*total);
@@ -450,11 +473,12 @@ class TransferLoop::Journey {
     observer_.stepped(true);
     const bool replaces = place_->trace.replaces;  // an older file, which goes only for one that stays
     if (replaces) {
+      const Counted finishing(loop_.own_waits_);
       co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->finish(bytes); });
     }
     std::optional<Abort> refusal = replaces ? co_await judge(place_->part) : std::nullopt;
-    while (!refusal && !co_await put_in_place()) {
-      co_await means_.destination.rename(key_, *place_);
+    if (!refusal) {
+      co_await put_in_place();
     }
     if (!replaces) {
       refusal = co_await judge(place_->target);
@@ -462,8 +486,11 @@ class TransferLoop::Journey {
     co_return refusal ? Ending(*std::move(refusal)) : Landed{place_->trace.name, false, place_->claim};
   }
 
-  awaitable<bool> put_in_place() {
-    return loop_.landings_.land(part_, std::exchange(rest_, {}), place_->trace.name, place_->target);
+  awaitable<void> put_in_place() {
+    const Counted landing(loop_.own_waits_);
+    while (!co_await loop_.landings_.land(part_, std::exchange(rest_, {}), place_->trace.name, place_->target)) {
+      co_await means_.destination.rename(key_, *place_);
+    }
   }
 
   /// The plug-in's last look. A file that it drops is gone when this returns.
@@ -472,7 +499,7 @@ class TransferLoop::Journey {
       co_return std::nullopt;
     }
     auto refusal = co_await ask_plugin(
-        &Hooks::on_body,
+        loop_.elsewhere_, &Hooks::on_body,
         BodyView{.key = key_, .url = file_.url(), .path = path, .size = received_, .known = file_.known});
     if (refusal) {
       co_await means_.pool.run([path = std::move(path)] { platform::remove_at(path); });
@@ -484,7 +511,8 @@ class TransferLoop::Journey {
   awaitable<void> wait_after(const TransientError& failure, std::int64_t attempt, bool is_last) {
     const RetryPolicy& retry = loop_.settings_.retry;
     const std::string host = host_to_ask(url_);
-    const RefusalVerdict verdict = co_await read(failure, attempt, is_last, host);
+    const auto status = to_integer(failure.params()["status"]);
+    const RefusalVerdict verdict = co_await read(failure, status, attempt, is_last, host);
     std::optional<double> asked = failure.retry_after();
     if (const auto* const hold = std::get_if<HoldHost>(&verdict)) {
       asked = hold->seconds;
@@ -497,26 +525,35 @@ class TransferLoop::Journey {
       means_.gates.tighten(host, 1, {});
     } else if (is_about_host) {
       means_.gates.back_off(host, *asked);
+      if (status == RATE_LIMITED) {
+        means_.gates.slow_down(host, start_);
+      }
     }
     if (is_over || std::holds_alternative<GiveUp>(verdict)) {
       JsonObject params{{"attempts", attempt}, {"url", url_}};
       params.update(failure.params());
       throw TransientError(failure.key(), std::move(params));
     }
-    const double delay = retry.delay_before(attempt + 1, asked);
-    if (!asked) {
-      co_await means_.clock.sleep(ClockSeconds(delay));
-      co_return;
+    co_await pause(host, retry.delay_before(attempt + 1, asked), asked.has_value(), status);
+  }
+
+  /// While a host is down or wants calm, each file that has failed holds up one behind it, so that few are tried in
+  /// vain. If the host serves others meanwhile, this file's trouble is its own, and it steps aside.
+  awaitable<void> pause(std::string host, double delay, bool is_named, std::optional<std::int64_t> status) {
+    const Counted waiting(loop_.own_waits_);
+    const ClockSeconds end = means_.clock.monotonic() + ClockSeconds(delay);
+    const auto shown = is_named ? means_.gates.resting(host, delay) : nullptr;
+    const bool is_about_host = status == RATE_LIMITED || status == UNAVAILABLE;
+    if (is_named || (!is_about_host && co_await means_.gates.answers_within(host, delay))) {
+      observer_.stepped(true);
     }
-    const auto shown = means_.gates.resting(host, delay);
-    observer_.stepped(true);
-    co_await means_.clock.sleep(ClockSeconds(delay));
+    co_await means_.clock.sleep(end - means_.clock.monotonic());
     observer_.stepped(false);
   }
 
   /// Only a refusal with a status is the site's own. Nobody has an opinion on a broken line.
-  awaitable<RefusalVerdict> read(const TransientError& failure, std::int64_t attempt, bool is_last, std::string host) {
-    const auto status = to_integer(failure.params()["status"]);
+  awaitable<RefusalVerdict> read(const TransientError& failure, std::optional<std::int64_t> status,
+                                 std::int64_t attempt, bool is_last, std::string host) {
     if (!status) {
       co_return RetryLater{failure.retry_after()};
     }
@@ -524,20 +561,21 @@ class TransferLoop::Journey {
     if (!loop_.hooks_->on_refusal) {
       co_return standard(facts);
     }
-    co_return co_await ask_plugin(&Hooks::on_refusal, RefusalView{.url = url_,
-                                                                  .status = facts.status,
-                                                                  .headers = failure.headers(),
-                                                                  .retry_after = facts.retry_after,
-                                                                  .attempt = attempt,
-                                                                  .last = is_last,
-                                                                  .answering = means_.gates.answering(host),
-                                                                  .key = key_,
-                                                                  .known = file_.known});
+    co_return co_await ask_plugin(loop_.elsewhere_, &Hooks::on_refusal,
+                                  RefusalView{.url = url_,
+                                              .status = facts.status,
+                                              .headers = failure.headers(),
+                                              .retry_after = facts.retry_after,
+                                              .attempt = attempt,
+                                              .last = is_last,
+                                              .answering = means_.gates.answering(host),
+                                              .key = key_,
+                                              .known = file_.known});
   }
 
   template <class Verdict, class View>
-  awaitable<Verdict> ask_plugin(std::function<Verdict(const View&)> Hooks::* hook, View view) {
-    const CountingGate::Place turn = co_await loop_.plugin_.enter();
+  awaitable<Verdict> ask_plugin(CountingGate& turns, std::function<Verdict(const View&)> Hooks::* hook, View view) {
+    const CountingGate::Place turn = co_await turns.enter();
     co_return co_await means_.pool.run(
         [hooks = loop_.hooks_, hook, view = std::move(view)] { return ((*hooks).*hook)(view); });
   }
@@ -558,6 +596,7 @@ class TransferLoop::Journey {
   std::shared_ptr<PartFile> part_;
   std::string rest_;  ///< bytes that have come and aren't written
   std::int64_t received_ = 0;
+  ClockSeconds start_;  ///< of the last attempt
 };
 
 awaitable<TransferLoop::Ending> TransferLoop::fetch(const Wanted& file, std::optional<Place> place, Observer observer) {

@@ -62,6 +62,10 @@ class TransferLoop {
   /// can't be written.
   awaitable<Ending> fetch(const Wanted& file, std::optional<Place> place, Observer observer);
 
+  /// Whether any file waits for a server, the disk or a certain time. All of these end by themselves; a plug-in's
+  /// decision may not.
+  bool is_at_work() const { return own_waits_ > 0 || means_.gates.is_waiting_out(); }
+
  private:
   class Journey;
 
@@ -70,7 +74,12 @@ class TransferLoop {
   const std::shared_ptr<const Hooks> hooks_;
   CountingGate landing_{MOST_LANDING};
   Landings landings_;
-  CountingGate plugin_{1};  ///< it decides one thing at a time
+  std::int64_t own_waits_ = 0;
+
+  // The plug-in decides one thing of each kind at a time. Answers that wait for the first kind hold places, and it may
+  // need one of those for the second.
+  CountingGate at_headers_{1};
+  CountingGate elsewhere_{1};
 };
 
 }  // namespace qv_sdk::transfer

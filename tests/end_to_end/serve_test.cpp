@@ -5,10 +5,12 @@
 #include <set>
 
 #include "qv_sdk/clock_scale.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
 #include "tests/end_to_end/with_workers.hpp"
+#include "tests/loopback_site.hpp"
 
 namespace qv_core::plugins {
 namespace {
@@ -460,6 +462,39 @@ TEST_F(Plugin, GivesAQuestionUpWhenItIsStoppedWhileNobodyWatches) {
     });
     EXPECT_THAT(rest.said, testing::AllOf(HasSubstr(outcome("stopped")), HasSubstr("'event': 'asked'")));
   });
+}
+
+TEST_F(Plugin, IsNotTakenToHangWhileItWaitsForWhatWillEnd) {
+  const std::string pump = "\n  import threading; from qv_sdk.transfer import Pump, Wanted";
+  const ipc::RpcHandler handler = [](std::string, JsonObject) -> awaitable<Json> { co_return JsonObject(); };
+  const auto has_ended_well = [&](TestPlugins::Plugin plugin) -> awaitable<void> {
+    WorkerHarness harness(plugin, {.rpc_handler = handler, .silence_timeout = 3.9s});
+    EXPECT_EQ((co_await run_through(harness, plugins.order())).result(), "completed");
+  };
+  fs::create_directories(plugins.order().destination_root);
+  run(
+      [&]() -> awaitable<void> {
+        const LoopbackSite slow([](LoopbackSite::Visit& visit) {
+          visit.wait(4500ms);
+          visit.answer("200 OK", "", "x");
+        });
+        std::vector<awaitable<void>> runs;
+        runs.push_back(has_ended_well(plugins.discovering(pump + R"(
+  with Pump(ctx) as pump: pump.submit(Wanted("file", ")" + slow.address() +
+                                                          R"(", "name"))
+)")));
+        runs.push_back(has_ended_well(plugins.discovering(pump + R"(
+  with Pump(ctx, connections=1) as pump:
+   place = pump.gates.slot("host")
+   threading.Timer(4.5, place.__exit__).start()
+   with pump.gates.slot("host"): pass
+)")));
+        runs.push_back(has_ended_well(plugins.discovering(R"(
+  try: ctx.ask_person({}, patience=4.5)
+  except NoAnswer: pass
+)")));
+        co_await loop::all(std::move(runs));
+      });
 }
 
 TEST_F(Plugin, FindsTheStartFrameInItsContextWhateverShapeThatHas) {

@@ -479,6 +479,120 @@ for n in range(20):
   EXPECT_GE(shown.size(), 4) << heard;
 }
 
+TEST_F(Transfers, ADeadHostHoldsUpNobodyElse) {
+  std::atomic<bool> is_dead = true;
+  const LoopbackSite dead(
+      [&](Visit& visit) {
+        while (is_dead) {
+          visit.wait(std::chrono::milliseconds(10));
+        }
+        visit.answer("200 OK", "", "x");
+      },
+      "127.0.0.2");
+  reply("/x", {plain("200 OK", "", "x")});
+  plan("all", fmt::format(R"(
+for n in range(10):
+ want(f"dead{{n}}", "{}")
+while pump.gates.snapshot().overall_active < 4:
+ time.sleep(0.01)
+for n in range(100):
+ want(f"x{{n}}", "{}")
+)",
+                          dead.address(), site.address("/x")));
+  start_core();
+  ask("PATCH /api/settings/core", R"({"values": {"max_downloads": 4}})");
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  const std::string id = project("all", "all");
+  start(id);
+  wait_until([&] { return site.requests().size() == 100; });
+  is_dead = false;
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_THAT(items(id), testing::Not(HasSubstr("failed")));
+}
+
+TEST_F(Transfers, ABrokenFileHoldsUpNoOtherOfItsHost) {
+  reply("/broken", {plain("500 Internal Server Error")});
+  reply("/x", {[](Visit& visit) {
+          visit.wait(std::chrono::milliseconds(40));
+          visit.answer("200 OK", "", "x");
+        }});
+  plan("all", fmt::format(R"(
+for n in range(11):
+ want(f"broken{{n}}", "{0}/broken")
+for n in range(60):
+ want(f"x{{n}}", "{0}/x")
+)",
+                          site.address("")));
+  start_core({"QV_TEST_CLOCK_SCALE=0.1"});
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  const std::vector<LoopbackSite::Request> requests = site.requests();
+  const auto is_good = [](const LoopbackSite::Request& request) { return request.target == "/x"; };
+  EXPECT_EQ(std::ranges::count_if(requests, is_good), 60);
+  const auto after_them = std::ranges::find_if(requests | std::views::reverse, is_good) - requests.rbegin();
+  EXPECT_GE(after_them, 11) << "each of the broken ones should still have had its longest wait before it";
+}
+
+TEST_F(Transfers, AHookMayUseTheNetworkOnceAFileIsThere) {
+  reply("/x", {whole('A')});
+  plan("all", fmt::format(R"--(
+import __main__
+def hasty(view):
+ try:
+  pump.gates.slot("127.0.0.1")
+ except RuntimeError as error:
+  return Download("told/" + view.key) if "on_headers can't wait" in str(error) else None
+def patient(view):
+ with pump.gates.slot("127.0.0.1"):
+  return Keep()
+__main__.hasty, __main__.patient = hasty, patient
+for n in range(40):
+ want(str(n), "{}", on_headers="hasty(view)", on_body="patient(view)")
+)--",
+                          site.address("/x")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(std::distance(fs::directory_iterator(file("all", "told")), {}), 40);
+}
+
+TEST_F(Transfers, APlaceThatNeverComesFreeIsGivenUpWithTheRun) {
+  const fs::path told = home.path() / "told";
+  plan("all", fmt::format(R"(
+import threading
+pump.gates.tighten("one.host", connections=1)
+held = pump.gates.slot("one.host")
+if os.fork() == 0:
+ pump.gates.slot("another.host")
+said = [str(os.wait()[1])]
+def wait_for_place():
+ try:
+  pump.gates.slot("one.host")
+ except BaseException as error:
+  said.append(type(error).__name__)
+waiting = [threading.Thread(target=wait_for_place) for _ in range(10)]
+for thread in waiting: thread.start()
+ctx.log("waiting")
+for thread in waiting: thread.join()
+open("{}", "w").write(" ".join(said))
+ctx.raise_if_stopping()
+)",
+                          told.string()));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  wait_until([&] { return journal(id).find("waiting") != std::string::npos; });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  std::string expected = "256";
+  for (int i = 0; i < 10; ++i) {
+    expected += " Stopped";
+  }
+  EXPECT_EQ(qv_sdk::read_file(told), expected);
+}
+
 TEST_F(Transfers, KeepLoginsFromOtherSites) {
   const std::string certificate = write_certificate(home.path() / "trusted.pem");
   const auto answering = [this](Visit& visit) { answer(visit); };

@@ -126,6 +126,76 @@ TEST_F(Gates, NarrowABucketForGoodWhateverPausesDo) {
   EXPECT_EQ(after(100), "a at 60; b at 61.5; c at 70; ");
 }
 
+TEST_F(Gates, LendThePlacesOfSilentServersAndTakeThemBackWhenThoseAnswer) {
+  gates.retune(2, 2);
+  const auto waiting = [this](std::string host, double silence) -> awaitable<void> {
+    TransferGates::Slot slot = co_await gates.slot(host);
+    TransferGates::Silence waited(gates, slot);
+    co_await clock.sleep(ClockSeconds(silence));
+    waited.end();
+    EXPECT_TRUE(slot.overall);
+    co_await clock.sleep(ClockSeconds(10));
+  };
+  const auto looking_after = [this](double seconds) {
+    clock.advance(seconds);
+    gates.lend_places();
+    return after(0);
+  };
+  files.start(waiting("dead.host", 20));
+  files.start(waiting("dead.host", 8));
+  clock.advance(0);
+  fetch("alive", "else.where", 100);
+  fetch("behind", "else.where", 7);
+  EXPECT_EQ(looking_after(4.9), "");
+  EXPECT_EQ(looking_after(0.1), "alive at 5; behind at 5; ");
+  files.start(waiting("dead.host", 3));
+  EXPECT_EQ(looking_after(3.5), "");
+  EXPECT_EQ(gates.snapshot().overall_active, 3) << "one is back, above the limit";
+  fetch("last", "third.host");
+  EXPECT_EQ(looking_after(9), "") << "three are still in, and one more than allowed";
+  EXPECT_EQ(after(2), "last at 18; ");
+}
+
+TEST_F(Gates, LearnTheIntervalOfAHostThatRefusesTooMany) {
+  const auto interval_after = [this](double seconds) {
+    clock.advance(seconds);
+    return gates.limits_for("1.pics").min_interval;
+  };
+  const auto refuse = [this](double asked_before) {
+    gates.slow_down("1.pics", clock.monotonic() - ClockSeconds(asked_before));
+    return gates.limits_for("2.pics").min_interval;
+  };
+  EXPECT_EQ(refuse(0.1), 0) << "once may be bad luck";
+  clock.advance(60);
+  EXPECT_EQ(refuse(0.1), 0.05);
+  EXPECT_EQ(refuse(0.1), 0.05) << "which was under way at the same time";
+  for (const double doubled : {0.1, 0.2, 0.4, 0.8, 1.0, 1.0}) {
+    clock.advance(60);
+    EXPECT_EQ(refuse(0.1), doubled);
+  }
+  for (const char* file : {"a", "b", "c"}) {
+    fetch(file, "1.pics", 0);
+  }
+  EXPECT_EQ(after(5), "a at 420; b at 421; c at 422; ");
+  EXPECT_EQ(interval_after(590), 1.0);
+  EXPECT_EQ(interval_after(10), 0.5);
+  EXPECT_EQ(interval_after(3000), 0);
+}
+
+TEST_F(Gates, TellWhetherAHostAnswersSomebodyElse) {
+  const auto watching = [this](std::string host) -> awaitable<void> {
+    const bool has_answered = co_await gates.answers_within(host, 30);
+    story += fmt::format("{} {} at {}; ", host, has_answered ? "answers" : "is down", clock.monotonic().count());
+  };
+  gates.answered("1.pics");
+  files.start(watching("1.pics"));
+  files.start(watching("else.where"));
+  EXPECT_EQ(after(10), "");
+  gates.answered("2.pics");
+  EXPECT_EQ(after(0), "1.pics answers at 10; ");
+  EXPECT_EQ(after(50), "else.where is down at 30; ");
+}
+
 TEST_F(Gates, MergeTwoRulesForAMaskIntoTheMorePoliteOne) {
   const struct {
     HostRule known, declared, merged;

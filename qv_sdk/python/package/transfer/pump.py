@@ -37,8 +37,10 @@ class Pump:
     on_refusal: takes a `qv_sdk.refusals.RefusalView` and answers with a verdict, or None for the usual one
     connections: how many files may come at once from all hosts; without it, as many as the person has set
 
-    These functions run on other threads than yours, but never two at the same time. One that fails or answers with
-    anything else decides nothing: the file is fetched and kept.
+    These functions run on other threads than yours. `on_headers` is never called twice at the same time, nor are the
+    other two, but one of those may run beside it. One that fails or answers with anything else decides nothing: the
+    file is fetched and kept. While `on_headers` decides, the server waits, so it can't use the network itself. The
+    others may, and one that takes minutes calls `ctx.tick()` now and then, or the run is taken to hang.
     """
 
     def __init__(
