@@ -142,6 +142,45 @@ void measure_waiting_files(benchmark::State& state) {
   }
 }
 
+/// How long 3,000 small files take from one host, alone and behind those of three others that never answer.
+void measure_silent_hosts(benchmark::State& state) {
+  constexpr std::int64_t COUNT = 3000;
+  const Nginx server;
+  const std::string good = server.files_of(1000, false);
+  const auto fetch_beside = [&](const std::vector<std::string>& silent) {
+    Site site(fmt::format(R"(
+  import os, time
+  from qv_sdk.transfer import Pump, Wanted
+  try:
+   with Pump(ctx) as pump:
+    def want(address, count):
+     for n in range(count):
+      url = f"{{address}}/{{n}}"
+      pump.submit(Wanted(key=url, url=url, relative_path=url.split("/", 2)[2]))
+    for address in [{0}]: want(address, 50)
+    want("{1}", {2})
+    folder = ctx.destination_root / "{1}".split("/", 2)[2]
+    while not folder.exists() or sum(not name.endswith(".part") for name in os.listdir(folder)) < {2}: time.sleep(0.01)
+    raise Stopped
+  except Stopped:
+   pass)",
+                          fmt::join(silent, ", "), good, COUNT),
+              MEMORY);
+    return site.run();
+  };
+  const auto never = [](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); };
+  const LoopbackSite sites[] = {LoopbackSite(never, "127.0.0.2"), LoopbackSite(never, "127.0.0.3"),
+                                LoopbackSite(never, "127.0.0.4")};
+  for (auto _ : state) {
+    std::vector<std::string> addresses;
+    for (const LoopbackSite& site : sites) {
+      addresses.push_back(fmt::format("'{}'", site.address("")));
+    }
+    state.counters["alone_s"] = fetch_beside({});
+    state.SetIterationTime(fetch_beside(addresses));
+  }
+}
+
 /// An error that left the program would leave nginx and gigabytes of files behind.
 void guarded(benchmark::State& state, const auto& work) {
   try {
@@ -160,6 +199,9 @@ void one_file(benchmark::State& state, std::int64_t size, bool with_tls) {
 void waiting_files(benchmark::State& state) {
   guarded(state, [&] { measure_waiting_files(state); });
 }
+void beside_silent_hosts(benchmark::State& state) {
+  guarded(state, [&] { measure_silent_hosts(state); });
+}
 
 BENCHMARK_CAPTURE(ten_thousand_files, plain, false, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(ten_thousand_files, tls, true, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
@@ -168,5 +210,6 @@ BENCHMARK_CAPTURE(one_file, 200_mb, 200'000'000, false)->Iterations(1)->UseManua
 BENCHMARK_CAPTURE(one_file, 2_gb, 2'000'000'000, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(one_file, 2_gb_tls, 2'000'000'000, true)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK(waiting_files)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(beside_silent_hosts)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 
 }  // namespace
