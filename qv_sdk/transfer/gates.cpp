@@ -121,7 +121,7 @@ struct TransferGates::Bucket {
   ClockSeconds paused_until = LONG_AGO;
   ClockSeconds last_start = LONG_AGO;
   ClockSeconds last_answer = LONG_AGO;
-  std::int64_t answers = 0;
+  ClockSeconds last_answered_start = LONG_AGO;
   loop::Condition answered{};
   bool is_silent = false;  ///< a request has waited for long, and none was answered since
   LearnedPace pace{};
@@ -259,10 +259,10 @@ void TransferGates::slow_down(std::string_view host, ClockSeconds start) {
   bucket.pace.refused(start, clock_.monotonic());
 }
 
-void TransferGates::answered(std::string_view host) {
+void TransferGates::answered(std::string_view host, ClockSeconds start) {
   Bucket& bucket = bucket_of(host);
   bucket.last_answer = clock_.monotonic();
-  ++bucket.answers;
+  bucket.last_answered_start = std::max(bucket.last_answered_start, start);
   bucket.answered.notify();
 }
 
@@ -274,7 +274,8 @@ bool TransferGates::answering(std::string_view host) const {
 
 awaitable<bool> TransferGates::answers_within(std::string host, double seconds) {
   Bucket& bucket = bucket_of(host);
-  co_return co_await bucket.answered.wait([&, before = bucket.answers] { return bucket.answers > before; }, clock_,
+  const ClockSeconds now = clock_.monotonic();
+  co_return co_await bucket.answered.wait([&] { return bucket.last_answered_start > now; }, clock_,
                                           ClockSeconds(seconds));
 }
 

@@ -163,10 +163,12 @@ class TransferGates {
   using Rest = std::shared_ptr<const ClockSeconds>;
   [[nodiscard]] Rest resting(std::string_view host, double seconds);
 
-  void answered(std::string_view host);
+  /// The host has answered a request that had begun at `start`.
+  void answered(std::string_view host, ClockSeconds start);
   bool answering(std::string_view host) const;
 
-  /// Waits until the host has answered another request. Returns whether it has within so many seconds.
+  /// Waits until the host has answered a request that began after this call. Returns whether it has within so many
+  /// seconds.
   awaitable<bool> answers_within(std::string host, double seconds);
 
   GateSnapshot snapshot() const;

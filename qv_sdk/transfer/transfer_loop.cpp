@@ -107,6 +107,7 @@ class TransferLoop::Journey {
 
   using Outcome = std::variant<Received, Moved, Refused, Arrived, Ending>;
 
+  /// An answer with the places that its request holds.
   struct Answer : http::Answer {
     Answer(http::Answer answer, TransferGates::Slot& its_slot) : http::Answer(std::move(answer)), slot(its_slot) {}
 
@@ -182,7 +183,7 @@ class TransferLoop::Journey {
     Answer answer(co_await open(slot, kept), slot);
     Outcome outcome = co_await take(answer, kept);
     co_await answer.skip_rest();
-    means_.gates.answered(host);
+    means_.gates.answered(host, start_);
     co_return std::move(outcome);
   }
 

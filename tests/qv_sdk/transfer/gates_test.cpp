@@ -187,11 +187,12 @@ TEST_F(Gates, TellWhetherAHostAnswersSomebodyElse) {
     const bool has_answered = co_await gates.answers_within(host, 30);
     story += fmt::format("{} {} at {}; ", host, has_answered ? "answers" : "is down", clock.monotonic().count());
   };
-  gates.answered("1.pics");
   files.start(watching("1.pics"));
   files.start(watching("else.where"));
   EXPECT_EQ(after(10), "");
-  gates.answered("2.pics");
+  gates.answered("2.pics", ClockSeconds(0));
+  EXPECT_EQ(after(0), "") << "that one may have begun before the host went down";
+  gates.answered("2.pics", ClockSeconds(9));
   EXPECT_EQ(after(0), "1.pics answers at 10; ");
   EXPECT_EQ(after(50), "else.where is down at 30; ");
 }
@@ -233,7 +234,7 @@ TEST_F(Gates, TellWhyNothingMoves) {
 
 TEST_F(Gates, RememberForAMinuteThatAHostHasAnswered) {
   EXPECT_FALSE(gates.answering("1.pics"));
-  gates.answered("1.pics");
+  gates.answered("1.pics", clock.monotonic());
   clock.advance(59.5);
   EXPECT_TRUE(gates.answering("2.pics"));
   clock.advance(0.5);
