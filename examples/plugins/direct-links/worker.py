@@ -4,6 +4,8 @@ import re
 from urllib.parse import unquote
 
 from qv_sdk import Plugin, Probe, Verdict, headers, patterns, serve
+from qv_sdk.domains import host_of
+from qv_sdk.paths import WINDOWS_DEVICE_NAMES
 from qv_sdk.transfer import Pump, Wanted
 
 
@@ -19,13 +21,16 @@ class DirectLinks(Plugin):
 
 
 def file_name(url):
-    """The last step of the address, or its host, without what some systems don't allow in a name."""
-    last_step = re.split("[?#]", url)[0].rstrip("/").split("/")[-1]
-    return re.sub(r'[\0-\x1f\\/:*?"<>|]', "_", unquote(last_step)).rstrip(". ") or "file"
+    """The last step of the address, or its host, in a form that every system allows as a name."""
+    steps = re.split("[?#]", url)[0].rstrip("/").split("/")
+    last_step = unquote(steps[-1]) if len(steps) > 3 else host_of(url) or ""
+    name = re.sub(r'[\0-\x1f\\/:*?"<>|]', "_", last_step).strip().rstrip(". ") or "file"
+    return "_" + name if name.split(".")[0].strip().upper() in WINDOWS_DEVICE_NAMES else name
 
 
 def add_extension(answer):
-    return headers.Download(headers.named_by_type(answer.relative_path, answer.content_type))
+    disposition = answer.headers.get("content-disposition", "")
+    return headers.Download(headers.named_by_type(answer.relative_path, answer.content_type, disposition))
 
 
 if __name__ == "__main__":
