@@ -96,9 +96,10 @@ std::string journal(const std::string& key, const std::string& params = "{}") {
 
 /// `before` are the records that came before it.
 std::string crash(const std::string& error, const std::string& detail, const std::string& before = "") {
-  const std::string params = fmt::format("{{'error': '{}', 'detail': {}}}", error, detail);
-  return journal("plugin.crashed", params) + before +
-         "{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', 'params': " + params + "}\n";
+  return before + fmt::format(
+                      "{{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', "
+                      "'params': {{'error': '{}', 'detail': {}}}}}\n",
+                      error, detail);
 }
 
 TEST_F(Plugin, OfAFewLinesRunsFromItsHandshakeToItsEnd) {

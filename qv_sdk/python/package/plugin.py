@@ -153,11 +153,9 @@ def _run(plugin, command, runtime):
         if not context.finished:
             context.finish(Result.STOPPED)
     except Exception as error:
-        # Whatever the plug-in has said before: the core goes by the last outcome.
+        # Whatever the plug-in has said before: the core goes by the last outcome, and writes it in the journal.
         _report(error)
-        params = {"error": type(error).__name__, "detail": _detail_of(error)}
-        context.log(CRASH_KEY, params)
-        context.finish(Result.FAILED, error_key=CRASH_KEY, **params)
+        context.finish(Result.FAILED, error_key=CRASH_KEY, error=type(error).__name__, detail=_detail_of(error))
     finally:
         try:
             ticker.stop()
