@@ -9,6 +9,7 @@
 #include <string>
 
 #include "qv_core/platform/process.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -73,7 +74,7 @@ std::string text_of(const qv_sdk::LogLine& line) {
   const auto second = floor<seconds>(now);
   return fmt::format("{:%Y-%m-%d %H:%M:%S},{:03} {} {} [{}] {}\n", fmt::localtime(system_clock::to_time_t(second)),
                      (now - second).count(), std::ranges::find(LEVELS, line.level, &Level::second)->first, line.logger,
-                     line.run_id.empty() ? NO_RUN : line.run_id, with_escapes(line.message));
+                     line.run_id.empty() ? NO_RUN : line.run_id, with_escapes(hide_logins(line.message)));
 }
 
 class RotatingFile {

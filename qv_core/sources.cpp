@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qv_sdk/domains.hpp"
+#include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
@@ -45,6 +46,30 @@ bool begins_with_host(std::string_view typed) {
          (!has_port || (!port.empty() && consists_of(port, text::is_decimal)));
 }
 
+/// How much of `rest`, which is what follows the slashes of an address, is a login with its "@".
+///
+/// A "/", "#" or blank in a password should be encoded. If it isn't, the beginning of the password stands where a port
+/// would, and the address fails: it is the very one that a journal tells of.
+std::size_t login_size(std::string_view rest) {
+  const std::string_view authority = text::before_first(rest, "/?# \t\r\n\"<>");
+  std::string_view port = text::after_last(authority, "]");
+  text::cut_off(port, ":");
+  const std::string_view number = text::trim_end(port, ".,:;')");  // it may end a part of a sentence
+  const bool is_sound = text::contains(authority, "@") || number.empty() || text::is_digits(number);
+  return is_sound ? authority.rfind('@') + 1 : text::before_first(rest, "\r\n\"<>").find('@') + 1;
+}
+
+text::Json without_logins(const text::Json& value) {
+  if (const auto* const line = value.get_if<std::string>()) {
+    return hide_logins(*line);
+  }
+  if (const auto* const members = value.get_if<text::JsonObject>()) {
+    return hide_logins(*members);
+  }
+  const auto* const elements = value.get_if<text::JsonArray>();
+  return elements == nullptr ? value : text::array_of(*elements, without_logins);
+}
+
 }  // namespace
 
 std::string with_scheme(std::string_view typed) {
@@ -62,9 +87,28 @@ std::size_t host_begin(std::string_view address) {
 
 std::string without_login(std::string address) {
   const std::size_t begin = host_begin(address);
-  const std::string_view authority = text::before_first(std::string_view(address).substr(begin), "/?#");
-  address.erase(begin, authority.rfind('@') + 1);
+  address.erase(begin, login_size(std::string_view(address).substr(begin)));
   return address;
+}
+
+std::string hide_logins(std::string_view line) {
+  std::string shown;
+  for (std::size_t colon = 0; (colon = line.find(':')) != std::string_view::npos;) {
+    std::size_t scheme = colon;
+    while (scheme > 0 && text::is_letter(line[scheme - 1])) {
+      --scheme;
+    }
+    const std::size_t host = host_begin(line.substr(scheme));  // 0 where that is no address
+    const std::size_t end = host == 0 ? colon + 1 : scheme + host;
+    shown += line.substr(0, end);
+    line.remove_prefix(end);
+    line.remove_prefix(host == 0 ? 0 : login_size(line));
+  }
+  return shown.append(line);
+}
+
+text::JsonObject hide_logins(const text::JsonObject& params) {
+  return text::object_of(params, [](const auto& /*name*/, const text::Json& value) { return without_logins(value); });
 }
 
 std::string host_in(std::string_view address) { return qv_sdk::host_of(address).value_or("an address without a host"); }

@@ -4,6 +4,7 @@
 
 #include "qv_core/agent/state.hpp"
 #include "qv_core/isotime.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -26,7 +27,7 @@ text::Json in_short(const text::Json& value) {
 }
 
 std::optional<std::string> in_short(const std::optional<std::string>& words) {
-  return words ? std::optional<std::string>(text::cut(*words, LONGEST_PARAMETER)) : std::nullopt;
+  return words ? std::optional<std::string>(text::cut(hide_logins(*words), LONGEST_PARAMETER)) : std::nullopt;
 }
 
 StoredRow stored(const Row& row) {
@@ -48,8 +49,8 @@ StoredRow stored(const Row& row) {
 }  // namespace
 
 std::int64_t AgentActivity::add(const ActivityRow& row) {
-  const auto params =
-      text::object_of(row.line_params, [](const auto& /*name*/, const text::Json& value) { return in_short(value); });
+  const auto params = text::object_of(hide_logins(row.line_params),
+                                      [](const auto& /*name*/, const text::Json& value) { return in_short(value); });
   db_.execute(
       "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
       "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",

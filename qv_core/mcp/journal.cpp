@@ -1,6 +1,7 @@
 #include "qv_core/mcp/journal.hpp"
 
 #include "qv_core/isotime.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_writer.hpp"
@@ -61,7 +62,7 @@ CoreTool DevJournal::tool() const {
 
 void DevJournal::append(const std::string& name, const std::string& at, const JsonObject& members) const {
   JsonObject line{{"at", at}};
-  line.update(members);
+  line.update(hide_logins(members));
   try {
     std::filesystem::create_directories(folder_);  // each time, since people clear it out while the core runs
     File(folder_ / name, File::Use::APPEND).write(write_any_json(line, text::SPACED) + '\n');

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qv_core/isotime.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_core/storage/stored_json.hpp"
 
 namespace qv_core::run {
@@ -12,7 +13,7 @@ using qv_sdk::text::JsonObject;
 
 void Journal::write(std::string_view key, const JsonObject& params, std::optional<std::string_view> category) {
   db_.execute("INSERT INTO journal (at, category, key, params) VALUES (?,?,?,?)", iso_now_to_the_millisecond(),
-              category, key, storage::stored_text(params));
+              category, key, storage::stored_text(hide_logins(params)));
 }
 
 std::int64_t Journal::trim(std::int64_t limit) {

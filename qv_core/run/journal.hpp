@@ -15,6 +15,7 @@ class Journal {
  public:
   explicit Journal(storage::Database& project_db) : db_(project_db) {}
 
+  /// The line is kept without the logins that addresses in `params` may have.
   void write(std::string_view key, const qv_sdk::text::JsonObject& params = {},
              std::optional<std::string_view> category = {});
 

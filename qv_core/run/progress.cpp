@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "qv_core/sources.hpp"
+
 namespace qv_core::run {
 
 using namespace qv_sdk::text;
@@ -10,7 +12,7 @@ void Progress::take(qv_sdk::Message frame) {
   rows_.clear();
   for (JsonObject& row : objects_in(frame.take("rows"))) {
     row.set("source", "plugin");  // whatever it says: no plug-in's row passes for one of the core's
-    rows_.emplace_back(std::move(row));
+    rows_.emplace_back(hide_logins(row));
   }
   waiting_ = array_of(objects_in(frame.take("waiting")));
 

@@ -10,6 +10,7 @@
 #include "qv_core/isotime.hpp"
 #include "qv_core/run/groups.hpp"
 #include "qv_core/run/item_meta.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/paths.hpp"
@@ -121,7 +122,8 @@ std::string name_of(const Row& row, std::string_view key) {
     }
   }
   const auto url = row.get<std::optional<std::string_view>>("url").value_or("");
-  const std::string_view name = after_last(before_first(url.empty() ? key : url, "?"), "/");
+  const std::string address = hide_logins(url.empty() ? key : url);  // a bare host is the name, with all before it
+  const std::string_view name = after_last(before_first(address, "?"), "/");
   return std::string(name.empty() ? key : name);
 }
 

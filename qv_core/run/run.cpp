@@ -9,6 +9,7 @@
 #include "qv_core/plugins/requirements.hpp"
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
+#include "qv_core/sources.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
@@ -499,7 +500,9 @@ RunStatus Run::status() const {
   if (ending_) {
     status.result = ending_->result;
     status.error_key = ending_->error_key;
-    status.error_params = ending_->error_params;
+    if (ending_->error_params) {
+      status.error_params = hide_logins(*ending_->error_params);
+    }
   }
   progress_.describe(status);
   return status;

@@ -639,6 +639,30 @@ TEST_F(Transfers, KeepLoginsFromOtherSites) {
   }
 }
 
+TEST_F(Transfers, AreToldOfWithoutTheLoginsInTheirAddresses) {
+  const std::string host = site.address("").substr(7);
+  const std::string url = "http://anna:secret@" + host;
+  const std::string shown = "http://" + host;
+  plan("gone", fmt::format("want('a', '{0}', key='{0}')", url));
+  plan("crash", fmt::format("print('{0}')\nraise ValueError('{0}')", url));
+  start_core();
+  const std::string gone = project("gone", "gone");
+  start(gone);
+  EXPECT_EQ(end_of(gone), "completed None");
+  EXPECT_EQ(
+      journal(gone),
+      fmt::format("download.http_status {{'key': '{0}', 'name': '{1}', 'url': '{0}', 'status': 404}}\n", shown, host));
+  EXPECT_THAT(items(gone), HasSubstr(url));  // or the next run would take it for another file
+
+  const std::string crash = project("crash", "crash");
+  start(crash);
+  EXPECT_EQ(end_of(crash), "failed plugin.crashed");
+  const std::string why = fmt::format("{{'error': 'ValueError', 'detail': '{}'}}", shown);
+  EXPECT_EQ(journal(crash), "plugin.crashed " + why + "\n");
+  EXPECT_EQ(repr(ask("GET /api/projects/" + crash)["run"]["error_params"]), why);
+  EXPECT_THAT(core->log(), testing::AllOf(HasSubstr("ValueError: " + shown), Not(HasSubstr("secret"))));
+}
+
 TEST_F(Transfers, TreatAFileThatHasTheNameAsThePersonHasChosen) {
   const std::string lately = "Last-Modified: Fri, 04 Jan 2075 00:00:00 GMT\r\n";
   reply("/new", {whole('A')});

@@ -69,6 +69,26 @@ TEST(Sources, AreShownWithoutTheLoginInThem) {
   }
 }
 
+TEST(Sources, AreShownWithoutTheirLoginsWhereverALineNamesThem) {
+  const std::string cases[][2] = {
+      {"https://anna:secret@site.example/a@b", "https://site.example/a@b"},
+      {"ftp://anna@a.example, 'HTTP:/b:c@b.example' and me@c.example",
+       "ftp://a.example, 'HTTP:/b.example' and me@c.example"},
+      {R"({"u":"http://site.example","of":"me@site.example"})",
+       R"({"u":"http://site.example","of":"me@site.example"})"},
+      {"http://site.example/?of=https://a:b@c.example", "http://site.example/?of=https://c.example"},
+      // What isn't encoded there ends the host for every reader of addresses.
+      {"https://anna:se/cr#t@site.example/a@b", "https://site.example/a@b"},
+      {"https://anna:my secret@site.example", "https://site.example"},
+      {"(http://[::1]:8080) and http://site.example:80: refused, ask a@b",
+       "(http://[::1]:8080) and http://site.example:80: refused, ask a@b"},
+      {"photo@2x.png:a@b at 10:00", "photo@2x.png:a@b at 10:00"},
+  };
+  for (const auto& [line, shown] : cases) {
+    EXPECT_EQ(hide_logins(line), shown);
+  }
+}
+
 class Projects : public testing::Test {
  protected:
   Project create(NewProject project) {

@@ -58,6 +58,7 @@ TEST(Render, AsksThePlugInAndTheSdkDownToEnglishBeforeTheCore) {
   for (const auto& [manifest, key, locale, expected] : cases) {
     EXPECT_EQ(render(manifest, key, {{"seconds", 30}}, locale), expected);
   }
+  EXPECT_EQ(render(nullptr, "agent.identify", {{"url", "http://anna:secret@a.b"}}), "Asked who takes http://a.b");
 }
 
 }  // namespace
