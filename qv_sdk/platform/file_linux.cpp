@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 
@@ -13,8 +14,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
+/// A time that 64 bits of nanoseconds don't hold becomes the nearest second that they do: they end in 2262.
 File::Status read_status(const struct stat& found) {
-  const auto since_epoch = std::chrono::seconds(found.st_mtim.tv_sec) + std::chrono::nanoseconds(found.st_mtim.tv_nsec);
+  using namespace std::chrono;
+  constexpr seconds LAST = floor<seconds>(nanoseconds::max()) - seconds(1);
+  const auto since_epoch = std::clamp(seconds(found.st_mtim.tv_sec), -LAST, LAST) + nanoseconds(found.st_mtim.tv_nsec);
   return {S_ISREG(found.st_mode), static_cast<std::uint64_t>(found.st_size),
           decltype(File::Status::modified)(since_epoch)};
 }

@@ -67,8 +67,8 @@ bool is_still(const Version& version, const http::Headers& headers, const Conten
 bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
                   const platform::File::Status& ours) {
   const auto modified = date_in(headers, "last-modified");
-  return (modified || length) && (!modified || *modified <= ours.modified) &&
-         (!length || std::cmp_equal(*length, ours.size));
+  const auto written = std::chrono::floor<text::Instant::duration>(ours.modified);  // nanoseconds would end in 2262
+  return (modified || length) && (!modified || *modified <= written) && (!length || std::cmp_equal(*length, ours.size));
 }
 
 }  // namespace qv_sdk::transfer

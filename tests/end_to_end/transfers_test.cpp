@@ -1,7 +1,9 @@
 // Files as a plug-in has them fetched: from web sites on loopback into a project's folder, in the real program.
 
+#include <fcntl.h>
 #include <fmt/core.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <csignal>
@@ -664,7 +666,9 @@ TEST_F(Transfers, AreToldOfWithoutTheLoginsInTheirAddresses) {
 }
 
 TEST_F(Transfers, TreatAFileThatHasTheNameAsThePersonHasChosen) {
-  const std::string lately = "Last-Modified: Fri, 04 Jan 2075 00:00:00 GMT\r\n";
+  // 64 bits of nanoseconds hold neither this date nor that of the file that stays the same.
+  const std::string lately = "Last-Modified: Fri, 04 Jan 2375 00:00:00 GMT\r\n";
+  const timespec later[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, {.tv_sec = 12'800'000'000, .tv_nsec = 0}};
   reply("/new", {whole('A')});
   reply("/same", {plain("200 OK", "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n", "new")});
   reply("/edited", {plain("200 OK", lately, "new")});
@@ -697,6 +701,7 @@ want("folder", "{0}/new")
     for (const char* name : {"photo.jpg", "same", "edited", "dropped", "gone", "cut"}) {
       home.write(file(choice, name), "old");
     }
+    ASSERT_EQ(utimensat(AT_FDCWD, file(choice, "same").c_str(), later, 0), 0);
     home.write(file(choice, "begun.part"), "theirs");
     fs::create_directories(file(choice, "folder"));
     const std::string id = project(choice, "all", fmt::format(R"({{"on_existing": "{}"}})", choice));
