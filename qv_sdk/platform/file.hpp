@@ -46,6 +46,9 @@ class File {
   /// Waits until what was written is on the disk.
   void flush();
 
+  /// The system's, for the rest of this folder.
+  int number() const { return descriptor_.number(); }
+
  private:
   friend class Folder;  // which opens files by their names in there
   File(int folder, const std::filesystem::path& name, std::filesystem::path path, Use use, int more_flags);

@@ -24,8 +24,9 @@ class Folder {
   /// The folder that a file lies in.
   static Folder of(const std::filesystem::path& file) { return Folder(file.parent_path()); }
 
-  /// Opens a folder below `root` and makes what is missing on the way there, all of which is on the disk when this
-  /// returns. `root` itself must exist: a disk that was unplugged must not be made anew in the folder it was seen in.
+  /// Opens a folder below `root` and makes what is missing on the way there. A new folder is a name in the one above
+  /// it, which is to be flushed like any other. `root` itself must exist: a disk that was unplugged must not be made
+  /// anew in the folder it was seen in.
   static Folder make(const std::filesystem::path& root, const std::filesystem::path& path);
 
   const std::filesystem::path& path() const { return path_; }

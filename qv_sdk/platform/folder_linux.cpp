@@ -41,8 +41,8 @@ Folder Folder::make(const fs::path& root, const fs::path& path) {
   }
   Folder folder(root);
   for (const fs::path& name : below) {
-    if (name != "." && mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS) == 0) {
-      folder.flush();
+    if (name != ".") {
+      mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS);
     }
     folder = folder.enter(name);
   }
@@ -116,7 +116,7 @@ bool Folder::move(const fs::path& name, const Folder& to, const fs::path& target
 void Folder::flush() const {
   const Descriptor readable(openat(place_.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   while (readable && fsync(readable.number()) != 0) {
-    if (errno == EIO || errno == ENOSPC || errno == EDQUOT) {
+    if (errno == EIO || errno == EROFS || errno == ENOSPC || errno == EDQUOT) {
       fail("cannot flush", "");
     }
     if (errno != EINTR) {

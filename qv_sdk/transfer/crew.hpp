@@ -24,8 +24,8 @@ namespace qv_sdk::transfer {
 /// few more than may be fetched at once, and the gates do the rest.
 class Crew {
  public:
-  /// Files of one bucket that may wait aside, for a time that their host has named.
-  static constexpr std::int64_t MOST_ASIDE = 64;
+  /// Files of one bucket that may wait aside, for the disk or for a time that their host has named.
+  static constexpr std::int64_t MOST_ASIDE = TransferLoop::MOST_LANDING;
 
   struct Services {
     std::shared_ptr<RunContext> context;

@@ -1,15 +1,64 @@
 #include "qv_sdk/transfer/landings.hpp"
 
+#include <algorithm>
 #include <exception>
+#include <functional>
+#include <list>
 #include <map>
+#include <set>
 #include <utility>
 
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
 
+namespace fs = std::filesystem;
+using platform::File;
+using platform::Folder;
+
 constexpr std::chrono::milliseconds MOMENT(1);
+
+/// The folders in which a landing may have left a new name: the file's own, and those above it up to the destination,
+/// since any of them may have been made for it. Nothing is made where a link leads out of there.
+std::vector<fs::path> changed_folders(const fs::path& target, const fs::path& name) {
+  std::vector<fs::path> folders{target.parent_path()};
+  for (fs::path made = name.parent_path(); !made.empty() && made.filename() == folders.back().filename();
+       made = made.parent_path()) {
+    folders.push_back(folders.back().parent_path());
+  }
+  return folders;
+}
+
+/// Whether one wait for the disk was enough for all of them.
+bool are_flushed_together(const std::set<fs::path>& folders) {
+  std::list<File> opened;
+  std::vector<const File*> pointers;
+  try {
+    for (const fs::path& folder : folders) {
+      pointers.push_back(&opened.emplace_back(Folder(folder).open(".", File::Use::READ)));
+    }
+  } catch (const fs::filesystem_error&) {
+    return false;
+  }
+  return std::ranges::all_of(platform::flush_together(pointers), std::identity());
+}
+
+/// Returns what has failed, by folder.
+std::map<fs::path, std::exception_ptr> flush(const std::set<fs::path>& folders) {
+  std::map<fs::path, std::exception_ptr> failures;
+  if (!are_flushed_together(folders)) {
+    for (const fs::path& folder : folders) {
+      try {
+        Folder(folder).flush();
+      } catch (const fs::filesystem_error&) {
+        failures.emplace(folder, std::current_exception());
+      }
+    }
+  }
+  return failures;
+}
 
 }  // namespace
 
@@ -39,6 +88,7 @@ awaitable<bool> Landings::land(std::shared_ptr<PartFile> file, std::string bytes
   const bool is_large = file->begun().has_value();  // it may take seconds, for which no other has to wait
   const auto landing = std::make_shared<Landing>(std::move(file), std::move(bytes), std::move(name), std::move(target));
   if (is_large) {
+    const CountingGate::Place place = co_await alone_.enter();
     co_await pool_.run([landing] { carry_out({landing}); });
   } else {
     co_await land_together(landing);
@@ -70,13 +120,16 @@ void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) 
   for (const auto& landing : landings) {
     landing->attempt([&] { landing->file->announce(); });
   }
+  std::vector<PartFile*> written;
   for (const auto& landing : landings) {
     landing->attempt([&] {
       if (!landing->file->begun()) {
         landing->file->write(std::exchange(landing->bytes, {}));
+        written.push_back(landing->file.get());
       }
     });
   }
+  PartFile::finish_together(written);
   for (const auto& landing : landings) {
     landing->attempt([&] {
       landing->file->finish(std::exchange(landing->bytes, {}));
@@ -88,20 +141,21 @@ void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) 
 
 /// Flushes each folder once. If that fails, so does every landing in it: a power cut could take the names back.
 void Landings::flush_names(const std::vector<std::shared_ptr<Landing>>& landings) {
-  std::map<std::filesystem::path, std::exception_ptr> failures;
+  std::map<Landing*, std::vector<fs::path>> changed;
+  std::set<fs::path> folders;
   for (const auto& landing : landings) {
-    if (!landing->is_in_place) {
-      continue;
+    if (landing->is_in_place) {
+      const auto& those = changed[landing.get()] = changed_folders(landing->target, landing->name);
+      folders.insert(those.begin(), those.end());
     }
-    const auto [folder, is_new] = failures.try_emplace(landing->target.parent_path());
-    if (is_new) {
-      try {
-        platform::Folder(folder->first).flush();
-      } catch (const std::filesystem::filesystem_error&) {
-        folder->second = std::current_exception();
+  }
+  const auto failures = flush(folders);
+  for (const auto& [landing, those] : changed) {
+    for (const fs::path& folder : those) {
+      if (const auto failure = failures.find(folder); failure != failures.end()) {
+        landing->failure = failure->second;
       }
     }
-    landing->failure = folder->second;
   }
 }
 

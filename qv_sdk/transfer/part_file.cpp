@@ -1,5 +1,6 @@
 #include "qv_sdk/transfer/part_file.hpp"
 
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/work.hpp"
@@ -97,6 +98,20 @@ void PartFile::finish(std::string_view last_bytes) {
     write(last_bytes);  // which makes an empty file, too
     flush();
     file_.reset();
+  }
+}
+
+void PartFile::finish_together(std::span<PartFile* const> files) {
+  std::vector<const File*> opened;
+  for (const PartFile* const file : files) {
+    opened.push_back(&file->file_.value());
+  }
+  const std::vector<bool> is_flushed = platform::flush_together(opened);
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    if (is_flushed[i]) {
+      files[i]->is_finished_ = true;
+      files[i]->file_.reset();
+    }
   }
 }
 

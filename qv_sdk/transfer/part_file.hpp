@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -34,9 +35,13 @@ class PartFile {
   /// Waits until all of it is on the disk. A second call does nothing.
   void finish(std::string_view last_bytes = "");
 
+  /// Does that for files that lack no bytes, where it is quicker for many at once. `finish` must follow for each: it
+  /// does what is left, and tells of failures. The files must have been begun in this order.
+  static void finish_together(std::span<PartFile* const> files);
+
   /// Gives the file its name. Returns whether that was still free. Throws work::PermanentError when it was to replace
   /// an older file and another one is there now: the person may have renamed the two. The name outlasts a power cut
-  /// once the folder of `target` was flushed.
+  /// once the folder of `target` was flushed, and those above it up to the destination, since each may be new.
   bool put_in_place(const std::string& name, const std::filesystem::path& target);
 
   /// What another attempt would find, or nothing.

@@ -40,8 +40,9 @@ struct Observer {
 /// and outlives all that it fetches.
 class TransferLoop {
  public:
-  /// Files that are whole and on their way to the disk. A slow one holds up further fetching, and not the memory.
-  static constexpr std::int64_t MOST_LANDING = 64;
+  /// Files that are whole and on their way to the disk. A slow one holds up further fetching, rather than fill the
+  /// memory with small files. The more there are, the more of them share each wait for the disk.
+  static constexpr std::int64_t MOST_LANDING = 256;
 
   using Ending = std::variant<Landed, Abort>;
 
