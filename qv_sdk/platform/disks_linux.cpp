@@ -1,8 +1,10 @@
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <unistd.h>
 
+#include <cstdint>
 #include <fstream>
 #include <map>
 #include <string>
@@ -34,9 +36,14 @@ bool is_little_unwritten() {
 }
 
 /// A file system that has given up, as it does when it can't write its journal, may let syncfs succeed without having
-/// done anything. fdatasync fails then, and has nothing left to do otherwise.
+/// done anything. fdatasync fails then, and has nothing left to do otherwise. It gets a descriptor of its own, since
+/// each is told of a lost write only once, and whoever flushes `file` afterwards must still hear of it.
 bool flush_disk(int file) {
-  return is_reliable(file) && is_little_unwritten() && syncfs(file) == 0 && fdatasync(file) == 0;
+  if (!is_reliable(file) || !is_little_unwritten() || syncfs(file) != 0) {
+    return false;
+  }
+  const Descriptor another(open(("/proc/self/fd/" + std::to_string(file)).c_str(), O_RDONLY | O_CLOEXEC));
+  return another && fdatasync(another.number()) == 0;
 }
 
 }  // namespace

@@ -41,8 +41,8 @@ Folder Folder::make(const fs::path& root, const fs::path& path) {
   }
   Folder folder(root);
   for (const fs::path& name : below) {
-    if (name != ".") {
-      mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS);
+    if (name != "." && mkdirat(folder.place_.number(), name.c_str(), ACCESSPERMS) != 0 && errno != EEXIST) {
+      folder.fail("cannot create the folder", name);
     }
     folder = folder.enter(name);
   }

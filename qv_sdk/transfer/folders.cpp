@@ -12,9 +12,13 @@ bool Folders::end_run_for(const std::filesystem::filesystem_error& failure) cons
     context_->give_up("transfer.no_room", {{"folder", name}});
     return true;
   }
-  // A disk that has been unplugged, or is about to die, fails each write in this way.
-  const std::error_code reason =
-      failure.code() == std::errc::io_error ? failure.code() : platform::why_unwritable(folder);
+  // A disk that has been unplugged, or is about to die, fails each write in one of these ways. By the second, the
+  // system keeps it from further harm, but may still call its folders writable, unlike those of a disk that is meant to
+  // be read.
+  const bool is_dying =
+      failure.code() == std::errc::io_error ||
+      (failure.code() == std::errc::read_only_file_system && !platform::why_unwritable(failure.path1().parent_path()));
+  const std::error_code reason = is_dying ? failure.code() : platform::why_unwritable(folder);
   if (reason) {
     context_->give_up("transfer.folder_unwritable", {{"folder", name}, {"detail", reason.message()}});
   }

@@ -35,6 +35,21 @@ TEST(PartFile, MakesNoFolderWhereTheDestinationWas) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "old"));
 }
 
+/// A disk that is full must not pass for one without the folder.
+TEST(PartFile, SaysWhyItsFolderCannotBeMade) {
+  const TemporaryFolder folder;
+  const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
+  const Place place{.trace = {.planned = "album/x", .part = "album/x.part", .name = "album/x"},
+                    .part = "/sys/album/x.part",  // where nobody can make one
+                    .target = "/sys/album/x"};
+  try {
+    PartFile(ledger, "x", "/sys", place, 0).write("x");
+    ADD_FAILURE();
+  } catch (const std::filesystem::filesystem_error& error) {
+    EXPECT_NE(error.code(), std::errc::no_such_file_or_directory);
+  }
+}
+
 TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
   const TemporaryFolder folder;
   const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
