@@ -10,6 +10,7 @@
 
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -19,17 +20,6 @@ using platform::File;
 using platform::Folder;
 
 constexpr std::chrono::milliseconds MOMENT(1);
-
-/// The folders in which a landing may have left a new name: the file's own, and those above it up to the destination,
-/// since any of them may have been made for it. Nothing is made where a link leads out of there.
-std::vector<fs::path> changed_folders(const fs::path& target, const fs::path& name) {
-  std::vector<fs::path> folders{target.parent_path()};
-  for (fs::path made = name.parent_path(); !made.empty() && made.filename() == folders.back().filename();
-       made = made.parent_path()) {
-    folders.push_back(folders.back().parent_path());
-  }
-  return folders;
-}
 
 /// Whether one wait for the disk was enough for all of them.
 bool are_flushed_together(const std::set<fs::path>& folders) {
@@ -66,10 +56,26 @@ struct Landings::Landing {
   std::shared_ptr<PartFile> file;
   std::string bytes;
   std::string name;
-  std::filesystem::path target;
+  fs::path target;
   bool is_in_place = false;
   std::exception_ptr failure{};
   bool is_over = false;
+
+  /// The folders in which it has left a new name: its own, and those above it up to the destination, since any of them
+  /// may have been made for it. What is above the end of a link was there before.
+  std::set<fs::path> changed_folders() const {
+    if (!is_in_place) {
+      return {};
+    }
+    fs::path folder = target.parent_path();
+    std::set<fs::path> changed{folder};
+    for (fs::path made = text::to_path(name).lexically_normal().parent_path();
+         !made.empty() && made.filename() == folder.filename(); made = made.parent_path()) {
+      folder = folder.parent_path();
+      changed.insert(folder);
+    }
+    return changed;
+  }
 
   /// One file's trouble is no other's.
   void attempt(const auto& step) {
@@ -141,19 +147,14 @@ void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) 
 
 /// Flushes each folder once. If that fails, so does every landing in it: a power cut could take the names back.
 void Landings::flush_names(const std::vector<std::shared_ptr<Landing>>& landings) {
-  std::map<Landing*, std::vector<fs::path>> changed;
   std::set<fs::path> folders;
   for (const auto& landing : landings) {
-    if (landing->is_in_place) {
-      const auto& those = changed[landing.get()] = changed_folders(landing->target, landing->name);
-      folders.insert(those.begin(), those.end());
-    }
+    folders.merge(landing->changed_folders());
   }
-  const auto failures = flush(folders);
-  for (const auto& [landing, those] : changed) {
-    for (const fs::path& folder : those) {
-      if (const auto failure = failures.find(folder); failure != failures.end()) {
-        landing->failure = failure->second;
+  for (const auto& [folder, failure] : flush(folders)) {
+    for (const auto& landing : landings) {
+      if (landing->changed_folders().contains(folder)) {
+        landing->failure = failure;
       }
     }
   }

@@ -47,7 +47,7 @@ class LandingsOnADisk : public testing::Test {
   awaitable<void> land(std::string name) {
     const Place place{.trace = {.planned = name, .part = name + ".part", .name = name},
                       .part = folder.path() / (name + ".part"),
-                      .target = folder.path() / name};
+                      .target = (folder.path() / name).lexically_normal()};
     const auto file = std::make_shared<PartFile>(ledger, name, folder.path(), place, 0);
     try {
       EXPECT_TRUE(co_await landings.land(file, "bytes of " + name, name, place.target));
@@ -88,7 +88,7 @@ TEST_F(LandingsOnADisk, FailForTheFileAloneWhoseBytesItLost) {
 TEST_F(LandingsOnADisk, FailWithANewFolderThatItWillNotKeep) {
   broken = folder.path() / "new";
   error_of_broken = EROFS;
-  EXPECT_THAT(land_at_once({"1", "new/album/2"}), testing::ElementsAre("new/album/2"));
+  EXPECT_THAT(land_at_once({"1", "new/album/./2"}), testing::ElementsAre("new/album/./2"));
 }
 
 }  // namespace
