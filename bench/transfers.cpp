@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <map>
@@ -107,6 +108,7 @@ void compare(benchmark::State& state, std::int64_t count, std::int64_t size, boo
   for (auto _ : state) {
     std::map<std::string, std::vector<double>> seconds;
     for (int round = 0; round < ROUNDS; ++round) {
+      sync();  // while others have left much to write, our files are flushed one by one
       {
         Site site(fetching(files), place, {"SSL_CERT_FILE=" + server.certificate()});
         seconds["ours"].push_back(site.run());
