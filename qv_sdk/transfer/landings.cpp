@@ -61,6 +61,17 @@ struct Landings::Landing {
   std::exception_ptr failure{};
   bool is_over = false;
 
+  /// One file's trouble is no other's.
+  void attempt(const auto& step) {
+    try {
+      if (!failure) {
+        step();
+      }
+    } catch (...) {
+      failure = std::current_exception();
+    }
+  }
+
   /// The folders in which it has left a new name: its own, and those above it up to the destination, since any of them
   /// may have been made for it. What is above the end of a link was there before.
   std::set<fs::path> changed_folders() const {
@@ -75,17 +86,6 @@ struct Landings::Landing {
       changed.insert(folder);
     }
     return changed;
-  }
-
-  /// One file's trouble is no other's.
-  void attempt(const auto& step) {
-    try {
-      if (!failure) {
-        step();
-      }
-    } catch (...) {
-      failure = std::current_exception();
-    }
   }
 };
 

@@ -31,10 +31,10 @@ class Landings {
   static void flush_names(const std::vector<std::shared_ptr<Landing>>& landings);
 
   loop::Pool& pool_;
+  CountingGate alone_{32};  ///< large files, which hold a thread of the pool each
   std::vector<std::shared_ptr<Landing>> gathered_;
   bool is_gathering_ = false;
   CountingGate under_way_{2};  ///< while these wait for a slow disk, the next ones gather
-  CountingGate alone_{32};     ///< large files, which hold a thread of the pool each
   loop::Condition landed_;
 };
 
