@@ -25,7 +25,7 @@ bool is_header_name(std::string_view name) {
 }
 
 bool is_header_value(std::string_view value) {
-  return value.find_first_of("\r\n") == std::string_view::npos && !text::has_nul(value);
+  return std::ranges::none_of(value, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
 std::string checked_header_name(std::string_view name) {

@@ -1,14 +1,12 @@
 #include "qv_sdk/http/address.hpp"
 
 #include "qv_sdk/http/client.hpp"
-#include "qv_sdk/http/curl.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
 namespace qv_sdk::http {
 namespace {
 
-/// An address in the hands of curl's own parser: a second one might see another host in it than the one that is asked.
 class Address {
  public:
   explicit Address(std::string_view text) { go_to(text); }
@@ -32,6 +30,8 @@ class Address {
     return text;
   }
 
+  ParsedAddress release() && { return std::move(parsed_); }
+
  private:
   static void check(CURLUcode result) {
     if (result != CURLUE_OK) {
@@ -39,18 +39,18 @@ class Address {
     }
   }
 
-  std::unique_ptr<CURLU, FreeWith<&Curl::url_cleanup>> parsed_{curl().url()};
+  ParsedAddress parsed_{curl().url()};
 };
 
 }  // namespace
 
-std::string checked_address(std::string_view text) {
+ParsedAddress checked_address(std::string_view text) {
   Address address(text);
   address.drop_fragment();
   if (const std::string scheme = address.part(CURLUPART_SCHEME); scheme != "http" && scheme != "https") {
     throw Failure(Trouble::ADDRESS, "no web site is asked by " + scheme);
   }
-  return address.part(CURLUPART_URL);
+  return std::move(address).release();
 }
 
 std::string resolve(std::string_view base, std::string_view link) {

@@ -42,10 +42,10 @@ void AnswerHead::begin(std::string_view status_line) {
 }
 
 void AnswerHead::add(std::string_view header) {
-  const std::string name = text::lower(text::cut_off(header, ":"));
+  std::string name = text::lower(text::cut_off(header, ":"));
   header.remove_prefix(std::min(header.find_first_not_of(" \t"), header.size()));
   const std::string_view value = text::trim_end(header, " \t");
-  const auto [place, is_new] = headers_.try_emplace(name, value);
+  const auto [place, is_new] = headers_.try_emplace(std::move(name), value);
   if (!is_new) {
     (place->second += ", ") += value;
   }

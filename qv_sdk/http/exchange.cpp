@@ -48,10 +48,10 @@ void add(HeaderList& list, const Header& header) {
   append(list, line.c_str());
 }
 
-HeaderList listed(const std::vector<Header>& headers) {
+HeaderList listed(const std::vector<Header>& headers, bool has_body) {
   HeaderList list;
-  for (const char* const line : NOT_BY_CURL) {
-    append(list, line);
+  if (has_body) {
+    std::ranges::for_each(NOT_BY_CURL, [&](const char* line) { append(list, line); });
   }
   add(list, AS_STORED);
   for (const Header& header : headers) {
@@ -117,7 +117,8 @@ Easy Exchange::new_transfer(CURLSH* shared) {
 
 Exchange::Exchange(Easy transfer, Request request)
     : transfer_(std::move(transfer)),
-      sent_headers_(listed(request.headers)),
+      address_(checked_address(request.url)),
+      sent_headers_(listed(request.headers, request.body.has_value())),
       sent_body_(std::move(request.body)),
       read_timeout_(request.read_timeout) {
   CURL* const easy = transfer_.get();
@@ -126,7 +127,8 @@ Exchange::Exchange(Easy transfer, Request request)
        {CURLOPT_PRIVATE, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_PREREQDATA, CURLOPT_XFERINFODATA}) {
     set(easy, to_this, this);
   }
-  set(easy, CURLOPT_URL, checked_address(request.url).c_str());
+  set(easy, CURLOPT_CURLU, address_.get());
+  set(easy, CURLOPT_URL, request.url.c_str());  // only to be shown, but curl would else write it anew
   set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
   set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
   if (sent_body_) {

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
+#include "qv_sdk/http/address.hpp"
 #include "qv_sdk/http/answer_head.hpp"
 #include "qv_sdk/http/client.hpp"
-#include "qv_sdk/http/curl.hpp"
 #include "qv_sdk/loop/condition.hpp"
 
 namespace qv_sdk::http {
@@ -59,6 +59,7 @@ class Exchange {
   std::optional<Failure> failure_of(CURLcode result) const;
 
   Easy transfer_;
+  ParsedAddress address_;  ///< curl reads it from here
   HeaderList sent_headers_;
   std::optional<std::string> sent_body_;       ///< curl reads it from here
   std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
