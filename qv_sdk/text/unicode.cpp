@@ -49,9 +49,10 @@ enum class Sigma { ALWAYS_THE_SAME, FINAL_AT_A_WORDS_END };
 
 template <char (*ASCII)(char)>
 std::string convert(std::string_view text, std::span<const Mapping> table, Sigma sigma) {
-  std::string result;
-  result.reserve(text.size());
-  for (std::string_view rest = text; !rest.empty();) {
+  const auto plain = std::ranges::find_if_not(text, is_ascii);
+  std::string result(text.begin(), plain);
+  std::ranges::transform(result, result.begin(), ASCII);  // which is all there is to do for nearly every text
+  for (std::string_view rest(plain, text.end()); !rest.empty();) {
     if (is_ascii(rest.front())) {
       result += ASCII(rest.front());
       rest.remove_prefix(1);
