@@ -131,8 +131,11 @@ void GrowingFrame::add(std::string_view element) {
 
 std::string GrowingFrame::finish() {
   count_ = 0;
-  body_ += CLOSING;
-  return frame_of(std::exchange(body_, opening_));
+  std::string body = std::exchange(body_, {});
+  body += CLOSING;
+  body_.reserve(body.size());  // the next frame is likely to be as long
+  body_ = opening_;
+  return frame_of(std::move(body));
 }
 
 void FrameBuffer::add(std::string_view bytes) {
