@@ -238,8 +238,10 @@ std::optional<Place> Destination::place_at(const std::string& planned, fs::path 
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
+  fs::path part_target = target;
+  part_target += PART_SUFFIX;
   return Place{.trace = {.planned = planned, .part = std::move(part), .name = planned},
-               .part = fs::path(target) += PART_SUFFIX,
+               .part = std::move(part_target),
                .target = std::move(target),
                .claim = std::move(claimed)};
 }

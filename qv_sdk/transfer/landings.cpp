@@ -60,6 +60,7 @@ struct Landings::Landing {
   bool is_in_place = false;
   std::exception_ptr failure{};
   bool is_over = false;
+  loop::Condition over{};
 
   /// One file's trouble is no other's.
   void attempt(const auto& step) {
@@ -115,10 +116,10 @@ awaitable<void> Landings::land_together(std::shared_ptr<Landing> landing) {
     co_await pool_.run([together] { carry_out(together); });
     for (const auto& each : together) {
       each->is_over = true;
+      each->over.notify();
     }
-    landed_.notify();
   }
-  co_await landed_.wait([&] { return landing->is_over; });
+  co_await landing->over.wait([&] { return landing->is_over; });
 }
 
 /// Each step for all of them before the next one: the first that waits for the disk takes the others' along.

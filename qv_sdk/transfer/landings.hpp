@@ -35,7 +35,6 @@ class Landings {
   std::vector<std::shared_ptr<Landing>> gathered_;
   bool is_gathering_ = false;
   CountingGate under_way_{2};  ///< while these wait for a slow disk, the next ones gather
-  loop::Condition landed_;
 };
 
 }  // namespace qv_sdk::transfer

@@ -495,7 +495,7 @@ class TransferLoop::Journey {
   }
 
   /// The plug-in's last look. A file that it drops is gone when this returns.
-  awaitable<std::optional<Abort>> judge(fs::path path) {
+  awaitable<std::optional<Abort>> judge(const fs::path& path) {
     if (!loop_.hooks_->on_body) {
       co_return std::nullopt;
     }
@@ -503,7 +503,7 @@ class TransferLoop::Journey {
         loop_.elsewhere_, &Hooks::on_body,
         BodyView{.key = key_, .url = file_.url(), .path = path, .size = received_, .known = file_.known});
     if (refusal) {
-      co_await means_.pool.run([path = std::move(path)] { platform::remove_at(path); });
+      co_await means_.pool.run([path] { platform::remove_at(path); });
     }
     co_return refusal;
   }
