@@ -28,6 +28,7 @@ class Site {
     destination_ = project["destination"].as<std::string>();
   }
 
+  std::filesystem::path plugin_dir() const { return home_.path() / "install/plugins/site"; }
   std::filesystem::path project_dir() const { return home_.path() / "install/projects" / id_; }
   const std::filesystem::path& destination() const { return destination_; }
   Client client() const { return core_->client(); }

@@ -3,7 +3,7 @@
 // what the programs cost, and once to a disk.
 
 #include <benchmark/benchmark.h>
-#include <fmt/core.h>
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -36,7 +36,8 @@ void check(const fs::path& folder, const Files& files) {
   }
 }
 
-/// The lines of a plug-in that fetches them, and then writes down the most memory that its worker has had.
+/// The lines of a plug-in that fetches them, and then writes down the most memory that its worker has had. It does so
+/// without `ctx.project_dir`: to import `pathlib` takes 20 ms, which would count as time of the run.
 std::string fetching(const Files& files, const std::string& at_the_end = "") {
   return fmt::format(R"(
   from qv_sdk.transfer import Pump, Wanted
@@ -48,13 +49,14 @@ std::string fetching(const Files& files, const std::string& at_the_end = "") {
     {}
   except Stopped:
    pass
-  with open("/proc/self/status") as status:
-   peak = next(line for line in status if line.startswith("VmHWM:"))
-  (ctx.project_dir / "peak").write_text(peak.split()[1]))",
+  with open("/proc/self/status") as status, open(__file__ + ".peak", "w") as peak:
+   peak.write(next(line for line in status if line.startswith("VmHWM:")).split()[1]))",
                      files.count, files.address, at_the_end);
 }
 
-double worker_megabytes(const Site& site) { return std::stod(qv_sdk::read_file(site.project_dir() / "peak")) / 1024; }
+double worker_megabytes(const Site& site) {
+  return std::stod(qv_sdk::read_file(site.plugin_dir() / "worker.py.peak")) / 1024;
+}
 
 using Command = std::vector<std::string>;
 
