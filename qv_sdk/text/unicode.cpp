@@ -19,6 +19,10 @@ bool holds(std::span<const Range> table, char32_t point) {
   return range != table.end() && range->first <= point;
 }
 
+/// Nearly every character that is asked about is one, and it is in none of the tables below that are searched for
+/// oddities.
+constexpr bool is_visible_ascii(char32_t point) { return point > ' ' && point <= '~'; }
+
 void append_mapped(std::string& result, std::span<const Mapping> table, char32_t point) {
   const auto mapping = std::ranges::lower_bound(table, point, {}, &Mapping::from);
   if (mapping == table.end() || mapping->from != point) {
@@ -72,11 +76,13 @@ std::string convert(std::string_view text, std::span<const Mapping> table, Sigma
 
 }  // namespace
 
-bool is_space(char32_t point) { return holds(tables::SPACE, point); }
+bool is_space(char32_t point) { return !is_visible_ascii(point) && holds(tables::SPACE, point); }
 bool is_printable(char32_t point) { return holds(tables::PRINTABLE, point); }
 bool is_alphanumeric(char32_t point) { return holds(tables::ALPHANUMERIC, point); }
 bool is_decimal(char32_t point) { return holds(tables::DECIMAL, point); }
-bool is_disguised_delimiter(char32_t point) { return holds(tables::DISGUISED_DELIMITER, point); }
+bool is_disguised_delimiter(char32_t point) {
+  return !is_visible_ascii(point) && holds(tables::DISGUISED_DELIMITER, point);
+}
 
 std::string lower(std::string_view text) {
   return convert<ascii_lower>(text, tables::LOWER, Sigma::FINAL_AT_A_WORDS_END);
