@@ -39,8 +39,8 @@ void OutboundBuffer::add_durable(Message message) {
   add_frame(std::move(frame));
 }
 
-bool OutboundBuffer::try_add_state(text::JsonObject record) {
-  const std::string element = batch_.encode_element(std::move(record));
+bool OutboundBuffer::try_add_state(const text::Json& record) {
+  const std::string element = batch_.encode_element(record);
   const std::lock_guard lock(mutex_);
   const bool has_place = has_room();
   if (has_place) {

@@ -43,7 +43,7 @@ class OutboundBuffer {
   void add_durable(Message message);
 
   /// The same for who must not wait. They answer whether there was room.
-  bool try_add_state(text::JsonObject record);
+  bool try_add_state(const text::Json& record);
   bool try_add_durable(Message message);
 
   void add_relay(Message message);

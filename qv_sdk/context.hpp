@@ -146,7 +146,7 @@ class RunContext final : public ProbeContext {
   void log(std::string_view key, text::JsonObject params, std::optional<std::string_view> category);
 
   /// The same for who must not wait. They answer whether the core had room for it.
-  bool try_emit(text::JsonObject record) { return buffer().try_add_state(std::move(record)); }
+  bool try_emit(const text::Json& record) { return buffer().try_add_state(record); }
   bool try_log(std::string_view key, text::JsonObject params, std::string_view category) {
     return buffer().try_add_durable(messages::log(key, std::move(params), category));
   }

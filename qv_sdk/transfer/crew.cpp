@@ -183,7 +183,8 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   if (landed.was_there) {
     record.set("recognised", true);  // it isn't the project's to delete
   }
-  while (!services_.context->try_emit(record)) {
+  const Json said(std::move(record));
+  while (!services_.context->try_emit(said)) {
     co_await loop::sleep(UNTIL_THERE_IS_ROOM);
   }
 }
@@ -191,7 +192,7 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
 /// A file that the project has already stays as it is when no newer one can be had. Only the journal tells.
 awaitable<void> Crew::report(const Wanted& file, const Turn& turn, ItemResult result, std::string reason,
                              JsonObject params) {
-  const JsonObject record =
+  const Json record =
       Resolution{.key = file.key(), .result = result, .reason_key = reason, .params = params}.to_record();
   const std::string name(text::after_last(file.relative_path(), "/"));
   params.update({{"key", file.key()}, {"name", name}, {"url", file.url()}});
