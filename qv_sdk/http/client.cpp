@@ -124,6 +124,8 @@ std::optional<std::string_view> Answer::header(std::string_view name) const { re
 
 std::optional<std::int64_t> Answer::length() const { return gunzip_ ? std::nullopt : exchange_->length(); }
 
+bool Answer::is_read() const { return !gunzip_ && exchange_->is_read(); }
+
 awaitable<std::string> Answer::read() { return gunzip_ ? read_decoded() : exchange_->read(); }
 
 awaitable<std::string> Answer::read_decoded() {

@@ -95,6 +95,9 @@ class Answer {
   /// What has come since the last look, after waiting for something; empty after the end.
   awaitable<std::string> read();
 
+  /// Whether `read` would return at once that this is the end. A caller that asks needn't wait to learn it.
+  bool is_read() const;
+
   /// Takes that little rest and waits for it, for whoever counts connections: this one is free when it returns. Nothing
   /// can be read afterwards, and a body that breaks off is no failure any more.
   awaitable<void> skip_rest();

@@ -39,6 +39,7 @@ class Exchange {
   /// Told by whoever runs the transfer, when curl has no more to do for it.
   void end(CURLcode result);
   bool is_over() const { return is_over_; }
+  bool is_read() const { return is_over_ && unread_.empty() && !failure_; }
 
   /// Told when its reader has gone. Answers whether the rest should be taken all the same, for the connection's sake:
   /// it is short, and the reader didn't go in the middle of a wait.

@@ -40,7 +40,7 @@ class Condition {
   /// task that is cancelled leaves with `operation_aborted`.
   awaitable<bool> wait(std::predicate auto is_met, Deadline deadline = NEVER) {
     while (!is_met()) {
-      if (now() >= deadline) {
+      if (deadline != NEVER && now() >= deadline) {
         co_return false;
       }
       co_await next_notice(deadline);

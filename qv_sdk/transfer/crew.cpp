@@ -60,7 +60,9 @@ void Crew::take(const std::string& host, Newcomer file) {
   Bucket& bucket = buckets_[services_.gates.limits_for(host).bucket];
   bucket.host = host;
   bucket.waiting.push_back(std::move(file));
-  bring_forward(bucket);
+  if (bucket.waiting.size() == 1) {  // else those before it wait for room, too
+    bring_forward(bucket);
+  }
 }
 
 /// Twice as many as the host allows, so that the next file is ready when a connection comes free.

@@ -79,15 +79,15 @@ class TransferLoop::Journey {
         place_(std::move(place)) {}
 
   awaitable<Ending> run() {
-    std::vector<std::string> addresses{file_.url()};
-    addresses.insert(addresses.end(), file_.fallbacks.begin(), file_.fallbacks.end());
-    for (std::size_t i = 0; i + 1 < addresses.size(); ++i) {
+    std::string address = file_.url();
+    for (const std::string& next : file_.fallbacks) {
       try {
-        co_return co_await fetch_from(addresses[i], false);
-      } catch (const work::TransferError&) {  // the next one may serve it  NOLINT(bugprone-empty-catch)
+        co_return co_await fetch_from(std::move(address), false);
+      } catch (const work::TransferError&) {
+        address = next;  // which may serve it
       }
     }
-    co_return co_await fetch_from(addresses.back(), true);
+    co_return co_await fetch_from(std::move(address), true);
   }
 
  private:
@@ -410,7 +410,7 @@ class TransferLoop::Journey {
     received_ = portion.first;
     rest_.clear();
     const bool is_small = portion.total && *portion.total <= SMALL_FILE;
-    while (!some.empty() || !(some = co_await next_piece(answer, portion.total)).empty()) {
+    while (!some.empty() || (!answer.is_read() && !(some = co_await next_piece(answer, portion.total)).empty())) {
       const std::size_t size = some.size();
       received_ += static_cast<std::int64_t>(size);
       if (portion.end && received_ > *portion.end) {
