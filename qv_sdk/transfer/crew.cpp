@@ -100,8 +100,7 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
 }
 
 /// Answers with why the file can't be had, if that is so.
-awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, std::filesystem::path free_target,
-                                                            Turn& turn) {
+awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, PathText free_target, Turn& turn) {
   std::optional<std::filesystem::filesystem_error> unwritten;
   try {
     co_await see_to(file, std::move(free_target), turn);
@@ -132,7 +131,7 @@ awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem
                                 {{"path", file.relative_path()}, {"detail", failure.code().message()}});
 }
 
-awaitable<void> Crew::see_to(const Wanted& file, std::filesystem::path free_target, Turn& turn) {
+awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& turn) {
   const std::string key = file.key();
   std::optional<Place> place;
   if (!free_target.empty()) {

@@ -42,9 +42,9 @@ class Crew {
   explicit Crew(Services services) : services_(std::move(services)), files_(services_.loop.executor(), "transfers") {}
 
   struct Newcomer {
-    std::string form;                     ///< the text of a Wanted
-    std::filesystem::path free_target{};  ///< where it goes, if that name was free when it came
-    bool is_inherited = false;            ///< from an earlier run
+    std::string form;           ///< the text of a Wanted
+    PathText free_target{};     ///< where it goes, if that name was free when it came
+    bool is_inherited = false;  ///< from an earlier run
   };
 
   /// `host` is the one that the file's address names.
@@ -72,10 +72,9 @@ class Crew {
 
   void bring_forward(Bucket& bucket);
   awaitable<void> serve(Bucket& bucket, Newcomer newcomer);
-  awaitable<std::optional<work::TransferError>> attempt(const Wanted& file, std::filesystem::path free_target,
-                                                        Turn& turn);
+  awaitable<std::optional<work::TransferError>> attempt(const Wanted& file, PathText free_target, Turn& turn);
   awaitable<work::TransferError> explain(const Wanted& file, std::filesystem::filesystem_error failure);
-  awaitable<void> see_to(const Wanted& file, std::filesystem::path free_target, Turn& turn);
+  awaitable<void> see_to(const Wanted& file, PathText free_target, Turn& turn);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const Landed& landed);
   awaitable<void> report(const Wanted& file, const Turn& turn, ItemResult result, std::string reason,

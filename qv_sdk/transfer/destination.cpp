@@ -141,8 +141,8 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   const bool is_whole = found.is_whole(*trace);
   Place place{
       .trace = *trace,
-      .part = found.part,
-      .target = found.target,
+      .part = found.part.native(),
+      .target = found.target.native(),
       .begun = is_whole ? std::nullopt : found.partial};  // ours has become the file, so this one is a browser's
   if (found.has_file()) {
     place.arrival = is_whole ? Arrival::LANDED : Arrival::AWAITED;
@@ -154,7 +154,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
     co_await discard(std::move(key), std::move(place));
     co_return std::nullopt;
   }
-  place.claim = kept ? kept.mapped() : claims_.take(place.target.native());
+  place.claim = kept ? kept.mapped() : claims_.take(place.target);
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
 
@@ -180,8 +180,8 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
     }
     refuse_if(found.partial.has_value());
     place = Place{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
-                  .part = found.part,
-                  .target = found.target,
+                  .part = found.part.native(),
+                  .target = found.target.native(),
                   .standing = found.standing,
                   .claim = claims_.take(found.target.native())};
   }
@@ -205,8 +205,8 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
     }
     co_return Place{
         .trace = {.planned = planned, .part = part_of(name), .name = name, .replaces = found.standing.has_value()},
-        .part = found.part,
-        .target = found.target,
+        .part = found.part.native(),
+        .target = found.target.native(),
         .standing = found.standing,
         .arrival =
             found.standing && rules_.on_existing == OnExisting::RECOGNISE ? Arrival::RECOGNISED : Arrival::AWAITED,
@@ -222,26 +222,24 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
   place.claim = std::move(other.claim);
 }
 
-fs::path Destination::free_target(const std::string& name) const {
+PathText Destination::free_target(const std::string& name) const {
   try {
     fs::path target = real_path_of(root_, name);
     const bool is_free = !platform::status_of(target) && !platform::status_of(fs::path(target) += PART_SUFFIX);
-    return is_free ? target : fs::path();
+    return is_free ? target.native() : PathText();
   } catch (const std::exception&) {
     return {};  // the file itself will fail with this when its turn comes
   }
 }
 
-std::optional<Place> Destination::place_at(const std::string& planned, fs::path target) {
+std::optional<Place> Destination::place_at(const std::string& planned, PathText target) {
   std::string part = part_of(planned);
-  Claim claimed = claims_.take(target.native());
+  Claim claimed = claims_.take(target);
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
-  fs::path part_target = target;
-  part_target += PART_SUFFIX;
   return Place{.trace = {.planned = planned, .part = std::move(part), .name = planned},
-               .part = std::move(part_target),
+               .part = target + PathText(PART_SUFFIX),
                .target = std::move(target),
                .claim = std::move(claimed)};
 }

@@ -31,14 +31,18 @@ enum class Arrival {
   RECOGNISED,  ///< somebody else's file passes for it
 };
 
+/// A path as a mere text. To copy a std::filesystem::path takes an allocation for each folder in it, and thousands of
+/// files may wait with one.
+using PathText = std::filesystem::path::string_type;
+
 /// Held by whoever is about to put a file there.
-using Claim = Claims<std::filesystem::path::string_type>::Claim;
+using Claim = Claims<PathText>::Claim;
 
 /// Where a file will lie. No other transfer of the pump gets the same place for as long as this one is held.
 struct Place {
-  Trace trace;                 ///< the same in names
-  std::filesystem::path part;  ///< the real paths, right for writing
-  std::filesystem::path target;
+  Trace trace;    ///< the same in names
+  PathText part;  ///< the real paths, right for writing
+  PathText target;
   std::optional<platform::File::Status> begun{};     ///< our own partial file, if there is one
   std::optional<platform::File::Status> standing{};  ///< what has the name: this file, or one that it may replace
   Arrival arrival = Arrival::AWAITED;
@@ -94,11 +98,11 @@ class Destination {
   awaitable<void> rename(std::string key, Place& place);
 
   /// The real path of a name that nothing has, or an empty one. For any thread that may wait for the disk.
-  std::filesystem::path free_target(const std::string& name) const;
+  PathText free_target(const std::string& name) const;
 
   /// The place of a new file at a name that was free a while ago. Nothing if another transfer has it by now, or has
   /// left something there. What else may have taken it will show when the file is begun, or gets its name.
-  std::optional<Place> place_at(const std::string& planned, std::filesystem::path target);
+  std::optional<Place> place_at(const std::string& planned, PathText target);
 
   /// For the file's bytes, after the first `kept` of what was begun there.
   std::shared_ptr<PartFile> open(std::string key, const Place& place, std::int64_t kept) const;
@@ -116,7 +120,7 @@ class Destination {
   const IsHeldByAnother ask_core_;
   loop::Pool& pool_;
   CountingGate questions_{8};  ///< each takes a thread of the pool until the core has answered
-  Claims<std::filesystem::path::string_type> claims_;
+  Claims<PathText> claims_;
   std::map<std::string, Claim, std::less<>> kept_;    ///< by the keys of their files
   std::map<std::string, std::int64_t> next_numbers_;  ///< of the names that were taken, so that none is tried again
 };

@@ -56,7 +56,7 @@ struct Landings::Landing {
   std::shared_ptr<PartFile> file;
   std::string bytes;
   std::string name;
-  fs::path target;
+  PathText target;
   bool is_in_place = false;
   std::exception_ptr failure{};
   bool is_over = false;
@@ -79,7 +79,7 @@ struct Landings::Landing {
     if (!is_in_place) {
       return {};
     }
-    fs::path folder = target.parent_path();
+    fs::path folder = fs::path(target).parent_path();
     std::set<fs::path> changed{folder};
     for (fs::path made = text::to_path(name).lexically_normal().parent_path();
          !made.empty() && made.filename() == folder.filename(); made = made.parent_path()) {
@@ -90,8 +90,7 @@ struct Landings::Landing {
   }
 };
 
-awaitable<bool> Landings::land(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
-                               std::filesystem::path target) {
+awaitable<bool> Landings::land(std::shared_ptr<PartFile> file, std::string bytes, std::string name, PathText target) {
   const bool is_large = file->begun().has_value();  // it may take seconds, for which no other has to wait
   const auto landing = std::make_shared<Landing>(std::move(file), std::move(bytes), std::move(name), std::move(target));
   if (is_large) {

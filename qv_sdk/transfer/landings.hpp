@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/transfer/destination.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/part_file.hpp"
 
@@ -20,8 +21,7 @@ class Landings {
 
   /// Finishes a file with its last bytes and puts it in its place, as `PartFile` does. When this returns, both outlast
   /// a power cut. Not to be cancelled.
-  awaitable<bool> land(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
-                       std::filesystem::path target);
+  awaitable<bool> land(std::shared_ptr<PartFile> file, std::string bytes, std::string name, PathText target);
 
  private:
   struct Landing;

@@ -32,7 +32,7 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::pa
       key_(std::move(key)),
       root_(root.native()),
       trace_(place.trace),
-      part_(place.part.native()),
+      part_(place.part),
       standing_(place.standing),
       is_begun_(place.begun.has_value()),
       size_(kept) {}

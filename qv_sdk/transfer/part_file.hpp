@@ -48,8 +48,6 @@ class PartFile {
   std::optional<platform::File::Status> begun() const;
 
  private:
-  using PathText = std::filesystem::path::string_type;  ///< a path is slow to copy, and each file's maker copies two
-
   void open();
   void create();
   void record();

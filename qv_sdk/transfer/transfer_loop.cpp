@@ -355,7 +355,7 @@ class TransferLoop::Journey {
     }
     more = bytes.substr(COMPARED);
     bytes.resize(COMPARED);
-    co_return co_await means_.pool.run([part = place_->part, begin = portion.first - COMPARED, bytes] {
+    co_return co_await means_.pool.run([part = fs::path(place_->part), begin = portion.first - COMPARED, bytes] {
       const auto file = platform::Folder::of(part).open(part.filename(), platform::File::Use::READ);
       return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
     });
@@ -495,7 +495,7 @@ class TransferLoop::Journey {
   }
 
   /// The plug-in's last look. A file that it drops is gone when this returns.
-  awaitable<std::optional<Abort>> judge(const fs::path& path) {
+  awaitable<std::optional<Abort>> judge(const PathText& path) {
     if (!loop_.hooks_->on_body) {
       co_return std::nullopt;
     }
