@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -49,7 +50,7 @@ class Traces {
 
  private:
   std::map<std::string, Trace, std::less<>> by_key_;
-  std::map<std::string, std::string> keys_;  ///< by the names of the partial files
+  std::unordered_map<std::string, std::string> keys_;  ///< by the names of the partial files
 };
 
 /// What a pump still owes, and which files in the destination are its own. It outlasts any end of the process: each
