@@ -121,7 +121,7 @@ class TransferGates {
   /// one site is owed never holds up another.
   awaitable<Slot> slot(std::string host);
 
-  /// Lives while the holder of a slot waits for a word from its server. Neither may outlive the slot.
+  /// Lives while the holder of a slot waits for the next bytes of its server. It must not outlive the slot.
   class Silence : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
    public:
     Silence(TransferGates& gates, Slot& slot);

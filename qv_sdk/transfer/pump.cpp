@@ -26,8 +26,6 @@ constexpr Logger LOG("qv_sdk.transfer.pump");
 
 constexpr std::chrono::milliseconds GLANCE(100);  // between two looks at what nobody is told of, such as a stop
 
-constexpr std::ptrdiff_t MOST_AT_ONCE = 1000;  // of the files that the loop is handed
-
 constexpr std::string_view CATEGORY = "run";  // of our lines in the journal
 
 JsonObject settings_of(RunContext& context, std::string_view owner, JsonArray keys) {
@@ -180,28 +178,9 @@ struct Pump::Machinery {
     if (!destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
       newcomer.free_target = destination.free_target(file.relative_path());
     }
-    const std::lock_guard lock(mutex);
-    newcomers.emplace_back(host_or_none(file.url()), std::move(newcomer));
-    if (newcomers.size() == 1) {
-      asio::post(loop.executor(), [this] { hand_over(); });
-    }
-  }
-
-  /// Takes all that have come until the loop gets to it, but not more than fit into one of its turns.
-  void hand_over() {
-    std::deque<std::pair<std::string, Crew::Newcomer>> some;
-    {
-      const std::lock_guard lock(mutex);
-      const auto end = newcomers.begin() + std::min(std::ssize(newcomers), MOST_AT_ONCE);
-      some.assign(std::move_iterator(newcomers.begin()), std::move_iterator(end));
-      newcomers.erase(newcomers.begin(), end);
-      if (!newcomers.empty()) {
-        asio::post(loop.executor(), [this] { hand_over(); });
-      }
-    }
-    for (auto& [host, newcomer] : some) {
+    asio::post(loop.executor(), [this, host = host_or_none(file.url()), newcomer = std::move(newcomer)]() mutable {
       crew.take(host, std::move(newcomer));
-    }
+    });
   }
 
   loop::EventLoop loop;  // goes last: the others wait on it
@@ -224,8 +203,7 @@ struct Pump::Machinery {
   std::atomic<bool> has_ended = false;
 
   std::mutex mutex;
-  std::deque<std::pair<std::string, Crew::Newcomer>> newcomers;  ///< with their hosts, for the loop
-  std::unordered_set<std::string> seen;                          ///< keys that were handed over in this run
+  std::unordered_set<std::string> seen;  ///< keys that were handed over in this run
 };
 
 Pump::Pump(Order order)
