@@ -9,6 +9,7 @@
 #include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -19,7 +20,22 @@ using text::JsonObject;
 constexpr std::string_view PUBLIC_API_PATHS[] = {"/api/health"};
 constexpr std::string_view TOKEN_HEADER = "authorization";
 constexpr std::string_view BEARER = "bearer";
-constexpr std::string_view OWN_HOSTS[] = {"127.0.0.1", "localhost", "[::1]"};
+constexpr std::string_view IPV6_LOOPBACK = "[::1]";
+
+/// Names below "localhost" lead to this machine alone. A browser that enters by one keeps the token's cookie from other
+/// ports, which see all that it has for 127.0.0.1.
+bool is_own_host(std::string_view host) {
+  const std::string name = text::lower(host);
+  return name == "127.0.0.1" || name == "localhost" || name == IPV6_LOOPBACK || name.ends_with(".localhost");
+}
+
+/// The port of an Origin that names none, which is another program's page like any other. `std::nullopt` for a scheme
+/// without ports, as a desktop shell has one for its own pages.
+std::optional<std::uint16_t> default_port(std::string_view scheme) {
+  return http::same_word(scheme, "http")    ? std::optional<std::uint16_t>(80)
+         : http::same_word(scheme, "https") ? std::optional<std::uint16_t>(443)
+                                            : std::nullopt;
+}
 
 bool allowed_origin(const http::Request& request, std::uint16_t port) {
   const auto header = request.headers.find("origin");
@@ -27,16 +43,17 @@ bool allowed_origin(const http::Request& request, std::uint16_t port) {
     return true;
   }
   std::string_view origin = *header;
-  text::cut_off(origin, ":");  // the scheme, which may be any
+  const std::string_view scheme = text::cut_off(origin, ":");
   if (!text::take(origin, "//")) {
     return false;
   }
   const std::string_view authority = text::before_first(origin, "/");
-  return std::ranges::any_of(OWN_HOSTS, [&](std::string_view host) {
-    std::string_view rest = authority.substr(std::min(host.size(), authority.size()));
-    return http::same_word(authority.substr(0, host.size()), host) &&
-           (rest.empty() || (text::take(rest, ":") && text::small_number(rest) == port));
-  });
+  const std::string_view host =
+      authority.starts_with(IPV6_LOOPBACK) ? IPV6_LOOPBACK : text::before_first(authority, ":");
+  std::string_view rest = authority.substr(host.size());
+  const bool is_own_port = rest.empty() ? default_port(scheme).value_or(port) == port
+                                        : text::take(rest, ":") && text::small_number(rest) == port;
+  return is_own_host(host) && is_own_port;
 }
 
 bool needs_token(std::string_view path) {

@@ -83,7 +83,24 @@ void serve(const ServeOptions& options) {
 AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
     : app_(std::move(app)),
       http_(loop_.executor(), {address, app_.context().port}, std::bind_front(&App::answer, &app_),
-            {.connections = most_connections()}) {}
+            {.connections = most_connections()}) {
+  if (address != asio::ip::address_v6::loopback()) {
+    listen_for_browsers();
+  }
+}
+
+/// A browser looks for a name below "localhost" at ::1 first, and hands the token in its address to whoever listens
+/// there. On a machine without IPv6 that is nobody.
+void AnnouncingServer::listen_for_browsers() {
+  try {
+    http_.listen_at(asio::ip::address_v6::loopback());
+  } catch (const std::system_error& refusal) {
+    if (refusal.code() != std::errc::address_not_available &&
+        refusal.code() != std::errc::address_family_not_supported) {
+      LOG.warning("{}; a browser that enters by a name below localhost may reach another program", refusal.what());
+    }
+  }
+}
 
 void AnnouncingServer::run() { loop_.run(live()); }
 

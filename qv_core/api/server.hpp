@@ -58,6 +58,7 @@ class AnnouncingServer {
   App& app() { return app_; }
 
  private:
+  void listen_for_browsers();
   awaitable<void> live();
   awaitable<void> serve_until_asked();
 

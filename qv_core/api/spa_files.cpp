@@ -22,6 +22,9 @@ constexpr std::string_view ASSETS_DIR = "assets";
 constexpr const char* KEEP_FOR_A_YEAR = "public, max-age=31536000, immutable";
 constexpr const char* ASK_EVERY_TIME = "no-cache";
 
+/// The name by which a browser has entered is a secret, so no other site learns it from a link or a picture.
+const http::Headers NO_REFERRER_ELSEWHERE = {{"Referrer-Policy", "same-origin"}};
+
 struct Found {
   http::ServedFile file;
   std::string_view media_type;
@@ -71,11 +74,11 @@ awaitable<http::Response> SpaFiles::answer(const http::Request& request, loop::P
   if (!found) {
     throw http::HttpError(404, "Not Found");
   }
-  if (found->file.is_unchanged(request)) {
-    co_return http::Response{304, {{"ETag", found->file.etag()}}};
-  }
   const std::string_view charset = found->media_type.starts_with("text/") ? "; charset=utf-8" : "";
-  http::Response response = found->file.response(request, fmt::format("{}{}", found->media_type, charset), pool);
+  http::Response response = found->file.is_unchanged(request)
+                                ? http::Response{304, {{"ETag", found->file.etag()}}}
+                                : found->file.response(request, fmt::format("{}{}", found->media_type, charset), pool);
+  response.headers.add(NO_REFERRER_ELSEWHERE);
   if (response.status == 200) {
     response.headers.add("Cache-Control", found->caching);
   }

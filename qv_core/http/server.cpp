@@ -21,11 +21,14 @@ constexpr std::chrono::milliseconds PAUSE(100);
 
 /// Connections of the port's last owner linger for a minute, and only a socket that offers to share gets past them.
 /// Two such sockets may both be bound, as those of two cores that start together are; only listening decides.
-tcp::acceptor listening_at(const loop::Executor& executor, const tcp::endpoint& place) {
-  tcp::acceptor acceptor(executor, place.protocol());
-  acceptor.set_option(tcp::acceptor::reuse_address(true));
+tcp::acceptor listening_at(const asio::any_io_executor& executor, const tcp::endpoint& place) {
+  tcp::acceptor acceptor(executor);
   boost::system::error_code error;
-  acceptor.bind(place, error);
+  acceptor.open(place.protocol(), error);
+  if (!error) {
+    acceptor.set_option(tcp::acceptor::reuse_address(true));
+    acceptor.bind(place, error);
+  }
   if (!error) {
     acceptor.listen(tcp::acceptor::max_listen_connections, error);
   }
@@ -39,15 +42,24 @@ tcp::acceptor listening_at(const loop::Executor& executor, const tcp::endpoint& 
 }  // namespace
 
 Server::Server(const loop::Executor& executor, const tcp::endpoint& place, Handler handler, Limits limits)
-    : acceptor_(listening_at(executor, place)),
-      port_(acceptor_.local_endpoint().port()),
-      service_{std::move(handler), limits},
-      tasks_(executor, "http-server") {}
+    : service_{std::move(handler), limits}, tasks_(executor, "http-server") {
+  port_ = acceptors_.emplace_back(listening_at(executor, place)).local_endpoint().port();
+}
 
-void Server::accept() { tasks_.start(accept_all()); }
+void Server::listen_at(const asio::ip::address& address) {
+  acceptors_.push_back(listening_at(acceptors_.front().get_executor(), {address, port_}));
+}
+
+void Server::accept() {
+  for (tcp::acceptor& acceptor : acceptors_) {
+    tasks_.start(accept_all(acceptor));
+  }
+}
 
 awaitable<void> Server::stop() {
-  acceptor_.close();
+  for (tcp::acceptor& acceptor : acceptors_) {
+    acceptor.close();
+  }
   tasks_.close();
   service_.stopping = true;
   service_.changed.notify();
@@ -55,10 +67,10 @@ awaitable<void> Server::stop() {
   co_await loop::stop_background(tasks_);
 }
 
-awaitable<void> Server::accept_all() {
+awaitable<void> Server::accept_all(tcp::acceptor& acceptor) {
   bool was_failing = false;
   while (!service_.stopping) {
-    auto [error, socket] = co_await acceptor_.async_accept(asio::as_tuple(USE_AWAITABLE));
+    auto [error, socket] = co_await acceptor.async_accept(asio::as_tuple(USE_AWAITABLE));
     if (!error) {
       was_failing = false;
       co_await make_room();
@@ -74,7 +86,7 @@ awaitable<void> Server::accept_all() {
 
 /// While all connections are at work, the newcomer waits, and those behind it wait in the system's queue.
 awaitable<void> Server::make_room() {
-  const auto connections = [this] { return tasks_.size() - 1; };
+  const auto connections = [this] { return tasks_.size() - acceptors_.size(); };
   const std::size_t most = service_.limits.connections;
   if (connections() < most / 2) {
     was_crowded_ = false;

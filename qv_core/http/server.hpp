@@ -3,6 +3,7 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "qv_core/http/connection.hpp"
 #include "qv_core/support/loop.hpp"
@@ -18,6 +19,9 @@ class Server {
   Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
          Limits limits = {});
 
+  /// Takes the same port of a further address, which must happen before `accept`. Throws std::system_error if it can't.
+  void listen_at(const boost::asio::ip::address& address);
+
   std::uint16_t port() const { return port_; }
 
   void accept();
@@ -27,13 +31,13 @@ class Server {
   awaitable<void> stop();
 
  private:
-  awaitable<void> accept_all();
+  awaitable<void> accept_all(boost::asio::ip::tcp::acceptor& acceptor);
   awaitable<void> make_room();
 
-  boost::asio::ip::tcp::acceptor acceptor_;
-  std::uint16_t port_;
+  std::vector<boost::asio::ip::tcp::acceptor> acceptors_;
+  std::uint16_t port_ = 0;
   Service service_;
-  loop::TaskGroup tasks_;  ///< one accepts, and each of the others is a connection
+  loop::TaskGroup tasks_;  ///< one for each acceptor, and one for each connection
   bool was_crowded_ = false;
 };
 

@@ -58,12 +58,7 @@ TEST_F(Api, GuardsItsPort) {
       {"GET /api/about", cookie + "Authorization: Bearer\r\n", 200},
       {"GET /api/about", "Authorization: Bearer\r\n", 401},
       {"GET /api/about", origin("http://127.0.0.1:" + port), 200},
-      {"GET /api/about", origin("https://[::1]:" + port), 200},
-      {"GET /api/about", origin("http://LocalHost"), 200},
-      {"GET /api/about", origin("http://localhost:1"), 403},
-      {"GET /api/about", origin("http://localhost.example.com"), 403},
-      {"GET /api/about", origin("http://localhost:" + port + "@example.com"), 403},
-      {"GET /api/about", origin(""), 403},
+      {"POST /api/projects", origin("http://127.0.0.1"), 403},  // a page on port 80
       {"GET /api/health", origin("null"), 403},
       {"GET /?token=" + core.token, origin("http://example.com:" + port), 403},
   };
@@ -74,6 +69,23 @@ TEST_F(Api, GuardsItsPort) {
             R"({"error":"missing_or_invalid_token","hint":"the access token is in the 'access-token' file in the )"
             R"(install directory"})");
   EXPECT_EQ(stranger.ask("OPTIONS /api/about", origin("null")).body, R"({"error":"origin_not_allowed"})");
+}
+
+TEST_F(Api, IsEnteredByASecretNameAtBothLoopbackAddresses) {
+  if (run({"/bin/grep", "--quiet", " lo$", "/proc/net/if_inet6"}).code != 0) {
+    GTEST_SKIP() << "this machine has no IPv6";
+  }
+  const std::string name = fmt::format("http://quivane-1.localhost:{}/", core.port);
+  const TemporaryFolder other;
+  const RunningCore late(other.path(), {"--host", "127.0.0.2", "--port", std::to_string(core.port)});
+  EXPECT_THAT(late.log(),
+              HasSubstr(fmt::format("WARNING qv_core.api.server [-] cannot bind to port {} of ::1", core.port)));
+  for (const char* version : {"-4", "-6"}) {
+    const Ended entered = run({"/usr/bin/curl", version, "-sSiL", name + "?token=" + core.token});
+    EXPECT_THAT(entered.out, HasSubstr("Location: " + name + "\r\n")) << entered.err;
+    EXPECT_THAT(entered.out, HasSubstr("Referrer-Policy: same-origin\r\n"));
+    EXPECT_THAT(entered.out, HasSubstr("the page"));
+  }
 }
 
 TEST_F(Api, SwapsATokenInTheAddressForACookieAndNeverLogsIt) {

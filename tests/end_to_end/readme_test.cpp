@@ -17,7 +17,9 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
+using boost::replace_all;
 using boost::replace_first;
+using testing::HasSubstr;
 
 const fs::path PROJECT = fs::path(TESTS_DIR).parent_path();
 
@@ -40,14 +42,21 @@ class FirstDownload : public testing::Test {
 TEST_F(FirstDownload, TakesTheLinesOfTheReadme) {
   fs::create_directories(home.path() / ".local/share");
   fs::create_directory_symlink(core->install_dir, home.path() / ".local/share/quivane");
+  std::string lines;
   const std::string readme = qv_sdk::read_file(PROJECT / "README.md");
-  std::string lines(before_first(std::string_view(readme).substr(readme.find("```sh\n") + 6), "`"));
+  const std::regex block("```sh\n([^`]+)```");
+  for (std::sregex_iterator each(readme.begin(), readme.end(), block); each != std::sregex_iterator(); ++each) {
+    lines += (*each)[1];
+  }
   replace_first(lines, "https://www.debian.org/", site.address());
-  replace_first(lines, ":8765/", ":" + std::to_string(core->port) + "/");
+  replace_all(lines, ":8765/", ":" + std::to_string(core->port) + "/");
   Process shell({"/bin/sh", "-c", lines}, {"HOME=" + home.path().string(), "PATH=/usr/bin:/bin"}, home.path());
   wait_until([&] { return shell.has_ended(); });
   const Ended ended = shell.wait();
-  EXPECT_THAT(ended.out, testing::EndsWith("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
+  EXPECT_THAT(ended.out, HasSubstr("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
+  EXPECT_THAT(ended.out, HasSubstr(".codex/config.toml\""));
+  EXPECT_THAT(ended.out,
+              testing::ContainsRegex("http://quivane-[0-9a-f]{32}[.]localhost:[0-9]+/[?]token=" + core->token + "\n$"));
   EXPECT_EQ(ended.err, "");
 }
 

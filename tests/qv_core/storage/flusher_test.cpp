@@ -3,10 +3,12 @@
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <thread>
 
 #include "qv_core/storage/connection.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/flushes.hpp"
 #include "tests/qv_core/storage/storage.hpp"
@@ -47,7 +49,8 @@ class FlushedDatabase : public testing::Test {
     const fs::path file = fs::read_symlink(fmt::format("/proc/self/fd/{}", descriptor));
     if (file.parent_path() == live) {
       fs::create_directories(flushed);
-      fs::copy_file(file, flushed / file.filename(), fs::copy_options::overwrite_existing);
+      // `fs::copy_file` fails when another thread shortens the file meanwhile.
+      std::ofstream(flushed / file.filename()) << qv_sdk::read_file(file);
       if (std::this_thread::get_id() == loop_thread) {
         ++waits_of_loop;
       }
