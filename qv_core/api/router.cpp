@@ -25,7 +25,8 @@ awaitable<text::Json> body_of(const Call& call) {
 }  // namespace
 
 std::optional<Given> Route::match(const http::Request& request, std::string_view path) const {
-  if (request.method != method_) {
+  const bool is_head = request.method == "HEAD" && method_ == "GET";  // the server leaves out the body
+  if (request.method != method_ && !is_head) {
     return std::nullopt;
   }
   Given given{request.target, {}, {}};

@@ -19,6 +19,13 @@ constexpr std::string_view INLINE_TYPES[] = {"application/pdf", "text/plain"};
 constexpr std::string_view INLINE_PREFIXES[] = {"image/", "video/", "audio/"};
 constexpr std::string_view NEVER_INLINE[] = {"image/svg+xml"};
 
+constexpr std::string_view NO_ORIGIN = "sandbox; default-src 'none'";
+
+/// A browser plays a film in a page of its own making, which has to load the film from where that itself came.
+constexpr std::string_view PLAYER_ALONE = "sandbox allow-same-origin; default-src 'none'; media-src 'self'";
+
+constexpr std::size_t MOST_READ_OF_TEXT = 64UL * 1024;
+
 /// A quotation mark would end the quoted name, and a backslash would escape what follows it, the last mark included.
 std::string plain_name(std::string_view name) {
   std::string plain;
@@ -39,6 +46,17 @@ bool is_inline(std::string_view media_type) {
   const auto begins_it = [&](std::string_view prefix) { return media_type.starts_with(prefix); };
   return std::ranges::none_of(NEVER_INLINE, is_it) &&
          (std::ranges::any_of(INLINE_TYPES, is_it) || std::ranges::any_of(INLINE_PREFIXES, begins_it));
+}
+
+http::Headers locks(std::string_view policy) {
+  return {{"X-Content-Type-Options", "nosniff"}, {"Content-Security-Policy", std::string(policy)}};
+}
+
+/// Whether the text begins as UTF-8 does. The last character that was read may be cut in two.
+bool begins_as_utf8(const http::ServedFile& text_file) {
+  const std::string beginning = text_file.read_beginning(MOST_READ_OF_TEXT);
+  const std::size_t sound = std::min(text::find_invalid(beginning), beginning.size());
+  return beginning.size() - sound < (beginning.size() == MOST_READ_OF_TEXT ? 4 : 1);
 }
 
 }  // namespace
@@ -63,14 +81,20 @@ std::string content_disposition(std::string_view name, bool is_inline) {
                      text::percent_encode(name));
 }
 
-const http::Headers STRANGERS_HEADERS = {{"X-Content-Type-Options", "nosniff"},
-                                         {"Content-Security-Policy", "sandbox; default-src 'none'"}};
+const http::Headers STRANGERS_HEADERS = locks(NO_ORIGIN);
+
+std::string content_type_of(const std::filesystem::path& path, const http::ServedFile& file) {
+  const std::string_view type = http::media_type_of(path);
+  return fmt::format("{}{}", type, type.starts_with("text/") && begins_as_utf8(file) ? "; charset=utf-8" : "");
+}
 
 http::Headers serving_headers(const std::filesystem::path& path) {
-  http::Headers headers = STRANGERS_HEADERS;
-  headers.add("Content-Disposition",
-              content_disposition(path.filename().string(), is_inline(http::media_type_of(path))));
-  headers.add("Accept-Ranges", "bytes");  // a player decides by the first answer whether it may seek
+  const std::string_view type = http::media_type_of(path);
+  const bool is_played = type.starts_with("video/") || type.starts_with("audio/");
+  http::Headers headers = locks(is_played ? PLAYER_ALONE : NO_ORIGIN);
+  headers.add("Content-Disposition", content_disposition(path.filename().string(), is_inline(type)));
+  headers.add("Accept-Ranges", "bytes");     // a player decides by the first answer whether it may seek
+  headers.add("Cache-Control", "no-cache");  // or a browser makes up a lifetime, and shows a file that was replaced
   return headers;
 }
 

@@ -23,6 +23,9 @@ class ServedFile {
 
   std::string etag() const;
 
+  /// The first bytes, at most so many. Blocks.
+  std::string read_beginning(std::size_t most) const { return file_->read(0, most); }
+
   /// Whether the request's validators say that the client has this very file.
   bool is_unchanged(const Request& request) const;
 

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include <boost/algorithm/string/replace.hpp>
 #include <map>
 #include <set>
 
@@ -113,11 +114,23 @@ TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
   EXPECT_EQ(part.summary(), "206 clip");
   const Answer again = core->client().ask(file, "If-None-Match: \"x\", " + part.header("etag") + "\r\n");
   EXPECT_EQ(again.summary(), "304 ");
-  EXPECT_EQ(again.header("content-security-policy"), "sandbox; default-src 'none'");
+  EXPECT_EQ(again.header("content-security-policy"), "sandbox allow-same-origin; default-src 'none'; media-src 'self'");
+  EXPECT_EQ(again.header("cache-control"), "no-cache");
   EXPECT_THAT(again.header("content-disposition"), HasSubstr("inline"));
+  const Answer head = core->client().ask(boost::replace_first_copy(file, "GET", "HEAD"));
+  EXPECT_EQ(head.summary() + head.header("content-type") + head.header("content-length"), "200 video/mp414");
   const Answer page = core->client().ask("GET " + path_of(id) + "/file?key=album/page.html");
   EXPECT_THAT(page.header("content-disposition"), HasSubstr("attachment; filename=\"page.html\""));
   EXPECT_EQ(page.header("content-security-policy"), "sandbox; default-src 'none'");
+  const std::pair<std::string, std::string> texts[] = {
+      {std::string(64 * 1024 - 1, 'a') + "é", "text/html; charset=utf-8"},
+      {std::string(64 * 1024 - 1, 'a') + "\xe9", "text/html; charset=utf-8"},
+      {"\xe9t\xe9", "text/html"},
+  };
+  for (const auto& [text, type] : texts) {
+    std::ofstream(this->file("P", "album/page.html")) << text;
+    EXPECT_EQ(core->client().ask("GET " + path_of(id) + "/file?key=album/page.html").header("content-type"), type);
+  }
   EXPECT_EQ(to_text(ask("GET " + path_of(id) + "/file/where?key=album/clip.mp4")["path"]),
             fs::canonical(this->file("P", "album/clip.mp4")));
 

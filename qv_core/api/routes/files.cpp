@@ -4,7 +4,6 @@
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/serving.hpp"
 #include "qv_core/filename.hpp"
-#include "qv_core/http/media_types.hpp"
 #include "qv_core/http/served_file.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -176,14 +175,18 @@ awaitable<JsonObject> rename_item(const Call& call, std::string project_id, Json
 }
 
 awaitable<http::Response> project_file(const Call& call, std::string project_id, std::string key) {
-  const auto open = [](const fs::path& place) { return std::pair(place, http::ServedFile::open(place)); };
-  const auto [place, file] = co_await with_place(call, project_id, key, open);
+  const auto open = [](const fs::path& place) {
+    auto found = http::ServedFile::open(place);
+    std::string type = found ? content_type_of(place, *found) : "";
+    return std::tuple(place, std::move(found), std::move(type));
+  };
+  const auto [place, file, type] = co_await with_place(call, project_id, key, open);
   if (!file) {
     throw http::HttpError(404, NO_FILE);
   }
   http::Response response = http::offers_tag(call.request, file->etag())
                                 ? http::Response{304, {{"ETag", file->etag()}}}
-                                : file->response(call.request, http::media_type_of(place), call.services.pool);
+                                : file->response(call.request, type, call.services.pool);
   response.headers.add(serving_headers(place));
   co_return response;
 }

@@ -6,15 +6,17 @@ namespace qv_core::api {
 namespace {
 
 TEST(Serving, ShowsOnlyWhatCannotHoldAScript) {
-  const std::pair<std::string, std::string> cases[] = {
-      {"a/b.JPG", "inline"},    {"b.mp4", "inline"},         {"b.mp3", "inline"},
-      {"b.pdf", "inline"},      {"b.txt", "inline"},         {"b.svg", "attachment"},
-      {"b.html", "attachment"}, {"b.png.xyz", "attachment"}, {"a.png/b", "attachment"},
+  constexpr const char* FILM = "sandbox allow-same-origin; default-src 'none'; media-src 'self'";
+  constexpr const char* OTHER = "sandbox; default-src 'none'";
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"b.mp4", "inline", FILM},       {"b.mp3", "inline", FILM},          {"a/b.JPG", "inline", OTHER},
+      {"b.pdf", "inline", OTHER},      {"b.txt", "inline", OTHER},         {"b.svg", "attachment", OTHER},
+      {"b.html", "attachment", OTHER}, {"b.png.xyz", "attachment", OTHER}, {"a.png/b", "attachment", OTHER},
   };
-  for (const auto& [path, kind] : cases) {
+  for (const auto& [path, kind, policy] : cases) {
     const http::Headers headers = serving_headers(path);
     EXPECT_TRUE(headers.find("content-disposition")->starts_with(kind + ';')) << path;
-    EXPECT_EQ(headers.find("content-security-policy"), "sandbox; default-src 'none'");
+    EXPECT_EQ(headers.find("content-security-policy"), policy) << path;
     EXPECT_EQ(headers.find("x-content-type-options"), "nosniff");
   }
 }
