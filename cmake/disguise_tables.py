@@ -7,15 +7,17 @@ import unicodedata
 
 CHARACTERS = [chr(point) for point in range(sys.maxunicode + 1)]
 
-# Besides what Unicode calls a format character, these show nothing.
+# Besides format characters and control characters that aren't white space, these show nothing.
 INVISIBLE = [
     (0x034F, 0x034F),  # combining grapheme joiner
     (0x115F, 0x1160),  # Hangul fillers
     (0x17B4, 0x17B5),  # Khmer inherent vowels
     (0x180B, 0x180F),  # Mongolian variation selectors and vowel separator
+    (0x2065, 0x2065),  # kept free for a format character
     (0x3164, 0x3164),  # Hangul filler
     (0xFE00, 0xFE0F),  # variation selectors
     (0xFFA0, 0xFFA0),  # half-width Hangul filler
+    (0xFFF0, 0xFFF8),  # kept free for format characters
     (0x1BCA0, 0x1BCA3),  # shorthand format controls
     (0xE0000, 0xE0FFF),  # tag characters, and more variation selectors
 ]
@@ -35,8 +37,12 @@ OF_TAGS = set("</_ untrusted_data")
 
 
 def is_invisible(character):
-    point = ord(character)
-    return unicodedata.category(character) == "Cf" or any(first <= point <= last for first, last in INVISIBLE)
+    category = unicodedata.category(character)
+    return (
+        category == "Cf"
+        or (category == "Cc" and not character.isspace())
+        or any(first <= ord(character) <= last for first, last in INVISIBLE)
+    )
 
 
 def looks(character):

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "qv_core/http/headers.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_sdk/domains.hpp"
@@ -100,10 +101,23 @@ JsonObject candidate_dict(const Candidate& candidate, const Words& words) {
   return form;
 }
 
-/// Whether a client that is given this would look into somebody's own network.
+/// What a lenient client takes off the front of an address before it opens it, as Python's `urlopen` does.
+std::size_t wrapping_of(std::string_view address) {
+  return address.starts_with('<') ? 1 : http::same_word(address.substr(0, 4), "url:") ? 4 : 0;
+}
+
+/// Whether a client that is given this would look into somebody's own network, or at the files of this machine.
 awaitable<bool> leads_home(CoreFacts core, std::string source) {
+  std::erase_if(source, [](char c) { return c >= '\0' && c <= ' '; });  // some drop a line break within a host's name
+  while (const std::size_t size = wrapping_of(source)) {
+    source.erase(0, size);
+  }
+  // What begins with a slash is a path, or an address that lacks its scheme.
+  if (http::same_word(std::string_view(source).substr(0, 5), "file:") || source.find_first_of("/\\") == 0) {
+    co_return true;
+  }
   const std::size_t begin = host_begin(source);
-  const std::string authority(text::before_first(std::string_view(source).substr(begin), "/?#"));
+  const std::string authority(text::before_first(std::string_view(source).substr(begin), "/?#>"));
   const std::string host = text::percent_decode(qv_sdk::host_of("//" + authority).value_or(authority));
   if (host == "localhost" || host.ends_with(".localhost") || qv_sdk::in_own_network(host)) {
     co_return true;

@@ -32,7 +32,7 @@ const Row* row_of(std::span<const Row> table, char32_t point) {
   return row != table.end() && row->first <= point ? &*row : nullptr;
 }
 
-bool is_invisible(char32_t point) { return point >= 0x80 && row_of(INVISIBLE, point) != nullptr; }
+bool is_invisible(char32_t point) { return row_of(INVISIBLE, point) != nullptr; }
 
 /// Most characters are asked about only this.
 bool may_open_tag(char32_t point) {
@@ -54,10 +54,9 @@ std::string_view look_of(char32_t point) {
   return disguise == nullptr ? "?" : disguise->looks_like;
 }
 
-char small(char c) {
-  const bool is_white = (c >= '\t' && c <= '\r') || (c >= '\x1c' && c <= ' ');
-  return is_white ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c;
-}
+constexpr bool is_white(char c) { return (c >= '\t' && c <= '\r') || (c >= '\x1c' && c <= ' '); }
+
+char small(char c) { return is_white(c) ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
 
 /// Looks for the beginning of a tag of ours: "<", perhaps a slash, and the element's name, with any white space
 /// between.
@@ -102,9 +101,10 @@ std::string_view taken(std::string_view before, std::string_view rest) {
   return before.substr(0, before.size() - rest.size());
 }
 
-bool is_ascii_alone(std::string_view text) {
-  text::skip_ascii(text);
-  return text.empty();
+/// Takes off the ASCII at the front of a text that shows something, if only a blank.
+void skip_visible_ascii(std::string_view& text) {
+  const auto shows = [](char c) { return (c >= ' ' && c <= '~') || is_white(c); };
+  text.remove_prefix(static_cast<std::size_t>(std::ranges::find_if_not(text, shows) - text.begin()));
 }
 
 std::string without_invisible(std::string_view written) {
@@ -112,7 +112,7 @@ std::string without_invisible(std::string_view written) {
   shown.reserve(written.size());
   for (std::string_view rest = written; !rest.empty();) {
     const std::string_view plain = rest;
-    text::skip_ascii(rest);
+    skip_visible_ascii(rest);
     shown += taken(plain, rest);
     const std::string_view character = rest;
     if (!rest.empty() && !is_invisible(text::take_first(rest))) {
@@ -212,7 +212,9 @@ std::string render_untrusted(std::string_view text, std::string_view source) {
   }
   element += "\">";
   // In this order: a character that shows nothing would hide a tag.
-  append_escaped(element, is_ascii_alone(text) ? text : std::string_view(without_invisible(text)));
+  std::string_view hiding = text;
+  skip_visible_ascii(hiding);
+  append_escaped(element, hiding.empty() ? text : std::string_view(without_invisible(text)));
   return element.append("</").append(ELEMENT).append(">");
 }
 

@@ -15,6 +15,9 @@ namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
+/// An address on the internet. Requests to it go to the site of the test, which is the plug-ins' proxy.
+const std::string PUBLIC = "http://1.1.1.1";
+
 class Guide : public RunsInACore {
  protected:
   Guide() {
@@ -26,13 +29,16 @@ class Guide : public RunsInACore {
     home.write("install/plugins/engine-albums/libs.txt", "album-reader==1.2");
     home.write("install/plugins/engine-albums/libs/album_reader.py",
                "def pictures(page): return [('engine.png', page.replace('/albums/summer', '/large.png'))]");
-    core.emplace(home.path());
+    core.emplace(home.path(), std::vector<std::string>(),
+                 std::vector<std::string>{"http_proxy=" + site.address(), "no_proxy=127.0.0.1"});
   }
 
   static void answer(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
-    if (target == "/albums/summer") {
+    if (target.ends_with("/albums/summer")) {
       visit.answer("200 OK", "", R"(<a href="large.png">1</a> <a href="small.png">2</a> <a href="/">home</a>)");
+    } else if (target.ends_with("/albums/moved")) {
+      visit.answer("302 Found", "Location: http://127.0.0.1:1/albums/summer\r\n");
     } else {
       visit.answer("200 OK", "", std::string(target.ends_with("small.png") ? 10 : 2000, 'x'));
     }
@@ -61,14 +67,24 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
 
   const std::string source = fmt::format(R"("source": "{}")", site.address("/albums/summer"));
   EXPECT_THAT(repr(ask("POST /api/detect", "{" + source + "}")), HasSubstr("'item_count': 2"));
+  EXPECT_THAT(repr(ask("POST /api/detect", R"({"source": ")" + PUBLIC + "/albums/moved\"}")), HasSubstr("unreachable"));
   EXPECT_THAT(repr(ask("POST /api/ask-about", R"({"plugin_id": "chosen-albums", )" + source + "}")),
               HasSubstr("Only these pictures"));
   EXPECT_EQ(download("chosen-albums", "large ones"), "large.png");
   EXPECT_EQ(download("chosen-albums", "small ones", R"({"album": {"wanted": ["small.png"]}})"), "");
 
-  const std::string call = fmt::format(R"({{"arguments": {{"url": "{}"}}}})", site.address("/albums/summer"));
-  EXPECT_THAT(repr(ask("POST /api/plugins/album-tools/tools/list_album", call)),
-              HasSubstr("['large.png', 'small.png']"));
+  const std::pair<std::string, const char*> calls[] = {
+      {PUBLIC + "/albums/summer", "['large.png', 'small.png']"},
+      {PUBLIC + "/albums/moved", "NOT_PUBLIC"},
+      {site.address("/albums/summer"), "NOT_PUBLIC"},
+      {"file:///etc/hostname", "NOT_PUBLIC"},
+  };
+  for (const auto& [url, answer] : calls) {
+    EXPECT_THAT(
+        repr(ask("POST /api/plugins/album-tools/tools/list_album", R"({"arguments": {"url": ")" + url + "\"}}")),
+        HasSubstr(answer))
+        << url;
+  }
 
   EXPECT_EQ(download("engine-albums", "by an engine"), "engine.png");
 }

@@ -73,16 +73,19 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
     }
 
     verdicts = {R"("suggested_name": "n", "error_key": "k", "params": null, "item_count": 3)"};
-    const auto answer = co_await identify("magnet:?xt=1");
+    const auto answer = co_await identify("URL:magnet:?xt=1");
+    EXPECT_EQ(asked, "URL:magnet:?xt=1");
     EXPECT_EQ(repr(answer.result["candidates"]),
               "[{'plugin': 'cook', 'name': 'cook', 'verdict': 'unreachable', 'takes_recipes': True, 'weight': 1.0, "
               "'reason': 'cook k{} en', 'suggested_name': 'n', 'item_count': 3}]");
     EXPECT_EQ(repr(answer.untrusted), "['/candidates/0/suggested_name', '/candidates/0/reason']");
 
     asked.clear();
-    for (const char* inside : {"http://inside.example/", "https://127.0.0.1", "192.168.1.1/x", "[::1]:80/x",
-                               "localhost/x", "LOCALHOST:8765", "a.localhost/x", R"(http://127.0.0.1\@site.example/)",
-                               "http:/127.0.0.1/x", "HTTPS:///127.0.0.1", "http://[fe80::1%25eth0]/", "::1/x"}) {
+    for (const char* inside :
+         {"http://inside.example/", "https://127.0.0.1", "192.168.1.1/x", "[::1]:80/x", "localhost/x", "LOCALHOST:8765",
+          "a.localhost/x", R"(http://127.0.0.1\@site.example/)", "http:/127.0.0.1/x", "HTTPS:///127.0.0.1",
+          "http://[fe80::1%25eth0]/", "::1/x", "URL:http://127.0.0.1/", "<url: http://127.0.0.1>",
+          "http://127.0.\n0.1/", "file:///etc/hostname", "URL:FILE:/etc/hostname", "/etc/hostname", "//127.0.0.1/"}) {
       const auto looked = co_await identify(inside);
       EXPECT_EQ(to_text(looked.result["advice"]), "not_asked") << inside;
       EXPECT_EQ(repr(looked.result["candidates"]),
