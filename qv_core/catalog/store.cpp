@@ -8,6 +8,7 @@
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -50,7 +51,7 @@ Json read(const fs::path& file) {
 }
 
 void write(const fs::path& file, const JsonObject& value) {
-  fs::create_directories(file.parent_path());
+  qv_sdk::platform::create_private_folder(file.parent_path());
   qv_sdk::replace_file(file, text::write_any_json(value, text::INDENTED));
 }
 
@@ -102,7 +103,7 @@ void CatalogStore::accept(std::string_view envelope, const Index& index, std::op
   for (const Entry& entry : index.entries) {
     doors[entry.plugin].emplace_back(entry.door);
   }
-  fs::create_directories(root_);
+  qv_sdk::platform::create_private_folder(root_);
   qv_sdk::replace_file(root_ / INDEX_FILE, envelope);
   for (auto& [plugin_id, entries] : doors) {
     write(root_ / plugin_id / DOORS_FILE, {{"entries", std::move(entries)}});
@@ -129,7 +130,7 @@ std::set<CatalogStore::Key> CatalogStore::folders() const {
 /// A name in the staging folder that nothing has.
 fs::path CatalogStore::staged(std::string_view name) const {
   const fs::path staging = root_ / STAGING;
-  fs::create_directories(staging);
+  qv_sdk::platform::create_private_folder(staging);
   return staging / fmt::format("{}-{}", name, random_hex(SUFFIX_BYTES));
 }
 
@@ -146,7 +147,7 @@ void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
   };
   qv_sdk::replace_file(assembled / RESERVED, text::write_json(record, text::INDENTED));
   const fs::path place = entry_dir({entry.plugin, entry.entry});
-  fs::create_directories(place.parent_path());
+  qv_sdk::platform::create_private_folder(place.parent_path());
   if (!is_taken(place)) {
     fs::rename(assembled, place);
     return;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "qv_core/support/folders.hpp"
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
@@ -151,7 +152,7 @@ void write_state(const fs::path& folder, const PluginState& state) {
   const JsonObject active = object_of(state.active, [](const auto&, const ActiveCopy& copy) { return form_of(copy); });
   const JsonObject form{
       {"floor", state.floor}, {"active", active}, {"rejected", state.rejected}, {"checked_at", state.checked_at}};
-  fs::create_directories(folder);
+  qv_sdk::platform::create_private_folder(folder);
   qv_sdk::replace_soon(folder / STATE_FILE, write_json(form, INDENTED_ASCII));
 }
 

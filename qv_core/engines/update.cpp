@@ -15,6 +15,7 @@
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -118,7 +119,7 @@ class Installing {
 
  private:
   awaitable<FinishedCheck> fetch_and_check(const fs::path& plugin_dir) {
-    co_await core_.pool.run([home = files_.copy.parent_path()] { fs::create_directories(home); });
+    co_await core_.pool.run([home = files_.copy.parent_path()] { qv_sdk::platform::create_private_folder(home); });
     co_await download(core_.http, core_.pool, wheel_, files_.wheel);
     const Request request{.wheel = files_.wheel,
                           .out = files_.copy,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -19,7 +20,7 @@ constexpr qv_sdk::Logger LOG("qv_core.run.queue");
 /// Answers with what has kept it from being written.
 std::string write_queue(const fs::path& file, const std::string& text) {
   try {
-    fs::create_directories(file.parent_path());
+    qv_sdk::platform::create_private_folder(file.parent_path());
     qv_sdk::replace_file(file, text);
     return "";
   } catch (const fs::filesystem_error& error) {

@@ -14,7 +14,7 @@ bool create_private_file(const std::filesystem::path& file);
 /// rather than given to another one. Fails when the owner would be another.
 void share_like(const std::filesystem::path& file, const std::filesystem::path& model);
 
-/// Makes a folder. The missing ones above it are made as any other folder would be.
+/// Makes a folder, and the missing ones above it.
 void create_private_folder(const std::filesystem::path& folder);
 
 }  // namespace qv_sdk::platform

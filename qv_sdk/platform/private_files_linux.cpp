@@ -58,7 +58,7 @@ void create_private_folder(const fs::path& folder) {
     return;
   }
   const fs::path whole = fs::absolute(folder);
-  fs::create_directories((whole.has_filename() ? whole : whole.parent_path()).parent_path());
+  create_private_folder((whole.has_filename() ? whole : whole.parent_path()).parent_path());
   if (mkdir(whole.c_str(), S_IRWXU) != 0) {
     throw_unless_it_exists(folder);
   }

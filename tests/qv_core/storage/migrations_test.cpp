@@ -146,7 +146,9 @@ TEST_F(Migrations, WhatIsCreatedIsForItsOwnerAlone) {
   EXPECT_TRUE(fs::is_empty(folder.path()));
 
   const Database db = open_project_db(project);
-  EXPECT_EQ(fs::status(project).permissions(), fs::perms::owner_all);
+  for (const fs::path& made : {project.parent_path(), project}) {
+    EXPECT_EQ(fs::status(made).permissions(), fs::perms::owner_all) << made;
+  }
   for (const char* name : {"project.db", "project.db-wal", "project.db-shm"}) {
     EXPECT_EQ(fs::status(project / name).permissions(), fs::perms::owner_read | fs::perms::owner_write) << name;
   }
