@@ -50,10 +50,14 @@ const Kind* kind_of(std::FILE* file) {
 
 std::string encode(const Pixels& pixels) {
   const auto* const rows = reinterpret_cast<const std::uint8_t*>(pixels.values.data());
-  const auto [width, height] = pixels.size;
+  const auto width = static_cast<int>(pixels.size.width);
+  const auto height = static_cast<int>(pixels.size.height);
+  const int row_bytes = width * 4;
   std::uint8_t* bytes = nullptr;
-  const std::size_t size = WebPEncodeRGBA(rows, static_cast<int>(width), static_cast<int>(height),
-                                          static_cast<int>(width * 4), QUALITY, &bytes);
+  // Lossy encoding halves the resolution of colours, which smears the single pixels that an icon is made of.
+  const bool is_icon = std::max(pixels.size.width, pixels.size.height) <= LARGEST_ICON;
+  const std::size_t size = is_icon ? WebPEncodeLosslessRGBA(rows, width, height, row_bytes, &bytes)
+                                   : WebPEncodeRGBA(rows, width, height, row_bytes, QUALITY, &bytes);
   const std::unique_ptr<std::uint8_t, decltype(&WebPFree)> output(bytes, WebPFree);
   if (size == 0) {
     throw std::bad_alloc();

@@ -25,7 +25,8 @@ enum class Shape : std::uint8_t {
 };
 
 inline constexpr std::uint32_t SIDE = 512;                 ///< the longer side of what is made
-inline constexpr float QUALITY = 80;                       ///< of its encoding
+inline constexpr std::uint32_t LARGEST_ICON = 48;          ///< the longest side that is encoded without loss
+inline constexpr float QUALITY = 80;                       ///< of the encoding of all that is larger
 inline constexpr std::uint64_t MOST_PIXELS = 200'000'000;  ///< of a picture: the largest that telephones take
 
 struct Drawn {

@@ -10,16 +10,6 @@
 namespace qv_core::pictures {
 namespace {
 
-Orientation orientation_of(const WebPDemuxer* file) {
-  WebPChunkIterator chunk;
-  Orientation found;
-  if (WebPDemuxGetChunk(file, "EXIF", 1, &chunk) != 0) {
-    found = orientation_in({chunk.chunk.bytes, chunk.chunk.size});
-  }
-  WebPDemuxReleaseChunkIterator(&chunk);
-  return found;
-}
-
 /// The smallest one of the same proportions that isn't below the other.
 Size reduced(Size whole, Size enough) {
   const double share =
@@ -63,6 +53,8 @@ void read_first_frame(const WebPData& file, Canvas& canvas) {
 
 }  // namespace
 
+/// Ignores the orientation in the file's Exif data, as browsers do for this format. Its thumbnail would lie on its side
+/// otherwise, next to the picture that a browser shows.
 void read_webp(std::FILE* file, Canvas& canvas) {
   const std::vector<std::uint8_t> contents = contents_of(file);
   const WebPData data{contents.data(), contents.size()};
@@ -75,7 +67,6 @@ void read_webp(std::FILE* file, Canvas& canvas) {
   } else {
     read_still(data, canvas, enough);
   }
-  canvas.turn(orientation_of(parts.get()));
 }
 
 }  // namespace qv_core::pictures

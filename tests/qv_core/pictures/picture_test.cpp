@@ -45,7 +45,7 @@ TEST(Pictures, OfEveryKindAreMadeSmall) {
       {"photo.avif", WHOLE},
       {"inked.jpg", WHOLE},
       {"turned.jpg", TURNED},
-      {"turned.webp", TURNED},
+      {"turned.webp", WHOLE},  // browsers don't turn these either
       {"turned.tif", TURNED},
       {"turned.avif", TURNED},
       {"clear.png", "512x341 clear green clear green"},
@@ -108,6 +108,23 @@ TEST(Pictures, AreReadFromEveryFormOfBitmap) {
     EXPECT_EQ(colours_of(draw(stream.get(), Shape::COVER).webp), each.seen)
         << each.bits << ' ' << each.packing << ' ' << each.height;
   }
+}
+
+TEST(Pictures, OfTheSizeOfAnIconKeepEveryPixel) {
+  constexpr std::uint32_t WIDTH = 48;
+  std::string pixels;
+  for (std::uint32_t i = 0; i < WIDTH * WIDTH; ++i) {
+    pixels += bytes(i * 2'654'435'761U | 0x80000000);  // all colours side by side, none of them below half opacity
+  }
+  const std::string header = bytes(56) + bytes(WIDTH) + bytes(-WIDTH) + bytes(1, 2) + bytes(32, 2) + bytes(3) +
+                             std::string(20, '\0') + bytes(0xFF) + bytes(0xFF00) + bytes(0xFF0000) + bytes(0xFF000000);
+  std::string file = "BM" + std::string(12, '\0') + header + pixels;
+  const File stream(fmemopen(file.data(), file.size(), "rb"), std::fclose);
+  const std::string webp = draw(stream.get(), Shape::THUMBNAIL).webp;
+  std::string seen(pixels.size(), '\0');
+  WebPDecodeRGBAInto(reinterpret_cast<const std::uint8_t*>(webp.data()), webp.size(),
+                     reinterpret_cast<std::uint8_t*>(seen.data()), seen.size(), WIDTH * 4);
+  EXPECT_TRUE(seen == pixels);
 }
 
 TEST(Pictures, AreTurnedAsTheCameraWas) {
