@@ -21,7 +21,9 @@ add_compile_options(-Wall -Wextra -Wpedantic -Wconversion -Wshadow -Wnon-virtual
 add_compile_definitions(BOOST_ASIO_NO_DEPRECATED)
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=) # what ships doesn't name the machine that built it
 
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+# What reads strangers' bytes stops at the first one out of place. `toolchain.sh` builds the interpreter likewise.
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -D_GLIBCXX_ASSERTIONS -D_FORTIFY_SOURCE=2 -fstack-protector-strong")
+add_link_options(-Wl,-z,relro,-z,now)
 if(QV_SANITIZE)
   set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1 -D_GLIBCXX_ASSERTIONS") # with the assertions of the libraries too
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)

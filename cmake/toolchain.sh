@@ -13,11 +13,14 @@ headers=(pybind11-dev libjsoncons-dev)
 # Raise the edition to have every machine fetch and build anew, for instance after a security fix in Debian 13.
 edition=2026-12
 
+# The interpreter reads strangers' files and answers, as the program around it does (see `compiling.cmake`).
+hardened="-fstack-protector-strong -D_FORTIFY_SOURCE=2"
+
 # Native modules live inside the one library that ships. A worker has no terminal and no window.
 options=(
   --prefix=/usr/local --enable-shared --disable-test-modules --without-ensurepip
   MODULE_BUILDTYPE=static
-  OPT="-O3 -Wall" CFLAGS="-fno-semantic-interposition"
+  OPT="-O3 -Wall $hardened" CFLAGS="-fno-semantic-interposition"
   --with-readline=no --with-dbmliborder= py_cv_module_{readline,_curses,_curses_panel,_dbm,_gdbm,_tkinter}=n/a
 )
 unneeded=(_distutils_system_mod.py curses ensurepip idlelib test tkinter turtle.py turtledemo 'config-*'
@@ -71,7 +74,7 @@ done
 say "Building CPython, once for this machine: about a minute and a half on eight cores ..."
 cd "$work/build"
 quietly ../source/"$python"*/configure "${options[@]}"
-quietly make -j"$(nproc)" LDFLAGS="-Wl,-rpath,'\$\$ORIGIN/../lib'"
+quietly make -j"$(nproc)" LDFLAGS="-Wl,-z,relro,-z,now,-rpath,'\$\$ORIGIN/../lib'"
 quietly make install DESTDIR="$work/install"
 
 made=$work/made

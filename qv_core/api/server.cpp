@@ -97,7 +97,8 @@ void AnnouncingServer::listen_for_browsers() {
   } catch (const std::system_error& refusal) {
     if (refusal.code() != std::errc::address_not_available &&
         refusal.code() != std::errc::address_family_not_supported) {
-      LOG.warning("{}; a browser that enters by a name below localhost may reach another program", refusal.what());
+      LOG.warning("{}; by a name, a browser would hand the token to the program there: enter by the printed address",
+                  refusal.what());
     }
   }
 }

@@ -28,9 +28,9 @@ extern const http::Headers STRANGERS_HEADERS;
 std::string content_type_of(const std::filesystem::path& path, const http::ServedFile& file);
 
 /// Three locks, of which each holds where another may fail: no guessing of the type, no showing of what may hold a
-/// script, no origin for what is shown all the same. Only films and sounds have an origin, since a browser couldn't play
-/// them otherwise, and no script either. The caller declares the type. A 304 needs these headers too: a browser applies
-/// its policy to the copy that it has.
+/// script, no origin for what is shown all the same. Only films and sounds have an origin, since a browser couldn't
+/// play them otherwise, and no script either. The caller declares the type. A 304 needs these headers too: a browser
+/// applies its policy to the copy that it has.
 http::Headers serving_headers(const std::filesystem::path& path);
 
 /// Of thumbnails and covers. Not "immutable": a file that is downloaded again changes what lives at one address.

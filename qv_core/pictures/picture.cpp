@@ -37,7 +37,9 @@ constexpr Kind KINDS[] = {
 
 const Kind* kind_of(std::FILE* file) {
   std::array<std::uint8_t, 12> beginning{};
-  std::fread(beginning.data(), 1, beginning.size(), file);
+  if (std::fread(beginning.data(), 1, beginning.size(), file) < beginning.size()) {
+    return nullptr;
+  }
   std::fseek(file, 0, SEEK_SET);
   const auto begins_it = [&](const Kind& kind) {
     return std::ranges::equal(

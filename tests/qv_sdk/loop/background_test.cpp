@@ -50,7 +50,7 @@ TEST(StopBackground, DoesNotWaitForADiskThatSleeps) {
   const auto awake = std::make_shared<Flag>();
   const auto ask_twice = [&](Pool& pool) -> awaitable<void> {
     const auto ask = [awake] { awake->wait(1h); };
-    co_await race(pool.run(ask), sleep(10ms));
+    co_await race(pool.run(ask), sleep(100ms));
     co_await pool.run([] {});  // other work isn't held up
     co_await pool.run(ask);
   };
