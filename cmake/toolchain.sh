@@ -13,7 +13,7 @@ headers=(pybind11-dev libjsoncons-dev)
 # Raise the edition to have every machine fetch and build anew, for instance after a security fix in Debian 13.
 edition=2026-12
 
-# The interpreter reads strangers' files and answers, as the program around it does (see `compiling.cmake`).
+# The checks that `compiling.cmake` gives to our own code.
 hardened="-fstack-protector-strong -D_FORTIFY_SOURCE=2"
 
 # Native modules live inside the one library that ships. A worker has no terminal and no window.
