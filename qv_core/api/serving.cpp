@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "qv_core/http/media_types.hpp"
+#include "qv_core/http/served_file.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"

@@ -6,7 +6,10 @@
 #include <string_view>
 
 #include "qv_core/http/response.hpp"
-#include "qv_core/http/served_file.hpp"
+
+namespace qv_core::http {
+class ServedFile;
+}
 
 /// How what was downloaded goes out to a browser. It is a stranger's content on the origin that holds the token's
 /// cookie: a saved page or drawing must never run there as if it were the interface.

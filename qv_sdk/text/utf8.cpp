@@ -58,8 +58,7 @@ std::size_t broken_size(std::string_view bytes) {
   return size;
 }
 
-}  // namespace
-
+/// Takes off what the text has of ASCII at its front, by the word: that is most of nearly every text.
 void skip_ascii(std::string_view& text) {
   std::array<std::uint64_t, 2> words{};
   while (text.size() >= sizeof words) {
@@ -73,6 +72,8 @@ void skip_ascii(std::string_view& text) {
     text.remove_prefix(1);
   }
 }
+
+}  // namespace
 
 char32_t take_first(std::string_view& text) {
   const auto [point, size] = decode(text);

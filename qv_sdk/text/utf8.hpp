@@ -20,9 +20,6 @@ char32_t take_last(std::string_view& text);
 
 void append(std::string& text, char32_t point);
 
-/// Takes off what the text has of ASCII at its front, by the word: that is most of nearly every text.
-void skip_ascii(std::string_view& text);
-
 /// The number of code points.
 std::size_t length(std::string_view text);
 
