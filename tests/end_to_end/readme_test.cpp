@@ -1,5 +1,5 @@
 // What the documents say is so: the lines that README.md has for a newcomer, in a shell, with the plug-in that `./qv
-// run` gives to a new installation, and the routes that API.md lists.
+// run` gives to a new installation, and the routes, events, members and words that API.md lists.
 
 #include <gmock/gmock.h>
 
@@ -7,6 +7,11 @@
 #include <regex>
 #include <set>
 
+#include "qv_core/run/file_list.hpp"
+#include "qv_core/run/status.hpp"
+#include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/categories.hpp"
+#include "qv_sdk/i18n.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -79,21 +84,97 @@ TEST_F(FirstDownload, NamesEachFileByItsAddress) {
                                           "file (2).png", "file.png", "get.php.mkv", "photo.png"));
 }
 
-/// As "GET /projects/*", with a star for each id.
-std::set<std::string> routes_in(const char* document, const char* pattern) {
-  const std::string text = qv_sdk::read_file(PROJECT / document);
-  const std::regex route(pattern);
-  std::set<std::string> found;
-  for (std::sregex_iterator each(text.begin(), text.end(), route); each != std::sregex_iterator(); ++each) {
-    const std::regex id("[{][a-z]+[}]|[A-Z]+");
-    found.insert((*each)[1].str() + ' ' + std::regex_replace((*each)[2].str(), id, "*"));
+using Names = std::set<std::string>;
+
+/// All that the pattern's groups find in a text, joined by a blank.
+Names all_in(const std::string& text, const char* pattern) {
+  const std::regex regex(pattern);
+  Names found;
+  for (std::sregex_iterator each(text.begin(), text.end(), regex); each != std::sregex_iterator(); ++each) {
+    found.insert(each->size() < 3 ? (*each)[1].str() : (*each)[1].str() + ' ' + (*each)[2].str());
   }
   return found;
 }
 
-TEST(TheApiPage, ListsEveryRouteAndNoOther) {
-  EXPECT_EQ(routes_in("API.md", "`([A-Z]+) /api([^ ?`]+)"),
-            routes_in("qv_core/api/routes.cpp", "Route[(]\"([A-Z]+)\", \"([^\"]+)"));
+Names members_of(const Json& object) {
+  Names names;
+  for (const auto& [name, value] : object.as<JsonObject>()) {
+    names.insert(name);
+  }
+  return names;
+}
+
+Names texts_in(const auto& texts) { return {texts.begin(), texts.end()}; }
+
+std::string between(const std::string& text, const std::string& begin, const std::string& end) {
+  const std::size_t from = text.find(begin) + begin.size();
+  return text.substr(from, text.find(end, from) - from);
+}
+
+class TheApiPage : public FirstDownload {
+ protected:
+  std::string section(const std::string& heading) const { return between(page, "# " + heading + "\n", "\n#"); }
+
+  /// The names in the first column of the table there.
+  Names rows(const std::string& heading) const {
+    Names names;
+    for (const std::string& cell : all_in(section(heading), "\n[|]([^|]+)")) {
+      names.merge(all_in(cell, "`([^`]+)`"));
+    }
+    return names;
+  }
+
+  /// The names in the second column, of the row that begins with `name`.
+  Names words(const std::string& heading, const std::string& name) const {
+    return all_in(between(section(heading), "\n| `" + name + "` |", "\n"), "`([^`]+)`");
+  }
+
+  const std::string page = qv_sdk::read_file(PROJECT / "API.md");
+};
+
+TEST_F(TheApiPage, ListsEveryRouteAndEventAndNoOther) {
+  const auto routes = [](const std::string& text, const char* pattern) {
+    Names found;
+    for (const std::string& route : all_in(text, pattern)) {
+      found.insert(std::regex_replace(route, std::regex("/([{][a-z]+[}]|[A-Z]+)"), "/*"));
+    }
+    return found;
+  };
+  EXPECT_EQ(routes(page, "`([A-Z]+) /api([^ ?`]+)"),
+            routes(qv_sdk::read_file(PROJECT / "qv_core/api/routes.cpp"), "Route[(]\"([A-Z]+)\", \"([^\"]+)"));
+
+  const Names events = all_in(qv_sdk::read_file(PROJECT / "qv_core/events.hpp"), " = \"([a-z]+[.][a-z]+)\"");
+  EXPECT_EQ(rows("The stream of events"), events);
+  EXPECT_EQ(all_in(section("The stream of events"), "\"([a-z]+[.][a-z]+)\""), events);
+}
+
+TEST_F(TheApiPage, ListsEveryMemberOfWhatIsAnswered) {
+  fs::create_directories(home.path() / "full/of things");
+  const std::string id = to_text(
+      read_json(core->client()
+                    .ask("POST /api/projects", "",
+                         R"({"name": "P", "plugin_id": "direct-links", "destination": ")" +
+                             (home.path() / "full").string() + R"(", "sources": [")" + site.address("/a.png") + "\"]}")
+                    .body)["id"]);
+  const auto project = [&] { return read_json(core->client().ask("GET /api/projects/" + id).body); };
+  EXPECT_EQ(rows("A project"), members_of(project()));  // with a warning, since the folder isn't empty
+  core->client().ask("POST /api/projects/" + id + "/run");
+  wait_until([&] { return project()["run"]["state"] == Json("finished"); });
+  EXPECT_EQ(rows("A run"), members_of(project()["run"]));
+  const Json files = read_json(core->client().ask("GET /api/projects/" + id + "/items").body);
+  EXPECT_EQ(rows("A file"), members_of(files["items"].as<JsonArray>().at(0)));
+}
+
+TEST_F(TheApiPage, ListsEveryWord) {
+  using namespace qv_core;
+  EXPECT_EQ(words("A run", "state"), texts_in(texts_of(run::RunState())));
+  EXPECT_EQ(words("A run", "result"), texts_in(texts_of(run::RunResult())));
+  EXPECT_EQ(words("A file", "state"), texts_in(texts_of(storage::ItemState())));
+  EXPECT_EQ(words("A file", "category"), texts_in(texts_of(qv_sdk::FileCategory())));
+  Names orders = all_in(qv_sdk::read_file(PROJECT / "qv_core/run/file_list.cpp"), "\n    [{]\"([a-z]+)\", ");
+  orders.emplace(run::ARRIVAL);
+  EXPECT_EQ(words("Words in a query", "order"), orders);
+  EXPECT_EQ(words("Words in a query", "locale"), members_of(Json(qv_sdk::i18n::COMMON.to_dict())));
 }
 
 }  // namespace

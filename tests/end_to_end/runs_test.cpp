@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <regex>
 #include <thread>
 
 #include "qv_core/storage/core_db.hpp"
@@ -400,11 +401,13 @@ TEST_F(Runs, APluginAsksAPersonAndGetsTheAnswer) {
   EXPECT_EQ(viewer.ask("GET " + relay).status, 200);
   const Json question = read_json(before_first(std::string_view(viewer.chunk().value()).substr(6), "\n"));
   EXPECT_EQ(to_text(question["question"]), "why?");
-  ask("POST " + relay,
-      fmt::format(R"({{"do": "answer", "ask_id": "{}", "text": "because"}})", to_text(question["ask_id"])));
+  const std::string page = qv_sdk::read_file(fs::path(TESTS_DIR).parent_path() / "API.md");
+  std::smatch answer;
+  ASSERT_TRUE(std::regex_search(page, answer, std::regex("```json\n(.*\"ask_id\": \")[^\"]+(.*)\n```")));
+  ask("POST " + relay, answer[1].str() + to_text(question["ask_id"]) + answer[2].str());
   EXPECT_EQ(status, 204);
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(journal(id), "answer {'text': 'because'}\n");
+  EXPECT_EQ(journal(id), "answer {'text': '1234'}\n");
   while (viewer.chunk()) {  // the stream ends with the run
   }
   ask("GET " + relay);
