@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
+#include <boost/algorithm/string/replace.hpp>
 #include <regex>
 
 #include "qv_sdk/support/files.hpp"
@@ -21,14 +22,14 @@ const std::string PUBLIC = "http://1.1.1.1";
 class Guide : public RunsInACore {
  protected:
   Guide() {
-    const std::string guide = qv_sdk::read_file(fs::path(TESTS_DIR).parent_path() / "PLUGINS.md");
     const std::regex example("`([a-z-]+/[a-z.]+)`\n\n```[a-z]+\n([^`]+)```");
     for (std::sregex_iterator each(guide.begin(), guide.end(), example); each != std::sregex_iterator(); ++each) {
       home.write("install/plugins/" + (*each)[1].str(), (*each)[2]);
     }
     home.write("install/plugins/engine-albums/libs.txt", "album-reader==1.2");
     home.write("install/plugins/engine-albums/libs/album_reader.py",
-               "def pictures(page): return [('engine.png', page.replace('/albums/summer', '/large.png'))]");
+               "def pictures(page, user, password):\n"
+               "  return [(f'{user} {password}.png', page.replace('/albums/summer', '/large.png'))]");
     core.emplace(home.path(), std::vector<std::string>(),
                  std::vector<std::string>{"http_proxy=" + site.address(), "no_proxy=127.0.0.1"});
   }
@@ -36,7 +37,8 @@ class Guide : public RunsInACore {
   static void answer(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     if (target.ends_with("/albums/summer")) {
-      visit.answer("200 OK", "", R"(<a href="large.png">1</a> <a href="small.png">2</a> <a href="/">home</a>)");
+      visit.answer("200 OK", "",
+                   R"(<a href="large.png">AC/DC: live</a> <a href="small.png">2</a> <a href="/">home</a>)");
     } else if (target.ends_with("/albums/moved")) {
       visit.answer("302 Found", "Location: http://127.0.0.1:1/albums/summer\r\n");
     } else {
@@ -59,6 +61,7 @@ class Guide : public RunsInACore {
     return fmt::format("{}", fmt::join(names, " "));
   }
 
+  const std::string guide = qv_sdk::read_file(fs::path(TESTS_DIR).parent_path() / "PLUGINS.md");
   const LoopbackSite site{answer};
 };
 
@@ -70,7 +73,7 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
   EXPECT_THAT(repr(ask("POST /api/detect", R"({"source": ")" + PUBLIC + "/albums/moved\"}")), HasSubstr("unreachable"));
   EXPECT_THAT(repr(ask("POST /api/ask-about", R"({"plugin_id": "chosen-albums", )" + source + "}")),
               HasSubstr("Only these pictures"));
-  EXPECT_EQ(download("chosen-albums", "large ones"), "large.png");
+  EXPECT_EQ(download("chosen-albums", "large ones"), "AC_DC_ live.png");
   EXPECT_EQ(download("chosen-albums", "small ones", R"({"album": {"wanted": ["small.png"]}})"), "");
 
   const std::pair<std::string, const char*> calls[] = {
@@ -86,7 +89,23 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
         << url;
   }
 
-  EXPECT_EQ(download("engine-albums", "by an engine"), "engine.png");
+  EXPECT_THAT(repr(ask("GET /api/plugins")), HasSubstr("setting 'user' is not set"));
+  ask("PATCH /api/settings/plugin:engine-albums", R"({"values": {"user": "anna", "password": "1234"}})");
+  EXPECT_EQ(download("engine-albums", "by an engine"), "anna 1234.png");
+}
+
+TEST_F(Guide, CompilesAnEngine) {
+  std::smatch block;
+  ASSERT_TRUE(std::regex_search(guide, block, std::regex("```sh\n([^`]*compileall[^`]*)```")));
+  const std::string command = boost::replace_first_copy(block[1].str(), "build/dist/qv-core", PROGRAM);
+  const fs::path plugins = core->install_dir / "plugins";
+  const Ended compiled = run({"/bin/sh", "-c", command}, {}, plugins);
+  EXPECT_EQ(compiled.code, 0) << compiled.out << compiled.err;
+
+  // In the header of such a file, this is for one that holds as long as its source has the same hash.
+  constexpr char CHECKED_HASH = 3;
+  EXPECT_EQ(qv_sdk::read_file(plugins / "engine-albums/libs/__pycache__/album_reader.cpython-313.pyc")[4],
+            CHECKED_HASH);
 }
 
 TEST_F(Guide, HasPlugInsThatPassATypeChecker) {

@@ -20,7 +20,8 @@ void add_declarations(py::module_& module) {
                            {"min_interval", &HostDeclaration::min_interval, "seconds between requests", OPTIONAL}});
   record<Predicate>(module, "Predicate", "Something without which the plug-in can't run.",
                     {{"kind", &Predicate::kind, "one of PREDICATE_KINDS"},
-                     {"subject", &Predicate::subject, "the program, the path, the module or the setting"},
+                     {"subject", &Predicate::subject,
+                      "the program, path, module or setting; a manifest calls it 'name', 'path', 'module' or 'id'"},
                      {"label", &Predicate::label, "the key of a caption that says why", OPTIONAL}});
   record<JournalCategory>(module, "JournalCategory", "A category of the plug-in's lines in a project's journal.",
                           {{"id", &JournalCategory::id, "names it in a line"},

@@ -137,7 +137,10 @@ void add_wanted(py::module_& module) {
       {"known", &PluginWanted::known, "a dict of what you know about it, for your own decisions on it", OPTIONAL}};
   std::ranges::move(details_of_item<PluginWanted>(), std::back_inserter(fields));
   record<PluginWanted, RecordError>(
-      module, "Wanted", "A file to fetch: hand it to `Pump.submit`. Its dicts may hold what JSON can, and are copied.",
+      module, "Wanted",
+      "A file to fetch: hand it to `Pump.submit`. Its dicts may hold what JSON can, and are copied.\n\n"
+      "A title has to be cleaned before it is a `relative_path`, as `file_name` in PLUGINS.md does: 'AC/DC' would\n"
+      "be a folder, and 'Q: why' raises RecordError.",
       fields);
 }
 

@@ -73,7 +73,9 @@ void fill_records(py::module_& module) {
 
   add_item(module);
   record<Group, RecordError>(
-      module, "Group", "A virtual folder, such as a gallery or an album. It is never on the disk.",
+      module, "Group",
+      "A virtual folder, such as a gallery or an album. It is never on the disk.\n"
+      "Emit it before what is in it, or its id stands for its name until it comes.",
       {{"id", &Group::id, "what its Items and Groups name as their `parent`"},
        {"name", "str", &Group::name, "what a person reads"},
        {"parent", "str | None", &Group::parent, "the id of the Group that holds this one", OPTIONAL}})

@@ -48,10 +48,14 @@ void add_field(py::module_& module) {
 
   using Setting = SettingField;
   record<Setting>(
-      module, "SettingField", "One field of a settings form.",
+      module, "SettingField",
+      "One field of a settings form.\n\n"
+      "The core drops a project's value that isn't of the `type` or among the `options`. It checks `min`, `max` and\n"
+      "`pattern` for installation-wide values alone, and leaves `required` to the form.",
       {{"id", &Setting::id, "the key of its value; unique in the form"},
        {"type", &Setting::type, "one of SETTING_TYPES"},
-       {"default", "Any", &Setting::default_value, "its value until a person chooses another", OPTIONAL},
+       {"default", "Any", &Setting::default_value,
+        "its value until a person chooses another; without one, `ctx.settings` may lack the field", OPTIONAL},
        {"label", &Setting::label, "the key of its caption, without which a form is refused", OPTIONAL},
        {"help", &Setting::help, "the key of its explanation", OPTIONAL},
        {"options", "tuple[dict[str, Any], ...]", &Setting::options,

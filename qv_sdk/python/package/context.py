@@ -76,7 +76,10 @@ class ProbeContext:
         return self._line.call(method, params or {})
 
     def app_settings(self, plugin_id: str, keys: Iterable[str]) -> dict[str, Any]:
-        """A dict of those `keys` that the plug-in declares in `global_settings`, with the values in force."""
+        """A dict of those `keys` that the plug-in declares in `global_settings`, with the values in force.
+
+        One that has no value yet is missing.
+        """
         return self._line.app_settings(plugin_id, list(keys))
 
     def remember_app_settings(self, values: Mapping[str, Any]) -> list[str]:
@@ -88,7 +91,7 @@ class RunContext(ProbeContext):
     """What `Plugin.discover` is handed. All that a run needs is in it, and all that it says goes through it.
 
     sources: a tuple of the addresses, as the person typed them
-    settings: a dict of the project's settings, by the ids of their fields
+    settings: a dict of the project's settings, by the ids of their fields; one that has no value yet is missing
     section_settings: by a section's id, a dict of the answers to the forms of `Plugin.ask_about`
     resume: whether to go on from what an earlier run saved in `state_dir`
     run_id: names this run
@@ -169,7 +172,11 @@ class RunContext(ProbeContext):
             self.emit(record)
 
     def checkpoint(self, *, resumable: bool = True) -> None:
-        """Says that your state is saved in `state_dir`, and whether a later run can go on from it."""
+        """Says that your state is saved in `state_dir`, and whether a later run can go on from it.
+
+        If you fetch files yourself, call `query_items(limit=1)` before you save how far you are. Its answer means that
+        the core has stored all that you have emitted. Otherwise a kill can lose records that the next run won't emit again.
+        """
         self._line.checkpoint(bool(resumable))
 
     def log(self, key: str, params: Mapping[str, Any] | None = None, *, category: str | None = None) -> None:

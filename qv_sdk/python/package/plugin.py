@@ -35,7 +35,8 @@ class Plugin:
     def discover(self, ctx: RunContext) -> None:
         """One run: finds what `ctx.sources` lead to, and hands each file to a `qv_sdk.transfer.Pump`.
 
-        A plug-in that fetches files itself hands `ctx.emit` an Item of each instead. `ctx` is a RunContext.
+        A plug-in that fetches files itself hands `ctx.emit` an Item of each instead; `ctx.checkpoint` says how none is
+        lost. `ctx` is a RunContext.
 
         Returning ends the run as completed, or as stopped if a stop was asked for. An error ends it as failed. It is a
         plain method: it neither yields nor is `async`.
@@ -66,7 +67,8 @@ class Plugin:
     def tools(self, ctx: ProbeContext) -> Tools:
         """The `qv_sdk.tools.Tools` for AI agents. Asked only if the manifest says `offers_tools`.
 
-        The same process then serves the calls, one at a time, and lives on between them.
+        The same process then serves the calls, one at a time, and lives on between them. When you have changed a tool,
+        raise the manifest's `version` and refresh the plug-ins, or it goes on with the old code.
         """
         from qv_sdk.tools import Tools
 

@@ -34,7 +34,8 @@ class Pump:
 
     on_headers: takes a `qv_sdk.headers.HeadersView` and answers with a Download or an Abort, before the body is read
     on_body: takes a `qv_sdk.body.BodyView` of a whole file and answers with a Keep or a Drop
-    on_refusal: takes a `qv_sdk.refusals.RefusalView` and answers with a verdict, or None for the usual one
+    on_refusal: takes a `qv_sdk.refusals.RefusalView` and answers with a verdict, or None for the usual one;
+        it is asked about 408, 429 and 5xx alone
     connections: how many files may come at once from all hosts; without it, as many as the person has set
 
     These functions run on other threads than yours. `on_headers` is never called twice at the same time, nor are the
