@@ -28,6 +28,9 @@ using text::JsonObject;
 /// A plug-in that takes recipes claims any site with no more than this, and one that it has a recipe for with more.
 constexpr double GENERIC_WEIGHT = 0.5;
 
+/// A plug-in that takes any address whatever, and knows nothing of the site, claims it with less than this.
+constexpr double CATCH_ALL_WEIGHT = 0.0;
+
 constexpr std::string_view NOT_ASKED = "not_asked";
 
 ToolDeclaration identify_declaration() {
@@ -77,10 +80,10 @@ std::string_view advice_from(const std::vector<Candidate>& candidates) {
       taker = &candidate;
     }
   }
-  return taker == nullptr                             ? "generic_only"
-         : !taker->plugin.manifest->offers_tools      ? "no_recipe_needed"
-         : weight_of(taker->verdict) > GENERIC_WEIGHT ? "recipe_exists"
-                                                      : "generic_only";
+  return taker == nullptr || weight_of(taker->verdict) < CATCH_ALL_WEIGHT ? "generic_only"
+         : !taker->plugin.manifest->offers_tools                          ? "no_recipe_needed"
+         : weight_of(taker->verdict) > GENERIC_WEIGHT                     ? "recipe_exists"
+                                                                          : "generic_only";
 }
 
 JsonObject candidate_dict(const Candidate& candidate, const Words& words) {

@@ -61,6 +61,9 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
       {{GENERIC, R"("verdict": "auth_required")"}, "generic_only"},
       {{GENERIC, MINE}, "no_recipe_needed"},
       {{GENERIC, R"("verdict": "mine", "weight": 0.4)"}, "generic_only"},
+      {{GENERIC, R"("verdict": "mine", "weight": 0)"}, "generic_only"},
+      {{R"("verdict": "not_mine")", R"("verdict": "mine", "weight": 0)"}, "no_recipe_needed"},
+      {{R"("verdict": "not_mine")", R"("verdict": "mine", "weight": -1)"}, "generic_only"},
       {{RECIPE, GENERIC}, "recipe_exists"},
       {{MINE, R"("verdict": "mine", "weight": true)"}, "recipe_exists"},
   };
