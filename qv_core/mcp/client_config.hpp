@@ -10,8 +10,8 @@
 #include "qv_core/mcp/connect.hpp"
 
 /// Puts the core's entry into the settings file of an AI app. That file is somebody else's and may hold keys: all else
-/// in it stays, but for comments inside the entry, the old file is kept beside it, and nobody gets to read more than
-/// before.
+/// in it stays, but for comments beside the entry's own values, the old file is kept beside it, and nobody gets to read
+/// more than before.
 namespace qv_core::mcp {
 
 /// Ends the name of the copy that is taken before an edit.

@@ -2,13 +2,9 @@
 
 #include <fmt/core.h>
 
-// The library copies, compares and frees a document by recursion. It limits how deep values nest, but not how many
-// parts a key has: `MOST_DOTS` does that, since a key never goes beyond its line.
-#define TOML_MAX_NESTED_VALUES 32
-#include <toml++/toml.h>
-
 #include <algorithm>
 
+#include "qv_core/mcp/toml.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -21,7 +17,8 @@ namespace text = qv_sdk::text;
 using text::Json;
 using text::JsonObject;
 
-constexpr std::ptrdiff_t MOST_DOTS = 500;  ///< in a line
+/// In a line, which no key goes beyond. This limits how many parts a key has, since the library doesn't.
+constexpr std::ptrdiff_t MOST_DOTS = 500;
 
 Json parsed_json(std::string_view source) {
   constexpr text::JsonRules KEEP_ALL{.unique_names = true, .finite_numbers = true, .reals_as_written = true};
@@ -71,24 +68,28 @@ toml::table with_command(toml::table document, const Command& command) {
   return document;
 }
 
-/// Swaps the lines from the table's header to the next one. Tables below it, such as the entry's environment, stay.
-std::string with_table_swapped(std::string_view source, std::string_view header, std::string_view table) {
+/// Swaps the lines with keys of the table that has this header. Comments on lines of their own stay, since those below
+/// the last key may belong to what follows. So do the tables below it, such as the entry's environment.
+std::string with_keys_swapped(std::string_view source, std::string_view header, std::string_view keys) {
   std::string result;
+  std::size_t place = 0;  // where the last key was, or else below the header
   int headers = 0;
   bool is_inside = false;
-  while (!source.empty()) {
-    const std::string_view line = source.substr(0, text::before_first(source, "\n").size() + 1);
-    source.remove_prefix(line.size());
+  for (const std::string_view line : text::split(source, "\n")) {
     const std::string_view said = text::trim(line);
-    if (said == header) {
-      ++headers;
-      is_inside = true;
-      result += table;
-    } else if (!is_inside || said.starts_with('[')) {
-      is_inside = false;
-      result += line;
+    const bool is_header = said == header;
+    is_inside = is_header || (is_inside && !said.starts_with('['));
+    const bool is_key = is_inside && !is_header && !said.empty() && !said.starts_with('#');
+    if (!is_key) {
+      (result += line) += '\n';
     }
+    if (is_header || is_key) {
+      place = result.size();
+    }
+    headers += is_header ? 1 : 0;
   }
+  result.insert(place, keys);
+  result.pop_back();  // nothing stood after the last line
   return headers == 1 ? result : throw NotEditable("the entry is not a table of its own");
 }
 
@@ -127,10 +128,10 @@ std::string with_toml_entry(std::string_view source, const Command& command) {
     return std::string(source);
   }
   const std::string header = fmt::format("[mcp_servers.{}]", SERVER);
-  const std::string table = fmt::format("{}\ncommand = {}\nargs = {}\n", header, written(command.command, text::SPACED),
-                                        written(text::array_of(command.args), text::SPACED));
-  std::string changed =
-      before["mcp_servers"][SERVER] ? with_table_swapped(source, header, table) : with_table_added(source, table);
+  const std::string keys = fmt::format("command = {}\nargs = {}\n", written(command.command, text::SPACED),
+                                       written(text::array_of(command.args), text::SPACED));
+  std::string changed = before["mcp_servers"][SERVER] ? with_keys_swapped(source, header, keys)
+                                                      : with_table_added(source, header + "\n" + keys);
   return parsed_toml(changed) == after ? changed : throw NotEditable("the entry is not one this can edit");
 }
 

@@ -21,7 +21,7 @@ class NotEditable : public std::runtime_error {
 /// layout is written anew.
 std::string with_json_entry(std::string_view text, std::string_view section, const qv_sdk::text::JsonObject& entry);
 
-/// Puts the command into the table of `SERVER` among the "mcp_servers". Comments outside of that table stay.
+/// Puts the command into the table of `SERVER` among the "mcp_servers". Comments on lines of their own stay.
 std::string with_toml_entry(std::string_view text, const Command& command);
 
 }  // namespace qv_core::mcp

@@ -119,10 +119,11 @@ TEST_F(ClientConfig, ChangesOnlyTheCoresEntryInJson) {
 }
 
 TEST_F(ClientConfig, ChangesOnlyTheCoresTableInToml) {
-  const std::string table = R"([mcp_servers.quivane]
-command = "/opt/é \"q\"/qv-core"
+  const std::string header = "[mcp_servers.quivane]\n";
+  const std::string keys = R"(command = "/opt/é \"q\"/qv-core"
 args = ["--mcp", "C:\\dir"]
 )";
+  const std::string table = header + keys;
   const std::string no_table = "CONFIG_UNREADABLE: the entry is not a table of its own";
   const std::string all_kinds = R"(# mine
 a = [nan, -inf, 0x7fffffffffffffff, 1979-05-27T07:32:00.5-07:00, 1979-05-27, 07:32:00, [{b.c = 1}]]
@@ -130,6 +131,8 @@ a = [nan, -inf, 0x7fffffffffffffff, 1979-05-27T07:32:00.5-07:00, 1979-05-27, 07:
 [[d.e]]
 f = """
 [mcp_servers.other]""" # too
+g = """\
+  é"""
 
 )";
   const std::string cases[][2] = {
@@ -141,7 +144,11 @@ f = """
       {"mcp_servers.quivane = {command = '/opt/é \"q\"/qv-core', args = ['--mcp', 'C:\\dir']}", "="},
       {"a = 1\r\n \t[mcp_servers.quivane]\r\ncommand = 'old'\r\n# old\r\n\r\n  [mcp_servers.quivane.env] # mine\r\nK = "
        "'v'",
-       "a = 1\r\n" + table + "  [mcp_servers.quivane.env] # mine\r\nK = 'v'"},
+       "a = 1\r\n \t[mcp_servers.quivane]\r\n" + keys + "# old\r\n\r\n  [mcp_servers.quivane.env] # mine\r\nK = 'v'"},
+      {header + "# 1\ncommand = 'old' # 2\n# 3\nargs = [\n  # 4\n  'old',\n]\n\n# 5\n[next]\n",
+       header + "# 1\n# 3\n  # 4\n" + keys + "\n# 5\n[next]\n"},
+      {header + "command = 'old'\n# the end", header + keys + "# the end"},
+      {"# mine\n[mcp_servers.quivane]", "# mine\n" + table.substr(0, table.size() - 1)},
       {"[mcp_servers.quivane]\ncommand = 'old'\ntimeout = 9\n",
        "CONFIG_UNREADABLE: the entry is not one this can edit"},
       {"[mcp_servers]\nquivane.command = 'old'", no_table},
@@ -152,6 +159,8 @@ f = """
       {"a = 1\na = 2", "CONFIG_UNREADABLE: not TOML: "},
       {"mcp_servers = {}", "CONFIG_UNREADABLE: not TOML: "},
       {"a = " + std::string(1'000'000, '['), "CONFIG_UNREADABLE: not TOML: "},
+      {"é = 1", "CONFIG_UNREADABLE: not TOML: "},
+      {"[é]", "CONFIG_UNREADABLE: not TOML: "},
   };
   for (const auto& [before, after] : cases) {
     const std::string result = edited(CODEX, ".codex/config.toml", before);
