@@ -1,4 +1,7 @@
 #include <fmt/core.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -7,6 +10,7 @@
 #include <cerrno>
 #include <chrono>
 #include <fstream>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -32,12 +36,43 @@ Descriptor connected(const Address& address, qv_sdk::RealSeconds patience) {
   return socket;
 }
 
+/// The user whose socket would take a connection to this port of the family's loopback address. Returns `std::nullopt`
+/// when nobody listens there, and also when the kernel can't be asked: it may lack the module, or a sandbox forbid it.
+std::optional<uid_t> listening_user(sa_family_t family, std::uint16_t port) {
+  struct {
+    nlmsghdr head;
+    inet_diag_req_v2 about;
+  } question{};
+  question.head.nlmsg_len = sizeof question;
+  question.head.nlmsg_type = SOCK_DIAG_BY_FAMILY;
+  question.head.nlmsg_flags = NLM_F_REQUEST;
+  question.about.sdiag_family = static_cast<__u8>(family);
+  question.about.sdiag_protocol = IPPROTO_TCP;
+  inet_diag_sockid& socket_id = question.about.id;  // the other end stays all zeros, as only a listener's is
+  socket_id.idiag_sport = htons(port);
+  socket_id.idiag_src[family == AF_INET ? 0 : 3] = htonl(family == AF_INET ? INADDR_LOOPBACK : 1);
+  socket_id.idiag_if = 1;  // the loopback interface has this number on every system
+  std::ranges::fill(socket_id.idiag_cookie, INET_DIAG_NOCOOKIE);
+  struct {
+    nlmsghdr head;
+    inet_diag_msg found;
+  } answer{};
+
+  // The kernel answers before `send` returns, and what it adds to the answer is cut off.
+  const Descriptor socket(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+  const bool is_told = socket && ::send(socket.number(), &question, sizeof question, 0) == sizeof question &&
+                       recv(socket.number(), &answer, sizeof answer, MSG_DONTWAIT) == sizeof answer &&
+                       answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
+  return is_told ? std::optional(answer.found.idiag_uid) : std::nullopt;
+}
+
 // Where a connection to a loopback address may end, as the system's tables of sockets write it.
 constexpr std::string_view ANY = "00000000000000000000000000000000";
 constexpr std::string_view AT_IPV4[] = {"0100007F", "00000000", "0000000000000000FFFF00000100007F", ANY};
 constexpr std::string_view AT_IPV6[] = {"00000000000000000000000001000000", ANY};
 
-/// Whether another user listens at one of these places.
+/// Whether another user listens at one of these places. Reads about every socket of the system, which takes long when
+/// there are many.
 bool is_anothers(std::uint16_t port, std::span<const std::string_view> places) {
   const std::string user = std::to_string(geteuid());
   const std::string end = fmt::format(":{:04X}", port);
@@ -55,8 +90,14 @@ bool is_anothers(std::uint16_t port, std::span<const std::string_view> places) {
 }
 
 Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
+  const auto at_ipv4 = listening_user(AF_INET, port);
+  const auto at_ipv6 = listening_user(AF_INET6, port);
+  const bool is_told = at_ipv4 || at_ipv6;  // otherwise the kernel may not have understood the question
+  const auto may_connect = [&](std::optional<uid_t> user, std::span<const std::string_view> places) {
+    return is_told ? user == geteuid() : !is_anothers(port, places);
+  };
   try {
-    if (!is_anothers(port, AT_IPV4)) {
+    if (may_connect(at_ipv4, AT_IPV4)) {
       return connected(sockaddr_in{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}, patience);
     }
   } catch (const std::system_error& error) {
@@ -64,7 +105,7 @@ Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
       throw;
     }
   }
-  if (is_anothers(port, AT_IPV6)) {
+  if (!may_connect(at_ipv6, AT_IPV6)) {
     throw std::system_error(std::make_error_code(std::errc::connection_refused), "another user listens there");
   }
   return connected(sockaddr_in6{AF_INET6, htons(port), 0, IN6ADDR_LOOPBACK_INIT, 0}, patience);
