@@ -15,6 +15,8 @@ using text::Json;
 using text::JsonMember;
 using text::JsonObject;
 
+constexpr std::string_view TRADITIONAL_CHINESE = "zh-hant";
+
 struct Locale {
   std::string_view name;
   std::string_view Entry::* words;
@@ -31,13 +33,23 @@ constexpr auto LOCALES = std::to_array<Locale>({
     {"ja", &Entry::ja},
     {"ko", &Entry::ko},
     {"zh", &Entry::zh},
-    {"zh-hant", &Entry::zh_hant},
+    {TRADITIONAL_CHINESE, &Entry::zh_hant},
     {"uk", &Entry::uk},
     {"ru", &Entry::ru},
 });
 
+/// Whether a locale as browsers write it is Chinese in traditional characters: by its script, as in "zh-Hant-HK", or by
+/// the region where they are usual, as in "zh-TW". Case doesn't matter.
+bool is_traditional_chinese(std::string_view locale) {
+  const std::string tag = text::lower(locale);
+  const auto parts = text::split(tag, "-");
+  const auto has = [&](std::string_view part) { return std::ranges::find(parts, part) != parts.end(); };
+  return parts.front() == "zh" && (has("hant") || (!has("hans") && (has("tw") || has("hk") || has("mo"))));
+}
+
 std::optional<std::string_view> look_up(std::string_view key, std::string_view locale, const auto&... sources) {
-  for (const std::string_view candidate : {locale, text::before_first(locale, "-"), ENGLISH}) {
+  const std::string_view language = is_traditional_chinese(locale) ? TRADITIONAL_CHINESE : locale;
+  for (const std::string_view candidate : {locale, language, text::before_first(language, "-"), ENGLISH}) {
     for (const std::optional<std::string_view>& found : {sources.find(candidate, key)...}) {
       if (found) {
         return found;

@@ -54,7 +54,7 @@ struct Dictionary {
 extern const Dictionary COMMON;
 
 /// Tries the locale, then what stands before its first "-", then English; and in each, `tables` and then `COMMON`.
-/// An empty text counts as found.
+/// "zh-TW", "zh-Hant" and their like have "zh-hant" tried before "zh". An empty text counts as found.
 std::optional<std::string_view> resolve(const Tables& tables, std::string_view key, std::string_view locale = ENGLISH);
 
 /// Tries the same locales in one dictionary alone.
