@@ -2,9 +2,9 @@
 
 #include <cstdint>
 
-/// toml++ for texts that may be no TOML at all. As it is, the library promises the compiler what such a text breaks,
-/// which is undefined behaviour: that a key follows each "[", and that no character like "é" stands where white space
-/// may, not even in a string. Without these promises it refuses such a text, and reads such a string.
+/// Includes toml++ in a form that can be given any text. By itself, the library declares unreachable what some texts do
+/// reach, which is undefined behaviour: a "[" that no key follows, and a character like "é" where white space may
+/// stand, even in a string. Without these declarations, it refuses the former and reads the latter.
 
 // It copies, compares and frees a document by recursion. This limits how deep values nest, but not how many parts a key
 // has.
