@@ -619,6 +619,25 @@ TEST_F(Plugin, AnswersEachQuestionEvenIfItHasNothingToSayOrFails) {
   });
 }
 
+TEST_F(Plugin, LearnsFromTheLogWhatItsAnswersCameTo) {
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness(plugins.with_methods(R"(
+ def probe(self, ctx, urls):
+  return [Probe("a", "MINE")]
+ def discover(self, ctx):
+  return Result.FAILED)"));
+    const auto conversation = [&]() -> awaitable<void> { co_await harness.probe({"a", "b", "c"}); };
+    co_await harness.within(conversation());
+    co_await run_through(harness, plugins.order());
+  });
+  const std::string log = logged.take();
+  for (const char* told : {"no answer for 2 of 3 addresses, such as b; they count as unreachable",
+                           "probe() answered 'MINE', which is not a Verdict",
+                           "discover() returned <Result.FAILED: 'failed'>, which is ignored"}) {
+    EXPECT_THAT(log, HasSubstr(told));
+  }
+}
+
 class Kit : public testing::TestWithParam<std::string> {};
 
 TEST_P(Kit, BehavesForAPlugInsAuthor) {

@@ -391,6 +391,37 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
   EXPECT_EQ(site.requests().size() - asked, 2);
 }
 
+TEST_F(Transfers, TakeAVerdictWithoutParenthesesAndLogWhatIsNone) {
+  reply("/x", {whole('A')});
+  plan("all", fmt::format(R"(
+want("aborted", "{0}", on_headers="Abort")
+want("dropped", "{0}", on_body="Drop")
+want("agreed", "{0}", on_headers="Download", on_body="Keep")
+for n in range(30):
+ want(str(n), "{0}", on_headers="Drop", on_body="False")
+)",
+                          site.address("/x")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  const std::string rows = items(id);
+  EXPECT_THAT(rows, HasSubstr("'aborted' 'filtered' None None\n"));
+  EXPECT_THAT(rows, HasSubstr("'dropped' 'filtered' None None\n"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(file("all", "")), {}), 31);
+
+  // A run may have many files, and the log holds what else has happened.
+  const std::string log = core->log();
+  const std::pair<std::string, std::string> faults[] = {
+      {"on_headers answered <class 'qv_sdk.body.Drop'> for ", "not a verdict (Download | Abort | None); fetching"},
+      {"on_body answered False for ", "not a verdict (Keep | Drop | None); keeping"}};
+  for (const auto& [answered, told] : faults) {
+    EXPECT_THAT(log, HasSubstr(told));
+    const auto tells = [&](std::string_view line) { return contains(line, answered); };
+    EXPECT_EQ(std::ranges::count_if(split(log, "\n"), tells), 20) << answered;
+  }
+}
+
 TEST_F(Transfers, KeepToWhatEachHostAllows) {
   write_plugin(home, "install/plugins/site", R"("hosts": [{"mask": "127.0.0.2", "connections": 1, "min_interval": 50},
                                                           {"mask": "127.0.0.3", "connections": 1}])");

@@ -5,13 +5,14 @@ from typing import Any
 
 from qv_sdk import Item, Plugin, Probe, ProbeContext, Result, RunContext, SettingField, Verdict, patterns
 from qv_sdk.body import BodyView, Drop, Keep
+from qv_sdk.headers import Abort, HeadersView
 from qv_sdk.tools import ToolContext, ToolError, ToolResult
 from qv_sdk.transfer import Pump, Wanted
 
 
 class Typed(Plugin):
     def discover(self, ctx: RunContext) -> None:
-        with Pump(ctx, on_body=keep_large, connections=2) as pump:
+        with Pump(ctx, on_headers=skip_pages, on_body=keep_large, connections=2) as pump:
             for url in patterns.addresses_of(ctx):
                 pump.submit(Wanted(url, url, "a.jpg", known={"page": 1}, size_hint=10))
             with pump.gates.slot("site.example") as limits:
@@ -26,6 +27,10 @@ class Typed(Plugin):
         if not arguments:
             raise ToolError("NOTHING_ASKED", "say what")
         return ToolResult({"client": ctx.client})
+
+
+def skip_pages(answer: HeadersView) -> type[Abort] | None:
+    return Abort if answer.content_type == "text/html" else None
 
 
 def keep_large(file: BodyView) -> Keep | Drop:

@@ -35,7 +35,9 @@ void fill_body(py::module_& module) {
   const py::object verdict = keep | drop;
   const py::object callable = py::module_::import("_collections_abc").attr("Callable");
   module.attr("BodyVerdict") = verdict;
-  module.attr("OnBody") = callable[py::make_tuple(list_of(std::array{view}), verdict)];
+  const py::object without_parentheses = py::module_::import("builtins").attr("type")[verdict];
+  module.attr("OnBody") =
+      callable[py::make_tuple(list_of(std::array{view}), verdict | without_parentheses | py::none())];
   name_public(module, {"BodyVerdict", "BodyView", "Drop", "Keep", "OnBody"});
 }
 

@@ -149,6 +149,8 @@ def _run(plugin, command, runtime):
         with _NoReturnFromForks():
             returned = plugin.discover(context)
         _refuse_what_has_not_run(returned)
+        if isinstance(returned, Result):
+            logger(__name__).error("discover() returned %r, which is ignored; hand it to ctx.finish()", returned)
         if not context.finished:
             context.finish(Result.STOPPED if context.stopping else Result.COMPLETED)
     except Stopped:
@@ -185,13 +187,25 @@ def _probe(plugin, command, runtime):
     urls = command.read_probe()
 
     def ask(context):
-        return {_plugin.VERDICTS: [probe.to_dict() for probe in plugin.probe(context, list(urls))]}
+        verdicts = [probe.to_dict() for probe in plugin.probe(context, list(urls))]
+        _log_what_misleads(verdicts, urls)
+        return {_plugin.VERDICTS: verdicts}
 
     def instead(error):
         failed = {"error_key": "probe.failed", "params": {"detail": _detail_of(error)}}
         return {_plugin.VERDICTS: [Probe(url, Verdict.UNREACHABLE, **failed).to_dict() for url in urls]}
 
     _answer(command, runtime, ask, instead)
+
+
+def _log_what_misleads(verdicts, urls):
+    """The core takes these answers as they are, so their author wouldn't learn why an address is nobody's."""
+    unanswered = {*urls} - {str(verdict["url"]) for verdict in verdicts}
+    if unanswered:
+        message = "probe() has no answer for %d of %d addresses, such as %s; they count as unreachable"
+        logger(__name__).error(message, len(unanswered), len(urls), min(unanswered))
+    for odd in {str(verdict["verdict"]) for verdict in verdicts} - {*Verdict}:
+        logger(__name__).error("probe() answered %r, which is not a Verdict; it claims no address", odd)
 
 
 def _ask_about(plugin, command, runtime):

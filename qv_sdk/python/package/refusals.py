@@ -2,13 +2,13 @@
 
 from _collections_abc import Callable
 
-from qv_sdk._diagnostics import logger
 from qv_sdk._refusals import GiveUp, HoldHost, RefusalView, RetryLater, standard
+from qv_sdk._verdicts import verdict_of
 
 __all__ = ["GiveUp", "HoldHost", "OnRefusal", "RefusalVerdict", "RefusalView", "RetryLater", "decided", "standard"]
 
 RefusalVerdict = HoldHost | RetryLater | GiveUp
-OnRefusal = Callable[[RefusalView], RefusalVerdict | None]
+OnRefusal = Callable[[RefusalView], RefusalVerdict | type[RetryLater | GiveUp] | None]
 
 
 def decided(
@@ -18,15 +18,8 @@ def decided(
 
     A rule that is at fault costs a line in the log: it must neither fail the file nor switch the manners off.
     """
-    try:
-        verdict = None if on_refusal is None else on_refusal(view)
-    except Exception:
-        logger(__name__).exception("on_refusal failed for %s; reading the refusal the standard way", view.url)
-        verdict = None
-    if isinstance(verdict, RefusalVerdict):
-        return verdict
-    if verdict is not None:
-        logger(__name__).error(
-            "on_refusal answered %r for %s, which is not a verdict; reading it the standard way", verdict, view.url
-        )
-    return fallback(view)
+    verdict = None
+    if on_refusal is not None:
+        instead = "reading the refusal the standard way"
+        verdict = verdict_of("on_refusal", on_refusal, view, RefusalVerdict, instead)
+    return fallback(view) if verdict is None else verdict

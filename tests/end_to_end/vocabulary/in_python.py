@@ -117,18 +117,25 @@ class Vocabulary(unittest.TestCase):
             pass
 
         view = RefusalView("url", 429)
-        with self.assertNoLogs("qv_sdk.refusals"):
+        with self.assertNoLogs("qv_sdk.verdicts"):
             self.assertEqual(decided(None, view), HoldHost(60))
             self.assertEqual(decided(lambda _: None, view, fallback=lambda _: RetryLater(1)), RetryLater(1))
             for verdict in GiveUp(), Patient(9):
                 self.assertIs(decided(lambda _: verdict, view), verdict)
+            self.assertEqual(decided(lambda _: GiveUp, view), GiveUp())
 
     def test_a_rule_at_fault_costs_a_line_in_the_log(self):
         for rule, message, has_trace in [
             (lambda _: HoldHost(-1), "on_refusal failed for url; reading the refusal the standard way", True),
-            (lambda _: 0, "on_refusal answered 0 for url, which is not a verdict; reading it the standard way", False),
+            (lambda _: HoldHost, "on_refusal failed for url; reading the refusal the standard way", True),
+            (
+                lambda _: 0,
+                "on_refusal answered 0 for url, which is not a verdict (HoldHost | RetryLater | GiveUp | None); "
+                "reading the refusal the standard way",
+                False,
+            ),
         ]:
-            with self.assertLogs("qv_sdk.refusals", "ERROR") as log:
+            with self.assertLogs("qv_sdk.verdicts", "ERROR") as log:
                 self.assertEqual(decided(rule, RefusalView("url", 503)), RetryLater())
             self.assertEqual([(line.getMessage(), bool(line.exc_info)) for line in log.records], [(message, has_trace)])
 

@@ -2,10 +2,10 @@
 
 from typing import TYPE_CHECKING
 
-from qv_sdk._diagnostics import logger
-from qv_sdk.body import BodyView, Drop
+from qv_sdk._verdicts import verdict_of
+from qv_sdk.body import BodyVerdict, BodyView, Drop
 from qv_sdk.context import Stopped
-from qv_sdk.headers import Abort, Download, HeadersView
+from qv_sdk.headers import Abort, HeadersVerdict, HeadersView
 from qv_sdk.refusals import RefusalView, decided
 from qv_sdk.transfer import _pump
 from qv_sdk.transfer._pump import TransferGates, Wanted
@@ -16,7 +16,6 @@ if TYPE_CHECKING:
 
     from qv_sdk.body import OnBody
     from qv_sdk.context import RunContext
-    from qv_sdk.headers import HeadersVerdict
     from qv_sdk.refusals import OnRefusal
 
 __all__ = ["Pump", "TransferGates", "Wanted"]
@@ -39,15 +38,16 @@ class Pump:
     connections: how many files may come at once from all hosts; without it, as many as the person has set
 
     These functions run on other threads than yours. `on_headers` is never called twice at the same time, nor are the
-    other two, but one of those may run beside it. One that fails or answers with anything else decides nothing: the
-    file is fetched and kept. While `on_headers` decides, the server waits, so it can't use the network itself. The
-    others may, and one that takes minutes calls `ctx.tick()` now and then, or the run is taken to hang.
+    other two, but one of those may run beside it. One that answers None decides nothing: the file is fetched and kept.
+    So it is if one fails or answers with anything else, which costs a line in the log. While `on_headers` decides, the
+    server waits, so it can't use the network itself. The others may, and one that takes minutes calls `ctx.tick()` now
+    and then, or the run is taken to hang.
     """
 
     def __init__(
         self,
         ctx: RunContext,
-        on_headers: Callable[[HeadersView], HeadersVerdict] | None = None,
+        on_headers: Callable[[HeadersView], HeadersVerdict | type[HeadersVerdict] | None] | None = None,
         on_body: OnBody | None = None,
         on_refusal: OnRefusal | None = None,
         connections: int | None = None,
@@ -56,8 +56,8 @@ class Pump:
         self._pump = None
         self._choices = {
             "connections": connections,
-            "on_headers": on_headers and _rule("on_headers", on_headers, HeadersView, _wants_body),
-            "on_body": on_body and _rule("on_body", on_body, BodyView, _keeps_file),
+            "on_headers": on_headers and _asking_on_headers(on_headers),
+            "on_body": on_body and _asking_on_body(on_body),
             "on_refusal": on_refusal and (lambda **facts: decided(on_refusal, RefusalView(**facts))),
         }
 
@@ -99,25 +99,22 @@ class Pump:
         return self._pump
 
 
-def _rule(name, hook, view_type, read):
-    """The hook as the pump asks it: with plain facts, and for whether to go on and one text."""
+# The pump asks with plain facts whether to go on, and for one text.
 
+
+def _asking_on_headers(hook):
     def ask(**facts):
-        view = view_type(**facts)
-        try:
-            return read(hook(view))
-        except Exception:
-            logger(__name__).exception("%s failed for %s", name, view.url)
-            return True, None
+        verdict = verdict_of("on_headers", hook, HeadersView(**facts), HeadersVerdict, "fetching the file")
+        if isinstance(verdict, Abort):
+            return False, verdict.reason_key
+        return True, None if verdict is None else verdict.relative_path
 
     return ask
 
 
-def _wants_body(verdict):
-    if isinstance(verdict, Abort):
-        return False, verdict.reason_key
-    return True, verdict.relative_path if isinstance(verdict, Download) else None
+def _asking_on_body(hook):
+    def ask(**facts):
+        verdict = verdict_of("on_body", hook, BodyView(**facts), BodyVerdict, "keeping the file")
+        return (False, verdict.reason_key) if isinstance(verdict, Drop) else (True, None)
 
-
-def _keeps_file(verdict):
-    return (False, verdict.reason_key) if isinstance(verdict, Drop) else (True, None)
+    return ask

@@ -1,0 +1,37 @@
+"""How a plug-in's functions are asked what is to become of a file."""
+
+from qv_sdk._diagnostics import logger
+
+_MOST_FAULTS_LOGGED = 20  # for each function, which may be asked about a hundred thousand files
+
+_faults = {}
+
+
+def verdict_of(name, hook, view, verdicts, instead):
+    """What `hook`, the plug-in's function `name`, answers about `view`. None when it has no opinion or is at fault.
+
+    `verdicts` is the union of the records that it may answer with. The class of one counts as the record that it makes
+    without arguments, since parentheses are easily forgotten. An error is a fault, and so is any other answer. Each
+    costs a line in the log, which says what is done `instead`.
+    """
+    try:
+        answer = hook(view)
+        if isinstance(answer, type) and issubclass(answer, verdicts):
+            answer = answer()
+    except Exception:
+        _log_fault(name, "%s failed for %s; %s", name, view.url, instead, exc_info=True)
+        return None
+    if answer is None or isinstance(answer, verdicts):
+        return answer
+    known = " | ".join(verdict.__name__ for verdict in verdicts.__args__)
+    message = "%s answered %.200r for %s, which is not a verdict (%s | None); %s"
+    _log_fault(name, message, name, answer, view.url, known, instead)
+    return None
+
+
+def _log_fault(name, message, *values, exc_info=False):
+    _faults[name] = count = _faults.get(name, 0) + 1
+    if count <= _MOST_FAULTS_LOGGED:
+        logger("qv_sdk.verdicts").error(message, *values, exc_info=exc_info)
+    if count == _MOST_FAULTS_LOGGED:
+        logger("qv_sdk.verdicts").error("no further faults of %s are logged", name)
