@@ -55,12 +55,15 @@ plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, s
           }};
 }
 
-/// A plug-in that comes later has installation-wide settings from the next start on.
-settings::SettingsRegistry all_settings(const CorePaths& paths, const plugins::PluginRegistry& plugins) {
-  settings::SettingsRegistry registry = settings::built_in_registry(paths.downloads_dir.string());
+void declare_settings_of(const plugins::PluginRegistry& plugins, settings::SettingsRegistry& registry) {
   for (const plugins::InstalledPlugin& plugin : plugins.installed()) {
     registry.add_manifest(*plugin.manifest);
   }
+}
+
+settings::SettingsRegistry all_settings(const CorePaths& paths, const plugins::PluginRegistry& plugins) {
+  settings::SettingsRegistry registry = settings::built_in_registry(paths.downloads_dir.string());
+  declare_settings_of(plugins, registry);
   return registry;
 }
 
@@ -238,6 +241,7 @@ std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(s
 
 awaitable<void> CoreServices::reload_plugins() {
   co_await plugins.reload();
+  declare_settings_of(plugins, settings.store().registry());
   questions.forget_all_probes();
   agent.plugins_reloaded();
 }

@@ -27,6 +27,8 @@ class SettingsStore {
   SettingsStore(storage::Database& core_db, qv_sdk::Sealer& sealer, SettingsRegistry registry)
       : db_(core_db), sealer_(sealer), registry_(std::move(registry)) {}
 
+  /// What is stored outlasts every change of the forms, and is read as the form of today says.
+  SettingsRegistry& registry() { return registry_; }
   const SettingsRegistry& registry() const { return registry_; }
 
   /// Every value in force. A setting that has no default is absent until it is set. One whose row can't be read is

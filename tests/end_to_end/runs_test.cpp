@@ -121,6 +121,17 @@ class Runs : public RunsInACore {
                       {"id": "quality", "type": "integer", "label": "l", "level": "basic", "apply": "live"}]}])");
     home.write("install/plugins/site/worker.py", SCRIPT);
   }
+
+  /// Has runs read these settings, and make a file of the name of all that they are told from then on.
+  void write_reader(const std::string& settings) const {
+    home.write("install/plugins/site/worker.py", ScriptedWorkers::PRELUDE + "settings = " + settings + R"(
+greet()
+folder = connection.receive()["destination_root"]
+connection.send(rpc("1", "settings.get", settings))
+while (command := connection.receive())["action"] != "stop":
+  open(folder + "/" + command["action"] + str(command.get("values", "")), "w").close()
+)");
+  }
 };
 
 TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
@@ -313,13 +324,7 @@ TEST_F(Runs, SayWhyAScriptDoesNotStart) {
 }
 
 TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {
-  home.write("install/plugins/site/worker.py", ScriptedWorkers::PRELUDE + R"(
-greet()
-folder = connection.receive()["destination_root"]
-connection.send(rpc("1", "settings.get", {"owner": "plugin:site", "keys": ["quality"]}))
-while (command := connection.receive())["action"] != "stop":
-  open(folder + "/" + command["action"] + str(command.get("values", "")), "w").close()
-)");
+  write_reader(R"({"owner": "plugin:site", "keys": ["quality"]})");
   core.emplace(home.path());
   std::vector<std::string> ids;
   for (const char* name : {"one", "two", "three", "four"}) {
@@ -337,6 +342,51 @@ while (command := connection.receive())["action"] != "stop":
   const JsonArray runs = ask("GET /api/runs")["runs"].as<JsonArray>();
   ASSERT_EQ(runs.size(), 3);
   EXPECT_EQ(to_text(runs[2]["project_id"]), ids[3]);
+}
+
+TEST_F(Runs, APluginThatComesLaterHasItsLoginFormAtOnce) {
+  write_reader(R"({"owner": "plugin:late", "keys": ["user"]})");
+  core.emplace(home.path());
+  start(project("one", ""));
+  wait_until([&] { return exists(file("one", "rpc_result")); });
+
+  const auto refreshed_with = [&](const std::string& type) {
+    write_plugin(home, "install/plugins/late", R"("requires": [{"kind": "setting", "id": "user"}],
+      "global_settings": [{"id": "s", "label": "l", "fields": [
+        {"id": "user", "type": ")" + type + R"(", "label": "l", "level": "basic", "apply": "live"},
+        {"id": "key", "type": "secret", "label": "l", "level": "basic", "apply": "live"}]}])");
+    return repr(ask("POST /api/plugins/refresh")["plugins"].as<JsonArray>().at(0)["unmet"]);
+  };
+  const auto save = [&](const std::string& values) {
+    return repr(ask("PATCH /api/settings/plugin:late", R"({"values": )" + values + "}"));
+  };
+  const auto form = [&] { return repr(ask("GET /api/settings")["owners"].as<JsonArray>().at(2)); };
+  home.write("install/plugins/late/worker.py", R"(
+from qv_sdk import *
+class Late(Plugin):
+ def discover(self, ctx):
+  ctx.log("told", ctx.app_settings("late", ["user", "key"]))
+serve(Late())
+)");
+  EXPECT_THAT(refreshed_with("text"), HasSubstr("setting 'user' is not set"));
+  EXPECT_THAT(form(), HasSubstr("'owner': 'plugin:late'"));
+  EXPECT_EQ(save(R"({"user": "me", "key": "S3CRET"})"), "{'changed': ['key', 'user'], 'values': {'user': 'me'}}");
+  wait_until([&] { return exists(file("one", "settings_changed{'user': 'me'}")); });
+  EXPECT_EQ(qv_core::storage::open_core_db(core->install_dir)
+                .value<std::int64_t>("SELECT count(*) FROM setting WHERE value LIKE '%S3CRET%'"),
+            0);
+  const Json late = ask("POST /api/projects", R"({"name": "late", "sources": ["x"], "plugin_id": "late"})");
+  start(to_text(late["id"]));
+  EXPECT_EQ(end_of(to_text(late["id"])), "completed None");
+  EXPECT_EQ(journal(to_text(late["id"])), "told {'user': 'me', 'key': 'S3CRET'}\n");
+
+  // What is stored outlasts each change of the form, and a manifest that doesn't load leaves the last one.
+  EXPECT_EQ(refreshed_with("integer"), "[]");
+  EXPECT_THAT(form(), testing::AllOf(HasSubstr("'values': {'user': 'me'}"), HasSubstr("'type': 'integer'")));
+  home.write("install/plugins/late/plugin.json", "{");
+  ask("POST /api/plugins/refresh");
+  EXPECT_THAT(save(R"({"user": "you"})"), HasSubstr("user: expected a number, got 'you'"));
+  EXPECT_EQ(save(R"({"user": 5})"), "{'changed': ['user'], 'values': {'user': 5}}");
 }
 
 /// As Ctrl-C in a terminal does.
