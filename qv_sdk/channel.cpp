@@ -130,13 +130,15 @@ void OutboundBuffer::abandon() {
 std::vector<std::string> OutboundBuffer::take() {
   const std::lock_guard lock(mutex_);
   const RealSeconds now = policy_.clock();
-  if (time_to_batch(now) == AT_ONCE) {
+  const bool has_progress = time_to_progress(now) == AT_ONCE;
+  // Progress must not overtake the record of a file that has landed: that file would be neither in flight nor done.
+  if (has_progress || time_to_batch(now) == AT_ONCE) {
     seal_batch();
   }
   std::vector<std::string> frames = std::exchange(durable_, {});
   std::ranges::move(relay_, std::back_inserter(frames));
   relay_.clear();
-  if (time_to_progress(now) == AT_ONCE) {
+  if (has_progress) {
     frames.push_back(*std::exchange(progress_, std::nullopt));
     progress_sent_at_ = now;
   }

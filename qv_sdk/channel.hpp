@@ -58,7 +58,8 @@ class OutboundBuffer {
   /// Closes, and drops all that waits or is still to come: nobody will take it.
   void abandon();
 
-  /// The encoded frames that are due: the durable ones, then the relays, then the progress.
+  /// The encoded frames that are due: the durable ones, then the relays, then the progress. The latter also makes the
+  /// open batch due.
   std::vector<std::string> take();
 
   /// The time until something is due, or nothing when nothing waits at all.

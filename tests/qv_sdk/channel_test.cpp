@@ -75,9 +75,8 @@ TEST_F(Buffer, KeepsTheNewestProgressAndTheLastEightRelaysBehindWhatIsDurable) {
   for (int i = 0; i < 10; ++i) {
     buffer.add_relay(numbered("r", i));
   }
-  buffer.flush_records();
   buffer.add_durable(numbered("log", 1));
-  EXPECT_THAT(take(), ElementsAre("1", "log1", "r2", "r3", "r4", "r5", "r6", "r7", "r8", "r9", "progress3"));
+  EXPECT_THAT(take(), ElementsAre("log1", "1", "r2", "r3", "r4", "r5", "r6", "r7", "r8", "r9", "progress3"));
   EXPECT_EQ(buffer.progress_evicted(), 1);
   EXPECT_EQ(buffer.relay_evicted(), 2);
 
