@@ -6,6 +6,7 @@
 
 #include "qv_core/plugins/tool_workers.hpp"
 #include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -43,15 +44,16 @@ bool Registered::needs_browser() const {
 }
 
 ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-                           const loop::Executor& executor, loop::Pool& pool)
+                           const loop::Executor& executor, loop::Pool& pool, ListingPatience patience)
     : core_tools_(std::move(core_tools)),
       plugins_(std::move(plugins)),
       workers_(workers),
       pool_(pool),
+      patience_(patience),
       questions_(executor, "the questions for tools") {}
 
 awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
-  co_await ask_until([] { return false; });
+  co_await ask_until([] { return false; }, patience_.tools);
   std::vector<Tool> offered = all(audience);
   std::erase_if(offered, [&](const Tool& tool) { return !tool->offered_to(audience); });
   co_return offered;
@@ -69,7 +71,7 @@ awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::opt
     tool = offered == nullptr ? nullptr : find_in(offered->tools, name);
     return tool != nullptr;
   };
-  co_await ask_until(find_it, plugin_id);
+  co_await ask_until(find_it, plugins::LIST_TIMEOUT, plugin_id);
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
 }
 
@@ -81,7 +83,7 @@ awaitable<Tool> ToolRegistry::find_at(std::shared_ptr<plugins::ToolWorker> worke
 }
 
 awaitable<std::vector<std::string>> ToolRegistry::instructions() {
-  co_await ask_until([] { return false; });
+  co_await ask_until([] { return false; }, patience_.instructions);
   std::vector<std::string> paragraphs;
   for (const InstalledPlugin& plugin : plugins_()) {
     const Offered* const offered = offered_by(plugin.id());
@@ -95,23 +97,25 @@ awaitable<std::vector<std::string>> ToolRegistry::instructions() {
 void ToolRegistry::forget() {
   ++edition_;
   const std::vector<InstalledPlugin> installed = plugins_();
-  std::erase_if(offered_, [&](const auto& entry) {
-    const auto is_same = [&](const InstalledPlugin& plugin) {
-      return plugin.usable() && *plugin.manifest == *entry.second.plugin;
-    };
-    return std::ranges::none_of(installed, is_same);
+  std::erase_if(listings_, [&](const auto& entry) {
+    Listing& listing = *entry.second;
+    listing.is_forgotten = std::ranges::none_of(installed, [&](const InstalledPlugin& plugin) {
+      return plugin.usable() && *plugin.manifest == *listing.plugin;
+    });
+    return listing.is_forgotten;
   });
+  tell_askers();
 }
 
 awaitable<void> ToolRegistry::close() {
   co_await loop::stop_background(questions_);
-  asked_.clear();
+  listings_.clear();
   tell_askers();
 }
 
 const ToolRegistry::Offered* ToolRegistry::offered_by(std::string_view plugin_id) const {
-  const auto offered = offered_.find(plugin_id);
-  return offered == offered_.end() ? nullptr : &offered->second;
+  const auto listing = listings_.find(plugin_id);
+  return listing == listings_.end() ? nullptr : &listing->second->offered;
 }
 
 const std::vector<Tool>& ToolRegistry::core() {
@@ -127,48 +131,67 @@ const std::vector<Tool>& ToolRegistry::core() {
   return core_;
 }
 
-/// Asks the plug-ins, or that one of them, and waits until `is_enough` or all have answered or failed.
-awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, std::optional<std::string> plugin_id) {
+/// Asks the plug-ins, or that one of them, and waits until `is_enough`, or each has answered, failed, or had `patience`
+/// since it was asked. A plug-in that is named is waited for even if it is known to be late.
+awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSeconds patience,
+                                        std::optional<std::string> plugin_id) {
+  const loop::Deadline end = loop::after(patience);
   std::set<std::pair<std::string, std::uint64_t>> tried;  // a plug-in, and the edition in which it was asked
   while (!is_enough()) {
-    bool is_one_asked = false;
+    loop::Deadline until = loop::now();
     for (const InstalledPlugin& plugin : plugins_()) {
-      const Offered* const offered = offered_by(plugin.id());
-      if (!plugin.manifest->offers_tools || !plugin.usable() || (plugin_id && plugin.id() != *plugin_id) ||
-          (offered != nullptr && offered->edition == edition_)) {
+      if (!plugin.manifest->offers_tools || !plugin.usable() || (plugin_id && plugin.id() != *plugin_id)) {
         continue;
       }
-      const auto asked = asked_.find(plugin.id());
-      if (asked != asked_.end()) {
-        tried.emplace(plugin.id(), asked->second);
-        is_one_asked = true;
-      } else if (tried.emplace(plugin.id(), edition_).second && questions_.start(ask(plugin, edition_))) {
-        asked_.emplace(plugin.id(), edition_);
-        is_one_asked = true;
+      std::shared_ptr<Listing>& listing = listings_[plugin.id()];
+      if (!listing) {
+        listing = std::make_shared<Listing>(Listing{plugin.manifest});
+      }
+      if (listing->edition == edition_) {
+        continue;
+      }
+      if (listing->question) {
+        tried.emplace(plugin.id(), listing->question->edition);
+      } else if (tried.emplace(plugin.id(), edition_).second && questions_.start(ask(listing))) {
+        listing->question = Question{edition_, loop::now()};
+      }
+      if (listing->question && (plugin_id || !listing->is_late)) {
+        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(patience));
       }
     }
-    if (!is_one_asked) {
+    const auto is_changed = [this, before = changes_] { return changes_ != before; };
+    if (!co_await changed_.wait(is_changed, std::min(until, end))) {
       co_return;
     }
-    co_await answered_.wait([this, before = answers_] { return answers_ != before; });
   }
 }
 
-awaitable<void> ToolRegistry::ask(InstalledPlugin plugin, std::uint64_t edition) {
+awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing) {
+  const std::string& id = listing->plugin->id;
+  const Question question = listing->question.value();
+  std::optional<Offered> offered;
   try {
-    Offered offered = co_await listing_of(workers_.of(plugin.manifest), plugin.manifest);
-    if (edition == edition_) {
-      offered.edition = edition;
-      offered_.insert_or_assign(plugin.id(), std::move(offered));
-    }
+    offered =
+        co_await loop::with_limit(listing_of(workers_.of(listing->plugin), listing->plugin), until_forgotten(listing));
   } catch (const plugins::WorkerUnavailable& error) {
-    warn_once(plugin.id(), "", fmt::format("plugin {} offers no tools: {}", plugin.id(), error.what()));
+    warn_once(id, "", fmt::format("plugin {} offers no tools: {}", id, error.what()));
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).warning("plugin {} did not list its tools", plugin.id());
+    LOG.because(std::current_exception()).warning("plugin {} did not list its tools", id);
   }
-  asked_.erase(plugin.id());
+  if (offered) {
+    listing->offered = *std::move(offered);
+    listing->edition = question.edition;
+    listing->is_late = false;
+  } else if (loop::now() - question.asked_at >= patience_.tools) {
+    listing->is_late = true;
+  }
+  listing->question.reset();
   tell_askers();
+}
+
+awaitable<void> ToolRegistry::until_forgotten(std::shared_ptr<const Listing> listing) {
+  co_await changed_.wait([&] { return listing->is_forgotten; });
 }
 
 awaitable<ToolRegistry::Offered> ToolRegistry::listing_of(std::shared_ptr<plugins::ToolWorker> worker,
@@ -179,13 +202,13 @@ awaitable<ToolRegistry::Offered> ToolRegistry::listing_of(std::shared_ptr<plugin
 }
 
 void ToolRegistry::tell_askers() {
-  ++answers_;
-  answered_.notify();
+  ++changes_;
+  changed_.notify();
 }
 
 ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
                                                  JsonObject listing) {
-  Offered offered{plugin};
+  Offered offered;
   const auto declared = text::or_empty<JsonArray>(listing.take("tools"));
   for (std::size_t i = 0; i < declared.size(); ++i) {
     try {

@@ -49,11 +49,22 @@ struct Registered {
 /// It stays as it is when the registry forgets it.
 using Tool = std::shared_ptr<const Registered>;
 
+/// How long a plug-in may take to say what it offers, from when it is asked, before others are answered without it.
+struct ListingPatience {
+  RealSeconds instructions{2.0};  ///< an AI app begins without the tools, or gives up, when its greeting takes longer
+  RealSeconds tools{10.0};
+};
+
 /// All tools: the core's, and then each plug-in's in the order of installation. A name has one owner, and the first to
 /// claim it keeps it. What a plug-in offers to the core alone stands outside of that, since the core says whom it asks.
 ///
 /// Plug-ins are asked when somebody first needs to know, so without an agent none has a tool worker. A bad declaration
-/// costs that tool. One that can't answer is asked again the next time, and holds up nobody who needs another's tool.
+/// costs that tool. One that can't answer is asked again the next time.
+///
+/// All who want to know share one question to a plug-in, which goes on when they have stopped waiting: its answer is
+/// there for the next. Until then, the plug-in has what it said last. One that has let `ListingPatience::tools` pass is
+/// still asked, but not waited for until it has answered.
+///
 /// Belongs to the loop's thread.
 class ToolRegistry {
  public:
@@ -61,12 +72,14 @@ class ToolRegistry {
 
   /// `plugins` gives those that are installed now.
   ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-               const loop::Executor& executor, loop::Pool& pool);
+               const loop::Executor& executor, loop::Pool& pool, ListingPatience patience = {});
 
   /// What this audience may call.
   awaitable<std::vector<Tool>> tools(Audience audience);
 
-  /// Null unless there is such a tool, of that plug-in if one is named, and this audience may call it.
+  /// Null unless there is such a tool, of that plug-in if one is named, and this audience may call it. Returns as soon
+  /// as the tool is found. Otherwise this waits for longer than a listing does: an AI app that outlives the core goes
+  /// on calling the tools that it knows, before their plug-in has listed them again.
   awaitable<Tool> find(std::string name, Audience audience, std::optional<std::string> plugin_id = {});
 
   /// The same for what this worker lists now, whatever the others are at.
@@ -84,10 +97,23 @@ class ToolRegistry {
 
  private:
   struct Offered {
-    std::shared_ptr<const qv_sdk::Manifest> plugin;  ///< that has said it
     std::vector<Tool> tools{};
     std::string instructions{};
-    std::uint64_t edition = 0;
+  };
+
+  struct Question {
+    std::uint64_t edition;  ///< of the plug-ins, in which it was asked
+    loop::Deadline asked_at;
+  };
+
+  /// What is known of a plug-in's tools, for as long as its manifest stays the same.
+  struct Listing {
+    std::shared_ptr<const qv_sdk::Manifest> plugin;
+    Offered offered{};          ///< as it has said last
+    std::uint64_t edition = 0;  ///< in which it was asked for that; 0 if it has never answered
+    std::optional<Question> question{};
+    bool is_late = false;       ///< its latest question took too long, and had no answer
+    bool is_forgotten = false;  ///< the plug-in is gone or another one, and nobody needs the answer
   };
 
   static Offered read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin, qv_sdk::text::JsonObject listing);
@@ -97,8 +123,10 @@ class ToolRegistry {
   const std::vector<Tool>& core();
   const Offered* offered_by(std::string_view plugin_id) const;
   std::vector<Tool> all(Audience audience);
-  awaitable<void> ask_until(std::function<bool()> is_enough, std::optional<std::string> plugin_id = {});
-  awaitable<void> ask(plugins::InstalledPlugin plugin, std::uint64_t edition);
+  awaitable<void> ask_until(std::function<bool()> is_enough, RealSeconds patience,
+                            std::optional<std::string> plugin_id = {});
+  awaitable<void> ask(std::shared_ptr<Listing> listing);
+  awaitable<void> until_forgotten(std::shared_ptr<const Listing> listing);
   void tell_askers();
   void warn_once(const std::string& plugin_id, const std::string& tool, const std::string& warning);
 
@@ -107,12 +135,12 @@ class ToolRegistry {
   const Plugins plugins_;
   plugins::ToolWorkers& workers_;
   loop::Pool& pool_;
-  std::uint64_t edition_ = 1;                            ///< counts how often the plug-ins were read
-  std::map<std::string, Offered, std::less<>> offered_;  ///< by each plug-in that has ever answered
-  std::map<std::string, std::uint64_t> asked_;           ///< who is being asked, and in which edition
+  const ListingPatience patience_;
+  std::uint64_t edition_ = 1;                                              ///< counts how often the plug-ins were read
+  std::map<std::string, std::shared_ptr<Listing>, std::less<>> listings_;  ///< by each plug-in that was ever asked
   loop::TaskGroup questions_;
-  loop::Condition answered_;
-  std::uint64_t answers_ = 0;                             ///< and failures
+  loop::Condition changed_;
+  std::uint64_t changes_ = 0;                             ///< answers, failures, and readings of the plug-ins
   std::set<std::pair<std::string, std::string>> warned_;  ///< of a plug-in, and of its tool or of all of them
 };
 

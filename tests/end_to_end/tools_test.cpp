@@ -378,6 +378,57 @@ TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainM
   });
 }
 
+TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
+  install(home, "quick", "\n def tools(self, ctx): return Tools([tool('quick')], 'About quick.')");
+  install(home, "silent", R"(
+ def tools(self, ctx):
+  while not Path(__file__).with_name("speaks").exists(): time.sleep(0.01)
+  return Tools([tool("silent")], "About silent."))");
+  const fs::path speaks = "install/plugins/silent/speaks";
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    using qv_core::mcp::Audience;
+    const auto installed = [&] { return plugins->installed(); };
+    const qv_core::RealSeconds patience(0.5);
+    qv_core::mcp::ToolRegistry registry({}, installed, service->workers, co_await boost::asio::this_coro::executor,
+                                        pool(), {.instructions = patience, .tools = patience});
+    const auto known = [&]() -> qv_core::awaitable<std::string> {
+      std::string all = fmt::format("{}", fmt::join(co_await registry.instructions(), " "));
+      for (const qv_core::mcp::Tool& tool : co_await registry.tools(Audience::AGENT)) {
+        all += ' ' + tool->name();
+      }
+      co_return all;
+    };
+    EXPECT_TRUE(co_await registry.find("quick", Audience::AGENT));
+    EXPECT_EQ(co_await known(), "About quick. quick");
+
+    // That it has failed, and is asked again, is no reason to wait for it again.
+    co_await qv_core::until([&] { return !starts_of(home, "silent").empty(); });
+    kill(starts_of(home, "silent").at(0), SIGKILL);
+    EXPECT_FALSE(co_await registry.find("silent", Audience::AGENT));
+    const auto begun = qv_core::loop::now();
+    EXPECT_EQ(co_await known(), "About quick. quick");
+    EXPECT_LT(qv_core::loop::now() - begun, patience);
+
+    home.write(speaks, "");
+    EXPECT_TRUE(co_await registry.find("silent", Audience::AGENT, "silent"));
+    EXPECT_EQ(co_await known(), "About quick. About silent. quick silent");
+    EXPECT_EQ(starts_of(home, "silent").size(), 2);
+
+    fs::remove(home.path() / speaks);
+    registry.forget();
+    EXPECT_EQ(co_await known(), "About quick. About silent. quick silent");
+
+    write_plugin(home, "install/plugins/silent", R"("offers_tools": true, "version": "2")");
+    co_await plugins->reload();
+    registry.forget();
+    service->plugins_reloaded();
+    EXPECT_EQ(co_await known(), "About quick. quick");
+    home.write(speaks, "");  // so that it soon hears that it is to leave
+    co_await service->workers.close();
+    co_await registry.close();
+  });
+}
+
 TEST_F(ToolsForAgents, AreJournalledWhileTheyAreDeveloped) {
   run_with_service([&]() -> qv_core::awaitable<void> {
     EXPECT_EQ((co_await call("report_issue", R"({"kind": "other", "text": "ü"})")).text, R"({"recorded":true})");
