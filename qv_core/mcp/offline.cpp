@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "qv_core/mcp/outcome.hpp"
 #include "qv_core/mcp/rpc.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -78,8 +79,7 @@ JsonObject offline_answer(const fs::path& install_dir, const JsonObject& request
 
 JsonObject lost_answer(const JsonObject& request) {
   if (request["method"] == Json("tools/call")) {
-    return rpc_result(request["id"], refusal("CONNECTION_LOST", LOST_MESSAGE,
-                                             "It may have taken effect: check the state before repeating it."));
+    return rpc_result(request["id"], refusal(CONNECTION_LOST, LOST_MESSAGE, MAY_HAVE_WORKED));
   }
   return rpc_error(request["id"], INTERNAL_ERROR, LOST_MESSAGE);
 }

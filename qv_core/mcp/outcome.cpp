@@ -85,6 +85,8 @@ CallOutcome Refused::outcome() const {
 
 Refused stopped() { return {AGENT_STOPPED, STOPPED_TEXT}; }
 
+Refused closed() { return {CONNECTION_LOST, "Quivane was closed during the call.", std::string(MAY_HAVE_WORKED)}; }
+
 Refused failed(std::string_view tool) {
   return {INTERNAL, fmt::format("The tool {} failed; the details are in Quivane's log.", text::quote(tool))};
 }

@@ -18,7 +18,11 @@ inline constexpr std::string_view UNKNOWN_TOOL = "UNKNOWN_TOOL";
 inline constexpr std::string_view INVALID_ARGUMENTS = "INVALID_ARGUMENTS";
 inline constexpr std::string_view BROWSER_UNAVAILABLE = "BROWSER_UNAVAILABLE";
 inline constexpr std::string_view TIMEOUT = "TIMEOUT";
+inline constexpr std::string_view CONNECTION_LOST = "CONNECTION_LOST";  ///< the core went away; the bridge says it too
 inline constexpr std::string_view INTERNAL = qv_sdk::tools::INTERNAL_CODE;
+
+/// The hint of a refusal that came after the tool had been called.
+inline constexpr std::string_view MAY_HAVE_WORKED = "It may have taken effect: check the state before repeating it.";
 
 struct CallOutcome {
   qv_sdk::text::JsonObject structured;  ///< the result, or an object whose one member is "error"
@@ -47,6 +51,9 @@ class Refused : public std::runtime_error {
 
 /// The person has stopped the agent.
 Refused stopped();
+
+/// The core was told to end.
+Refused closed();
 
 /// The tool or the core is at fault, and the log says how.
 Refused failed(std::string_view tool);

@@ -25,6 +25,10 @@ constexpr qv_sdk::Logger LOG("qv_core.mcp.wrapper");
 
 constexpr const char* FALLBACK_LINE = "agent.tool";
 
+/// For a tool to answer once the core is closing. It must be shorter than `http::Limits::grace`: the server drops the
+/// request then, and its caller would hear nothing.
+constexpr RealSeconds TO_ANSWER{4.0};
+
 std::optional<std::string> words_in(const Json& value) {
   const std::string words = value.is<std::string>() ? value.as<std::string>() : "";
   return words.empty() ? std::nullopt : std::optional(text::replace_invalid(words));
@@ -72,8 +76,8 @@ awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject argument
   try {
     tool = call.caller.worker ? co_await core_.registry.find_at(call.caller.worker, name, call.caller.audience)
                               : co_await core_.registry.find(name, call.caller.audience, call.caller.plugin_id);
-    if (is_stopped(call)) {  // that may have ended the plug-in which was to say what it offers
-      throw stopped();
+    if (is_stopped(call) || (!tool && core_.workers.is_closed())) {
+      throw cut_off(call);  // that may have ended the plug-in which was to say what it offers
     }
     if (!tool) {
       throw Refused(UNKNOWN_TOOL, fmt::format("No tool named {}.", text::quote(name)),
@@ -111,6 +115,8 @@ awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Call cal
       });
   if (!answered.outcome.is_error) {
     forget_answers_of(tool);
+  } else if (answered.outcome.code == AGENT_STOPPED) {  // a worker that is told to stop isn't told why
+    answered.outcome = cut_off(call).outcome();
   }
   co_return answered;
 }
@@ -130,14 +136,14 @@ awaitable<Refused> ToolCaller::no_browser(Tool tool, Audience audience) {
 awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Call call) {
   const double limit = tool->declaration.timeout_s.number().value_or(qv_sdk::tools::DEFAULT_TIMEOUT_S);
   try {
-    awaitable<JsonObject> answer = tool->plugin ? ask_plugin(tool, std::move(arguments), std::move(call))
-                                                : ask_core(tool, std::move(arguments), std::move(call));
+    awaitable<JsonObject> answer =
+        tool->plugin ? ask_plugin(tool, std::move(arguments), call) : ask_core(tool, std::move(arguments), call);
     if (auto said = co_await loop::with_limit(std::move(answer), RealSeconds(limit))) {
       co_return *std::move(said);
     }
   } catch (const plugins::ToolWorkerError& error) {
-    if (error.code() == AGENT_STOPPED) {
-      throw stopped();
+    if (error.code() == AGENT_STOPPED || core_.workers.is_closed()) {
+      throw cut_off(call);
     }
     if (error.code() == INTERNAL) {
       LOG.warning("tool {}: {}", tool->name(), error.what());
@@ -154,9 +160,10 @@ awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Call call
 
 awaitable<JsonObject> ToolCaller::ask_core(Tool tool, JsonObject arguments, Call call) {
   try {
-    const auto result =
-        co_await loop::with_limit(tool->handler(std::move(arguments)), core_.state.until_stopped_after(call.stops));
-    co_return result ? result->to_dict() : throw stopped();
+    const auto result = co_await loop::with_limit(
+        tool->handler(std::move(arguments)),
+        loop::race(core_.state.until_stopped_after(call.stops), core_.workers.until_closed()));
+    co_return result ? result->to_dict() : throw cut_off(call);
   } catch (const qv_sdk::tools::ToolError& error) {
     co_return error.refusal().to_answer();
   }
@@ -165,14 +172,27 @@ awaitable<JsonObject> ToolCaller::ask_core(Tool tool, JsonObject arguments, Call
 awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Call call) {
   const auto worker = call.caller.worker ? call.caller.worker : core_.workers.of(tool->plugin);
   qv_sdk::commands::ToolCall question{tool->name(), std::move(arguments), core_.locale(), call.caller.client};
-  co_return co_await worker->call(std::move(question),
-                                  {.is_stopped = [this, call = std::move(call)] { return is_stopped(call); },
-                                   .on_late_end = [this, tool] { forget_answers_of(tool); }});
+  auto said = co_await loop::with_limit(
+      worker->call(std::move(question), {.is_stopped = [this, call] { return is_stopped(call); },
+                                         .on_late_end = [this, tool] { forget_answers_of(tool); }}),
+      until_too_late());
+  co_return said ? *std::move(said) : throw cut_off(call);
+}
+
+/// Until a call's answer would no longer reach its caller, since the core is closing.
+awaitable<void> ToolCaller::until_too_late() {
+  co_await core_.workers.until_closed();
+  co_await loop::sleep(TO_ANSWER);
 }
 
 /// The switch doesn't stop the person.
 bool ToolCaller::is_stopped(const Call& call) const {
   return call.is_agents() && (core_.state.stopped() || core_.state.stops() != call.stops);
+}
+
+/// Why a tool was made to end: the person has stopped the agent, or the core is closing.
+Refused ToolCaller::cut_off(const Call& call) const {
+  return core_.workers.is_closed() && !is_stopped(call) ? closed() : stopped();
 }
 
 /// A lasting change by a plug-in may also change what it says about addresses.

@@ -66,6 +66,8 @@ class ToolCaller {
   awaitable<qv_sdk::text::JsonObject> ask_core(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<qv_sdk::text::JsonObject> ask_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   bool is_stopped(const Call& call) const;
+  Refused cut_off(const Call& call) const;
+  awaitable<void> until_too_late();
   awaitable<Refused> no_browser(Tool tool, Audience audience);
   void note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const qv_sdk::text::Json& activity,
             const std::string& client);

@@ -68,11 +68,16 @@ awaitable<void> ToolWorkers::stop_all() {
 
 awaitable<void> ToolWorkers::close() {
   is_closed_ = true;
+  closing_.notify();
   for (const auto& [id, worker] : workers_) {
     worker->hand_over(nullptr);
   }
   co_await stop_all();
   co_await loop::stop_background(retirements_);
+}
+
+awaitable<void> ToolWorkers::until_closed() {
+  co_await closing_.wait([this] { return is_closed_; });
 }
 
 }  // namespace qv_core::plugins

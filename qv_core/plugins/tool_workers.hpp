@@ -34,6 +34,10 @@ class ToolWorkers {
   /// The same for good: no process is started any more.
   awaitable<void> close();
 
+  /// Whether that was called, which then ends what the tools are at.
+  bool is_closed() const { return is_closed_; }
+  awaitable<void> until_closed();
+
  private:
   awaitable<void> see_off(std::list<std::shared_ptr<ToolWorker>>::iterator retired);
 
@@ -42,6 +46,7 @@ class ToolWorkers {
   std::list<std::shared_ptr<ToolWorker>> retired_;  ///< that may still have a process
   loop::TaskGroup retirements_;
   bool is_closed_ = false;
+  loop::Condition closing_;
 };
 
 }  // namespace qv_core::plugins

@@ -64,6 +64,19 @@ TEST_F(AiApps, CallToolsUntilThePersonStopsThem) {
   EXPECT_EQ(to_text(ask("DELETE /api/agent/activity")["cleared"]), "5");
 }
 
+TEST_F(AiApps, HearThatTheCoreWasClosedAlsoFromAToolThatGoesOnRegardless) {
+  install(home, "works", R"(
+ def tools(self, ctx): return Tools([tool("wait")])
+ def call_tool(self, ctx, name, arguments):
+  Path(__file__).with_name("busy").touch()
+  time.sleep(600))");
+  core.emplace(home.path());
+  auto waiting = std::async(std::launch::async, [&] { return post(call("wait")).body; });
+  wait_until([&] { return fs::exists(place_of("works") / "busy"); });
+  core->stop();
+  EXPECT_THAT(waiting.get(), HasSubstr("Quivane was closed during the call."));
+}
+
 TEST_F(AiApps, SendMessagesAloneOrInABatch) {
   core.emplace(home.path());
   const std::string ping = request("ping");

@@ -429,6 +429,36 @@ TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
   });
 }
 
+TEST_F(ToolsForAgents, MayHaveTakenEffectWhenTheCoreIsClosed) {
+  install(home, "works", R"(
+ def tools(self, ctx): return Tools([tool("wait")])
+ def call_tool(self, ctx, name, arguments):
+  Path(__file__).with_name("busy").touch()
+  while True:
+   ctx.raise_if_stopping()
+   time.sleep(0.01))");
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    std::optional<Outcome> asking;
+    std::optional<Outcome> first;
+    std::optional<Outcome> second;
+    const qv_core::loop::Task identifying =
+        start(qv_core::loop::keep_in(asking, call("identify", R"({"url": "magnet:"})")));
+    const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call("wait")));
+    co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/works/busy"); });
+    const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call("wait")));
+    co_await qv_core::loop::sleep(std::chrono::milliseconds(20));  // enough for it to stand in line
+    co_await service->workers.close();
+    co_await identifying.wait();
+    co_await running.wait();
+    co_await waiting.wait();
+    for (const auto& outcome : {asking, first, second}) {
+      EXPECT_EQ(outcome->text,
+                "CONNECTION_LOST: Quivane was closed during the call.\n"
+                "Hint: It may have taken effect: check the state before repeating it.");
+    }
+  });
+}
+
 TEST_F(ToolsForAgents, AreJournalledWhileTheyAreDeveloped) {
   run_with_service([&]() -> qv_core::awaitable<void> {
     EXPECT_EQ((co_await call("report_issue", R"({"kind": "other", "text": "ü"})")).text, R"({"recorded":true})");
