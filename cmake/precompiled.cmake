@@ -40,4 +40,6 @@ set(COMMON_LIBRARIES Boost::headers fmt::fmt Threads::Threads)
 precompile(loop LIBRARIES ${COMMON_LIBRARIES} HEADERS ${STANDARD_HEADERS} ${LOOP_HEADERS})
 precompile(bindings LIBRARIES ${COMMON_LIBRARIES} python
            HEADERS <pybind11/pybind11.h> <pybind11/stl.h> <pybind11/stl/filesystem.h> ${STANDARD_HEADERS})
-precompile(tests LIBRARIES ${COMMON_LIBRARIES} GTest::gmock HEADERS ${STANDARD_HEADERS} ${LOOP_HEADERS} <gmock/gmock.h>)
+if(BUILD_TESTING)
+  precompile(tests LIBRARIES ${COMMON_LIBRARIES} GTest::gmock HEADERS ${STANDARD_HEADERS} ${LOOP_HEADERS} <gmock/gmock.h>)
+endif()
