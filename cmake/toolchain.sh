@@ -6,6 +6,7 @@
 # the machine's package sources stay as they are. The folder is made once, in a cache outside the checkout.
 set -euo pipefail
 shopt -s extglob
+scripts=$(dirname "$(readlink -f "$0")")
 
 release=trixie
 python=python3.13
@@ -21,7 +22,7 @@ options=(
   --prefix=/usr/local --enable-shared --disable-test-modules --without-ensurepip
   MODULE_BUILDTYPE=static
   OPT="-O3 -Wall $hardened" CFLAGS="-fno-semantic-interposition"
-  --with-readline=no --with-dbmliborder= py_cv_module_{readline,_curses,_curses_panel,_dbm,_gdbm,_tkinter}=n/a
+  --with-readline=no --with-dbmliborder= py_cv_module_{readline,_curses,_curses_panel,_dbm,_gdbm,_tkinter}"=n/a"
 )
 unneeded=(_distutils_system_mod.py curses ensurepip idlelib test tkinter turtle.py turtledemo 'config-*'
   '_pyrepl/!(__init__.py|pager.py)') # `help()` prints through that pager
@@ -37,34 +38,37 @@ answer && exit
 
 say() { echo "$*" >&2; }
 
-# Runs a command whose output matters only when it fails.
-quietly() {
-  "$@" >"$work/log" 2>&1 || { tail -n 50 "$work/log" >&2; say "Failed: $*"; return 1; }
-}
-
 mkdir -p "$cache"
 exec 9>"$cache/lock"
-flock 9 # another checkout may be making the same folder
+flock --nonblock 9 || {
+  say "Waiting for another checkout, which is building CPython ..."
+  flock 9
+}
 answer && exit
 
+rm -rf "$cache"/making.* # of builds that were killed, since whoever builds holds the lock
 work=$(mktemp -d "$cache/making.XXXXXX")
 trap 'rm -rf "$work"' EXIT
+log=$work/log
+# shellcheck source=cmake/quietly.sh
+. "$scripts/quietly.sh"
 
 # The machine's own line for its release, with the newer release in its place.
+# shellcheck disable=SC2016
 mirror=$(apt-get indextargets --format '$(RELEASE) $(REPO_URI)' 'Created-By: Packages' 'Component: main' |
   awk -v name="${VERSION_CODENAME:-}" '$1 == name || $1 ~ /^(old)*stable$/ { print $2; exit }')
 if [ -z "$mirror" ]; then
-  say "No Debian mirror stands in this machine's package sources; the core builds on Debian 12 and 13."
+  say "apt knows no Debian mirror. Has \`apt-get update\` been run? The core builds on Debian 12 and 13."
   exit 1
 fi
 mkdir -p "$work"/apt/{parts,lists/partial,cache/archives/partial} "$work"/{source,build,debs}
 signed="[signed-by=/usr/share/keyrings/debian-archive-keyring.gpg]"
 printf '%s\n' "deb $signed $mirror $release main" "deb-src $signed $mirror $release main" >"$work/apt/sources.list"
-apt=(apt-get -qq -o "Dir::Etc::SourceList=$work/apt/sources.list" -o "Dir::Etc::SourceParts=$work/apt/parts"
+apt=(env LC_ALL=C apt-get -o "Dir::Etc::SourceList=$work/apt/sources.list" -o "Dir::Etc::SourceParts=$work/apt/parts"
   -o "Dir::State::Lists=$work/apt/lists" -o "Dir::Cache=$work/apt/cache" -o "APT::Sandbox::User=$(id -un)")
 
 say "Fetching CPython, pybind11, jsoncons and root certificates from Debian's archive ..."
-quietly "${apt[@]}" update
+quietly "${apt[@]}" "${update_lists[@]}"
 (cd "$work/debs" && quietly "${apt[@]}" download "${headers[@]}" ca-certificates)
 (cd "$work/source" && quietly "${apt[@]}" source "$python")
 for package in "$work"/debs/*.deb; do
@@ -82,7 +86,8 @@ mkdir "$made"
 mv "$work/install/usr/local" "$made/python"
 library=$made/python/lib/$python
 for entry in "${unneeded[@]}"; do
-  rm -rf "$library"/$entry
+  # shellcheck disable=SC2086 # it may be a pattern
+  rm -rf "${library:?}"/$entry
 done
 # CPython leaves out a module whose library the machine lacks, and says so only in its log.
 quietly "$made/python/bin/$python" -c 'import _bz2, _ctypes, _hashlib, _lzma, _sqlite3, _ssl, _uuid, zlib'

@@ -2,6 +2,7 @@
 # new_machine.sh [RELEASE [COMMAND ...]]: runs .ci/run, or the command, on a new machine: a bare Debian (bookworm, or the
 # release named) that holds nothing but a clone of what is committed here. Takes about ten minutes, and needs root and
 # debootstrap. Run it when a dependency changes, since this machine may have what the project forgets to install.
+# shellcheck disable=SC2016 # what stands in single quotes is for apt and for the inner shell
 set -euo pipefail
 release=${1:-bookworm}
 command=("${@:2}")
