@@ -42,9 +42,12 @@ constexpr auto LOCALES = std::to_array<Locale>({
 /// the region where they are usual, as in "zh-TW". Case doesn't matter.
 bool is_traditional_chinese(std::string_view locale) {
   const std::string tag = text::lower(locale);
+  if (!tag.starts_with("zh-")) {  // nearly every text that a person reads comes by here
+    return false;
+  }
   const auto parts = text::split(tag, "-");
   const auto has = [&](std::string_view part) { return std::ranges::find(parts, part) != parts.end(); };
-  return parts.front() == "zh" && (has("hant") || (!has("hans") && (has("tw") || has("hk") || has("mo"))));
+  return has("hant") || (!has("hans") && (has("tw") || has("hk") || has("mo")));
 }
 
 std::optional<std::string_view> look_up(std::string_view key, std::string_view locale, const auto&... sources) {

@@ -150,10 +150,11 @@ awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSec
       if (listing->edition == edition_) {
         continue;
       }
+      const Question question{edition_, loop::now()};
       if (listing->question) {
         tried.emplace(plugin.id(), listing->question->edition);
-      } else if (tried.emplace(plugin.id(), edition_).second && questions_.start(ask(listing))) {
-        listing->question = Question{edition_, loop::now()};
+      } else if (tried.emplace(plugin.id(), edition_).second && questions_.start(ask(listing, question))) {
+        listing->question = question;
       }
       if (listing->question && (plugin_id || !listing->is_late)) {
         until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(patience));
@@ -166,9 +167,8 @@ awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSec
   }
 }
 
-awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing) {
+awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing, Question question) {
   const std::string& id = listing->plugin->id;
-  const Question question = listing->question.value();
   std::optional<Offered> offered;
   try {
     offered =

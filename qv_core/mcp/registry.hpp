@@ -125,7 +125,7 @@ class ToolRegistry {
   std::vector<Tool> all(Audience audience);
   awaitable<void> ask_until(std::function<bool()> is_enough, RealSeconds patience,
                             std::optional<std::string> plugin_id = {});
-  awaitable<void> ask(std::shared_ptr<Listing> listing);
+  awaitable<void> ask(std::shared_ptr<Listing> listing, Question question);
   awaitable<void> until_forgotten(std::shared_ptr<const Listing> listing);
   void tell_askers();
   void warn_once(const std::string& plugin_id, const std::string& tool, const std::string& warning);
