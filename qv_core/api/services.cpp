@@ -15,6 +15,7 @@
 #include "qv_sdk/browser.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/closing.hpp"
+#include "qv_sdk/platform/memory.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -28,7 +29,7 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
-constexpr ClockSeconds KEEP_ROOM_EVERY{60.0};
+constexpr ClockSeconds TIDY_EVERY{60.0};
 
 /// No client that presents a browser's handshake is linked into the program.
 bool second_client_present() {
@@ -163,11 +164,14 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                .clock = qv_sdk::system_clock()}),
       submitter(http, catalog::submit_url()),
       project_recipes({paths, projects, runs, agent.caller, catalog, submitter}),
-      room_keeping("the spare room", qv_sdk::system_clock(),
-                   [this]() -> awaitable<ClockSeconds> {
-                     co_await pool.run([room = spare_room] { room.keep(); });
-                     co_return KEEP_ROOM_EVERY;
-                   }),
+      tidying("the spare room and memory", qv_sdk::system_clock(),
+              [this]() -> awaitable<ClockSeconds> {
+                co_await pool.run([room = spare_room] {
+                  room.keep();
+                  qv_sdk::platform::give_back_freed_memory();
+                });
+                co_return TIDY_EVERY;
+              }),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
@@ -198,7 +202,7 @@ void CoreServices::start(const loop::Executor& executor) {
   background.start(form_secrets.apply_all());
   background.start(projects.finish_deletions());
   background.start(run::count_uncounted_projects(projects, pool, paths));
-  room_keeping.start(executor);
+  tidying.start(executor);
 }
 
 awaitable<void> CoreServices::close() {
@@ -210,7 +214,7 @@ awaitable<void> CoreServices::close() {
       {"the background work", [this] { return loop::stop_background(background); }},
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
-      {"the keeping of spare room", [this] { return room_keeping.stop(); }},
+      {"the keeping of spare room and memory", [this] { return tidying.stop(); }},
       {"the spare room", [this] { return pool.run([room = spare_room] { room.give_back(); }); }},
       {"the runs", [this] { return runs.shutdown(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},

@@ -122,8 +122,8 @@ class CoreServices {
   catalog::CatalogUpdater catalog;
   catalog::Submitter submitter;
   catalog::ProjectRecipes project_recipes;
-  loop::BackgroundLoop room_keeping;  ///< again and again, since what is spare is used up when the disk is full
-  loop::TaskGroup background;         ///< work that nobody waits for
+  loop::BackgroundLoop tidying;  ///< spare room is used up whenever the disk is full, and freed memory piles up
+  loop::TaskGroup background;    ///< work that nobody waits for
 
  private:
   void adopt_core_settings();
