@@ -46,4 +46,16 @@ qv_sdk::text::JsonObject Counts::to_dict() const {
           {"pending", pending}, {"active", active}, {"cancelled", cancelled}, {"failed_outside", failed_outside}};
 }
 
+Counts Counts::from_dict(const qv_sdk::text::JsonObject& counts) {
+  const auto number = [&](std::string_view name) { return to_integer(counts[name]).value_or(0); };
+  return {.total = number("total"),
+          .done = number("done"),
+          .failed = number("failed"),
+          .filtered = number("filtered"),
+          .pending = number("pending"),
+          .active = number("active"),
+          .cancelled = number("cancelled"),
+          .failed_outside = number("failed_outside")};
+}
+
 }  // namespace qv_core::run

@@ -30,6 +30,9 @@ struct Counts {
 
   qv_sdk::text::JsonObject to_dict() const;
 
+  /// Reads what `to_dict` has written. A member that is missing counts as 0.
+  static Counts from_dict(const qv_sdk::text::JsonObject& counts);
+
   bool operator==(const Counts&) const = default;
 };
 

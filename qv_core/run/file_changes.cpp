@@ -161,6 +161,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds what it has begun, and knows it best
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
+  core_.runs.expect_recount(project_id);
   const ThrownAway done = co_await core_.pool.run([=, destination = turn.project.destination, room = core_.spare_room,
                                                    core_db = core_.paths.install_dir / storage::CORE_DB_NAME] {
     const auto throw_them_away = [&](ProjectRegistry& records) {

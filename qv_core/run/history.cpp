@@ -7,6 +7,14 @@ namespace qv_core::run {
 
 using namespace qv_sdk::text;
 
+namespace {
+
+/// The counts lie with the settings, as values of this owner by the projects' ids: a table of their own would be a new
+/// version of the database, which no older version of the program opens.
+constexpr std::string_view COUNTS = "run-counts";
+
+}  // namespace
+
 void History::begin(const RunStatus& run, std::string_view trigger) {
   db_.transaction([&] {
     db_.execute("INSERT INTO run (id, project_id, plugin_id, trigger, resumed, started_at) VALUES (?,?,?,?,?,?)",
@@ -24,6 +32,7 @@ void History::finish(const RunStatus& run, std::optional<bool> resumable, std::s
     db_.execute("UPDATE run SET finished_at = ?, result = ?, error_key = ?, params = ?, resumable = ? WHERE id = ?",
                 finished_at, run.result, run.error_key, storage::stored_text(run.error_params.value_or(JsonObject())),
                 resumable, run.id);
+    keep_counts(run);
     write_line(run.project_id, run.result == RunResult::STOPPED ? "run.stopped" : "run.finished",
                {{"run", run.id}, {"result", run.result}});
   });
@@ -34,9 +43,12 @@ void History::refuse(std::string_view project_id, std::string_view reason) {
 }
 
 std::optional<RunStatus> History::last_of(std::string_view project_id) const {
-  for (const storage::Row& row :
-       db_.query("SELECT * FROM run WHERE project_id = ? ORDER BY started_at DESC, rowid DESC LIMIT 1", project_id)) {
+  for (const storage::Row& row : db_.query("SELECT run.*, setting.value AS counts FROM run "
+                                           "LEFT JOIN setting ON owner = ? AND key = project_id "
+                                           "WHERE project_id = ? ORDER BY started_at DESC, run.rowid DESC LIMIT 1",
+                                           COUNTS, project_id)) {
     JsonObject params = read_stored_object(row, "params", "a run");
+    const JsonObject counts = read_stored_object(row, "counts", "a run");
     const auto result = row.get<std::optional<std::string>>("result");
     return RunStatus{
         .id = row.get<std::string>("id"),
@@ -50,9 +62,33 @@ std::optional<RunStatus> History::last_of(std::string_view project_id) const {
         .error_key = row.get<std::optional<std::string>>("error_key"),
         .error_params = params.empty() ? std::nullopt : std::optional(std::move(params)),
         .resumable = row.get<std::optional<bool>>("resumable").value_or(false),
+        .counts = counts["run"] == Json(row.get<std::string>("id")) ? std::optional(Counts::from_dict(counts).at_rest())
+                                                                    : std::nullopt,
     };
   }
   return std::nullopt;
+}
+
+void History::keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs) {
+  db_.transaction([&] {
+    for (const auto& run : runs) {
+      keep_counts(*run);
+    }
+  });
+}
+
+void History::keep_counts(const RunStatus& run) {
+  if (!run.counts) {
+    return;
+  }
+  JsonObject counts = run.counts->to_dict();
+  counts.set("run", run.id);
+  db_.execute("INSERT OR REPLACE INTO setting (owner, key, value) VALUES (?, ?, ?)", COUNTS, run.project_id,
+              storage::stored_text(counts));
+}
+
+void History::drop_counts(std::string_view project_id) {
+  db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", COUNTS, project_id);
 }
 
 void History::write_line(std::string_view project_id, std::string_view key, const JsonObject& params) {

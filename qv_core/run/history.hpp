@@ -1,6 +1,8 @@
 #pragma once
 
+#include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -20,18 +22,26 @@ class History {
   /// Written as soon as it changes, so that a run can be continued even if nothing is left of this process.
   void note_resumable(std::string_view run_id, bool resumable);
 
-  /// `resumable` is nothing when the run has never said.
+  /// Keeps the run's counts too. `resumable` is nothing when the run has never said.
   void finish(const RunStatus& run, std::optional<bool> resumable, std::string_view finished_at);
 
   /// Says why a project couldn't start when its turn came. The project's own journal may not exist yet, and making it
   /// would make the project's folder.
   void refuse(std::string_view project_id, std::string_view reason);
 
-  /// The run of the project that has started last. Its counts are left at zero: the row says how the run went, and not
-  /// what the project holds.
+  /// Returns the run of the project that has started last. It has counts if they were kept for that run, and were not
+  /// dropped since.
   std::optional<RunStatus> last_of(std::string_view project_id) const;
 
+  // What the projects held after their last runs, so that a list of thousands opens none of their own databases. It is
+  // a cache: what is missing is counted again.
+
+  void keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs);
+
+  void drop_counts(std::string_view project_id);
+
  private:
+  void keep_counts(const RunStatus& run);
   void write_line(std::string_view project_id, std::string_view key, const qv_sdk::text::JsonObject& params);
 
   storage::Database& db_;

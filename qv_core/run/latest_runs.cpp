@@ -1,11 +1,14 @@
 #include "qv_core/run/latest_runs.hpp"
 
 #include "qv_core/run/registry.hpp"
+#include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::run {
 namespace {
 
-/// With what lies in the projects' databases today: a run's row says how it went, and not what the project holds.
+constexpr qv_sdk::Logger LOG("qv_core.run.latest_runs");
+
+/// With what lies in the projects' own databases.
 std::vector<std::shared_ptr<const RunStatus>> counted(std::vector<RunStatus> runs, const CorePaths& paths) {
   std::vector<std::shared_ptr<const RunStatus>> all;
   for (RunStatus& run : runs) {
@@ -19,13 +22,15 @@ std::vector<std::shared_ptr<const RunStatus>> counted(std::vector<RunStatus> run
 
 awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project_ids) {
   constexpr std::size_t AT_ONCE = 500;
-  std::vector<RunStatus> from_earlier;
+  const std::uint64_t recounts = recounts_;
+  std::vector<RunStatus> uncounted;
   for (std::size_t i = 0; i < project_ids.size(); ++i) {
     if (!known_.contains(project_ids[i])) {
-      if (auto last = history_.last_of(project_ids[i])) {
-        from_earlier.push_back(*std::move(last));
+      std::optional<RunStatus> last = history_.last_of(project_ids[i]);
+      if (last && !last->counts) {
+        uncounted.push_back(*std::move(last));
       } else {
-        known_.emplace(project_ids[i], nullptr);
+        known_.emplace(project_ids[i], last ? std::make_shared<const RunStatus>(*std::move(last)) : nullptr);
       }
     }
     if (i % AT_ONCE == AT_ONCE - 1) {
@@ -34,12 +39,15 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   }
 
   ByProject runs;
-  if (!from_earlier.empty()) {
-    const auto count = [runs = std::move(from_earlier), paths = paths_] { return counted(runs, paths); };
-    const std::uint64_t recounts = recounts_;
-    for (const auto& run : co_await pool_.run(count)) {
+  if (!uncounted.empty()) {
+    const auto count = [runs = std::move(uncounted), paths = paths_] { return counted(runs, paths); };
+    const auto now = co_await pool_.run(count);
+    if (recounts == recounts_) {  // else this may be the state of before
+      keep_counts(now);
+    }
+    for (const auto& run : now) {
       runs.emplace(run->project_id, run);
-      if (run->counts && recounts == recounts_) {  // else this may be the state of before
+      if (run->counts && recounts == recounts_) {
         known_.emplace(run->project_id, run);
       }
     }
@@ -52,6 +60,15 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   co_return runs;
 }
 
+void LatestRuns::expect_recount(std::string_view project_id) {
+  ++recounts_;
+  try {
+    history_.drop_counts(project_id);
+  } catch (const storage::DatabaseError& error) {  // on a full disk, too, a person can throw files away
+    LOG.warning("the counts of project {} may be old after the next start: {}", project_id, error.what());
+  }
+}
+
 awaitable<void> LatestRuns::recount(std::string project_id) {
   ++recounts_;
   const auto known = known_.find(project_id);
@@ -60,8 +77,19 @@ awaitable<void> LatestRuns::recount(std::string project_id) {
   }
   const std::shared_ptr<const RunStatus> before = known->second;
   const auto count = [run = *before, paths = paths_] { return counted({run}, paths).front(); };
-  if (const auto now = co_await pool_.run(count); now->counts && known_[project_id] == before) {
-    known_[project_id] = now;
+  const auto now = co_await pool_.run(count);
+  if (const auto current = known_.find(project_id);
+      now->counts && current != known_.end() && current->second == before) {
+    current->second = now;
+    keep_counts({&now, 1});
+  }
+}
+
+void LatestRuns::keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs) {
+  try {
+    history_.keep_counts(runs);
+  } catch (const storage::DatabaseError& error) {
+    LOG.warning("projects will be counted again after the next start: {}", error.what());
   }
 }
 

@@ -12,24 +12,31 @@
 
 namespace qv_core::run {
 
-/// How each project's last run has ended, for whoever lists them. A run from before the core's start is read from the
-/// databases once.
+/// How each project's last run has ended, and what the project holds since, for whoever lists them. A run from before
+/// the core's start is read from the core's database, and its project is counted if the counts weren't kept there.
 class LatestRuns {
  public:
   using ByProject = std::unordered_map<std::string, std::shared_ptr<const RunStatus>>;
 
-  LatestRuns(const History& history, loop::Pool& pool, CorePaths paths)
+  LatestRuns(History& history, loop::Pool& pool, CorePaths paths)
       : history_(history), pool_(pool), paths_(std::move(paths)) {}
 
   void note(std::shared_ptr<const RunStatus> ended) { known_.insert_or_assign(ended->project_id, ended); }
 
-  /// For those of the projects that have ever run.
+  /// For those of the projects that have ever run. None of them may be running.
   awaitable<ByProject> of(std::vector<std::string> project_ids);
 
+  /// To be called before the states of a project's items change, by a run or otherwise. Else a core that is killed then
+  /// would show the old counts after its next start. `note` or `recount` follows.
+  void expect_recount(std::string_view project_id);
   awaitable<void> recount(std::string project_id);
 
+  void forget(const std::string& project_id) { known_.erase(project_id); }
+
  private:
-  const History& history_;
+  void keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs);
+
+  History& history_;
   loop::Pool& pool_;
   CorePaths paths_;
   ByProject known_;  ///< null for a project that has never run

@@ -165,6 +165,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
       services_,
       Run::Surroundings{.note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this)});
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
+  latest_.expect_recount(entry.project_id);
   if (!refusal.empty()) {
     note_refusal(entry.project_id, refusal);
   }
@@ -238,7 +239,12 @@ awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
 /// that never left, the project could never run again, and others would wait behind it for good.
 void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
   run.end();
-  const auto final_status = std::make_shared<const RunStatus>(run.status());
+  RunStatus last = run.status();
+  JsonObject told = last.to_dict();
+  last.rows = {};  // of progress, which would take more than all else that is kept of thousands of runs
+  last.waiting = {};
+  last.in_flight = {};
+  const auto final_status = std::make_shared<const RunStatus>(std::move(last));
   const RunStatus& status = *final_status;
   ended_.emplace(status.id, final_status);
   latest_.note(final_status);
@@ -261,7 +267,7 @@ void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
   if (run.arrivals().are_owed()) {
     announce_arrivals(run);
   }
-  core_.events.publish(RUN_ENDED, status.to_dict());
+  core_.events.publish(RUN_ENDED, std::move(told));
   if (!is_closing_) {
     shift_window();
   }
@@ -363,7 +369,9 @@ std::vector<RunStatus> RunManager::live() const {
 }
 
 awaitable<LatestRuns::ByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
-  LatestRuns::ByProject runs = co_await latest_.of(project_ids);
+  std::vector<std::string> at_rest = project_ids;
+  std::erase_if(at_rest, [running = running_projects()](const std::string& id) { return running.contains(id); });
+  LatestRuns::ByProject runs = co_await latest_.of(std::move(at_rest));
   for (const std::string& id : project_ids) {
     if (const auto run = run_of(id)) {
       runs.insert_or_assign(id, std::make_shared<const RunStatus>(run->status()));

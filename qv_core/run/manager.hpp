@@ -102,7 +102,8 @@ class RunManager {
   /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
   awaitable<LatestRuns::ByProject> for_projects(std::vector<std::string> project_ids);
 
-  /// Counts a project's items anew, whose states somebody else has changed.
+  /// To be called before somebody else changes the states of a project's items, and `recount` after that.
+  void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
   awaitable<void> recount(std::string project_id);
 
   /// The places of the projects that wait, from one.

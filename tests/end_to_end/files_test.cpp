@@ -196,6 +196,13 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(names_in(file("P", "")), left);
   EXPECT_EQ(site.requests().size(), asked);
+
+  // A list of projects needs none of their own databases, also after a start.
+  ask(discard, R"({"keys": ["a/1.jpg"]})");
+  core->stop();
+  fs::remove(home.path() / "install/projects" / id / storage::PROJECT_DB_NAME);
+  core.emplace(home.path());
+  EXPECT_EQ(ask("GET /api/projects")["projects"].as<JsonArray>().at(0)["run"]["counts"]["done"], Json(1));
 }
 
 TEST_F(FilesOfAProject, StayWhenItGoesIfTheyWereThereBefore) {

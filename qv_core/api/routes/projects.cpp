@@ -100,11 +100,19 @@ awaitable<http::Response> list_projects(const Call& call, std::string locale) {
   std::vector<std::string> ids;
   std::ranges::transform(projects, std::back_inserter(ids), &Project::id);
   auto runs = co_await core.runs.for_projects(std::move(ids));
-  co_return co_await core.pool.run([form = ProjectForm(core, std::move(locale)), projects = std::move(projects),
-                                    runs = std::move(runs)] {
-    return http::json_response(JsonObject{
-        {"projects", array_of(projects, [&](const Project& each) { return form.brief(each, run_in(runs, each)); })}});
-  });
+  co_return co_await core.pool.run(
+      [form = ProjectForm(core, std::move(locale)), projects = std::move(projects), runs = std::move(runs)] {
+        // Written one by one: as one value, thousands of projects take several times the memory of their text.
+        std::string list;
+        for (const Project& each : projects) {
+          list += list.empty() ? "" : ",";
+          list += text::write_any_json(form.brief(each, run_in(runs, each)), text::COMPACT);
+        }
+        return http::Response{
+            .headers = {{"Content-Type", "application/json"}},
+            .body = fmt::format(R"({{"projects":[{}]}})", list),
+        };
+      });
 }
 
 awaitable<JsonObject> get_project(const Call& call, std::string project_id, std::string locale) {
