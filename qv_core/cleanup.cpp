@@ -112,7 +112,7 @@ bool differs_in_case_alone(const fs::path& file, const fs::path& name) {
 }  // namespace
 
 Removal remove_downloads(const fs::path& destination, std::span<const std::string> relative_paths,
-                         std::span<const std::string> somebody_elses, bool remove_folder) {
+                         std::span<const std::string> somebody_elses, const std::stop_token& stop) {
   const fs::path root = qv_sdk::platform::real_path(destination);
   std::set<fs::path> kept;
   for (const std::string& recorded : somebody_elses) {
@@ -124,6 +124,9 @@ Removal remove_downloads(const fs::path& destination, std::span<const std::strin
   Broom broom;
   std::set<fs::path> stood_in;
   for (const std::string& recorded : relative_paths) {
+    if (stop.stop_requested()) {
+      return removal;
+    }
     const auto file = inside(root, recorded);
     if (!file) {
       LOG.warning("refusing to delete a path outside the destination: {}", text::quote(recorded));
@@ -135,14 +138,18 @@ Removal remove_downloads(const fs::path& destination, std::span<const std::strin
       ++(!kept.contains(*file) && broom.remove_file(*file) ? removal.files_removed : removal.files_kept);
     }
   }
-  if (remove_folder) {
-    prune_empty_folders(root, broom);
-    removal.folder_removed = broom.remove_empty_folder(root);
-  } else {
-    prune_what_it_left(root, stood_in, broom);
-  }
+  prune_what_it_left(root, stood_in, broom);
   broom.flush();
   return removal;
+}
+
+bool remove_if_empty(const fs::path& destination) {
+  const fs::path root = qv_sdk::platform::real_path(destination);
+  Broom broom;
+  prune_empty_folders(root, broom);
+  const bool is_removed = broom.remove_empty_folder(root);
+  broom.flush();
+  return is_removed;
 }
 
 std::optional<fs::path> inside(const fs::path& root, std::string_view relative) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -18,14 +19,17 @@ namespace qv_core::cleanup {
 struct Removal {
   std::int64_t files_removed = 0;
   std::int64_t files_kept = 0;  ///< they aren't the project's alone, lie elsewhere, or the disk wouldn't give them up
-  bool folder_removed = false;  ///< the destination itself
+  bool folder_removed = false;  ///< the destination itself, which only `remove_if_empty` does
 };
 
-/// Deletes what lies at these paths from the destination, and the folders that this leaves empty. Files that are also
-/// `somebody_elses` are kept. `remove_folder` is for a destination that the core has made: all empty folders in it go,
-/// and it goes too if nothing is left.
+/// Deletes what lies at these paths from the destination, and the folders that this leaves empty, but never the
+/// destination itself. Files that are also `somebody_elses` are kept. Returns early once `stop` is requested.
 Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> relative_paths,
-                         std::span<const std::string> somebody_elses = {}, bool remove_folder = false);
+                         std::span<const std::string> somebody_elses = {}, const std::stop_token& stop = {});
+
+/// Removes all empty folders in a destination that the core has made, and then the destination itself if nothing is
+/// left in it. Returns whether it went.
+bool remove_if_empty(const std::filesystem::path& destination);
 
 /// The place under `root` that a recorded path names, or nothing when it leads anywhere else. Links on the way are
 /// followed, but not a link at its end: that is itself the file. `root` must be a real path.

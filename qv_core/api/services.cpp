@@ -120,6 +120,8 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       runs(core_db, {plugins, lifetime, events},
            {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines, thumbs, covers}),
       files({paths, pool, projects, runs, events, spare_room}),
+      deletions({core_db, pool, projects, trash, runs, files, spare_room,
+                 std::bind_front(&CoreServices::until_durable, this)}),
       questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines}),
       agent({.core_db = core_db,
              .events = events,
@@ -200,7 +202,7 @@ void CoreServices::start(const loop::Executor& executor) {
   engine_updates.start();
   catalog.start();
   background.start(form_secrets.apply_all());
-  background.start(projects.finish_deletions());
+  background.start(deletions.finish_interrupted());
   background.start(run::count_uncounted_projects(projects, pool, paths));
   tidying.start(executor);
 }

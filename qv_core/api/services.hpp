@@ -20,6 +20,7 @@
 #include "qv_core/projects.hpp"
 #include "qv_core/questions/questions.hpp"
 #include "qv_core/remembered.hpp"
+#include "qv_core/run/deletions.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/run/thumb_outcomes.hpp"
@@ -115,6 +116,7 @@ class CoreServices {
   Lifetime lifetime;
   run::RunManager runs;
   run::FileChanges files;
+  run::Deletions deletions;
   questions::Questions questions;
   agent::AgentService agent;
   updates::UpdateChecker updates;

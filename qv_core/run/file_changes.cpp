@@ -4,6 +4,7 @@
 #include <iterator>
 #include <map>
 #include <ranges>
+#include <stop_token>
 
 #include "qv_core/run/neighbours.hpp"
 #include "qv_core/run/registry.hpp"
@@ -128,6 +129,16 @@ Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
   });
 }
 
+/// Tells work in the pool when the task that waits for it has left, as a cancelled one does.
+struct StopOnLeaving {
+  std::stop_source source{};
+
+  StopOnLeaving() = default;
+  StopOnLeaving(const StopOnLeaving&) = delete;
+  StopOnLeaving& operator=(const StopOnLeaving&) = delete;
+  ~StopOnLeaving() { source.request_stop(); }
+};
+
 }  // namespace
 
 awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Marks marks) {
@@ -217,23 +228,32 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
 
 awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id) {
   const Turn turn = co_await turn_of(project_id);
-  const fs::path destination = turn.project.destination;
-  const std::vector<Neighbour> neighbours = core_.projects.neighbours_of(turn.project);
-  const bool is_its_own =
-      turn.project.destination_created && std::ranges::none_of(neighbours, &Neighbour::lies_in_destination);
-  co_return co_await core_.pool.run([=, id = std::move(project_id), paths = core_.paths, room = core_.spare_room] {
-    const fs::path project_dir = paths.project_dir(id);
-    try {
-      Names names = names_of_all(project_dir, destination);
-      std::ranges::move(names_held_by(neighbours, paths, names.all), std::back_inserter(names.recognised));
-      const auto removal = cleanup::remove_downloads(destination, names.all, names.recognised, is_its_own);
-      room.keep();
-      return removal;
-    } catch (const storage::DatabaseError&) {
-      warn_of_unreadable(project_dir);
-      throw FileError("the project's records can't be read, so nobody knows which files are its own");
-    }
-  });
+  const StopOnLeaving leaving;
+  co_return co_await core_.pool.run(
+      [id = std::move(project_id), paths = core_.paths, room = core_.spare_room, destination = turn.project.destination,
+       neighbours = core_.projects.neighbours_of(turn.project), stop = leaving.source.get_token()] {
+        const fs::path project_dir = paths.project_dir(id);
+        try {
+          Names names = names_of_all(project_dir, destination);
+          std::ranges::move(names_held_by(neighbours, paths, names.all), std::back_inserter(names.recognised));
+          const auto removal = cleanup::remove_downloads(destination, names.all, names.recognised, stop);
+          room.keep();
+          return removal;
+        } catch (const storage::DatabaseError&) {
+          warn_of_unreadable(project_dir);
+          throw FileError("the project's records can't be read, so nobody knows which files are its own");
+        }
+      });
+}
+
+awaitable<bool> FileChanges::remove_destination(std::string project_id) {
+  const Turn turn = co_await turn_of(std::move(project_id));
+  if (!turn.project.destination_created ||
+      std::ranges::any_of(core_.projects.neighbours_of(turn.project), &Neighbour::lies_in_destination)) {
+    co_return false;
+  }
+  co_return co_await core_.pool.run(
+      [destination = turn.project.destination] { return cleanup::remove_if_empty(destination); });
 }
 
 awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {

@@ -57,8 +57,13 @@ class FileChanges {
   awaitable<std::string> rename(std::string project_id, std::string key, std::string name);
 
   /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps it from running, and
-  /// has made sure that the deletion can be put on record. If its records can't be read, that is a FileError.
+  /// has made sure that the deletion can be put on record. If its records can't be read, that is a FileError. When the
+  /// task is cancelled, the files that are left by then stay.
   awaitable<cleanup::Removal> remove_all(std::string project_id);
+
+  /// Removes the project's destination if the core has made it, no other project uses it, and nothing is left there.
+  /// Returns whether it went.
+  awaitable<bool> remove_destination(std::string project_id);
 
  private:
   /// One change at a time may move the files of a project: between reading a path and deleting what lies there, another

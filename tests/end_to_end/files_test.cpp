@@ -4,9 +4,12 @@
 #include <gmock/gmock.h>
 
 #include <boost/algorithm/string/replace.hpp>
+#include <csignal>
+#include <list>
 #include <map>
 #include <set>
 
+#include "qv_core/storage/core_db.hpp"
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
@@ -267,6 +270,11 @@ TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   home.write(records, std::string(5000, 'x'));
   expect_refusals(records.string() + " is damaged: file is not a database");
   EXPECT_TRUE(fs::exists(file("P", "one")));
+
+  fs::remove(records);  // so that nothing would keep the next start from deleting the project after all
+  EXPECT_EQ(core->stop().code, 0);
+  core.emplace(home.path());
+  EXPECT_EQ(to_text(start(id)["state"]), "starting");
 }
 
 /// Browsers give their own partial files the same names.
@@ -311,6 +319,52 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
               ElementsAre("./empty", "./full", "./missing.part", "./stalled.part", "full/ours.part", "full/theirs"));
   ask("GET " + path_of(id));
   EXPECT_EQ(status, 404);
+}
+
+/// A kill can't be aimed at the moment between two files. So the core is kept from the projects' records, and thereby
+/// from their files, until it is killed, and one file is removed here.
+TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
+  offer("1\n2\n");
+  const auto restart = [&] { core.emplace(home.path()); };
+  std::map<std::string, std::string> ids;
+  std::list<storage::Database> held;
+  std::list<Client> people;
+  for (const char* name : {"here", "away"}) {
+    const std::string id = ids[name] = project(name, "all");
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    storage::Database& db = held.emplace_back(storage::open_project_db(home.path() / "install/projects" / id));
+    wait_until([&] { return leaves_write_ahead(db); });
+    db.execute("BEGIN EXCLUSIVE");
+    people.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
+  }
+  {
+    storage::Database core_db = storage::open_core_db(home.path() / "install");
+    wait_until([&] {
+      return core_db.value<std::int64_t>("SELECT COUNT(*) FROM core_journal WHERE key LIKE 'project.%'") == 2;
+    });
+  }
+  kill(core->process.id(), SIGKILL);
+  core->process.wait();
+  fs::remove(file("here", "1"));
+  fs::rename(file("away", ""), home.path() / "unplugged");
+
+  restart();
+  for (const std::string& request : {"POST " + path_of(ids["here"]) + "/run", "DELETE " + path_of(ids["here"])}) {
+    EXPECT_EQ(to_text(ask(request)["detail"]), "project 'here' is being deleted");
+  }
+  held.clear();
+  wait_until([&] { return repr(ask("GET /api/trash")).find("'files_removed': True") != std::string::npos; });
+  wait_until([&] { return core->log().find("the project stays") != std::string::npos; });
+  EXPECT_FALSE(fs::exists(file("here", "")));
+
+  fs::rename(home.path() / "unplugged", file("away", ""));
+  EXPECT_EQ(core->stop().code, 0);
+  restart();
+  EXPECT_EQ(to_text(start(ids["away"])["state"]), "starting");
+  EXPECT_EQ(end_of(ids["away"]), "completed None");
+  EXPECT_THAT(names_in(file("away", "")), ElementsAre("./1", "./2"));
+  EXPECT_EQ(ask("GET /api/projects")["projects"].as<JsonArray>().size(), 1);
 }
 
 }  // namespace

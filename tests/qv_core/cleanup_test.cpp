@@ -79,7 +79,6 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
   const Removal removal = remove_downloads(root, recorded);
   EXPECT_EQ(removal.files_removed, 4);
   EXPECT_EQ(removal.files_kept, 5);
-  EXPECT_FALSE(removal.folder_removed);
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
                                            "ours/circle", "ours/empty", "ours/empty/.hidden", "ours/folder",
                                            "ours/shortcut", "ours/way out", "outside/theirs"}));
@@ -95,12 +94,14 @@ TEST_F(SharedFolder, KeepsWhatIsAlsoSomebodyElsesByWhateverWayItIsReached) {
 }
 
 TEST_F(SharedFolder, GoesWithItsEmptyFoldersIfTheCoreHasMadeItAndNothingIsLeft) {
-  EXPECT_FALSE(remove_downloads(root, recorded, {}, true).folder_removed);
+  remove_downloads(root, recorded);
+  EXPECT_FALSE(remove_if_empty(root));
   EXPECT_EQ(left(), (std::set<std::string>{"./ours", "./outside", "ours/3", "ours/a", "ours/a/y", "ours/a/y/theirs",
                                            "ours/circle", "ours/shortcut", "ours/way out", "outside/theirs"}));
 
   const std::string rest[] = {"3", "a/y/theirs", "circle", "shortcut", "way out"};
-  EXPECT_TRUE(remove_downloads(root, rest, {}, true).folder_removed);
+  remove_downloads(root, rest);
+  EXPECT_TRUE(remove_if_empty(root));
   EXPECT_EQ(left(), (std::set<std::string>{"./outside", "outside/theirs"}));
 }
 

@@ -211,14 +211,7 @@ awaitable<JsonObject> mark_project_seen(const Call& call, std::string project_id
 }
 
 awaitable<JsonObject> delete_project(const Call& call, std::string project_id, bool files) {
-  CoreServices& core = call.services;
-  const Project project = core.projects.get(project_id);
-  const run::Hold hold = core.runs.hold_for_deletion(project);
-  co_await core.pool.run([room = core.spare_room, core_db = core.core_db.file()] { room.claim(core_db); });
-  const auto removed = files ? co_await core.files.remove_all(project_id) : cleanup::Removal();
-  co_await core.projects.remove(project_id, [&] {
-    core.trash.remember(core.projects.get(project_id), removed.files_removed > 0);  // somebody may have renamed it
-  });
+  const auto removed = co_await call.services.deletions.remove(std::move(project_id), files);
   co_return JsonObject{{"files_removed", removed.files_removed},
                        {"files_kept", removed.files_kept},
                        {"folder_removed", removed.folder_removed}};

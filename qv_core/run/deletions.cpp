@@ -1,0 +1,123 @@
+#include "qv_core/run/deletions.hpp"
+
+#include "qv_core/isotime.hpp"
+#include "qv_sdk/loop/awaitable.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
+
+namespace qv_core::run {
+namespace {
+
+using qv_sdk::text::quote;
+
+constexpr qv_sdk::Logger LOG("qv_core.run.deletions");
+
+/// The keys of a deletion's line in the core's journal.
+constexpr std::string_view BEGUN = "project.deletion_begun";
+constexpr std::string_view FILES_GONE = "project.files_deleted";
+
+/// What can't be looked at counts as missing, as a share whose server sleeps.
+bool is_folder(const std::filesystem::path& path) {
+  std::error_code unknown;
+  return std::filesystem::is_directory(path, unknown);
+}
+
+}  // namespace
+
+awaitable<cleanup::Removal> Deletions::remove(std::string project_id, bool with_files) {
+  Project project = core_.projects.get(project_id);
+  Hold hold = core_.runs.hold_for_deletion(project);
+  co_await claim_room();
+  if (!with_files) {
+    co_await drop(project_id, false);
+    co_return cleanup::Removal();
+  }
+  core_.core_db.execute("INSERT INTO core_journal (at, project_id, key) VALUES (?, ?, ?)", iso_now(), project_id,
+                        BEGUN);
+  co_return co_await remove_with_files(
+      {.line = core_.core_db.last_row_id(), .project = std::move(project), .hold = std::move(hold)});
+}
+
+awaitable<void> Deletions::finish_interrupted() { return finish(interrupted()); }
+
+std::vector<Deletions::Begun> Deletions::interrupted() {
+  std::vector<Begun> found;
+  for (const storage::Row& row : core_.core_db.query(
+           "SELECT id, project_id, key FROM core_journal AS begun WHERE key IN (?1, ?2) AND NOT EXISTS (SELECT 1 FROM "
+           "core_journal WHERE id > begun.id AND project_id = begun.project_id AND key IN (?1, ?2, 'run.started'))",
+           BEGUN, FILES_GONE)) {
+    Project project = core_.projects.get(row.get<std::string>("project_id"));
+    Hold hold = core_.runs.hold_for_deletion(project);
+    found.push_back({.line = row.get<std::int64_t>("id"),
+                     .project = std::move(project),
+                     .hold = std::move(hold),
+                     .are_files_gone = row.get<std::string_view>("key") == FILES_GONE,
+                     .is_resumed = true});
+  }
+  return found;
+}
+
+awaitable<void> Deletions::finish(std::vector<Begun> interrupted) {
+  for (Begun& begun : interrupted) {
+    const std::string name = quote(begun.project.name);
+    const std::filesystem::path& destination = begun.project.destination;
+    try {
+      if (begun.are_files_gone || co_await core_.pool.run([destination] { return is_folder(destination); })) {
+        LOG.info("finishing the deletion of project {}, which was cut short", name);
+        co_await claim_room();
+        co_await remove_with_files(begun);
+      } else {
+        LOG.warning("the deletion of project {} was cut short, and {} isn't there now: the project stays", name,
+                    destination.string());
+        call_off(begun);
+      }
+    } catch (const std::exception&) {
+      loop::rethrow_cancellation();
+      LOG.because(std::current_exception()).error("project {} could not be deleted, and stays", name);
+    }
+    begun.hold.reset();
+  }
+  co_await core_.projects.finish_deletions();
+}
+
+awaitable<void> Deletions::claim_room() {
+  return core_.pool.run([room = core_.spare_room, core_db = core_.core_db.file()] { room.claim(core_db); });
+}
+
+awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
+  const std::string& id = begun.project.id;
+  cleanup::Removal removal;
+  try {
+    co_await core_.until_durable();
+    if (!begun.are_files_gone) {  // else files of these names are somebody's who has put them there since
+      removal = co_await core_.files.remove_all(id);
+      core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
+      co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
+    }
+    removal.folder_removed = co_await core_.files.remove_destination(id);
+    const bool were_removed_before = begun.is_resumed && begun.project.files_count != 0;
+    co_await drop(id, removal.files_removed > 0 || were_removed_before);
+    co_return removal;
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();  // the core is closing, and goes on at its next start
+    call_off(begun);
+    throw;
+  }
+}
+
+awaitable<void> Deletions::drop(const std::string& project_id, bool files_removed) {
+  return core_.projects.remove(project_id, [this, project_id, files_removed] {
+    core_.trash.remember(core_.projects.get(project_id), files_removed);  // somebody may have renamed it
+  });
+}
+
+/// The next start must not delete what the person has been told is still there.
+void Deletions::call_off(const Begun& begun) {
+  try {
+    core_.core_db.execute("DELETE FROM core_journal WHERE id = ?", begun.line);
+  } catch (const storage::DatabaseError& error) {
+    LOG.warning("the next start will try again to delete project {}: {}", quote(begun.project.name), error.what());
+  }
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "qv_core/cleanup.hpp"
+#include "qv_core/run/file_changes.hpp"
+#include "qv_core/run/manager.hpp"
+#include "qv_core/trash.hpp"
+
+namespace qv_core::run {
+
+/// Deletes projects.
+///
+/// Removing a project's files may take minutes, and the core may end meanwhile. So the core's journal says that the
+/// deletion has begun before the first file goes, and the next start finishes it. The line goes with the project, or
+/// when the deletion fails: what a person was told has failed isn't tried again. It no longer counts once the project
+/// has run again.
+class Deletions {
+ public:
+  struct Surroundings {
+    storage::Database& core_db;
+    loop::Pool& pool;
+    ProjectRepository& projects;
+    TrashRepository& trash;
+    RunManager& runs;
+    FileChanges& files;
+    storage::SpareRoom spare_room;
+    std::function<awaitable<void>()> until_durable;
+  };
+
+  explicit Deletions(Surroundings surroundings) : core_(std::move(surroundings)) {}
+
+  /// Moves the project to the trash, and removes its own folder and, if wanted, all that it has downloaded. Throws
+  /// RunError while it runs or is being deleted, and FileError if nobody knows which files are its own.
+  awaitable<cleanup::Removal> remove(std::string project_id, bool with_files);
+
+  /// Finishes what the last launch of the core has left. From this call on, and not only once the result is awaited,
+  /// these projects can't run. One whose destination is missing while it may still hold files stays as it is: the disk
+  /// may only be unplugged, and the person may have changed their mind when it is back.
+  awaitable<void> finish_interrupted();
+
+ private:
+  struct Begun {
+    std::int64_t line = 0;  ///< in the core's journal
+    Project project;
+    Hold hold;
+    bool are_files_gone = false;
+    bool is_resumed = false;
+  };
+
+  std::vector<Begun> interrupted();
+  awaitable<void> finish(std::vector<Begun> interrupted);
+  awaitable<void> claim_room();
+  awaitable<cleanup::Removal> remove_with_files(const Begun& begun);
+  awaitable<void> drop(const std::string& project_id, bool files_removed);
+  void call_off(const Begun& begun);
+
+  Surroundings core_;
+};
+
+}  // namespace qv_core::run
