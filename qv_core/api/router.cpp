@@ -1,5 +1,7 @@
 #include "qv_core/api/router.hpp"
 
+#include <algorithm>
+
 #include "qv_core/api/refusals.hpp"
 #include "qv_core/api/security.hpp"
 #include "qv_core/api/services.hpp"
@@ -12,14 +14,46 @@ namespace text = qv_sdk::text;
 
 namespace {
 
+/// So many bytes of JSON are read and written on the loop: that takes too little time to be worth a switch of threads.
+constexpr std::size_t SHORT = 64UL * 1024;
+
 /// A long one may hold the keys of a hundred thousand files, and is nothing for the loop.
 awaitable<text::Json> body_of(const Call& call) {
-  constexpr std::size_t LONG = 64UL * 1024;
   std::string body = co_await call.request.read_body(BODY_LIMIT);
-  if (body.size() < LONG) {
+  if (body.size() < SHORT) {
     co_return read_body(body);
   }
   co_return co_await call.services.pool.run([body = std::move(body)] { return read_body(body); });
+}
+
+/// Subtracts the least length that the value's text can have from `room`. Returns false as soon as there isn't enough,
+/// so a long value costs no more than a short one.
+bool fits(const text::Json& value, std::size_t& room) {
+  const auto take = [&](std::size_t bytes) {
+    const bool is_enough = bytes <= room;
+    room -= is_enough ? bytes : room;
+    return is_enough;
+  };
+  if (const auto* const written = value.get_if<std::string>()) {
+    return take(written->size() + 2);
+  }
+  if (const auto* const elements = value.get_if<text::JsonArray>()) {
+    return take(2) && std::ranges::all_of(*elements, [&](const text::Json& each) { return fits(each, room); });
+  }
+  if (const auto* const members = value.get_if<text::JsonObject>()) {
+    return take(2) && std::ranges::all_of(*members, [&](const text::JsonMember& each) {
+             return take(each.name.size() + 3) && fits(each.value, room);
+           });
+  }
+  return take(1);
+}
+
+awaitable<http::Response> written(const Call& call, text::Json value, unsigned status) {
+  if (std::size_t room = SHORT; fits(value, room)) {
+    co_return http::json_response(value, status);
+  }
+  co_return co_await call.services.pool.run(
+      [value = std::move(value), status] { return http::json_response(value, status); });
 }
 
 }  // namespace
@@ -49,12 +83,19 @@ awaitable<http::Response> Route::answer(const Call& call, Given given) const {
     if (takes_body_) {
       given.body = co_await body_of(call);
     }
-    if (!is_only_while_wanted_) {
-      co_return co_await run_(call, given, status_);
+    std::optional<Answer> answer;
+    if (is_only_while_wanted_) {
+      answer = co_await loop::with_limit(run_(call, given), call.request.until_unwanted());
+    } else {
+      answer = co_await run_(call, given);
     }
-    auto answer = co_await loop::with_limit(run_(call, given, status_), call.request.until_unwanted());
-    co_return answer ? *std::move(answer)
-                     : http::HttpError(503, "given up: the client has left, or the core is stopping").response();
+    if (!answer) {
+      throw http::HttpError(503, "given up: the client has left, or the core is stopping");
+    }
+    if (auto* const response = std::get_if<http::Response>(&*answer)) {
+      co_return std::move(*response);
+    }
+    co_return co_await written(call, std::get<text::Json>(*std::move(answer)), status_);
   } catch (...) {
     throw_as_http(std::current_exception());
   }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string_view>
 #include <tuple>
+#include <variant>
 #include <vector>
 
 #include "qv_core/api/parameters.hpp"
@@ -30,9 +31,9 @@ struct Call {
 
 /// One line of the route table.
 ///
-/// The handler takes the call, and then one value for each of the `parameters`. It gives JSON or a whole response: as
-/// a plain function, which nothing interrupts, or as a coroutine. What a subsystem refuses it lets through, for
-/// `refusals.cpp` to answer; a refusal of its own is an http::HttpError.
+/// The handler takes the call, and then one value for each of the `parameters`. It gives JSON, whose text the pool
+/// writes if it is long, or a whole response: as a plain function, which nothing interrupts, or as a coroutine. What a
+/// subsystem refuses it lets through, for `refusals.cpp` to answer; a refusal of its own is an http::HttpError.
 class Route {
  public:
   template <class Handler, class... Parameters>
@@ -40,13 +41,13 @@ class Route {
       : method_(method),
         path_(path),
         takes_body_(((std::same_as<Parameters, Body> || std::same_as<Parameters, OptionalBody>) || ...)),
-        run_([=](const Call& call, [[maybe_unused]] Given& given, unsigned status) -> awaitable<http::Response> {
+        run_([=](const Call& call, [[maybe_unused]] Given& given) -> awaitable<Answer> {
           std::tuple arguments{std::cref(call), parameters.bind(given)...};
           auto result = std::apply(handler, std::move(arguments));
           if constexpr (requires { result.await_resume(); }) {
-            co_return as_response(co_await std::move(result), status);
+            co_return co_await std::move(result);
           } else {
-            co_return as_response(std::move(result), status);
+            co_return std::move(result);
           }
         }) {}
 
@@ -69,17 +70,14 @@ class Route {
   awaitable<http::Response> answer(const Call& call, Given given) const;
 
  private:
-  static http::Response as_response(http::Response response, unsigned /*status*/) { return response; }
-  static http::Response as_response(const qv_sdk::text::Json& value, unsigned status) {
-    return http::json_response(value, status);
-  }
+  using Answer = std::variant<http::Response, qv_sdk::text::Json>;
 
   std::string_view method_;
   std::string_view path_;
   bool takes_body_;
   bool is_only_while_wanted_ = false;
   unsigned status_ = 200;
-  std::function<awaitable<http::Response>(const Call&, Given&, unsigned)> run_;
+  std::function<awaitable<Answer>(const Call&, Given&)> run_;
 };
 
 class Router {

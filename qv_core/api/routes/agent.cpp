@@ -40,12 +40,11 @@ JsonObject resume_agent(const Call& call) {
   return agent_state(call);
 }
 
-awaitable<http::Response> agent_activity(const Call& call, std::optional<std::int64_t> since, std::string locale,
-                                         std::int64_t limit) {
+awaitable<JsonObject> agent_activity(const Call& call, std::optional<std::int64_t> since, std::string locale,
+                                     std::int64_t limit) {
   agent::AgentService& agent = call.services.agent;
   JsonArray rows = co_await agent.rows(since, std::move(locale), limit);
-  JsonObject answer{{"rows", std::move(rows)}, {"up_to", agent.activity.up_to()}};
-  co_return co_await call.services.pool.run([answer = std::move(answer)] { return http::json_response(answer); });
+  co_return JsonObject{{"rows", std::move(rows)}, {"up_to", agent.activity.up_to()}};
 }
 
 JsonObject clear_agent_activity(const Call& call) {

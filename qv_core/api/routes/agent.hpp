@@ -15,8 +15,8 @@ qv_sdk::text::JsonObject agent_state(const Call& call);
 awaitable<qv_sdk::text::JsonObject> stop_agent(const Call& call);
 qv_sdk::text::JsonObject resume_agent(const Call& call);
 
-awaitable<http::Response> agent_activity(const Call& call, std::optional<std::int64_t> since, std::string locale,
-                                         std::int64_t limit);
+awaitable<qv_sdk::text::JsonObject> agent_activity(const Call& call, std::optional<std::int64_t> since,
+                                                   std::string locale, std::int64_t limit);
 qv_sdk::text::JsonObject clear_agent_activity(const Call& call);
 
 }  // namespace qv_core::api

@@ -75,7 +75,7 @@ awaitable<JsonObject> list_plugins(const Call& call, std::string locale) {
   });
 }
 
-awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id) {
+awaitable<JsonObject> plugin_notices(const Call& call, std::string plugin_id) {
   const auto plugin = call.services.plugins.find(plugin_id);
   if (!plugin) {
     throw http::HttpError(404, "no such plugin");
@@ -84,7 +84,7 @@ awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id
                                              libs = plugin->manifest->directory / LIBS_DIR,
                                              overlays = call.services.engines.archives(*plugin->manifest)] {
     const auto packages = array_of(plugins::notices_for(libs, overlays), notice_dict);
-    return http::json_response(JsonObject{{"plugin_id", plugin_id}, {"packages", packages}});
+    return JsonObject{{"plugin_id", plugin_id}, {"packages", packages}};
   });
 }
 
@@ -96,8 +96,8 @@ awaitable<JsonObject> refresh_plugins(const Call& call, std::string locale) {
   });
 }
 
-awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
-                                           std::optional<JsonObject> body) {
+awaitable<JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
+                                       std::optional<JsonObject> body) {
   agent::AgentService& agent = call.services.agent;
   const mcp::Tool tool = co_await agent.registry.find(name, mcp::Audience::UI, plugin_id);
   if (!tool) {
@@ -110,8 +110,7 @@ awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_
   }
   mcp::CallOutcome outcome = co_await agent.caller.call(std::move(name), *std::move(arguments),
                                                         {.audience = mcp::Audience::UI, .plugin_id = plugin_id});
-  co_return co_await call.services.pool.run(  // it may have megabytes
-      [answer = std::move(outcome.structured)] { return http::json_response(answer); });
+  co_return std::move(outcome.structured);
 }
 
 }  // namespace qv_core::api

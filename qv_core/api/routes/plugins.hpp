@@ -12,14 +12,14 @@ qv_sdk::text::JsonObject plugin_dict(const plugins::InstalledPlugin& plugin, std
 awaitable<qv_sdk::text::JsonObject> list_plugins(const Call& call, std::string locale);
 
 /// The open-source packages that a plug-in carries, with their licences.
-awaitable<http::Response> plugin_notices(const Call& call, std::string plugin_id);
+awaitable<qv_sdk::text::JsonObject> plugin_notices(const Call& call, std::string plugin_id);
 
 /// For a person who has just put a plug-in or a missing program in its place.
 awaitable<qv_sdk::text::JsonObject> refresh_plugins(const Call& call, std::string locale);
 
 /// Calls a tool that the plug-in offers to the interface. A refusal is the tool's answer, and no failure of the
 /// request.
-awaitable<http::Response> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
-                                           std::optional<qv_sdk::text::JsonObject> body);
+awaitable<qv_sdk::text::JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, std::string name,
+                                                     std::optional<qv_sdk::text::JsonObject> body);
 
 }  // namespace qv_core::api

@@ -191,7 +191,7 @@ JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, 
 
 // What the plug-ins have said may be long, so the pool puts it in form.
 
-awaitable<http::Response> list_searches(const Call& call, std::string locale) {
+awaitable<JsonObject> list_searches(const Call& call, std::string locale) {
   CoreServices& core = call.services;
   std::vector<std::pair<InstalledPlugin, questions::Offers>> found;
   for (const InstalledPlugin& plugin : core.plugins.installed()) {
@@ -207,11 +207,11 @@ awaitable<http::Response> list_searches(const Call& call, std::string locale) {
       }
     }
     std::erase_if(tiles, std::mem_fn(&Json::is_null));
-    return http::json_response(JsonObject{{"searches", std::move(tiles)}});
+    return JsonObject{{"searches", std::move(tiles)}};
   });
 }
 
-awaitable<http::Response> detect(const Call& call, JsonObject body, std::string locale) {
+awaitable<JsonObject> detect(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   const std::string source = with_scheme(text_member(body["source"]));
   if (source.empty()) {
@@ -233,11 +233,11 @@ awaitable<http::Response> detect(const Call& call, JsonObject body, std::string 
         {"existing_projects", array_of(existing, [&](const Project& each) { return form.brief(each); })},
     };
     answer.set_present({{"domain_memory", memory}});
-    return http::json_response(answer);
+    return answer;
   });
 }
 
-awaitable<http::Response> ask_about(const Call& call, JsonObject body, std::string locale) {
+awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   const std::string source = with_scheme(text_member(body["source"]));
   const std::string plugin_id(text::trim(text_member(body["plugin_id"])));
@@ -263,7 +263,7 @@ awaitable<http::Response> ask_about(const Call& call, JsonObject body, std::stri
   co_return co_await core.pool.run(
       [asked = std::move(asked), held = std::move(held), last = core.remembered.all_for(plugin_id),
        remembered = offered_settings(core, *plugin),
-       locale = std::move(locale)] { return http::json_response(form_dict(asked, held, last, remembered, locale)); });
+       locale = std::move(locale)] { return form_dict(asked, held, last, remembered, locale); });
 }
 
 }  // namespace qv_core::api

@@ -1,5 +1,6 @@
 #include "qv_core/api/router.hpp"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include "qv_core/api/services.hpp"
@@ -32,6 +33,7 @@ awaitable<std::string> answer(const Call& call) {
 }
 
 TEST(Router, BindsWhatARouteDeclaresOrRefusesWith422) {
+  const std::string long_body = fmt::format(R"({{"a":["{}"]}})", std::string(100'000, 'x'));
   const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
       {"GET", "/api/things?key=", "", R"(200["",200,null])"},
       {"GET", "/api/things?key=a+b%26&limit=1&limit=-5&seen=True", "", R"(200["a b&",-5,true])"},
@@ -41,6 +43,7 @@ TEST(Router, BindsWhatARouteDeclaresOrRefusesWith422) {
       {"GET", "/api/things?key=a&limit=9223372036854775808", "", "422"},
       {"GET", "/api/things?key=a&seen=perhaps", "", "422"},
       {"POST", "/api/things", R"({"a": [1]})", R"(201[{"a":[1]}])"},
+      {"POST", "/api/things", long_body, "201[" + long_body + "]"},
       {"POST", "/api/things", "", "422"},
       {"POST", "/api/things", "[]", "422"},
       {"POST", "/api/things", "{", "422"},
