@@ -34,8 +34,14 @@ awaitable<cleanup::Removal> Deletions::remove(std::string project_id, bool with_
   }
   core_.core_db.execute("INSERT INTO core_journal (at, project_id, key) VALUES (?, ?, ?)", iso_now(), project_id,
                         BEGUN);
-  co_return co_await remove_with_files(
-      {.line = core_.core_db.last_row_id(), .project = std::move(project), .hold = std::move(hold)});
+  const Begun begun{.line = core_.core_db.last_row_id(), .project = std::move(project), .hold = std::move(hold)};
+  try {
+    co_return co_await remove_with_files(begun);
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();  // the core is closing, and goes on at its next start
+    call_off(begun);
+    throw;
+  }
 }
 
 awaitable<void> Deletions::finish_interrupted() { return finish(interrupted()); }
@@ -74,6 +80,7 @@ awaitable<void> Deletions::finish(std::vector<Begun> interrupted) {
     } catch (const std::exception&) {
       loop::rethrow_cancellation();
       LOG.because(std::current_exception()).error("project {} could not be deleted, and stays", name);
+      call_off(begun);
     }
     begun.hold.reset();
   }
@@ -87,22 +94,16 @@ awaitable<void> Deletions::claim_room() {
 awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
   const std::string& id = begun.project.id;
   cleanup::Removal removal;
-  try {
-    co_await core_.until_durable();
-    if (!begun.are_files_gone) {  // else files of these names are somebody's who has put them there since
-      removal = co_await core_.files.remove_all(id);
-      core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
-      co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
-    }
-    removal.folder_removed = co_await core_.files.remove_destination(id);
-    const bool were_removed_before = begun.is_resumed && begun.project.files_count != 0;
-    co_await drop(id, removal.files_removed > 0 || were_removed_before);
-    co_return removal;
-  } catch (const std::exception&) {
-    loop::rethrow_cancellation();  // the core is closing, and goes on at its next start
-    call_off(begun);
-    throw;
+  co_await core_.until_durable();
+  if (!begun.are_files_gone) {  // else files of these names are somebody's who has put them there since
+    removal = co_await core_.files.remove_all(id);
+    core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
+    co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
   }
+  removal.folder_removed = co_await core_.files.remove_destination(id);
+  const bool were_removed_before = begun.is_resumed && begun.project.files_count != 0;
+  co_await drop(id, removal.files_removed > 0 || were_removed_before);
+  co_return removal;
 }
 
 awaitable<void> Deletions::drop(const std::string& project_id, bool files_removed) {
@@ -111,7 +112,7 @@ awaitable<void> Deletions::drop(const std::string& project_id, bool files_remove
   });
 }
 
-/// The next start must not delete what the person has been told is still there.
+/// The next start must not delete what a person has been told is still there.
 void Deletions::call_off(const Begun& begun) {
   try {
     core_.core_db.execute("DELETE FROM core_journal WHERE id = ?", begun.line);

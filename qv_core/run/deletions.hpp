@@ -14,10 +14,10 @@ namespace qv_core::run {
 
 /// Deletes projects.
 ///
-/// Removing a project's files may take minutes, and the core may end meanwhile. So the core's journal says that the
-/// deletion has begun before the first file goes, and the next start finishes it. The line goes with the project, or
-/// when the deletion fails: what a person was told has failed isn't tried again. It no longer counts once the project
-/// has run again.
+/// Removing a project's files may take minutes, and the core may end meanwhile. So a line in the core's journal says
+/// that the deletion has begun before the first file goes, and the next start finishes what has such a line. It goes
+/// with the project, or when the deletion fails: what a person was told has failed isn't tried again. Nor does it count
+/// once the project has run again.
 class Deletions {
  public:
   struct Surroundings {
@@ -43,12 +43,13 @@ class Deletions {
   awaitable<void> finish_interrupted();
 
  private:
+  /// A deletion with files.
   struct Begun {
     std::int64_t line = 0;  ///< in the core's journal
-    Project project;
+    Project project;        ///< as it was then
     Hold hold;
     bool are_files_gone = false;
-    bool is_resumed = false;
+    bool is_resumed = false;  ///< after another launch of the core has begun it
   };
 
   std::vector<Begun> interrupted();

@@ -329,7 +329,7 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   std::map<std::string, std::string> ids;
   std::list<storage::Database> held;
   std::list<Client> people;
-  for (const char* name : {"here", "away"}) {
+  for (const char* name : {"here", "away", "gone"}) {
     const std::string id = ids[name] = project(name, "all");
     start(id);
     EXPECT_EQ(end_of(id), "completed None");
@@ -338,25 +338,31 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
     db.execute("BEGIN EXCLUSIVE");
     people.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
   }
-  {
-    storage::Database core_db = storage::open_core_db(home.path() / "install");
-    wait_until([&] {
-      return core_db.value<std::int64_t>("SELECT COUNT(*) FROM core_journal WHERE key LIKE 'project.%'") == 2;
-    });
-  }
+  storage::Database core_db = storage::open_core_db(home.path() / "install");
+  wait_until([&] {
+    return core_db.value<std::int64_t>("SELECT COUNT(*) FROM core_journal WHERE key = 'project.deletion_begun'") == 3;
+  });
   kill(core->process.id(), SIGKILL);
   core->process.wait();
   fs::remove(file("here", "1"));
   fs::rename(file("away", ""), home.path() / "unplugged");
+  core_db.execute("UPDATE core_journal SET key = 'project.files_deleted' WHERE project_id = ? AND key LIKE 'project.%'",
+                  ids["gone"]);
+  home.write(file("gone", "1"), "somebody's, who has put it there since");
+  core_db.close();
 
   restart();
   for (const std::string& request : {"POST " + path_of(ids["here"]) + "/run", "DELETE " + path_of(ids["here"])}) {
     EXPECT_EQ(to_text(ask(request)["detail"]), "project 'here' is being deleted");
   }
   held.clear();
-  wait_until([&] { return repr(ask("GET /api/trash")).find("'files_removed': True") != std::string::npos; });
+  wait_until([&] { return ask("GET /api/projects")["projects"].as<JsonArray>().size() == 1; });
   wait_until([&] { return core->log().find("the project stays") != std::string::npos; });
+  for (const JsonObject& record : objects_in(ask("GET /api/trash")["trash"])) {
+    EXPECT_EQ(record["files_removed"], Json(true));
+  }
   EXPECT_FALSE(fs::exists(file("here", "")));
+  EXPECT_THAT(names_in(file("gone", "")), ElementsAre("./1", "./2"));
 
   fs::rename(home.path() / "unplugged", file("away", ""));
   EXPECT_EQ(core->stop().code, 0);
@@ -364,7 +370,6 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   EXPECT_EQ(to_text(start(ids["away"])["state"]), "starting");
   EXPECT_EQ(end_of(ids["away"]), "completed None");
   EXPECT_THAT(names_in(file("away", "")), ElementsAre("./1", "./2"));
-  EXPECT_EQ(ask("GET /api/projects")["projects"].as<JsonArray>().size(), 1);
 }
 
 }  // namespace
