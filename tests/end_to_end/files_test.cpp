@@ -330,9 +330,11 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   std::list<storage::Database> held;
   std::list<Client> people;
   for (const char* name : {"here", "away", "gone"}) {
-    const std::string id = ids[name] = project(name, "all");
-    start(id);
-    EXPECT_EQ(end_of(id), "completed None");
+    ids[name] = project(name, "all");
+    start(ids[name]);
+    EXPECT_EQ(end_of(ids[name]), "completed None");
+  }
+  for (const auto& [name, id] : ids) {
     storage::Database& db = held.emplace_back(storage::open_project_db(home.path() / "install/projects" / id));
     wait_until([&] { return leaves_write_ahead(db); });
     db.execute("BEGIN EXCLUSIVE");
