@@ -109,6 +109,7 @@ awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
 awaitable<void> Deletions::drop(const std::string& project_id, bool files_removed) {
   return core_.projects.remove(project_id, [this, project_id, files_removed] {
     core_.trash.remember(core_.projects.get(project_id), files_removed);  // somebody may have renamed it
+    core_.runs.forget(project_id);
   });
 }
 

@@ -69,6 +69,11 @@ void LatestRuns::expect_recount(std::string_view project_id) {
   }
 }
 
+void LatestRuns::forget(const std::string& project_id) {
+  expect_recount(project_id);
+  known_.erase(project_id);
+}
+
 awaitable<void> LatestRuns::recount(std::string project_id) {
   ++recounts_;
   const auto known = known_.find(project_id);

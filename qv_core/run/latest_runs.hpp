@@ -31,7 +31,7 @@ class LatestRuns {
   void expect_recount(std::string_view project_id);
   awaitable<void> recount(std::string project_id);
 
-  void forget(const std::string& project_id) { known_.erase(project_id); }
+  void forget(const std::string& project_id);
 
  private:
   void keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs);

@@ -106,6 +106,9 @@ class RunManager {
   void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
   awaitable<void> recount(std::string project_id);
 
+  /// For a project that is deleted.
+  void forget(const std::string& project_id) { latest_.forget(project_id); }
+
   /// The places of the projects that wait, from one.
   std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
 
