@@ -25,10 +25,10 @@ constexpr std::size_t RUN_ID_BYTES = 6;
 constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
 constexpr ClockSeconds TRY_AGAIN_EVERY{10.0};
 
-/// Whether it may go better once there is room on the disk.
-bool is_lack_of_room(const std::exception& error) {
+/// Whether a later try may succeed: once there is room on the disk, or another program has unlocked the database.
+bool may_pass(const std::exception& error) {
   const auto* const refusal = dynamic_cast<const storage::DatabaseError*>(&error);
-  return refusal != nullptr && refusal->is_lack_of_room();
+  return refusal != nullptr && (refusal->is_lack_of_room() || refusal->is_busy());
 }
 
 }  // namespace
@@ -42,11 +42,13 @@ RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, Ru
       published_queue_(queue_payload()),
       runs_(services_.executor, "runs"),
       rhythms_(services_.executor, "the rhythms of the runs"),
-      late_writes_("what a full disk has held up", services_.clock,
-                   [this]() -> awaitable<ClockSeconds> {
-                     write_owed();
+      late_writes_("what a full disk or a locked database has held up", services_.clock,
+                   [this, &core_db]() -> awaitable<ClockSeconds> {
                      queue_.save_if_owed();
-                     shift_window();
+                     if (!core_db.is_locked()) {  // else the loop would wait for it, again and again
+                       write_owed();
+                       shift_window();
+                     }
                      co_return TRY_AGAIN_EVERY;
                    }),
       offer_(core_.events, services_.clock, rhythms_) {}
@@ -105,8 +107,9 @@ void RunManager::retune(const RunSettings& settings) {
   }
 }
 
-/// One that can't start leaves the queue, so that it never holds up those behind it. On a full disk none can, and all
-/// wait on. Returns why the project `asked_for` couldn't start, or null.
+/// One that can't start leaves the queue, so that it never holds up those behind it. On a full disk, or while another
+/// program has locked the core's database, none can, and all wait on. Returns why the project `asked_for` couldn't
+/// start, or null.
 std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
   std::exception_ptr refusal;
   while (!is_closing_ && std::cmp_less(live_.size(), settings_.max_runs)) {
@@ -116,10 +119,13 @@ std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
     }
     const QueueEntry& next = waiting.front();
     const bool has_caller = next.project_id == asked_for;
+    if (!has_caller && !owed_.empty()) {
+      break;  // the database has just refused what an earlier run has left, and would refuse this one too
+    }
     try {
       launch(next, has_caller);
     } catch (const std::exception& error) {
-      const bool can_wait = is_lack_of_room(error);
+      const bool can_wait = may_pass(error);
       const std::exception_ptr failure = std::current_exception();
       const std::exception_ptr reason = can_wait ? failure : retire(next.project_id, failure);
       if (has_caller) {
@@ -280,7 +286,7 @@ void RunManager::write_owed() {
     try {
       next.write();
     } catch (const std::exception& error) {
-      if (is_lack_of_room(error)) {
+      if (may_pass(error)) {
         if (!std::exchange(next.is_late, true)) {
           LOG.of_run(next.run_id).warning("run {}: {} has to wait: {}", next.run_id, next.what, error.what());
         }

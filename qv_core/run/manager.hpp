@@ -114,7 +114,7 @@ class RunManager {
 
   // What the last launch of the core has left in the queue.
 
-  /// From then on, what a full disk keeps from being written is tried again and again.
+  /// From then on, what a full disk or a locked database keeps from being written is tried again and again.
   void open_saved_queue();
   bool has_offer() const { return offer_.stands(); }
 
@@ -140,7 +140,7 @@ class RunManager {
     std::string run_id;
     std::string_view what;
     std::function<void()> write;
-    bool is_late = false;  ///< there was no room on the disk
+    bool is_late = false;  ///< a first try has failed, and it may succeed later
   };
 
   Run& find_live(std::string_view run_id) const;

@@ -1,6 +1,13 @@
 #include "qv_core/run/open_records.hpp"
 
+#include "qv_sdk/support/logger.hpp"
+
 namespace qv_core::run {
+namespace {
+
+constexpr qv_sdk::Logger LOG("qv_core.run.open_records");
+
+}  // namespace
 
 awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frames) {
   const auto shared = std::make_shared<const std::vector<qv_sdk::text::JsonArray>>(std::move(frames));
@@ -9,9 +16,21 @@ awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frame
   co_return co_await with([shared, found](ProjectRegistry& project) { return project.apply(*shared, found); });
 }
 
+/// Whoever works with the records holds `held`, and so outlives them.
+OpenRecords::Open::Open(Held& held)
+    : db(storage::open_project_db(held.project_dir, {.keeps_waiting = [&held] { return held.keeps_waiting(); }})),
+      registry(db, held.plugin_id, held.destination) {}
+
+bool OpenRecords::Held::keeps_waiting() {
+  if (is_patient && !std::exchange(has_told_of_lock, true)) {
+    LOG.warning("a run waits for the records in {}, which another program has locked", project_dir.string());
+  }
+  return is_patient;
+}
+
 ProjectRegistry& OpenRecords::Held::registry() {
   if (!open) {
-    open.emplace(project_dir, plugin_id, destination);
+    open.emplace(*this);
   }
   open->db.take_over();
   return open->registry;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <exception>
 #include <filesystem>
 #include <memory>
@@ -15,12 +16,18 @@ namespace qv_core::run {
 
 /// A project's records for as long as a run writes them. All work on them happens in the pool, one piece at a time:
 /// each commit waits for the disk, and a worker's frame may hold tens of thousands of records.
+///
+/// When another connection holds the database's lock, be it a person's SQLite browser or a backup, the work waits until
+/// it is free, however long that takes.
 class OpenRecords {
  public:
   OpenRecords(loop::Pool& pool, std::filesystem::path project_dir, std::string plugin_id,
               std::filesystem::path destination)
       : pool_(pool),
         held_(std::make_shared<Held>(std::move(project_dir), std::move(plugin_id), std::move(destination))) {}
+  OpenRecords(const OpenRecords&) = delete;
+  OpenRecords& operator=(const OpenRecords&) = delete;
+  ~OpenRecords() { limit_waiting(); }
 
   /// Gives what `work` makes of the ProjectRegistry. It must own all else that it touches. After `close`, the records
   /// are open only for as long as that takes.
@@ -36,6 +43,9 @@ class OpenRecords {
   /// Does `ProjectRegistry::apply`. The disk with the files may sleep, and keeps nobody from the records meanwhile.
   awaitable<Written> apply(std::vector<qv_sdk::text::JsonArray> frames);
 
+  /// From now on, work fails that has waited `storage::BUSY_TIMEOUT_MS` for a lock, as it does everywhere else.
+  void limit_waiting() { held_->is_patient = false; }
+
   awaitable<void> close() {
     return pool_.run([held = held_] {
       const std::lock_guard lock(held->mutex);
@@ -45,9 +55,9 @@ class OpenRecords {
   }
 
  private:
+  struct Held;
   struct Open {
-    Open(const std::filesystem::path& project_dir, std::string plugin_id, std::filesystem::path destination)
-        : db(storage::open_project_db(project_dir)), registry(db, std::move(plugin_id), std::move(destination)) {}
+    explicit Open(Held& held);
 
     storage::Database db;
     ProjectRegistry registry;
@@ -57,6 +67,7 @@ class OpenRecords {
         : project_dir(std::move(dir)), plugin_id(std::move(plugin)), destination(std::move(files)) {}
 
     ProjectRegistry& registry();
+    bool keeps_waiting();
 
     const std::filesystem::path project_dir;
     const std::string plugin_id;
@@ -64,6 +75,8 @@ class OpenRecords {
     std::mutex mutex;
     std::optional<Open> open;  ///< from the first work on
     bool is_closed = false;
+    std::atomic<bool> is_patient = true;
+    bool has_told_of_lock = false;
   };
 
   /// Whatever is wrong with a connection on which work has failed, the next work needn't suffer from it.

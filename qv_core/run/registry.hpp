@@ -224,7 +224,7 @@ void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< with th
 
 /// Does `work` with a project's records, through a connection of its own. The database is made if it is missing.
 auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work,
-                  storage::OpenOptions options = {}) {
+                  const storage::OpenOptions& options = {}) {
   storage::Database db = storage::open_project_db(project_dir, options);
   ProjectRegistry registry(db, plugin_id);
   return work(registry);

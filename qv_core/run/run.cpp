@@ -462,6 +462,7 @@ void Run::request_stop() {
     return;
   }
   state_ = RunState::STOPPING;
+  records_.limit_waiting();
   stopping_.notify();
   send_if_possible(commands::Stop());
 }

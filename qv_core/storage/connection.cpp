@@ -17,14 +17,15 @@ constexpr std::chrono::milliseconds BETWEEN_TRIES(2);
 
 /// The switch reads the file and then wants to write it. SQLite's own time-out doesn't cover that step, so it fails at
 /// once beside another connection that is opening the same new file.
-void set_journal_mode(Database& db) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(BUSY_TIMEOUT_MS);
+void set_journal_mode(Database& db, const Database::IsWorthWaiting& is_worth_waiting) {
+  using namespace std::chrono;
+  const steady_clock::time_point began = steady_clock::now();
   while (true) {
     try {
       db.execute(fmt::format("PRAGMA journal_mode = {}", JOURNAL_MODE));
       return;
     } catch (const DatabaseError& error) {
-      if (!error.is_busy() || std::chrono::steady_clock::now() >= deadline) {
+      if (!error.is_busy() || !is_worth_waiting(duration_cast<milliseconds>(steady_clock::now() - began))) {
         throw;
       }
     }
@@ -32,14 +33,18 @@ void set_journal_mode(Database& db) {
   }
 }
 
-Database open(const std::filesystem::path& path, std::span<const Migration> migrations, bool is_alone) {
+Database open(const std::filesystem::path& path, std::span<const Migration> migrations, const OpenOptions& options,
+              bool is_alone) {
+  const auto is_worth_waiting = [keeps_waiting = options.keeps_waiting](std::chrono::milliseconds waited) {
+    return waited.count() < BUSY_TIMEOUT_MS || (keeps_waiting && keeps_waiting());
+  };
   Database db(path);
-  db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));  // first: all that follows may meet a lock
+  db.wait_for_locks(is_worth_waiting);  // first: all that follows may meet a lock
   if (is_alone) {
     db.execute("PRAGMA locking_mode = EXCLUSIVE");
   }
   check_version(db, migrations);  // before the journal mode, which is written into the file
-  set_journal_mode(db);
+  set_journal_mode(db, is_worth_waiting);
   db.execute("PRAGMA foreign_keys = ON");
   db.define_function("qv_fold", qv_sdk::text::casefold);
   migrate(db, migrations);
@@ -57,19 +62,20 @@ std::mutex& turn_at(const std::filesystem::path& file) {
 
 }  // namespace
 
-Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations, OpenOptions options) {
+Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations,
+                       const OpenOptions& options) {
   if (options.create_parents && path.has_parent_path()) {
     qv_sdk::platform::create_private_folder(path.parent_path());
   }
   try {
-    return open(path, migrations, /*is_alone=*/false);
+    return open(path, migrations, options, /*is_alone=*/false);
   } catch (const DatabaseError& error) {
     if (!options.can_be_alone || !error.is_lack_of_room()) {
       throw;
     }
   }
   const std::lock_guard turn(turn_at(path));
-  return open(path, migrations, /*is_alone=*/true);
+  return open(path, migrations, options, /*is_alone=*/true);
 }
 
 }  // namespace qv_core::storage

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <span>
 #include <string_view>
 
@@ -19,6 +20,10 @@ struct OpenOptions {
   /// For a database that is closed again soon, or that nobody else opens. SQLite has its readers share a file beside
   /// it, for which a full disk has no room: this one then does without, and keeps everybody else out meanwhile.
   bool can_be_alone = false;
+
+  /// Asked again and again by a statement that has waited `BUSY_TIMEOUT_MS` for another connection's lock, which then
+  /// goes on waiting or fails. Without it, all fail.
+  std::function<bool()> keeps_waiting{};
 };
 
 /// The one way to open the core's database or a project's: at the last version of `migrations`, with foreign keys
@@ -27,6 +32,6 @@ struct OpenOptions {
 /// LIKE ignores the case of ASCII letters only. To search in any script, compare `qv_fold(column)` with a pattern that
 /// went through `casefold`.
 Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations = {},
-                       OpenOptions options = {});
+                       const OpenOptions& options = {});
 
 }  // namespace qv_core::storage

@@ -58,6 +58,22 @@ struct Database::Connection {
   std::unordered_multimap<std::string, Kept, HashOfText, std::equal_to<>> kept;
   std::uint64_t uses = 0;
   OnCommit on_commit;
+  IsWorthWaiting is_worth_waiting;
+  std::chrono::steady_clock::time_point waits_since;
+
+  bool wait(bool has_waited) {
+    using namespace std::chrono;
+    const steady_clock::time_point now = steady_clock::now();
+    if (!has_waited) {
+      waits_since = now;
+    }
+    const auto waited = duration_cast<milliseconds>(now - waits_since);
+    if (!is_worth_waiting(waited)) {
+      return false;
+    }
+    std::this_thread::sleep_for(std::clamp(waited / 50, 1ms, 50ms));
+    return true;
+  }
 
   Kept& find_or_prepare(std::string_view sql) {
     for (auto [same, end] = kept.equal_range(sql); same != end; ++same) {
@@ -114,6 +130,26 @@ void Database::define_function(const char* name, TextFunction function) {
 }
 
 std::filesystem::path Database::file() const { return sqlite3_db_filename(handle(), "main"); }
+
+void Database::wait_for_locks(IsWorthWaiting is_worth_it) {
+  connection().is_worth_waiting = std::move(is_worth_it);
+  const auto wait = [](void* waiting, int times) noexcept -> int {
+    return static_cast<Connection*>(waiting)->wait(times > 0) ? 1 : 0;
+  };
+  sqlite3_busy_handler(handle(), wait, connection_.get());
+}
+
+bool Database::is_locked() {
+  const IsWorthWaiting usual = std::exchange(connection().is_worth_waiting, [](auto /*waited*/) { return false; });
+  bool is_busy = false;
+  try {
+    transaction([] {});
+  } catch (const DatabaseError& error) {
+    is_busy = error.is_busy();
+  }
+  connection_->is_worth_waiting = usual;
+  return is_busy;
+}
 
 void Database::leave_log_to(OnCommit on_commit) {
   execute("PRAGMA synchronous = NORMAL");

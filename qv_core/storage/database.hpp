@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <concepts>
 #include <cstdint>
 #include <filesystem>
@@ -140,6 +141,15 @@ class Database {
 
   /// Where it lies, as a whole path.
   std::filesystem::path file() const;
+
+  /// A statement that meets another connection's lock waits for it as long as `is_worth_it` returns true, and throws a
+  /// DatabaseError then. At first it looks for the lock every millisecond, later less often: SQLite's own time-out soon
+  /// sleeps for 100 ms, so it misses the moments between the transactions of somebody who writes a lot.
+  using IsWorthWaiting = std::function<bool(std::chrono::milliseconds waited)>;
+  void wait_for_locks(IsWorthWaiting is_worth_it);
+
+  /// Whether another connection is writing at this moment, so that a transaction would have to wait.
+  bool is_locked();
 
   /// From now on, no commit waits for the disk, and none moves the write-ahead log into the file. Both is left to
   /// whoever hears of the commits, with the log's length in pages. One that was made through `value`, with RETURNING,

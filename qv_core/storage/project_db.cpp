@@ -196,7 +196,7 @@ constexpr Migration STEPS[] = {
 
 constexpr std::span<const Migration> project_db::MIGRATIONS = STEPS;
 
-Database open_project_db(const std::filesystem::path& project_dir, OpenOptions options) {
+Database open_project_db(const std::filesystem::path& project_dir, const OpenOptions& options) {
   return open_database(project_dir / PROJECT_DB_NAME, project_db::MIGRATIONS, options);
 }
 

@@ -38,6 +38,6 @@ extern const std::span<const Migration> MIGRATIONS;
 /// Opens it at the newest version, and makes the folder and the file when they are missing: a caller that must make
 /// nothing looks for the file first, and has no folder made. There can be hundreds of these, so each is migrated only
 /// when it is opened.
-Database open_project_db(const std::filesystem::path& project_dir, OpenOptions options = {});
+Database open_project_db(const std::filesystem::path& project_dir, const OpenOptions& options = {});
 
 }  // namespace qv_core::storage

@@ -389,6 +389,51 @@ serve(Late())
   EXPECT_EQ(save(R"({"user": 5})"), "{'changed': ['user'], 'values': {'user': 5}}");
 }
 
+/// As a person's SQLite browser does it, or a backup.
+TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
+  core.emplace(home.path());
+  const std::vector<std::string> ids = {project("one", "one_by_one"), project("two", "one_by_one")};
+  std::vector<qv_core::storage::Database> locked;
+  for (const std::string& id : ids) {
+    start(id);
+    wait_until([&] { return ask("GET /api/projects/" + id)["run"]["state"] == Json("running"); });
+    locked.push_back(qv_core::storage::open_project_db(home.path() / "install/projects" / id));
+    locked.back().execute("BEGIN IMMEDIATE");
+  }
+  home.write(file("one", "go0"), "");
+  home.write(file("two", "go0"), "");
+  std::this_thread::sleep_for(std::chrono::milliseconds(qv_core::storage::BUSY_TIMEOUT_MS + 500));
+
+  const auto asked = std::chrono::steady_clock::now();
+  stop(ids[1]);
+  EXPECT_EQ(end_of(ids[1]), "failed run.core_error");  // what has landed isn't on record
+  EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(1));
+
+  locked[0].execute("ROLLBACK");
+  wait_until([&] { return ask("GET /api/projects/" + ids[0])["run"]["counts"]["done"] == Json(1); });
+  stop(ids[0]);
+  EXPECT_EQ(end_of(ids[0]), "stopped None");
+}
+
+TEST_F(Runs, NeitherLeaveTheQueueNorTheHistoryWhileAnotherProgramHasLockedTheDatabase) {
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01"});
+  ask("PATCH /api/settings/core", R"({"values": {"max_runs": 1}})");
+  const std::string running = project("one", "files");
+  const std::string waiting = project("two", "files");
+  start(running);
+  start(waiting);
+  wait_until([&] { return ask("GET /api/projects/" + running)["run"]["state"] == Json("running"); });
+  qv_core::storage::Database db = qv_core::storage::open_core_db(home.path() / "install");
+  db.execute("BEGIN IMMEDIATE");
+  home.write(file("one", "go"), "");
+  EXPECT_EQ(end_of(running), "completed None");
+  EXPECT_EQ(ask("GET /api/projects/" + waiting)["queued_position"], Json(1));
+
+  db.execute("ROLLBACK");
+  wait_until([&] { return ask("GET /api/projects/" + waiting)["run"]["state"] == Json("running"); });
+  EXPECT_EQ(table(db, "SELECT result FROM run ORDER BY started_at, rowid"), "'completed'\nNone\n");
+}
+
 /// As Ctrl-C in a terminal does.
 TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
   const fs::path program = home.write("core.sh", "#!/bin/sh\nexec setsid " + PROGRAM + " \"$@\"\n");
