@@ -142,6 +142,35 @@ struct StopOnLeaving {
 }  // namespace
 
 awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Marks marks) {
+  if (!keys) {
+    co_return co_await mark_all(std::move(project_id), marks);
+  }
+  for (const std::weak_ptr<MarkingAll>& each : markings_) {
+    if (const auto marking = each.lock(); marking && marking->project_id == project_id) {
+      marking->later.emplace_back(keys, marks);
+    }
+  }
+  co_return co_await write_marks(std::move(project_id), std::move(keys), marks);
+}
+
+/// It may come to a file that was marked after it had begun. So what was marked meanwhile is written once more, and the
+/// windows hear of it once more too.
+awaitable<std::int64_t> FileChanges::mark_all(std::string project_id, Marks marks) {
+  const auto marking = std::make_shared<MarkingAll>(project_id);
+  std::erase_if(markings_, [](const auto& each) { return each.expired(); });
+  markings_.push_back(marking);
+  qv_sdk::Claims<>::Claim turn;
+  co_await turn_is_over_.wait([&] { return (turn = marking_turns_.take(project_id)) != nullptr; });
+  const std::int64_t marked = co_await write_marks(project_id, nullptr, marks);
+  while (!marking->later.empty()) {  // more may come meanwhile
+    const auto [keys, later] = marking->later.front();
+    marking->later.pop_front();
+    co_await write_marks(project_id, keys, later);
+  }
+  co_return marked;
+}
+
+awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys keys, Marks marks) {
   const auto write = [=, project_dir = core_.paths.project_dir(project_id),
                       plugin_id = core_.projects.get(project_id).plugin_id] {
     const std::int64_t marked = with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {

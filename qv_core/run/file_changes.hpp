@@ -2,9 +2,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
@@ -40,7 +42,8 @@ class FileChanges {
 
   explicit FileChanges(Surroundings surroundings) : core_(std::move(surroundings)) {}
 
-  /// Marks these files, or all for a null, and answers how many that are.
+  /// Marks these files, or all for a null, and answers how many that are. To mark a million takes seconds, and whoever
+  /// marks some of them meanwhile has the last word.
   awaitable<std::int64_t> mark(std::string project_id, Keys keys, Marks marks);
 
   struct Discarded {
@@ -74,9 +77,19 @@ class FileChanges {
   };
   awaitable<Turn> turn_of(std::string project_id);
 
+  /// The marking of all files of a project, from the wish on. Those of one project go one after the other.
+  struct MarkingAll {
+    std::string project_id;
+    std::deque<std::pair<Keys, Marks>> later{};  ///< what was marked since
+  };
+  awaitable<std::int64_t> mark_all(std::string project_id, Marks marks);
+  awaitable<std::int64_t> write_marks(std::string project_id, Keys keys, Marks marks);
+
   Surroundings core_;
   loop::Condition turn_is_over_;
   qv_sdk::Claims<> turns_{[this] { turn_is_over_.notify(); }};
+  qv_sdk::Claims<> marking_turns_{[this] { turn_is_over_.notify(); }};
+  std::vector<std::weak_ptr<MarkingAll>> markings_;
 };
 
 }  // namespace qv_core::run

@@ -6,6 +6,7 @@
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/run/item_meta.hpp"
+#include "qv_core/storage/gradual.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -188,7 +189,12 @@ std::optional<JsonObject> FileList::meta_of(std::string_view key) const { return
 
 namespace {
 
-constexpr std::string_view SET_MARKS = "seen_at = iif(? IS NULL, seen_at, ?), favorite = COALESCE(?, favorite)";
+constexpr std::string_view SET_MARKS = "seen_at = iif(?1 IS NULL, seen_at, ?2), favorite = COALESCE(?3, favorite)";
+
+/// A file that was fetched anew since the person looked at it is news.
+constexpr std::string_view MARKS_DIFFER =
+    "(favorite != ?3 OR CASE ?1 WHEN TRUE THEN seen_at IS NULL OR seen_at < updated_at "
+    "WHEN FALSE THEN seen_at IS NOT NULL END)";
 
 std::optional<std::string> seen_at(const Marks& marks) {
   return marks.seen.value_or(false) ? std::optional(iso_now_to_the_millisecond()) : std::nullopt;
@@ -201,8 +207,12 @@ std::int64_t FileList::mark(std::span<const std::string> keys, const Marks& mark
 }
 
 std::int64_t FileList::mark_everything(const Marks& marks) {
-  return db_.execute(fmt::format("UPDATE item SET {} WHERE plugin_id = ?", SET_MARKS), marks.seen, seen_at(marks),
-                     marks.favorite, plugin_id_);
+  storage::change_gradually(db_,
+                            {.table = "item",
+                             .what = fmt::format("UPDATE item SET {}", SET_MARKS),
+                             .where = fmt::format("+plugin_id = ?4 AND {}", MARKS_DIFFER)},
+                            marks.seen, seen_at(marks), marks.favorite, plugin_id_);
+  return db_.value<std::int64_t>("SELECT COUNT(*) FROM item WHERE plugin_id = ?", plugin_id_);
 }
 
 std::int64_t FileList::discard(std::span<const std::string> keys) {
@@ -215,18 +225,13 @@ void FileList::rename(std::string_view key, const std::string& path) {
               qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), plugin_id_, key);
 }
 
-/// All of the keys or none. With "+", SQLite looks for them by the key, and not through all that the plug-in has.
+/// With "+", SQLite looks for the files by the key, and not through all that the plug-in has.
 template <class... Values>
 std::int64_t FileList::update(std::span<const std::string> keys, std::string_view set, const Values&... values) {
-  const auto each = each_once(keys);
-  return db_.transaction([&] {
-    std::int64_t changed = 0;
-    for (const auto some : storage::portions(each)) {
-      changed += db_.execute(fmt::format("UPDATE item SET {} WHERE +plugin_id = ? AND key IN ({})", set,
-                                         storage::placeholders(some.size())),
-                             values..., plugin_id_, some);
-    }
-    return changed;
+  return storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
+    return db_.execute(
+        fmt::format("UPDATE item SET {} WHERE +plugin_id = ? AND key IN ({})", set, storage::placeholders(some.size())),
+        values..., plugin_id_, some);
   });
 }
 

@@ -69,9 +69,12 @@ class FileList {
   /// The source's own account of the file, as `run::meta_of` has it.
   std::optional<qv_sdk::text::JsonObject> meta_of(std::string_view key) const;
 
-  // These answer how many files there were to change, whether or not they were so already.
+  // These answer how many files there were to change, whether or not they were so already. Many files are changed a few
+  // at a time (`storage/gradual.hpp`).
 
   std::int64_t mark(std::span<const std::string> keys, const Marks& marks);
+
+  /// A file that was seen before keeps the time at which it was, unless it was fetched anew since.
   std::int64_t mark_everything(const Marks& marks);
 
   /// Notes that the person has thrown these away, so that no run fetches them again.

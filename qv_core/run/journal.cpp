@@ -4,6 +4,7 @@
 
 #include "qv_core/isotime.hpp"
 #include "qv_core/sources.hpp"
+#include "qv_core/storage/gradual.hpp"
 #include "qv_core/storage/stored_json.hpp"
 
 namespace qv_core::run {
@@ -17,8 +18,10 @@ void Journal::write(std::string_view key, const JsonObject& params, std::optiona
 }
 
 std::int64_t Journal::trim(std::int64_t limit) {
-  return db_.execute("DELETE FROM journal WHERE id <= (SELECT id FROM journal ORDER BY id DESC LIMIT 1 OFFSET ?)",
-                     std::max<std::int64_t>(limit, 0));
+  const auto latest_to_go = db_.value<std::optional<std::int64_t>>(
+      "SELECT id FROM journal ORDER BY id DESC LIMIT 1 OFFSET ?", std::max<std::int64_t>(limit, 0));
+  return storage::change_gradually(db_, {.table = "journal", .what = "DELETE FROM journal", .where = "id <= ?1"},
+                                   latest_to_go);
 }
 
 JsonArray Journal::entries(std::int64_t limit, const std::optional<std::string>& category) const {

@@ -11,6 +11,7 @@
 #include "qv_core/run/groups.hpp"
 #include "qv_core/run/item_meta.hpp"
 #include "qv_core/sources.hpp"
+#include "qv_core/storage/gradual.hpp"
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/paths.hpp"
@@ -609,15 +610,22 @@ Reconciled ProjectRegistry::reconcile() {
 
 std::int64_t ProjectRegistry::release_in_flight() {
   tally_.reset();
-  return db_.execute("UPDATE item SET state = ? WHERE plugin_id = ? AND state = ?", ItemState::PENDING, plugin_id_,
-                     ItemState::ACTIVE);
+  return storage::change_gradually(
+      db_, {.table = "item", .what = "UPDATE item SET state = ?1", .where = "plugin_id = ?2 AND state = ?3"},
+      ItemState::PENDING, plugin_id_, ItemState::ACTIVE);
 }
 
 std::int64_t ProjectRegistry::give_up_on_unresolved() {
   tally_.reset();
-  return db_.execute("UPDATE item SET state = ?, updated_at = ? WHERE plugin_id = ? AND state IN (?, ?)",
-                     ItemState::FAILED, iso_now_to_the_millisecond(), plugin_id_, ItemState::PENDING,
-                     ItemState::ACTIVE);
+  std::int64_t left = 0;
+  for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has those of one in order
+    left += storage::change_gradually(db_,
+                                      {.table = "item",
+                                       .what = "UPDATE item SET state = ?1, updated_at = ?2",
+                                       .where = "plugin_id = ?3 AND state = ?4"},
+                                      ItemState::FAILED, iso_now_to_the_millisecond(), plugin_id_, state);
+  }
+  return left;
 }
 
 std::int64_t ProjectRegistry::forget_lost_parts() {
@@ -637,14 +645,11 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
         lost.push_back(last);
       }
     }
-    db_.transaction([&] {
-      for (const auto some : storage::portions(lost)) {
-        forgotten +=
-            db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = iif(path IS NULL, NULL, resume) "
-                                    "WHERE rowid IN ({})",
-                                    storage::placeholders(some.size())),
-                        some);
-      }
+    forgotten += storage::change_gradually(db_, lost, [&](const auto& some) {
+      return db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = iif(path IS NULL, NULL, resume) "
+                                     "WHERE rowid IN ({})",
+                                     storage::placeholders(some.size())),
+                         some);
     });
   }
   return forgotten;

@@ -5,6 +5,7 @@
 
 #include <boost/algorithm/string/replace.hpp>
 #include <csignal>
+#include <future>
 #include <list>
 #include <map>
 #include <set>
@@ -82,6 +83,30 @@ class FilesOfAProject : public RunsInACore {
 
   const LoopbackSite site{answer};
 };
+
+/// To mark a large project takes seconds. Here, another program holds it up.
+TEST_F(FilesOfAProject, KeepWhatAPersonSaysOfOneWhileAllAreBeingMarked) {
+  offer("a\nb\n");
+  const std::string id = project("P", "all");
+  start(id);
+  end_of(id);
+  Events events(*core, "en");
+  storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
+  db.execute("BEGIN IMMEDIATE");
+  const auto mark = [&](const std::string& body) {
+    return std::async(std::launch::async,
+                      [&, body] { return core->client().ask("PATCH " + path_of(id) + "/items", "", body).summary(); });
+  };
+  auto all = mark(R"({"scope": "all", "seen": true})");
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // it looks for the lock ever less often, and comes second
+  auto one = mark(R"({"keys": ["b"], "seen": false})");
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  db.execute("ROLLBACK");
+  EXPECT_EQ(all.get() + one.get(), R"(200 {"marked":2}200 {"marked":1})");
+  EXPECT_EQ(keys(id, "unseen=true"), "b ");
+  events.until(R"("everything": true)");
+  events.until(R"("keys": ["b"], "seen": false)");
+}
 
 TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
   offer("Фото.jpg\nalbum/page.html\nalbum/clip.mp4\n");

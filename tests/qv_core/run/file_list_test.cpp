@@ -125,6 +125,17 @@ TEST_F(Files, ArePagedWithinBoundsAndByTheirLandingsAfterAPoint) {
   EXPECT_TRUE(beyond.items.empty());
 }
 
+TEST_F(Files, ThatWereSeenBeforeKeepTheTimeWhenAllAreMarked) {
+  add("new", "seen_at", "NULL");
+  add("seen", "seen_at, favorite", "'2026-02', 1");
+  add("fetched anew", "seen_at", "'2025'");
+  const auto marks = [&] { return table(db, "SELECT seen_at > '2026-03', favorite FROM item ORDER BY seq"); };
+  EXPECT_EQ(files.mark_everything({.seen = true}), 3);
+  EXPECT_EQ(marks(), "1 0\n0 1\n1 0\n");
+  EXPECT_EQ(files.mark_everything({.seen = false, .favorite = true}), 3);
+  EXPECT_EQ(marks(), "None 1\nNone 1\nNone 1\n");
+}
+
 TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
   std::vector<std::string> many = {"a", "b"};
   for (int i = 0; i < 1200; ++i) {

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "qv_core/storage/database.hpp"
+
+/// Changes to any number of rows. In one transaction, a million of them would keep everybody else from writing for
+/// seconds, and take as much room beside the database as that has itself. Here each transaction is short, and others
+/// have their turn in between. So a failure leaves changed what was changed before it, and none of this belongs into a
+/// transaction.
+namespace qv_core::storage {
+
+inline constexpr std::chrono::milliseconds LONGEST_TURN(50);
+
+/// More than a connection that waits for the lock sleeps before it looks again, see `Database::wait_for_locks`.
+inline constexpr std::chrono::milliseconds TURN_OF_OTHERS(10);
+
+/// Calls `change` with portions of `list`, each of which fits a statement, and returns the sum of what it returns.
+template <class Element>
+std::int64_t change_gradually(Database& db, const std::vector<Element>& list, const auto& change) {
+  using Clock = std::chrono::steady_clock;
+  const auto pieces = portions(list);
+  std::int64_t changed = 0;
+  for (auto piece = pieces.begin(); piece != pieces.end();) {
+    if (piece != pieces.begin()) {
+      std::this_thread::sleep_for(TURN_OF_OTHERS);
+    }
+    db.transaction([&] {
+      const Clock::time_point end = Clock::now() + LONGEST_TURN;
+      do {
+        changed += change(*piece);
+      } while (++piece != pieces.end() && Clock::now() < end);
+    });
+  }
+  return changed;
+}
+
+/// An UPDATE or DELETE in pieces. Its parameters have numbers, since both texts are a part of several statements.
+struct GradualChange {
+  std::string table;
+  std::string what;   ///< "UPDATE item SET state = ?1"
+  std::string where;  ///< "state = ?2"
+};
+
+/// Returns how many rows it has changed. They are looked for without keeping anybody from writing, so a row that comes
+/// to match meanwhile may stay as it is.
+template <class... Values>
+std::int64_t change_gradually(Database& db, const GradualChange& change, const Values&... values) {
+  constexpr std::size_t AT_ONCE = 20'000;
+  const std::string search =
+      fmt::format("SELECT rowid FROM {} WHERE ({}) AND rowid > ? ORDER BY rowid LIMIT ?", change.table, change.where);
+  std::int64_t changed = 0;
+  std::int64_t last = std::numeric_limits<std::int64_t>::min();
+  while (true) {
+    std::vector<std::int64_t> found;
+    for (const Row& row : db.query(search, values..., last, AT_ONCE)) {
+      found.push_back(row.get<std::int64_t>(0));
+    }
+    changed += change_gradually(db, found, [&](const auto& some) {
+      return db.execute(
+          fmt::format("{} WHERE ({}) AND rowid IN ({})", change.what, change.where, placeholders(some.size())),
+          values..., some);
+    });
+    if (found.size() < AT_ONCE) {
+      return changed;
+    }
+    last = found.back();
+    std::this_thread::sleep_for(TURN_OF_OTHERS);
+  }
+}
+
+}  // namespace qv_core::storage
