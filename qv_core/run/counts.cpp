@@ -4,6 +4,27 @@
 
 namespace qv_core::run {
 
+std::optional<std::int64_t> Counts::in(storage::ItemState state) const {
+  switch (state) {
+    using enum storage::ItemState;
+    case PENDING:
+      return pending;
+    case ACTIVE:
+      return active;
+    case DONE:
+      return done;
+    case FAILED:
+      return failed;
+    case FILTERED:
+      return filtered;
+    case CANCELLED:
+      return cancelled;
+    case DISCARDED:
+      break;
+  }
+  return std::nullopt;
+}
+
 void Counts::add(std::optional<storage::ItemState> state, bool outside, std::int64_t items) {
   total += items;
   if (!state) {

@@ -22,6 +22,9 @@ struct Counts {
   /// Those to which nothing more will happen.
   std::int64_t finished() const { return done + failed + filtered + cancelled; }
 
+  /// How many are in a state, or nothing for one that isn't counted.
+  std::optional<std::int64_t> in(storage::ItemState state) const;
+
   /// Counts so many more items in a state, which is nothing for one that this build doesn't know.
   void add(std::optional<storage::ItemState> state, bool outside, std::int64_t items = 1);
 

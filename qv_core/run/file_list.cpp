@@ -81,16 +81,35 @@ std::vector<std::string> stored_states(const Selection& selection) {
   return wanted == pending ? std::vector{pending, active} : std::vector<std::string>();
 }
 
+/// How many files there are in the state that a person looks at, or nothing when that isn't counted.
+std::optional<std::int64_t> count_in_state(const Selection& selection, const Counts& counts) {
+  std::int64_t files = 0;
+  for (const std::string& state : stored_states(selection)) {
+    const auto known = member_of<ItemState>(state);
+    const auto counted = known ? counts.in(*known) : std::nullopt;
+    if (!counted) {
+      return std::nullopt;
+    }
+    files += *counted;
+  }
+  return files;
+}
+
 /// Both halves of a list, its rows and their order. `locate` numbers what `listing` shows, so they share them.
 struct Query {
-  Query(std::string_view plugin_id, const Selection& selection, std::optional<std::int64_t> since = {})
+  /// One that `is_read_in_order` has SQLite go along the index of its order, up to the end of the page. Else it takes
+  /// all of the plug-in's files in that state, by their index, and sorts them.
+  Query(std::string_view plugin_id, const Selection& selection, std::optional<std::int64_t> since = {},
+        bool is_read_in_order = false)
       : plugin(plugin_id),
         states(stored_states(selection)),
         categories(categories_in(selection.category.value_or(""))),
         words(folded_words(selection.search.value_or(""))) {
     where = fmt::format(
-        "WHERE plugin_id = ? AND state IN ({}){}{}{}", storage::placeholders(states.size()),
-        selection.unseen ? " AND seen_at IS NULL" : "", selection.favorite ? " AND favorite = 1" : "",
+        "WHERE {0}plugin_id = ? AND {0}state IN ({1}){2}{3}{4}",
+        is_read_in_order ? "+" : "",  // SQLite uses no index for a column with "+"
+        storage::placeholders(states.size()), selection.unseen ? " AND seen_at IS NULL" : "",
+        selection.favorite ? " AND favorite = 1" : "",
         categories.empty() ? "" : fmt::format(" AND category IN ({})", storage::placeholders(categories.size())));
     if (words.size() > MOST_WORDS) {
       where += " AND FALSE";
@@ -138,9 +157,9 @@ JsonObject shown(const Row& row, bool is_running) {
 }  // namespace
 
 /// Only the numbers of rows are sorted all together. With their columns, the last page would take ten times as long.
-Listing FileList::listing(const Selection& selection, const Page& page) const {
-  const Query query(plugin_id_, selection, page.since);
-  Listing listing{.offset = std::max<std::int64_t>(page.offset, 0)};
+Listing FileList::listing(const Selection& selection, const Page& page, const Counts& counts) const {
+  Listing listing{.offset = std::max<std::int64_t>(page.offset, 0), .latest_landed = latest_landed()};
+  const Query query(plugin_id_, selection, page.since, is_read_in_order(selection, page.since, counts));
   for (const Row& row : db_.query(fmt::format("SELECT {0} FROM item WHERE rowid IN "
                                               "(SELECT rowid FROM item {1} ORDER BY {2} LIMIT ? OFFSET ?) ORDER BY {2}",
                                               COLUMNS, query.where, query.order),
@@ -148,9 +167,40 @@ Listing FileList::listing(const Selection& selection, const Page& page) const {
                                   std::clamp<std::int64_t>(page.limit, 1, LONGEST_PAGE), listing.offset)) {
     listing.items.emplace_back(shown(row, selection.is_running));
   }
-  listing.matched = db_.value<std::int64_t>(fmt::format("SELECT COUNT(*) FROM item {}", query.where), query.plugin,
-                                            query.states, query.categories, query.words, query.landed_after);
+  const bool is_whole_state = !page.since && !selection.unseen && !selection.favorite && query.categories.empty() &&
+                              is_blank(selection.search.value_or(""));
+  if (const auto counted = is_whole_state ? count_in_state(selection, counts) : std::nullopt) {
+    const std::int64_t shown = listing.items.empty() ? 0 : listing.offset + std::ssize(listing.items);
+    listing.matched = std::max(*counted, shown);  // some may have landed since they were counted
+  } else {
+    listing.matched = db_.value<std::int64_t>(fmt::format("SELECT COUNT(*) FROM item {}", query.where), query.plugin,
+                                              query.states, query.categories, query.words, query.landed_after);
+  }
   return listing;
+}
+
+/// That pays when at least half of the files on the way are in the state that is asked for, even if a search then finds
+/// none among them. To find a few failures, SQLite would go through a million files that have landed.
+bool FileList::is_read_in_order(const Selection& selection, std::optional<std::int64_t> since,
+                                const Counts& counts) const {
+  const bool is_by_arrival = order_of(selection).starts_with("seq ");
+  if (!since && !is_by_arrival) {
+    return false;
+  }
+  const auto highest =
+      db_.value<std::optional<std::int64_t>>(since ? "SELECT MAX(landed_seq) FROM item" : "SELECT MAX(seq) FROM item");
+  const std::int64_t on_the_way = highest.value_or(0) - std::max<std::int64_t>(since.value_or(0), 0);
+  return on_the_way / 2 <= count_in_state(selection, counts).value_or(0);
+}
+
+/// An index gives the latest at once.
+std::int64_t FileList::latest_landed() const {
+  return db_
+      .value<std::optional<std::int64_t>>(
+          "SELECT landed_seq FROM item WHERE +plugin_id = ? AND landed_seq IS NOT NULL "
+          "ORDER BY landed_seq DESC LIMIT 1",
+          plugin_id_)
+      .value_or(0);
 }
 
 /// The rows are numbered in the list's own order. To count those that come before one, by comparing with it, would need

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "qv_core/run/counts.hpp"
 #include "qv_core/storage/project_db.hpp"
 
 namespace qv_core::run {
@@ -41,6 +42,10 @@ struct Listing {
   qv_sdk::text::JsonArray items{};
   std::int64_t matched = 0;  ///< how many files there are on all pages
   std::int64_t offset = 0;   ///< as it was used
+
+  /// The number of the latest landing in the project. All up to that one were there when the items were read, so
+  /// whoever goes on from here misses none.
+  std::int64_t latest_landed = 0;
 };
 
 /// What a person says of a file, and no plug-in.
@@ -55,7 +60,12 @@ class FileList {
  public:
   FileList(storage::Database& project_db, std::string plugin_id) : db_(project_db), plugin_id_(std::move(plugin_id)) {}
 
-  Listing listing(const Selection& selection, const Page& page) const;
+  /// `counts` are the project's, and may be those of a moment ago. With them, neither a page in order of arrival nor
+  /// what has landed after a point takes longer in a project of a million files.
+  Listing listing(const Selection& selection, const Page& page, const Counts& counts) const;
+
+  /// The number of the latest landing, or 0.
+  std::int64_t latest_landed() const;
 
   /// The place of a file in that list, from zero, or nothing when it isn't in there.
   std::optional<std::int64_t> locate(std::string_view key, const Selection& selection) const;
@@ -83,6 +93,7 @@ class FileList {
   void rename(std::string_view key, const std::string& path);
 
  private:
+  bool is_read_in_order(const Selection& selection, std::optional<std::int64_t> since, const Counts& counts) const;
   template <class... Values>
   std::int64_t update(std::span<const std::string> keys, std::string_view set, const Values&... values);
 

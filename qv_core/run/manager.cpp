@@ -386,6 +386,15 @@ awaitable<LatestRuns::ByProject> RunManager::for_projects(std::vector<std::strin
   co_return runs;
 }
 
+awaitable<std::optional<Counts>> RunManager::counts_of(const Project& project) {
+  if (const auto run = run_of(project.id)) {
+    co_return run->project().plugin_id == project.plugin_id ? run->counts() : std::nullopt;
+  }
+  const LatestRuns::ByProject latest = co_await latest_.of({project.id});
+  const auto last = latest.find(project.id);
+  co_return last != latest.end() && last->second->plugin_id == project.plugin_id ? last->second->counts : std::nullopt;
+}
+
 awaitable<void> RunManager::recount(std::string project_id) {
   if (const auto run = run_of(project_id)) {
     co_await run->recount();

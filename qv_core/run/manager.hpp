@@ -102,6 +102,10 @@ class RunManager {
   /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
   awaitable<LatestRuns::ByProject> for_projects(std::vector<std::string> project_ids);
 
+  /// How many of a project's items are in which state, or nothing when only its database can tell. What a run writes at
+  /// this moment may be missing.
+  awaitable<std::optional<Counts>> counts_of(const Project& project);
+
   /// To be called before somebody else changes the states of a project's items, and `recount` after that.
   void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
   awaitable<void> recount(std::string project_id);

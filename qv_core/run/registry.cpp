@@ -523,11 +523,7 @@ const Tally& ProjectRegistry::tally() {
     }
     fresh.counts.failed_outside = db_.value<std::int64_t>(
         "SELECT COUNT(*) FROM item WHERE plugin_id = ? AND state = ? AND outside = 1", plugin_id_, ItemState::FAILED);
-    fresh.latest_landed = db_.value<std::optional<std::int64_t>>(
-                                 "SELECT landed_seq FROM item WHERE +plugin_id = ? AND landed_seq IS NOT NULL "
-                                 "ORDER BY landed_seq DESC LIMIT 1",
-                                 plugin_id_)
-                              .value_or(0);
+    fresh.latest_landed = files_.latest_landed();
   }
   static std::atomic<std::uint64_t> latest_number = 0;  // for all registries: each failure makes a run begin a new one
   tally_->number = ++latest_number;

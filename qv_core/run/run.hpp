@@ -80,6 +80,9 @@ class Run {
   awaitable<void> finish_cover() { return cover_.finish(); }
 
   RunStatus status() const;
+
+  /// Nothing before the project's files were first counted.
+  std::optional<Counts> counts() const { return tally_number_ > 0 ? counts_ : std::nullopt; }
   std::optional<bool> resumable() const { return resumable_; }
 
   /// For when somebody else has changed the states of items.

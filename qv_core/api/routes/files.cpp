@@ -96,18 +96,21 @@ run::Selection ListQuery::bind(const Given& given) {
           .descending = Query<>{"dir", "asc"}.bind(given) == "desc"};
 }
 
-awaitable<http::Response> list_items(const Call& call, const std::string& project_id, run::Selection selection,
+awaitable<http::Response> list_items(const Call& call, std::string project_id, run::Selection selection,
                                      std::optional<std::int64_t> since, std::int64_t offset, std::int64_t limit) {
   struct Found {
     run::Listing listing{};
-    run::Tally tally{};
+    run::Counts counts{};
   };
-  selection.is_running = call.services.runs.is_running(project_id);
+  run::RunManager& runs = call.services.runs;
+  const auto known = co_await runs.counts_of(call.services.projects.get(project_id));
+  selection.is_running = runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) {
-    return Found{records.files().listing(selection, {since, offset, limit}), records.tally()};
+    const run::Counts counts = known ? *known : records.counts();
+    return Found{records.files().listing(selection, {since, offset, limit}, counts), counts};
   };
-  return look_up(call, project_id, look, [is_running = selection.is_running](const Project& project, Found found) {
-    auto& [listing, tally] = found;
+  const auto answer = [is_running = selection.is_running](const Project& project, Found found) {
+    auto& [listing, counts] = found;
     for (Json& item : listing.items) {
       auto& row = *item.get_if<JsonObject>();
       row.set("missing", is_missing(project.destination, row));
@@ -115,9 +118,10 @@ awaitable<http::Response> list_items(const Call& call, const std::string& projec
     return http::json_response(JsonObject{{"items", std::move(listing.items)},
                                           {"matched", listing.matched},
                                           {"offset", listing.offset},
-                                          {"latest_seq", tally.latest_landed},
-                                          {"counts", (is_running ? tally.counts : tally.counts.at_rest()).to_dict()}});
-  });
+                                          {"latest_seq", listing.latest_landed},
+                                          {"counts", (is_running ? counts : counts.at_rest()).to_dict()}});
+  };
+  co_return co_await look_up(call, project_id, look, answer);
 }
 
 awaitable<JsonObject> locate_item(const Call& call, std::string project_id, std::string key, run::Selection selection) {

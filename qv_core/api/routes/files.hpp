@@ -11,7 +11,7 @@ struct ListQuery {
   static run::Selection bind(const Given& given);
 };
 
-awaitable<http::Response> list_items(const Call& call, const std::string& project_id, run::Selection selection,
+awaitable<http::Response> list_items(const Call& call, std::string project_id, run::Selection selection,
                                      std::optional<std::int64_t> since, std::int64_t offset, std::int64_t limit);
 awaitable<qv_sdk::text::JsonObject> locate_item(const Call& call, std::string project_id, std::string key,
                                                 run::Selection selection);

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
+#include "qv_core/run/registry.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
@@ -22,9 +23,13 @@ class Files : public testing::Test {
                key);
   }
 
+  Listing listing(const Selection& selection, const Page& page) {
+    return files.listing(selection, page, ProjectRegistry(db, "site").counts());
+  }
+
   std::string keys(const Selection& selection, const Page& page = {}) {
     std::string keys;
-    for (const Json& item : files.listing(selection, page).items) {
+    for (const Json& item : listing(selection, page).items) {
       keys += to_text(item["key"]) + ' ';
     }
     return keys;
@@ -80,7 +85,7 @@ TEST_F(Files, AreNotInFlightOnceNoRunWorksOnThem) {
   EXPECT_EQ(keys({.state = "pending"}) + keys({.state = "active"}), "pending active ");
   EXPECT_EQ(keys({.state = "pending", .is_running = false}), "pending active ");
   EXPECT_EQ(keys({.state = "active", .is_running = false}), "");
-  EXPECT_EQ(files.listing({.state = "pending", .is_running = false}, {}).items[1]["state"], Json("pending"));
+  EXPECT_EQ(listing({.state = "pending", .is_running = false}, {}).items[1]["state"], Json("pending"));
 }
 
 TEST_F(Files, HaveTheSamePlaceOnTheirPageAndByThemselvesInEveryOrder) {
@@ -119,10 +124,33 @@ TEST_F(Files, ArePagedWithinBoundsAndByTheirLandingsAfterAPoint) {
   }
   EXPECT_EQ(keys({}, {.offset = -5, .limit = 0}), "3 ");
   EXPECT_EQ(keys({.descending = true}, {.since = 1}), "2 3 ");
-  const Listing beyond = files.listing({}, {.offset = 9});
+  EXPECT_EQ(keys({}, {.since = -1, .limit = 2}), "1 2 ");
+  EXPECT_EQ(listing({.favorite = true}, {}).latest_landed, 3);
+  const Listing beyond = listing({}, {.offset = 9});
   EXPECT_EQ(beyond.matched, 3);
   EXPECT_EQ(beyond.offset, 9);
   EXPECT_TRUE(beyond.items.empty());
+}
+
+/// Those in a state that few have are found in another way than those that most are in.
+TEST_F(Files, AreFoundAmongMany) {
+  for (int i = 1; i <= 20; ++i) {
+    add(std::to_string(i), "landed_seq", std::to_string(i));
+  }
+  db.execute("UPDATE item SET state = 'failed' WHERE key IN ('7', '19')");
+  db.execute("UPDATE item SET state = 'discarded' WHERE key = '18'");
+  for (const auto& [state, since, found] : {std::tuple("done", 15, "16 17 20 "),
+                                            {"failed", 15, "19 "},
+                                            {"failed", 0, "7 19 "},
+                                            {"discarded", 0, "18 "},
+                                            {"done", 20, ""}}) {
+    EXPECT_EQ(keys({.state = state}, {.since = since}), found) << state << since;
+  }
+  EXPECT_EQ(keys({.state = "failed", .descending = true}), "19 7 ");
+  EXPECT_EQ(keys({.descending = true}, {.offset = 1, .limit = 3}), "17 16 15 ");
+  for (const auto& [state, matched] : {std::pair("done", 17), {"failed", 2}, {"discarded", 1}, {"unknown", 0}}) {
+    EXPECT_EQ(listing({.state = state}, {.limit = 1}).matched, matched) << state;
+  }
 }
 
 TEST_F(Files, ThatWereSeenBeforeKeepTheTimeWhenAllAreMarked) {
