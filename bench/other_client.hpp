@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <string>
 #include <thread>
 
 #include "tests/end_to_end/running_core.hpp"
@@ -9,12 +10,13 @@
 /// Somebody who asks a core for very little, again and again, while it has other work.
 class OtherClient {
  public:
-  explicit OtherClient(Client client)
-      : thread_([this, client = std::move(client)](const std::stop_token& stop) mutable {
+  explicit OtherClient(Client client, std::string request = "GET /api/health", std::string body = "")
+      : thread_([this, client = std::move(client), request = std::move(request),
+                 body = std::move(body)](const std::stop_token& stop) mutable {
           using Clock = std::chrono::steady_clock;
           while (!stop.stop_requested()) {
             const Clock::time_point asked = Clock::now();
-            client.ask("GET /api/health");
+            client.ask(request, "", body);
             longest_ms_ =
                 std::max(longest_ms_, std::chrono::duration<double, std::milli>(Clock::now() - asked).count());
             std::this_thread::sleep_for(std::chrono::milliseconds(1));  // to ask more often would itself be a load

@@ -9,33 +9,16 @@
 
 #include <fstream>
 
+#include "bench/items.hpp"
 #include "bench/other_client.hpp"
 #include "bench/site.hpp"
-#include "qv_core/storage/project_db.hpp"
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using qv_core::storage::open_project_db;
 
 constexpr std::int64_t ITEMS = 100'000;
 constexpr std::int64_t RECORDS_IN_A_FRAME = 100;
-
-std::string key_of(std::int64_t number) { return fmt::format("https://www.site.example/albums/{:08}.jpg", number); }
-std::string name_of(std::int64_t number) { return fmt::format("{}/{:08}.jpg", number / 1000, number); }
-
-/// As earlier runs have left it.
-void write_items(const std::filesystem::path& project_dir, std::int64_t count) {
-  open_project_db(project_dir)
-      .execute(R"(INSERT INTO item (key, plugin_id, state, created_at, updated_at, url, path, size, category, seq,
-                                    landed_seq)
-      WITH RECURSIVE number(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM number WHERE n < ?1 - 1)
-      SELECT printf('https://www.site.example/albums/%08d.jpg', n), 'site', 'done', '2026-01-01T00:00:00.000+00:00',
-             '2026-01-01T00:00:00.000+00:00', printf('https://www.site.example/albums/%08d.jpg', n),
-             printf('%d/%08d.jpg', n / 1000, n), 0, 'picture', n + 1, n + 1
-      FROM number WHERE ?1 > 0)",
-               count);
-}
 
 void a_run_that_does_nothing(benchmark::State& state) {
   Site site("  pass");

@@ -33,8 +33,11 @@ class Site {
   const std::filesystem::path& destination() const { return destination_; }
   Client client() const { return core_->client(); }
 
+  /// Of the project, among the core's addresses.
+  std::string path() const { return "/api/projects/" + id_; }
+
   /// For another program that asks for what belongs to the project.
-  std::string address() const { return fmt::format("http://127.0.0.1:{}/api/projects/{}", core_->port, id_); }
+  std::string address() const { return fmt::format("http://127.0.0.1:{}{}", core_->port, path()); }
   std::string login() const { return "Authorization: Bearer " + core_->token; }
 
   /// From the request to the end.
