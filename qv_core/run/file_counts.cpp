@@ -9,9 +9,12 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_counts");
 
 }  // namespace
 
-awaitable<std::optional<Holdings>> count_files(loop::Pool& pool, std::filesystem::path project_dir) {
-  return pool.run([project_dir = std::move(project_dir)] {
-    return look_into_records(project_dir, "", [](const ProjectRegistry& records) { return records.holdings(); });
+awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
+                                                  std::string plugin_id) {
+  return pool.run([project_dir = std::move(project_dir), plugin_id = std::move(plugin_id)] {
+    return look_into_records(project_dir, plugin_id, [](ProjectRegistry& records) {
+      return Left{.files = records.holdings(), .items = records.tally()};
+    });
   });
 }
 

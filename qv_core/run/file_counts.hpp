@@ -8,8 +8,15 @@
 
 namespace qv_core::run {
 
-/// What a project holds, counted in the pool. Nothing if its records can't be read.
-awaitable<std::optional<Holdings>> count_files(loop::Pool& pool, std::filesystem::path project_dir);
+/// What a run leaves behind.
+struct Left {
+  Holdings files{};  ///< of the whole project
+  Tally items{};     ///< of the run's plug-in
+};
+
+/// Counts in the pool. Returns `std::nullopt` if the project's records can't be read.
+awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
+                                                  std::string plugin_id);
 
 /// Counts the files of those projects that have run before files were counted.
 awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths);

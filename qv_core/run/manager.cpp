@@ -235,16 +235,18 @@ void RunManager::note_refusal(const std::string& project_id, std::string_view re
 
 awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
   return loop::finally(run->execute(), [this, run]() -> awaitable<void> {
-    const auto held = co_await count_files(services_.pool, services_.paths.project_dir(run->project().id));
-    conclude(*run, held);
+    const Project& project = run->project();
+    const auto left = co_await count_what_is_left(services_.pool, services_.paths.project_dir(project.id),
+                                                  project.plugin_id.value_or(""));
+    conclude(*run, left);
     co_await run->finish_cover();
   });
 }
 
 /// Nothing else may happen between these steps, and none of them may keep the later ones from happening: with a run
 /// that never left, the project could never run again, and others would wait behind it for good.
-void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
-  run.end();
+void RunManager::conclude(Run& run, const std::optional<Left>& left) {
+  run.end(left ? std::optional(left->items) : std::nullopt);
   RunStatus last = run.status();
   JsonObject told = last.to_dict();
   last.rows = {};  // of progress, which would take more than all else that is kept of thousands of runs
@@ -259,9 +261,9 @@ void RunManager::conclude(Run& run, const std::optional<Holdings>& held) {
                    }});
   owed_.push_back({status.id, "what it has fetched",
                    [this, final_status] { core_.lifetime.add(final_status->landed, final_status->bytes_done); }});
-  if (held) {
-    owed_.push_back({status.id, "what its project holds", [this, final_status, held] {
-                       services_.projects.note_files(final_status->project_id, held->files, held->bytes);
+  if (left) {
+    owed_.push_back({status.id, "what its project holds", [this, final_status, held = left->files] {
+                       services_.projects.note_files(final_status->project_id, held.files, held.bytes);
                      }});
   }
   write_owed();

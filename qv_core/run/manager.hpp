@@ -16,6 +16,7 @@
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
 #include "qv_core/plugins/registry.hpp"
+#include "qv_core/run/file_counts.hpp"
 #include "qv_core/run/history.hpp"
 #include "qv_core/run/latest_runs.hpp"
 #include "qv_core/run/restore_offer.hpp"
@@ -158,7 +159,7 @@ class RunManager {
   void note_refusal(const std::string& project_id, std::string_view reason);
 
   awaitable<void> supervise(const std::shared_ptr<Run>& run);
-  void conclude(Run& run, const std::optional<Holdings>& held);
+  void conclude(Run& run, const std::optional<Left>& left);
   void write_owed();
 
   awaitable<void> tick();

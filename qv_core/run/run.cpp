@@ -112,11 +112,6 @@ awaitable<void> Run::execute() {
     if (order_.resumed) {
       resumable_ = true;  // what it was to go on with is still there
     }
-    const auto count = [project_dir = services_.paths.project_dir(order_.project.id),
-                        plugin_id = order_.project.plugin_id.value_or("")] {
-      return counts_in(project_dir, plugin_id);
-    };
-    counts_ = co_await services_.pool.run(count);  // what earlier runs have left
     co_return;
   }
   co_await loop::finally(attempt(converse()), [this] { return attempt(settle()); });
@@ -482,7 +477,13 @@ awaitable<void> Run::recount() {
   note_counts(co_await records_.with([](ProjectRegistry& records) { return records.recount(); }));
 }
 
-void Run::end() {
+void Run::end(const std::optional<Tally>& left) {
+  if (left) {
+    note_counts(*left);
+    counts_ = counts_->at_rest();
+  } else {
+    counts_.reset();
+  }
   state_ = RunState::FINISHED;
   audience_->end();
 }

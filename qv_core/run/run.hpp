@@ -73,8 +73,10 @@ class Run {
   /// Tells the worker once. One that is still there after a while is ended.
   void request_stop();
 
-  /// From now on it is finished, for those who watch it too.
-  void end();
+  /// From now on it is finished, for those who watch it too. `left` is what the project's items have come to: its own
+  /// tally is old when its last words couldn't be written, or have been after it had given up on that. Nothing if
+  /// nobody can tell.
+  void end(const std::optional<Tally>& left);
 
   /// For after that: the project gets a cover if any of its files can give it one.
   awaitable<void> finish_cover() { return cover_.finish(); }

@@ -33,7 +33,7 @@ void start_log_over(const fs::path& file, bool insists) {
   db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));
   db.execute("PRAGMA synchronous = NORMAL");
   db.execute("PRAGMA journal_size_limit = 0");  // gives back the room that the long log has taken
-  if (move_log(db, "PASSIVE") && (!insists || move_log(db, "RESTART"))) {
+  if (move_log(db, "PASSIVE") && (!insists || move_log(db, "TRUNCATE"))) {
     begin_log(db);
   }
 }
