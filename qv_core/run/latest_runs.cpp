@@ -30,6 +30,9 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
       if (last && !last->counts) {
         uncounted.push_back(*std::move(last));
       } else {
+        if (last) {
+          unchecked_.insert(project_ids[i]);
+        }
         known_.emplace(project_ids[i], last ? std::make_shared<const RunStatus>(*std::move(last)) : nullptr);
       }
     }
@@ -69,13 +72,25 @@ void LatestRuns::expect_recount(std::string_view project_id) {
   }
 }
 
+awaitable<std::shared_ptr<const RunStatus>> LatestRuns::surely_counted(std::string project_id) {
+  ByProject runs = co_await of({project_id});
+  if (unchecked_.contains(project_id)) {
+    co_await recount(project_id);
+    runs = co_await of({project_id});
+  }
+  const auto last = runs.find(project_id);
+  co_return last == runs.end() ? nullptr : last->second;
+}
+
 void LatestRuns::forget(const std::string& project_id) {
   expect_recount(project_id);
+  unchecked_.erase(project_id);
   known_.erase(project_id);
 }
 
 awaitable<void> LatestRuns::recount(std::string project_id) {
   ++recounts_;
+  unchecked_.erase(project_id);
   const auto known = known_.find(project_id);
   if (known == known_.end() || !known->second) {
     co_return;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "qv_core/paths.hpp"
@@ -21,7 +22,10 @@ class LatestRuns {
   LatestRuns(History& history, loop::Pool& pool, CorePaths paths)
       : history_(history), pool_(pool), paths_(std::move(paths)) {}
 
-  void note(std::shared_ptr<const RunStatus> ended) { known_.insert_or_assign(ended->project_id, ended); }
+  void note(std::shared_ptr<const RunStatus> ended) {
+    unchecked_.erase(ended->project_id);
+    known_.insert_or_assign(ended->project_id, ended);
+  }
 
   /// For those of the projects that have ever run. None of them may be running.
   awaitable<ByProject> of(std::vector<std::string> project_ids);
@@ -31,6 +35,10 @@ class LatestRuns {
   void expect_recount(std::string_view project_id);
   awaitable<void> recount(std::string project_id);
 
+  /// Null for a project that has never run. Counts the project unless that has been done since the core's start: what
+  /// was kept is good for a list of projects, but another version of the program may have changed the project since.
+  awaitable<std::shared_ptr<const RunStatus>> surely_counted(std::string project_id);
+
   void forget(const std::string& project_id);
 
  private:
@@ -39,7 +47,8 @@ class LatestRuns {
   History& history_;
   loop::Pool& pool_;
   CorePaths paths_;
-  ByProject known_;  ///< null for a project that has never run
+  ByProject known_;                            ///< null for a project that has never run
+  std::unordered_set<std::string> unchecked_;  ///< projects whose counts were kept by an earlier launch
   std::uint64_t recounts_ = 0;
 };
 

@@ -392,9 +392,8 @@ awaitable<std::optional<Counts>> RunManager::counts_of(const Project& project) {
   if (const auto run = run_of(project.id)) {
     co_return run->project().plugin_id == project.plugin_id ? run->counts() : std::nullopt;
   }
-  const LatestRuns::ByProject latest = co_await latest_.of({project.id});
-  const auto last = latest.find(project.id);
-  co_return last != latest.end() && last->second->plugin_id == project.plugin_id ? last->second->counts : std::nullopt;
+  const auto last = co_await latest_.surely_counted(project.id);
+  co_return last && last->plugin_id == project.plugin_id ? last->counts : std::nullopt;
 }
 
 awaitable<void> RunManager::recount(std::string project_id) {
