@@ -1,7 +1,7 @@
 // What a run costs: a plug-in that does nothing, for which `worker_start.cpp` has the plain interpreter to compare
 // with; and a hundred thousand files that are announced and land, beside SQLite with the same statements, in a project
 // that is new and in one that holds a million in the end. SQLite commits each frame, the core at once what has come
-// meanwhile.
+// meanwhile. Then a hundred thousand pictures, which want thumbnails, beside as many other files.
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
@@ -12,6 +12,7 @@
 #include "bench/items.hpp"
 #include "bench/other_client.hpp"
 #include "bench/site.hpp"
+#include "qv_sdk/support/files.hpp"
 
 namespace {
 
@@ -28,20 +29,21 @@ void a_run_that_does_nothing(benchmark::State& state) {
   }
 }
 
-void items_through_a_run(benchmark::State& state) {
-  const std::int64_t present = state.range(0);
+/// In a project that has so many items already.
+void land_files(benchmark::State& state, std::int64_t present, const std::string& extension,
+                const std::string& content) {
   Site site(fmt::format(R"(
   for n in range({0}, {0} + {1}):
-   key = f"https://www.site.example/albums/{{n:08}}.jpg"
-   name = f"{{n // 1000}}/{{n:08}}.jpg"
+   key = f"https://www.site.example/albums/{{n:08}}.{2}"
+   name = f"{{n // 1000}}/{{n:08}}.{2}"
    ctx.emit(Item(key=key, url=key, relative_path=name))
    ctx.emit(Item(key=key, url=key, path=name)))",
-                        present, ITEMS));
+                        present, ITEMS, extension));
   write_items(site.project_dir(), present);
   for (std::int64_t n = present; n < present + ITEMS; ++n) {
-    const auto file = site.destination() / name_of(n);
+    const auto file = (site.destination() / name_of(n)).replace_extension(extension);
     create_directories(file.parent_path());
-    const std::ofstream empty(file);
+    std::ofstream(file) << content;
   }
 
   OtherClient other(site.client());
@@ -50,6 +52,12 @@ void items_through_a_run(benchmark::State& state) {
   }
   state.counters["longest_wait_of_another_ms"] = other.longest_wait_ms();
   state.counters["memory_mb"] = site.memory();
+}
+
+void items_through_a_run(benchmark::State& state) { land_files(state, state.range(0), "jpg", ""); }
+
+void files_through_a_run(benchmark::State& state, const std::string& extension) {
+  land_files(state, 0, extension, qv_sdk::read_file(TESTS_DIR "/pictures/photo.webp"));
 }
 
 /// Binds what it is given, in order, and runs the statement to its end.
@@ -127,6 +135,8 @@ void the_same_in_sqlite(benchmark::State& state) {
 
 BENCHMARK(a_run_that_does_nothing)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(items_through_a_run)->Arg(0)->Arg(900'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(files_through_a_run, pictures, "webp")->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(files_through_a_run, others, "data")->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(the_same_in_sqlite)->Arg(0)->Arg(900'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/support/logger.hpp"
-#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -13,19 +12,18 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 
 }  // namespace
 
-thumbs::ThumbRequest CoverDrawing::request_for(std::string key, std::string_view path) const {
-  return {.project_dir = core_.paths.project_dir(project_.id),
-          .key = std::move(key),
-          .source = project_.destination / qv_sdk::text::to_path(path),
-          .plugin_id = project_.plugin_id.value_or("")};
-}
+CoverDrawing::CoverDrawing(const RunServices& core, const Project& project)
+    : core_(core),
+      project_(project),
+      home_(std::make_shared<const thumbs::ThumbHome>(core.paths.project_dir(project.id), project.destination,
+                                                      project.plugin_id.value_or(""))) {}
 
-void CoverDrawing::offer(thumbs::ThumbRequest picture) {
+void CoverDrawing::offer(std::string_view key, std::string_view path) {
   if (is_settled_ || taken_up_ == COVER_TRIES) {
     return;
   }
   ++taken_up_;
-  waiting_.push_back(std::move(picture));
+  waiting_.push_back(home_->request_for(std::string(key), path));
   if (!task_ || task_->done()) {
     task_.emplace(core_.executor, "cover-" + project_.id, draw_offered());
   }
@@ -49,16 +47,17 @@ awaitable<void> CoverDrawing::finish() {
   const auto look = [](ProjectRegistry& records) {
     return records.thumbs().representative(thumbs::RENDERABLE_EXTENSIONS);
   };
-  const auto first = co_await core_.pool.run([look, project_dir = core_.paths.project_dir(project_.id)] {
+  const auto first = co_await core_.pool.run([look, project_dir = home_->project_dir] {
     return look_into_records(project_dir, "", look).value_or(std::nullopt);
   });
   if (first) {
-    co_await draw(request_for(first->key, first->path));
+    co_await draw(home_->request_for(first->key, first->path));
   }
 }
 
 awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
   const auto look = [project_dir = picture.project_dir] { return thumbs::has_cover(project_dir); };
+  const auto origin = core_.covers.origin(picture.project_dir, picture.key);
   try {
     is_settled_ = co_await core_.pool.run(look);
     if (is_settled_) {
@@ -67,7 +66,7 @@ awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
     const auto found = co_await loop::with_limit(picture_of(picture), core_.clock, COVER_BUDGET);
     if (!found) {
       LOG.info("cover for project {} gave up waiting on its picture", project_.id);
-    } else if (*found && co_await core_.covers.save(picture.project_dir, **found, /*replace=*/false)) {
+    } else if (*found && co_await core_.covers.save(origin, **found, /*replace=*/false)) {
       is_settled_ = true;
       core_.projects.announce(project_.id, "updated");
     } else {
@@ -89,6 +88,11 @@ awaitable<std::optional<std::string>> CoverDrawing::picture_of(thumbs::ThumbRequ
   }
   auto made = co_await core_.thumbs.make_now(picture);
   co_return made ? std::move(made->data) : std::nullopt;
+}
+
+awaitable<void> draw_cover(const RunServices& core, Project project) {
+  CoverDrawing drawing(core, project);
+  co_await drawing.finish();
 }
 
 }  // namespace qv_core::run

@@ -2,8 +2,10 @@
 
 #include <cstddef>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "qv_core/run/services.hpp"
 #include "qv_sdk/loop/task.hpp"
@@ -17,12 +19,13 @@ inline constexpr ClockSeconds COVER_BUDGET{15.0};  ///< for the picture of one
 /// author has chosen. Nothing that fails here is a failure of the run.
 class CoverDrawing {
  public:
-  CoverDrawing(const RunServices& core, const Project& project) : core_(core), project_(project) {}
+  CoverDrawing(const RunServices& core, const Project& project);
 
-  thumbs::ThumbRequest request_for(std::string key, std::string_view path) const;
+  /// What the project's thumbnails have in common.
+  const std::shared_ptr<const thumbs::ThumbHome>& home() const { return home_; }
 
   /// A file has landed that can have a thumbnail. It is drawn beside the run.
-  void offer(thumbs::ThumbRequest picture);
+  void offer(std::string_view key, std::string_view path);
 
   /// Waits for what is being drawn, and then tries the project's first picture, from whichever run.
   awaitable<void> finish();
@@ -34,10 +37,14 @@ class CoverDrawing {
 
   const RunServices& core_;
   const Project& project_;
+  std::shared_ptr<const thumbs::ThumbHome> home_;
   std::deque<thumbs::ThumbRequest> waiting_;
   std::size_t taken_up_ = 0;
   bool is_settled_ = false;  ///< there is a cover
   std::optional<loop::Task> task_;
 };
+
+/// Gives a project a cover of what it has, unless it has one.
+awaitable<void> draw_cover(const RunServices& core, Project project);
 
 }  // namespace qv_core::run

@@ -78,33 +78,42 @@ std::int64_t room_for_discarding(std::size_t files, const fs::path& project_db) 
   return storage::SpareRoom::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
 }
 
-struct ThrownAway {
-  FileChanges::Discarded discarded{};
-  std::optional<Holdings> held{};  ///< by the project from then on, if it has any records
+struct Removed {
+  cleanup::Removal removal{};
+  std::vector<std::string> begun{};  ///< the keys of those that a pump has traces of
 };
 
-/// The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on. Without
-/// a `state_dir`, what was begun of the files stays.
-ThrownAway throw_away(ProjectRegistry& records, const std::vector<std::string>& keys, const fs::path& destination,
-                      const std::optional<fs::path>& state_dir) {
+/// Without a `state_dir`, what was begun of the files stays.
+Removed remove_files(ProjectRegistry& records, const std::vector<std::string>& keys, const fs::path& destination,
+                     const std::optional<fs::path>& state_dir) {
   std::vector<std::string> paths = records.files().paths_of(keys);
-  std::vector<std::string> begun;
+  Removed removed;
   if (const auto leftovers = state_dir ? leftovers_in(*state_dir, records, destination) : std::nullopt) {
     for (const std::string& key : keys) {
       if (const auto found = leftovers->find(key); found != leftovers->end()) {
         paths.push_back(found->second);
-        begun.push_back(key);
+        removed.begun.push_back(key);
       }
     }
   }
-  FileChanges::Discarded discarded{.removal = cleanup::remove_downloads(destination, paths)};
-  discarded.items = records.files().discard(keys);
-  records.journal().write("items.discarded",
-                          {{"count", discarded.items}, {"files_removed", discarded.removal.files_removed}}, "core");
-  if (!begun.empty()) {
-    transfer::forget_traces_in(*state_dir, begun);  // a browser may be the next to use such a name
+  removed.removal = cleanup::remove_downloads(destination, paths);
+  return removed;
+}
+
+struct PutOnRecord {
+  std::int64_t items = 0;
+  std::optional<Holdings> held{};  ///< by the project from then on, if it has any records
+};
+
+PutOnRecord put_on_record(ProjectRegistry& records, const std::vector<std::string>& keys, const Removed& removed,
+                          const std::optional<fs::path>& state_dir) {
+  const std::int64_t items = records.files().discard(keys);
+  records.journal().write("items.discarded", {{"count", items}, {"files_removed", removed.removal.files_removed}},
+                          "core");
+  if (!removed.begun.empty()) {
+    transfer::forget_traces_in(*state_dir, removed.begun);  // a browser may be the next to use such a name
   }
-  return {discarded, records.holdings()};
+  return {items, records.holdings()};
 }
 
 /// Names in a project's destination.
@@ -202,29 +211,40 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
   core_.runs.expect_recount(project_id);
-  const ThrownAway done = co_await core_.pool.run([=, destination = turn.project.destination, room = core_.spare_room,
-                                                   core_db = core_.paths.install_dir / storage::CORE_DB_NAME] {
-    const auto throw_them_away = [&](ProjectRegistry& records) {
-      const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
-      room.claim(core_db);
-      room.claim(project_db, room_for_discarding(keys->size(), project_db));
-      return throw_away(records, *keys, destination, state_dir);
-    };
-    ThrownAway done = with_any_records(project_dir, plugin_id, throw_them_away);
+  const auto remove = [=, destination = turn.project.destination, room = core_.spare_room,
+                       core_db = core_.paths.install_dir / storage::CORE_DB_NAME](ProjectRegistry& records) {
+    const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
+    room.claim(core_db);
+    room.claim(project_db, room_for_discarding(keys->size(), project_db));
+    return remove_files(records, *keys, destination, state_dir);
+  };
+  const Removed removed = co_await core_.pool.run([=] { return with_any_records(project_dir, plugin_id, remove); });
+
+  // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
+  co_await core_.thumbs.discard(project_dir, keys);
+  const bool wants_cover = co_await core_.covers.discard(project_dir, keys);
+  const PutOnRecord done = co_await core_.pool.run([=, room = core_.spare_room] {
+    const auto write = [&](ProjectRegistry& records) { return put_on_record(records, *keys, removed, state_dir); };
+    PutOnRecord done = with_any_records(project_dir, plugin_id, write);
     room.keep();  // of what the files have left, and the records' log no longer needs
     return done;
   });
-  core_.projects.get(project_id);  // or the windows would hear of a project that is gone
+
+  const Project project = core_.projects.get(project_id);  // or the windows would hear of a project that is gone
   if (done.held) {
     core_.projects.note_files(project_id, done.held->files, done.held->bytes);
     co_await core_.runs.recount(project_id);
   }
-  if (done.discarded.items > 0) {
+  if (wants_cover) {
+    core_.projects.announce(project_id, "updated");
+    core_.runs.renew_cover(project);
+  }
+  if (done.items > 0) {
     core_.events.publish(ITEMS_GONE, {{"project_id", project_id},
-                                      {"count", done.discarded.items},
+                                      {"count", done.items},
                                       {"keys", keys->size() > GONE_KEYS_CAP ? Json() : Json(array_of(*keys))}});
   }
-  co_return done.discarded;
+  co_return Discarded{done.items, removed.removal};
 }
 
 awaitable<std::string> FileChanges::rename(std::string project_id, std::string key, std::string name) {

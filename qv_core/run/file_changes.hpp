@@ -38,6 +38,8 @@ class FileChanges {
     RunManager& runs;
     Broadcaster& events;
     storage::SpareRoom spare_room;
+    thumbs::ThumbQueue& thumbs;
+    thumbs::Covers& covers;
   };
 
   explicit FileChanges(Surroundings surroundings) : core_(std::move(surroundings)) {}
@@ -52,7 +54,8 @@ class FileChanges {
   };
 
   /// Throws files away for good, also in the eyes of later runs, and whether or not the disk gives them up. What a run
-  /// has begun of them goes too, unless it is still at it. On a full disk, they go only if that can be put on record.
+  /// has begun of them goes too, unless it is still at it, and so do their thumbnails and a cover that was made of one.
+  /// On a full disk, they go only if that can be put on record.
   awaitable<Discarded> discard(std::string project_id, Keys keys);
 
   /// Gives a file another name in its folder, and answers with its new path. It never takes the place of another file:

@@ -114,6 +114,9 @@ class RunManager {
   /// For a project that is deleted.
   void forget(const std::string& project_id) { latest_.forget(project_id); }
 
+  /// Draws a cover for a project that has lost its own, in the background.
+  void renew_cover(Project project) { rhythms_.start(draw_cover(services_, std::move(project))); }
+
   /// The places of the projects that wait, from one.
   std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
 

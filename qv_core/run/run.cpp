@@ -287,6 +287,7 @@ void Run::take(const Applied& applied) {
     progress_.landed(file.key, file.size);
     show(file);
   }
+  services_.thumbs.note_landed(applied.landed.size());
   if (!applied.landed.empty()) {
     arrivals_.add(applied.tally.latest_landed, applied.landed.size());
   }
@@ -308,9 +309,8 @@ void Run::note_counts(const Tally& tally) {
 
 void Run::show(const Landed& file) {
   if (thumbs::can_render(file.path, shows_videos_)) {
-    const thumbs::ThumbRequest picture = cover_.request_for(file.key, file.path);
-    services_.thumbs.submit(picture);
-    cover_.offer(picture);
+    services_.thumbs.submit({cover_.home(), file.key, file.path});
+    cover_.offer(file.key, file.path);
   }
 }
 

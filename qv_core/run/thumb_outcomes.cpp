@@ -1,5 +1,7 @@
 #include "qv_core/run/thumb_outcomes.hpp"
 
+#include <algorithm>
+
 #include "qv_core/run/registry.hpp"
 #include "qv_sdk/support/logger.hpp"
 
@@ -10,21 +12,44 @@ constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
 }  // namespace
 
-awaitable<void> ThumbOutcomes::record(const thumbs::ThumbRequest& request, const thumbs::Rendered& made) {
-  const auto note = [request, made] {
-    return with_any_records(request.project_dir, request.plugin_id, [&](ProjectRegistry& records) {
-      records.thumbs().note(request.key, made);
+awaitable<void> ThumbOutcomes::record(thumbs::ThumbRequest request, thumbs::Findings found) {
+  Records& records = records_[{request.project_dir, request.plugin_id}];
+  const std::shared_ptr<Batch> batch = records.next;
+  batch->outcomes.push_back({request.key, found});
+  co_await records.changed.wait([&] { return batch->is_written || !records.is_writing; });
+  if (batch->is_written) {
+    co_return;
+  }
+  records.next = std::make_shared<Batch>();
+  records.is_writing = true;
+  co_await write(request.project_dir, request.plugin_id, batch);
+  batch->is_written = true;
+  records.is_writing = false;
+  records.changed.notify();
+}
+
+awaitable<void> ThumbOutcomes::write(const std::filesystem::path& project_dir, const std::string& plugin_id,
+                                     std::shared_ptr<const Batch> batch) {
+  const auto note = [=] {
+    return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
+      records.thumbs().note(batch->outcomes);
       return true;
     });
   };
+  const std::string project_id = project_dir.filename().string();
   bool is_noted = false;
   try {
     is_noted = co_await pool_.run(note);
-  } catch (const storage::DatabaseError&) {
-    LOG.because(std::current_exception()).warning("could not record a thumbnail for {}", request.key);
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception())
+        .warning("could not record {} thumbnails of project {}", batch->outcomes.size(), project_id);
   }
-  if (is_noted && (made.has_measures() || made.audio_only)) {
-    say_something_was_measured(request.project_dir.filename().string());
+  const auto tells_something = [](const ThumbRecords::Outcome& outcome) {
+    return outcome.found.has_measures() || outcome.found.audio_only;
+  };
+  if (is_noted && std::ranges::any_of(batch->outcomes, tells_something)) {
+    say_something_was_measured(project_id);
   }
 }
 

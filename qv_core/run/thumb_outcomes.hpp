@@ -1,13 +1,19 @@
 #pragma once
 
+#include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "qv_core/events.hpp"
+#include "qv_core/run/thumb_records.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/request.hpp"
 #include "qv_sdk/clock.hpp"
+#include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 
@@ -23,15 +29,30 @@ class ThumbOutcomes {
   ThumbOutcomes(loop::Pool& pool, qv_sdk::Clock& clock, Broadcaster& events, loop::TaskGroup& tasks)
       : pool_(pool), clock_(clock), events_(events), tasks_(tasks) {}
 
-  /// An outcome for a project that has been deleted meanwhile is dropped.
-  awaitable<void> record(const thumbs::ThumbRequest& request, const thumbs::Rendered& made);
+  /// Returns once the outcome is on record. What comes for a project while others are being written is written
+  /// together: each commit waits for the disk, and keeps a run from its records meanwhile. An outcome for a project
+  /// that has been deleted is dropped.
+  awaitable<void> record(thumbs::ThumbRequest request, thumbs::Findings found);
 
  private:
+  struct Batch {
+    std::vector<ThumbRecords::Outcome> outcomes{};
+    bool is_written = false;
+  };
+  /// Of one project and plug-in.
+  struct Records {
+    std::shared_ptr<Batch> next = std::make_shared<Batch>();  ///< to be written by whoever of it comes first
+    bool is_writing = false;
+    loop::Condition changed{};
+  };
+
   struct Announcements {
     std::optional<ClockSeconds> last{};
     bool is_next_due = false;  ///< one waits for its time
   };
 
+  awaitable<void> write(const std::filesystem::path& project_dir, const std::string& plugin_id,
+                        std::shared_ptr<const Batch> batch);
   void say_something_was_measured(const std::string& project_id);
   void announce(const std::string& project_id);
   awaitable<void> announce_after(ClockSeconds time, std::string project_id);
@@ -40,7 +61,8 @@ class ThumbOutcomes {
   qv_sdk::Clock& clock_;
   Broadcaster& events_;
   loop::TaskGroup& tasks_;
-  std::map<std::string, Announcements> announcements_;  ///< by project
+  std::map<std::pair<std::filesystem::path, std::string>, Records> records_;  ///< by the project's folder and plug-in
+  std::map<std::string, Announcements> announcements_;                        ///< by project
 };
 
 }  // namespace qv_core::run

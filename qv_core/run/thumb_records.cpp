@@ -25,20 +25,27 @@ std::optional<ThumbState> ThumbRecords::thumb_state(std::string_view key) const 
   return std::nullopt;
 }
 
-void ThumbRecords::note(std::string_view key, const thumbs::Rendered& made) {
+void ThumbRecords::note(std::span<const Outcome> outcomes) {
+  db_.transaction([&] {
+    for (const Outcome& outcome : outcomes) {
+      note(outcome);
+    }
+  });
+}
+
+void ThumbRecords::note(const Outcome& outcome) {
+  const auto& [key, found] = outcome;
   const auto update = [&](std::string_view set, const auto&... values) {
     db_.execute(fmt::format("UPDATE item SET {} WHERE key = ? AND plugin_id = ?", set), values..., key, plugin_id_);
   };
-  db_.transaction([&] {
-    update(made.data ? "thumb_at = updated_at, thumb_failed_at = NULL"
-                     : "thumb_failed_at = updated_at, thumb_at = NULL");
-    if (made.has_measures()) {
-      update("width = ?, height = ?, duration = ?", made.width, made.height, made.duration);
-    }
-    if (made.audio_only) {
-      update("category = ?", qv_sdk::FileCategory::AUDIO);
-    }
-  });
+  update(found.has_picture ? "thumb_at = updated_at, thumb_failed_at = NULL"
+                           : "thumb_failed_at = updated_at, thumb_at = NULL");
+  if (found.has_measures()) {
+    update("width = ?, height = ?, duration = ?", found.width, found.height, found.duration);
+  }
+  if (found.audio_only) {
+    update("category = ?", qv_sdk::FileCategory::AUDIO);
+  }
 }
 
 std::optional<ThumbRecords::Representative> ThumbRecords::representative(

@@ -34,8 +34,14 @@ class ThumbRecords {
 
   std::optional<ThumbState> thumb_state(std::string_view key) const;
 
-  /// For the file's present version. The measures are written together, or else stay as they are.
-  void note(std::string_view key, const thumbs::Rendered& made);
+  struct Outcome {
+    std::string key;
+    thumbs::Findings found;
+  };
+
+  /// For the present versions of the files, in one commit. The measures of a file are written together, or else stay as
+  /// they are.
+  void note(std::span<const Outcome> outcomes);
 
   struct Representative {
     std::string key;
@@ -47,6 +53,8 @@ class ThumbRecords {
   std::optional<Representative> representative(std::span<const std::string_view> extensions) const;
 
  private:
+  void note(const Outcome& outcome);
+
   storage::Database& db_;
   std::string plugin_id_;
 };

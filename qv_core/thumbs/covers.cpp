@@ -1,41 +1,95 @@
 #include "qv_core/thumbs/covers.hpp"
 
+#include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "qv_core/platform/room.hpp"
 #include "qv_core/sources.hpp"
+#include "qv_core/support/folders.hpp"
+#include "qv_core/support/sha256.hpp"
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/manners.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
 
 namespace qv_core::thumbs {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.thumbs.covers");
 
 constexpr std::string_view COVER_NAME = "cover.webp";
+constexpr std::string_view ORIGIN_NAME = "cover-origin.json";
 constexpr std::size_t DESKS = 2;  ///< at each of which one cover is made at a time
 
 constexpr RealSeconds COVER_TIMEOUT{10.0};  ///< for the connection, and for each piece that comes
 constexpr std::size_t LARGEST_COVER = 32 << 20;
 
+/// Two for one project would write to the same staging file.
+std::mutex& one_at_a_time() {
+  static std::mutex mutex;
+  return mutex;
+}
+
+fs::path origin_path(const fs::path& project_dir) { return project_dir / ORIGIN_NAME; }
+
+struct KnownOrigin {
+  std::string digest;  ///< of the cover
+  std::string key;     ///< of the file that it was made of
+};
+
+/// Of the present cover, if there is one and that is known. The file beside it has the keys by the digests of covers.
+std::optional<KnownOrigin> present_origin(const fs::path& project_dir) {
+  try {
+    if (has_cover(project_dir) && is_taken(origin_path(project_dir))) {
+      const std::string digest = sha256_of(qv_sdk::read_file(cover_path(project_dir)));
+      const Json origins = read_json(qv_sdk::read_file(origin_path(project_dir)));
+      if (const auto key = optional_text(origins[digest])) {
+        return KnownOrigin{digest, *key};
+      }
+    }
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).warning("can't tell what the cover in {} was made of", project_dir.string());
+  }
+  return std::nullopt;
+}
+
 /// Answers whether it is the cover now.
-bool write(const fs::path& project_dir, std::string_view picture, bool replace) {
-  static std::mutex one_at_a_time;  // two for one project would write to the same staging file
-  const std::lock_guard lock(one_at_a_time);
-  if (replace) {
-    qv_sdk::replace_file(cover_path(project_dir), picture);
-    return true;
+bool write(const Covers::Origin& origin, std::string_view picture, bool replace) {
+  const std::lock_guard lock(one_at_a_time());
+  const fs::path cover = cover_path(origin.project_dir);
+  if (origin.is_gone || (!replace && has_cover(origin.project_dir))) {
+    return false;
   }
-  if (!has_cover(project_dir)) {
-    qv_sdk::create_file(cover_path(project_dir), picture);
-    return true;
+  if (!origin.key.empty()) {
+    // With that of the cover that is there: a crash or a full disk may leave it in its place.
+    JsonObject origins;
+    if (const auto present = present_origin(origin.project_dir)) {
+      origins.set(present->digest, present->key);
+    }
+    origins.set(sha256_of(picture), origin.key);
+    qv_sdk::replace_file(origin_path(origin.project_dir), write_json(origins, SPACED_ASCII));
   }
-  return false;
+  replace ? qv_sdk::replace_file(cover, picture) : qv_sdk::create_file(cover, picture);
+  return true;
+}
+
+/// Answers whether the cover was made of one of these files.
+bool remove_cover_of(const fs::path& project_dir, const std::vector<std::string>& keys) {
+  const std::lock_guard lock(one_at_a_time());
+  const auto origin = present_origin(project_dir);
+  if (!origin || std::ranges::find(keys, origin->key) == keys.end()) {
+    return false;
+  }
+  fs::remove(cover_path(project_dir));
+  fs::remove(origin_path(project_dir));
+  return true;
 }
 
 }  // namespace
@@ -65,7 +119,34 @@ awaitable<Covers::Desks::Claim> Covers::free_desk() {
   co_return claim;
 }
 
-awaitable<bool> Covers::save(fs::path project_dir, DrawingPool::Source picture, bool replace) {
+Covers::OriginRef Covers::origin(fs::path project_dir, std::string key) {
+  const auto origin = std::make_shared<Origin>(std::move(project_dir), std::move(key));
+  std::erase_if(origins_, [](const auto& other) { return other.expired(); });
+  origins_.push_back(origin);
+  return origin;
+}
+
+awaitable<bool> Covers::discard(fs::path project_dir, std::shared_ptr<const std::vector<std::string>> keys) {
+  bool was_being_made = false;
+  for (const std::weak_ptr<Origin>& each : origins_) {
+    const std::shared_ptr<Origin> origin = each.lock();
+    if (origin && origin->project_dir == project_dir && std::ranges::find(*keys, origin->key) != keys->end()) {
+      origin->is_gone = true;
+      was_being_made = true;
+    }
+  }
+  bool was_removed = false;
+  try {
+    was_removed = co_await pool_.run([=] { return remove_cover_of(project_dir, *keys); });
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("could not remove the cover in {}", project_dir.string());
+  }
+  co_return was_removed || was_being_made;
+}
+
+awaitable<bool> Covers::save(OriginRef origin, DrawingPool::Source picture, bool replace) {
+  const fs::path& project_dir = origin->project_dir;
   const Desks::Claim desk = co_await free_desk();
   try {
     auto drawn = co_await drawing_.draw(std::move(picture), pictures::Shape::COVER);
@@ -74,7 +155,7 @@ awaitable<bool> Covers::save(fs::path project_dir, DrawingPool::Source picture, 
       co_return false;
     }
     co_return co_await pool_.run(
-        [project_dir, webp = std::move(drawn->webp), replace] { return write(project_dir, webp, replace); });
+        [origin, webp = std::move(drawn->webp), replace] { return write(*origin, webp, replace); });
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     const auto* const refusal = dynamic_cast<const fs::filesystem_error*>(&error);
@@ -102,7 +183,7 @@ awaitable<bool> Covers::fetch(fs::path project_dir, std::string url) {
         .info("no cover for project {}: {} could not be fetched", project_dir.filename().string(), host_in(url));
     co_return false;
   }
-  co_await save(project_dir, std::move(picture));
+  co_await save(origin(project_dir, ""), std::move(picture));
   co_return co_await pool_.run([project_dir] { return fs::exists(project_dir); });
 }
 

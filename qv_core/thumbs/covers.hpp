@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "qv_core/thumbs/drawing_pool.hpp"
 #include "qv_sdk/http/client.hpp"
@@ -26,6 +29,15 @@ std::optional<std::string> cover_stamp(const std::filesystem::path& project_dir)
 /// Makes covers, two at a time. Belongs to the loop's thread.
 class Covers {
  public:
+  /// The project's file that a cover is made of. Whoever makes one holds this from before the file is looked at: if the
+  /// file is thrown away meanwhile, its picture can't become the cover any more.
+  struct Origin {
+    std::filesystem::path project_dir;
+    std::string key;                    ///< empty for a picture that is no file of the project
+    std::atomic<bool> is_gone = false;  ///< says the loop to the pool
+  };
+  using OriginRef = std::shared_ptr<const Origin>;
+
   Covers(DrawingPool& drawing, qv_sdk::http::Client& http, loop::Pool& pool)
       : drawing_(drawing), http_(http), pool_(pool) {}
 
@@ -34,7 +46,13 @@ class Covers {
   /// else a person would hear that there is nothing wrong but the picture.
   ///
   /// The project's folder must be there. It isn't made, since the project may have been deleted meanwhile.
-  awaitable<bool> save(std::filesystem::path project_dir, DrawingPool::Source picture, bool replace = true);
+  awaitable<bool> save(OriginRef origin, DrawingPool::Source picture, bool replace = true);
+
+  OriginRef origin(std::filesystem::path project_dir, std::string key);
+
+  /// Removes the cover if it was made of one of these files, which were thrown away. Answers whether the project may
+  /// want another one now. One that was made before covers had an origin on record stays.
+  awaitable<bool> discard(std::filesystem::path project_dir, std::shared_ptr<const std::vector<std::string>> keys);
 
   /// Saves the picture that a site has at this address, for a project that has just been created. Answers whether
   /// anything was there, be it a picture or not, and there is still a project to show it.
@@ -48,6 +66,7 @@ class Covers {
   DrawingPool& drawing_;
   qv_sdk::http::Client& http_;
   loop::Pool& pool_;
+  std::vector<std::weak_ptr<Origin>> origins_;  ///< of the covers that are being made
   loop::Condition desk_is_free_;
   Desks desks_{[this] { desk_is_free_.notify(); }};
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_core/thumbs/videos.hpp"
@@ -22,17 +23,18 @@ std::size_t most_in_background() {
   return most;
 }
 
-std::string name_of(const ThumbRequest& request) { return request.project_dir.native() + '\0' + request.key; }
-
 Rendered rendered(std::optional<pictures::Drawn> drawn) {
-  return drawn ? Rendered{.data = std::move(drawn->webp), .width = drawn->size.width, .height = drawn->size.height}
+  return drawn ? Rendered{std::move(drawn->webp),
+                          {.has_picture = true, .width = drawn->size.width, .height = drawn->size.height}}
                : Rendered();
 }
 
 }  // namespace
 
 ThumbQueue::ThumbQueue(Surroundings surroundings)
-    : core_(std::move(surroundings)), workers_(core_.executor, "the making of thumbnails") {}
+    : core_(std::move(surroundings)),
+      workers_(core_.executor, "the making of thumbnails"),
+      others_(core_.executor, "the outcomes and the pace of thumbnails") {}
 
 awaitable<bool> ThumbQueue::video_supported() { co_return (co_await core_.video_tools()).has_value(); }
 
@@ -40,63 +42,101 @@ awaitable<bool> ThumbQueue::can_make(fs::path file) {
   co_return can_render(file, is_video(file) && co_await video_supported());
 }
 
-void ThumbQueue::submit(ThumbRequest request) { add(std::move(request), /*is_urgent=*/false); }
+void ThumbQueue::submit(Backlog::File file) {
+  const auto asked_for =
+      std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(file.home->project_dir, file.key); });
+  if (asked_for != urgent_.end()) {
+    (*asked_for)->request = file.home->request_for(file.key, file.path);  // it may have another name by now
+  } else if (!is_closed_ && (backlog_.size() < MOST_WAITING || backlog_.has(file.home->project_dir, file.key))) {
+    backlog_.add(std::move(file));
+    employ();
+  }
+}
 
 awaitable<std::optional<Rendered>> ThumbQueue::make_now(ThumbRequest request) {
-  const std::shared_ptr<Job> job = add(std::move(request), /*is_urgent=*/true);
+  const std::shared_ptr<Job> job = ask_for(std::move(request));
   co_await job->done.wait([&] { return job->is_done; });
   co_return job->made;
 }
 
-std::shared_ptr<ThumbQueue::Job> ThumbQueue::add(ThumbRequest request, bool is_urgent) {
-  const std::string name = name_of(request);
-  const auto place = places_.find(name);
-  if (place != places_.end()) {
-    const std::shared_ptr<Job> job = *place->second;
-    job->request = std::move(request);  // the file may have another name by now
-    if (is_urgent) {
-      job->is_urgent = true;
-      waiting_.splice(waiting_.begin(), waiting_, place->second);
-      employ();
-    }
-    return job;
+std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
+  const auto is_same = [&](const auto& job) { return job->is_of(request.project_dir, request.key); };
+  const auto waiting = std::ranges::find_if(urgent_, is_same);
+  if (waiting != urgent_.end()) {
+    (*waiting)->request = std::move(request);
+    urgent_.splice(urgent_.begin(), urgent_, waiting);
+    return urgent_.front();
   }
-  // One that was begun for a run may be of an older version of the file, so a run always asks anew.
-  const auto begun = std::ranges::find_if(under_way_, [&](const auto& job) {
-    return name_of(job->request) == name && job->request.source == request.source;
-  });
-  if (is_urgent && begun != under_way_.end()) {
+  const auto begun = std::ranges::find_if(
+      under_way_, [&](const auto& job) { return is_same(job) && job->request.source == request.source; });
+  // If it waits once more, the one under way is of an older version of the file.
+  if (begun != under_way_.end() && !backlog_.has(request.project_dir, request.key)) {
+    (*begun)->is_awaited = true;
     return *begun;
   }
   const auto job = std::make_shared<Job>();
   job->request = std::move(request);
-  job->is_urgent = is_urgent;
-  if (is_closed_ || (!is_urgent && waiting_.size() >= MOST_WAITING)) {
+  job->is_urgent = true;
+  job->is_awaited = true;
+  if (is_closed_) {
     finish(*job);
     return job;
   }
-  places_.emplace(name, waiting_.insert(is_urgent ? waiting_.begin() : waiting_.end(), job));
+  backlog_.remove(job->request.project_dir, job->request.key);
+  urgent_.push_front(job);
   employ();
   return job;
 }
 
-/// One more worker than that is for what is urgent.
-void ThumbQueue::employ() {
-  if (workers_.size() <= most_in_background()) {
-    workers_.start(work());
+void ThumbQueue::note_landed(std::size_t files) {
+  landed_ += files;
+  if (files > 0 && !std::exchange(is_watching_, true)) {
+    others_.start(keep_pace());
   }
 }
 
-std::shared_ptr<ThumbQueue::Job> ThumbQueue::take() {
+/// For as long as runs land anything.
+awaitable<void> ThumbQueue::keep_pace() {
+  do {
+    are_many_landing_ = static_cast<double>(std::exchange(landed_, 0)) > MANY_FILES * NOW_AND_THEN.count();
+    has_turn_ = true;
+    employ();
+    co_await core_.clock.sleep(NOW_AND_THEN);
+  } while (landed_ > 0);
+  are_many_landing_ = false;
+  is_watching_ = false;
+  employ();
+}
+
+/// Starts as many workers as may find something. One more than that is for what is urgent.
+void ThumbQueue::employ() {
+  while (workers_.size() <= most_in_background() && has_work() && workers_.start(work())) {
+  }
+}
+
+bool ThumbQueue::has_work() const {
   const auto in_background = std::ranges::count(under_way_, false, &Job::is_urgent);
-  if (waiting_.empty() ||
-      (!waiting_.front()->is_urgent && std::cmp_greater_equal(in_background, most_in_background()))) {
+  return !urgent_.empty() ||
+         (!backlog_.empty() && (has_turn_ || !are_many_landing_) && std::cmp_less(in_background, most_in_background()));
+}
+
+bool ThumbQueue::is_waiting(const ThumbRequest& request) const {
+  return backlog_.has(request.project_dir, request.key) ||
+         std::ranges::any_of(urgent_, [&](const auto& job) { return job->is_of(request.project_dir, request.key); });
+}
+
+std::shared_ptr<ThumbQueue::Job> ThumbQueue::take() {
+  if (!has_work()) {
     return nullptr;
   }
-  const std::shared_ptr<Job> job = waiting_.front();
-  places_.erase(name_of(job->request));
-  under_way_.splice(under_way_.end(), waiting_, waiting_.begin());
-  return job;
+  if (!urgent_.empty()) {
+    under_way_.splice(under_way_.end(), urgent_, urgent_.begin());
+  } else {
+    under_way_.push_back(std::make_shared<Job>());
+    under_way_.back()->request = backlog_.take();
+    has_turn_ = false;
+  }
+  return under_way_.back();
 }
 
 void ThumbQueue::finish(Job& job) {
@@ -106,49 +146,71 @@ void ThumbQueue::finish(Job& job) {
 
 awaitable<void> ThumbQueue::work() {
   while (const std::shared_ptr<Job> job = take()) {
-    co_await make(*job);
+    co_await make(job);
     under_way_.remove(job);
     finish(*job);
   }
 }
 
-awaitable<void> ThumbQueue::make(Job& job) {
-  const ThumbRequest& request = job.request;
-  Rendered made;
+awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
+  const ThumbRequest request = job->request;
+  std::exception_ptr failure;
+  bool is_its_doing = false;
   try {
-    made = co_await render(request.source);
+    job->made = co_await render(request.source);
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).warning("thumbnail worker died on {}", request.key);
-    if (dynamic_cast<const Deadly*>(&error) == nullptr) {
+    failure = std::current_exception();
+    is_its_doing = dynamic_cast<const Deadly*>(&error) != nullptr;
+  }
+  if (failure) {
+    const auto is_there = [source = request.source] {
+      std::error_code unknown;
+      return fs::exists(source, unknown) || unknown;
+    };
+    // It may have been thrown away, deleted or renamed before its turn, or during it.
+    if (job->is_dropped || !co_await core_.pool.run(is_there)) {
+      co_return;
+    }
+    LOG.because(failure).warning("thumbnail worker died on {}", request.key);
+    if (!is_its_doing) {
       co_return;  // the next look may find a picture
     }
+    job->made = Rendered();
   }
-  job.made = made;
-  // Meanwhile the file may have landed again, and this is of an older version, or its project may have gone.
-  if (!places_.contains(name_of(request)) && !job.is_done) {
-    co_await keep(request, made);
+  // If it waits once more, the file has landed again, and this is of an older version.
+  if (!job->is_dropped && !is_waiting(request)) {
+    co_await keep(job);
   }
 }
 
-awaitable<void> ThumbQueue::keep(const ThumbRequest& request, const Rendered& made) {
-  if (made.data) {
-    const auto write = [store = store_, request, picture = *made.data] {
-      store->write(request.project_dir, request.key, picture);
-    };
+awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {
+  const ThumbRequest& request = job->request;
+  if (job->made->data) {
     try {
-      co_await core_.pool.run(write);
+      co_await core_.pool.run([store = store_, job] {
+        store->write(job->request.project_dir, job->request.key, *job->made->data, job->is_dropped);
+      });
     } catch (const std::exception&) {
       loop::rethrow_cancellation();
       LOG.because(std::current_exception()).warning("could not store a thumbnail for {}", request.key);
       co_return;
     }
   }
+  if (job->is_awaited) {  // who looks again at once should find it on record
+    co_await report(request, job->made->findings);
+  } else {
+    others_.start(report(request, job->made->findings));
+  }
+}
+
+awaitable<void> ThumbQueue::report(ThumbRequest request, Findings found) {
+  const std::string key = request.key;
   try {
-    co_await core_.report(request, made);
+    co_await core_.report(std::move(request), found);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).error("thumbnail callback failed for {}", request.key);
+    LOG.because(std::current_exception()).error("thumbnail callback failed for {}", key);
   }
 }
 
@@ -171,8 +233,8 @@ awaitable<Rendered> ThumbQueue::render_video(fs::path source) {
     if (!footage->frame.empty()) {
       made = rendered(co_await core_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL));
     }
-    made.duration = footage->duration;
-    made.audio_only = !footage->has_pictures && footage->duration.has_value();
+    made.findings.duration = footage->duration;
+    made.findings.audio_only = !footage->has_pictures && footage->duration.has_value();
   }
   co_return made;
 }
@@ -184,28 +246,47 @@ awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std
   co_return co_await core_.pool.run([store = store_, project_dir, key] { return store->read(project_dir, key); });
 }
 
-awaitable<void> ThumbQueue::release(fs::path project_dir) {
+void ThumbQueue::drop_if(const auto& is_meant) {
   const auto drop = [&](const std::shared_ptr<Job>& job) {
-    const bool is_of_it = job->request.project_dir == project_dir;
-    if (is_of_it) {
-      places_.erase(name_of(job->request));
+    const bool is_one = is_meant(job->request);
+    if (is_one) {
+      job->is_dropped = true;
       finish(*job);
     }
-    return is_of_it;
+    return is_one;
   };
-  std::erase_if(waiting_, drop);
+  std::erase_if(urgent_, drop);
   std::ranges::for_each(under_way_, drop);
+}
+
+awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const std::vector<std::string>> keys) {
+  drop_if([&](const ThumbRequest& request) {
+    return request.project_dir == project_dir && std::ranges::find(*keys, request.key) != keys->end();
+  });
+  if (!backlog_.empty()) {
+    std::ranges::for_each(*keys, [&](const std::string& key) { backlog_.remove(project_dir, key); });
+  }
+  try {
+    co_await core_.pool.run([store = store_, project_dir, keys] { store->remove(project_dir, *keys); });
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception())
+        .warning("could not remove the thumbnails of what was thrown away in {}", project_dir.string());
+  }
+}
+
+awaitable<void> ThumbQueue::release(fs::path project_dir) {
+  drop_if([&](const ThumbRequest& request) { return request.project_dir == project_dir; });
+  backlog_.remove_all(project_dir);
   return core_.pool.run([store = store_, project_dir] { store->release(project_dir); });
 }
 
 awaitable<void> ThumbQueue::close() {
   is_closed_ = true;
-  for (Jobs* const jobs : {&waiting_, &under_way_}) {
-    std::ranges::for_each(*jobs, [this](const auto& job) { finish(*job); });
-  }
-  waiting_.clear();
-  places_.clear();
+  drop_if([](const ThumbRequest&) { return true; });
+  backlog_.clear();
   co_await loop::stop_background(workers_);
+  co_await loop::stop_background(others_);
   co_await core_.pool.run([store = store_] { store->close(); });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <filesystem>
 #include <functional>
@@ -7,32 +8,41 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
+#include <string_view>
+#include <vector>
 
+#include "qv_core/thumbs/backlog.hpp"
 #include "qv_core/thumbs/drawing_pool.hpp"
 #include "qv_core/thumbs/request.hpp"
 #include "qv_core/thumbs/store.hpp"
 #include "qv_core/thumbs/video_tools.hpp"
+#include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
 namespace qv_core::thumbs {
 
-/// Makes thumbnails, a few at a time. What a person is waiting for is on top of the stack, and one worker is kept for
-/// it: it never waits behind what a run has landed, be that ten thousand pictures. Belongs to the loop's thread.
+/// Makes thumbnails, a few at a time. What a person is waiting for comes first, and one worker is kept for it: it never
+/// waits behind what a run has landed, be that ten thousand pictures. Belongs to the loop's thread.
 class ThumbQueue {
  public:
   static constexpr std::size_t MOST_WAITING = 50'000;
 
+  // A run that lands more files than this in a second would be slowed down by the drawing of their thumbnails. Until it
+  // is calmer, one is made now and then, and those that a person waits for.
+  static constexpr std::size_t MANY_FILES = 500;
+  static constexpr ClockSeconds NOW_AND_THEN{0.25};
+
   struct Surroundings {
     loop::Executor executor;
     loop::Pool& pool;
+    qv_sdk::Clock& clock;
     DrawingPool& drawing;
 
     /// Where the person has the programs for videos, looked for anew each time.
     std::function<awaitable<std::optional<VideoTools>>()> video_tools;
 
-    /// Hears of every outcome, once the thumbnail is in the store.
-    std::function<awaitable<void>(const ThumbRequest& request, const Rendered& made)> report;
+    /// Puts an outcome on record, once the thumbnail is in the store.
+    std::function<awaitable<void>(ThumbRequest request, Findings found)> report;
   };
 
   explicit ThumbQueue(Surroundings surroundings);
@@ -44,7 +54,10 @@ class ThumbQueue {
 
   /// Puts it under all that waits, and answers nobody. One that waits already isn't added twice. Beyond `MOST_WAITING`
   /// it is left for when somebody looks at the file.
-  void submit(ThumbRequest request);
+  void submit(Backlog::File file);
+
+  /// Hears how many files a run has just put on record, whether or not they can have thumbnails.
+  void note_landed(std::size_t files);
 
   /// Makes it next. Nothing when the file couldn't be looked at, which says nothing of whether there is a picture in
   /// it: it may have another name by now. If the task that waits is cancelled, the thumbnail is made all the same.
@@ -52,6 +65,10 @@ class ThumbQueue {
 
   /// The thumbnail as it was last made, from whichever version of the file.
   awaitable<std::optional<std::string>> read(std::filesystem::path project_dir, std::string key);
+
+  /// Removes the thumbnails of files that were thrown away, with what waits or is being made of them. Failures are
+  /// logged.
+  awaitable<void> discard(std::filesystem::path project_dir, std::shared_ptr<const std::vector<std::string>> keys);
 
   /// Drops what waits or is being made for a project whose folder is about to be removed, and lets go of its
   /// thumbnails.
@@ -63,30 +80,46 @@ class ThumbQueue {
  private:
   struct Job {
     ThumbRequest request;
-    bool is_urgent = false;
+    bool is_urgent = false;   ///< made by the worker that is kept for such
+    bool is_awaited = false;  ///< somebody waits for it, which may have begun after the job
     bool is_done = false;
+    std::atomic<bool> is_dropped = false;  ///< what it makes isn't to be stored, says the loop to the pool
     std::optional<Rendered> made{};
     loop::Condition done{};
+
+    bool is_of(const std::filesystem::path& project_dir, std::string_view key) const {
+      return request.key == key && request.project_dir == project_dir;
+    }
   };
   using Jobs = std::list<std::shared_ptr<Job>>;
 
-  std::shared_ptr<Job> add(ThumbRequest request, bool is_urgent);
+  std::shared_ptr<Job> ask_for(ThumbRequest request);
   void employ();
+  bool has_work() const;
+  bool is_waiting(const ThumbRequest& request) const;
   std::shared_ptr<Job> take();
   void finish(Job& job);
+  void drop_if(const auto& is_meant);
+  awaitable<void> keep_pace();
 
   awaitable<void> work();
-  awaitable<void> make(Job& job);
-  awaitable<void> keep(const ThumbRequest& request, const Rendered& made);
+  awaitable<void> make(std::shared_ptr<Job> job);
+  awaitable<void> keep(std::shared_ptr<Job> job);
+  awaitable<void> report(ThumbRequest request, Findings found);
   awaitable<Rendered> render(std::filesystem::path source);
   awaitable<Rendered> render_video(std::filesystem::path source);
 
   Surroundings core_;
   std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();
-  Jobs waiting_;  ///< the next one first
-  std::unordered_map<std::string, Jobs::iterator> places_;
+  Jobs urgent_;  ///< the next one first
+  Backlog backlog_;
   Jobs under_way_;
+  std::size_t landed_ = 0;  ///< files, since `keep_pace` has last looked
+  bool is_watching_ = false;
+  bool are_many_landing_ = false;
+  bool has_turn_ = false;  ///< one in the background may be made all the same
   loop::TaskGroup workers_;
+  loop::TaskGroup others_;
   bool is_closed_ = false;
 };
 

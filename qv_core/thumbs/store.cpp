@@ -12,6 +12,8 @@ namespace fs = std::filesystem;
 
 constexpr qv_sdk::Logger LOG("qv_core.thumbs.store");
 
+constexpr std::size_t REMOVED_AT_ONCE = 500;
+
 constexpr storage::Migration MIGRATIONS[] = {
     {1, "thumbnails by the keys of their files",
      [](storage::Database& db) {
@@ -31,10 +33,7 @@ auto ThumbStore::with_cache(const fs::path& project_dir, const auto& work) {
     }
     LOG.because(std::current_exception()).warning("the thumbnails in {} are made anew", project_dir.string());
   }
-  forget(project_dir);
-  for (const std::string_view side_file : {"", "-wal", "-shm"}) {
-    fs::remove((project_dir / THUMBS_DB_NAME) += side_file);
-  }
+  begin_anew(project_dir);
   return work(open(project_dir));
 }
 
@@ -49,12 +48,42 @@ std::optional<std::string> ThumbStore::read(const fs::path& project_dir, std::st
   return picture ? std::optional(std::move(picture->bytes)) : std::nullopt;
 }
 
-void ThumbStore::write(const fs::path& project_dir, std::string_view key, std::string_view picture) {
+void ThumbStore::write(const fs::path& project_dir, std::string_view key, std::string_view picture,
+                       const std::atomic<bool>& is_dropped) {
   const std::lock_guard lock(mutex_);
+  if (is_dropped) {
+    return;
+  }
   with_cache(project_dir, [&](storage::Database& cache) {
     return cache.execute("INSERT OR REPLACE INTO thumb (key, picture) VALUES (?, ?)", key,
                          storage::Blob{std::string(picture)});
   });
+}
+
+void ThumbStore::remove(const fs::path& project_dir, std::span<const std::string> keys) {
+  const auto change = [&](const auto& work) {
+    const std::lock_guard lock(mutex_);
+    if (std::error_code unknown; !fs::exists(project_dir / THUMBS_DB_NAME, unknown)) {
+      return;
+    }
+    try {
+      work(open(project_dir));
+    } catch (const storage::DatabaseError&) {
+      LOG.because(std::current_exception()).warning("the thumbnails in {} are made anew", project_dir.string());
+      begin_anew(project_dir);
+    }
+  };
+  while (!keys.empty()) {  // in portions, since others wait for the lock meanwhile
+    const auto some = keys.first(std::min(keys.size(), REMOVED_AT_ONCE));
+    keys = keys.subspan(some.size());
+    change([&](storage::Database& cache) {
+      cache.transaction([&] {
+        std::ranges::for_each(some, [&](const auto& key) { cache.execute("DELETE FROM thumb WHERE key = ?", key); });
+      });
+    });
+  }
+  // The log may still have the pictures.
+  change([](storage::Database& cache) { cache.execute("PRAGMA wal_checkpoint(TRUNCATE)"); });
 }
 
 storage::Database& ThumbStore::open(const fs::path& project_dir) {
@@ -68,6 +97,7 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
   } else {
     storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS,
                                                   {.create_parents = false, .can_be_alone = true});
+    db.execute("PRAGMA secure_delete = ON");    // or a picture that is thrown away could be read in the free pages
     db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
     open_.push_front({project_dir, std::move(db)});
     if (open_.size() > MOST_OPEN) {
@@ -84,6 +114,13 @@ void ThumbStore::release(const fs::path& project_dir) {
 
 void ThumbStore::forget(const fs::path& project_dir) {
   open_.remove_if([&](const Cache& cache) { return cache.project_dir == project_dir; });
+}
+
+void ThumbStore::begin_anew(const fs::path& project_dir) {
+  forget(project_dir);
+  for (const std::string_view side_file : {"", "-wal", "-shm"}) {
+    fs::remove((project_dir / THUMBS_DB_NAME) += side_file);
+  }
 }
 
 void ThumbStore::close() {

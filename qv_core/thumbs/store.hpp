@@ -1,10 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <filesystem>
 #include <list>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -23,7 +25,13 @@ class ThumbStore {
   /// Makes nothing when there is no such thumbnail, or no cache.
   std::optional<std::string> read(const std::filesystem::path& project_dir, std::string_view key);
 
-  void write(const std::filesystem::path& project_dir, std::string_view key, std::string_view picture);
+  /// Writes nothing if it `is_dropped` by the time that it would.
+  void write(const std::filesystem::path& project_dir, std::string_view key, std::string_view picture,
+             const std::atomic<bool>& is_dropped);
+
+  /// Leaves nothing of these pictures in the cache's files. If that fails, as it may on a full disk, the whole cache is
+  /// begun anew.
+  void remove(const std::filesystem::path& project_dir, std::span<const std::string> keys);
 
   /// Lets go of the project's cache, so that its folder can be removed.
   void release(const std::filesystem::path& project_dir);
@@ -43,6 +51,7 @@ class ThumbStore {
   auto with_cache(const std::filesystem::path& project_dir, const auto& work);
   storage::Database& open(const std::filesystem::path& project_dir);
   void forget(const std::filesystem::path& project_dir);
+  void begin_anew(const std::filesystem::path& project_dir);
 
   std::mutex mutex_;
   std::list<Cache> open_;  ///< the one that was used last comes first

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "qv_core/platform/environment.hpp"
+#include "qv_core/storage/database.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
@@ -63,6 +64,24 @@ class PicturesOfAProject : public RunsInACore {
     Answer answer;
     wait_until([&] { return (answer = thumb_now(id, item, headers)).status != 202; });
     return answer;
+  }
+
+  Answer cover(const std::string& id) { return core->client().ask("GET /api/projects/" + id + "/cover"); }
+
+  void choose_cover(const std::string& id, const std::string& key) {
+    ask("POST /api/projects/" + id + "/cover", fmt::format(R"({{"key": "{}"}})", key));
+  }
+
+  void discard(const std::string& id, const std::string& key) {
+    ask("POST /api/projects/" + id + "/items/discard", fmt::format(R"({{"keys": ["{}"]}})", key));
+    EXPECT_EQ(status, 200);
+  }
+
+  /// Whether these bytes are anywhere in the files that have the project's thumbnails.
+  bool stores(const std::string& id, const std::string& bytes) const {
+    const fs::path thumbs = home.path() / "install/projects" / id / "thumbs.db";
+    const fs::path log = thumbs.string() + "-wal";
+    return contains(qv_sdk::read_file(thumbs) + (fs::exists(log) ? qv_sdk::read_file(log) : ""), bytes);
   }
 
   /// A process of the core that draws pictures, or 0. With a name, it has that picture open.
@@ -144,12 +163,9 @@ TEST_F(PicturesOfAProject, AreAnnouncedOnceMeasuredDownToTheLast) {
 TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   launch();
   const auto has_cover = [&](const std::string& id) { return is_true(ask("GET /api/projects/" + id)["has_cover"]); };
-  const auto cover = [&](const std::string& id) {
-    return core->client().ask("GET /api/projects/" + id + "/cover").body;
-  };
   const std::string id = land("cut.png\nphoto.jpg\n");
   wait_until([&] { return has_cover(id); });
-  const std::string first = cover(id);
+  const std::string first = cover(id).body;
   EXPECT_THAT(first, StartsWith("RIFF"));
 
   const auto choose = [&](const std::string& key) {
@@ -161,11 +177,11 @@ TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   start(id);
   end_of(id);
   EXPECT_EQ(thumb(id, "photo.gif").status, 200);
-  EXPECT_EQ(cover(id), first);
+  EXPECT_EQ(cover(id).body, first);
   Events events(*core, "en");
   EXPECT_EQ(choose("clear.png"), "None");
   events.until("\"what\": \"updated\"");
-  EXPECT_NE(cover(id), first);
+  EXPECT_NE(cover(id).body, first);
 
   // The author's own picture comes from the address that the plug-in has told.
   ask("POST /api/detect", R"({"source": "www.site.example/art"})");
@@ -222,6 +238,58 @@ TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceItIsDeleted) {
   ask("DELETE /api/projects/" + id);
   wait_until([&] { return drawer("slow.png") == 0; });
   EXPECT_EQ(thumb(land("photo.jpg\n"), "photo.jpg").status, 200);
+  EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
+}
+
+TEST_F(PicturesOfAProject, GoWithTheirFiles) {
+  launch();
+  const std::string id = land("photo.jpg\n");
+  wait_until([&] { return cover(id).status == 200; });
+  const std::string first = cover(id).body;
+  offer("clear.png\nturned.jpg\nphoto.gif\n");
+  start(id);
+  end_of(id);
+  const std::string trace = thumb(id, "photo.jpg").body.substr(100, 50);
+  EXPECT_TRUE(stores(id, trace));
+
+  discard(id, "photo.jpg");
+  EXPECT_FALSE(stores(id, trace));
+  wait_until([&] { return cover(id).status == 200; });  // there is none for a moment
+  EXPECT_NE(cover(id).body, first);
+
+  choose_cover(id, "turned.jpg");
+  const std::string chosen = cover(id).body;
+  discard(id, "clear.png");
+  EXPECT_EQ(cover(id).body, chosen);
+
+  choose_cover(id, "photo.gif");
+  home.write("install/projects/" + id + "/cover.webp", chosen);  // as if the core had been killed on the way
+  discard(id, "photo.gif");
+  EXPECT_EQ(cover(id).body, chosen);
+  discard(id, "turned.jpg");
+  EXPECT_EQ(cover(id).status, 404);
+}
+
+TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceTheirFilesAreGone) {
+  launch();
+  std::string names;
+  for (int n = 0; n < 8; ++n) {
+    names += fmt::format("{}-slow.png\n", n);
+  }
+  const std::string id = land(names + "photo.jpg\nphoto.gif\n");
+  fs::remove(file("P", "photo.jpg"));
+  ask("POST /api/projects/" + id + "/items/rename", R"({"key": "photo.gif", "name": "other.gif"})");
+  wait_until([&] { return drawer("0-slow.png") != 0; });
+  discard(id, "0-slow.png");
+
+  const auto is_made = [&](const std::string& key) { return thumb(id, key).status == 200; };
+  for (int n = 1; n < 8; ++n) {
+    EXPECT_TRUE(is_made(fmt::format("{}-slow.png", n)));
+  }
+  wait_until([&] { return drawer("0-slow.png") == 0; });
+  EXPECT_TRUE(is_made("photo.gif"));
+  qv_core::storage::Database thumbs(home.path() / "install/projects" / id / "thumbs.db");
+  EXPECT_EQ(thumbs.value<std::int64_t>("SELECT COUNT(*) FROM thumb WHERE key = '0-slow.png'"), 0);
   EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
 }
 

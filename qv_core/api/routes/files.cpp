@@ -259,17 +259,17 @@ awaitable<http::Response> project_thumb(const Call& call, std::string project_id
 awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   const std::string key = text_or_empty(body["key"]);
+  const auto origin = core.covers.origin(core.paths.project_dir(project_id), key);
   const std::optional<Picture> picture = co_await find_picture(call, project_id, key);
   if (!picture || !picture->is_there) {
     throw http::HttpError(404, NO_FILE);
   }
-  const fs::path& project_dir = picture->request.project_dir;
   const fs::path& source = picture->request.source;
   // The file itself is sharper than its thumbnail. Of a video, that is the very frame that the person has pointed at.
-  bool is_saved = !thumbs::is_video(source) && co_await core.covers.save(project_dir, source);
+  bool is_saved = !thumbs::is_video(source) && co_await core.covers.save(origin, source);
   if (!is_saved) {
-    const auto thumbnail = co_await core.thumbs.read(project_dir, key);
-    is_saved = thumbnail && co_await core.covers.save(project_dir, *thumbnail);
+    const auto thumbnail = co_await core.thumbs.read(origin->project_dir, key);
+    is_saved = thumbnail && co_await core.covers.save(origin, *thumbnail);
   }
   if (!is_saved) {
     throw http::HttpError(422, NO_PICTURE);

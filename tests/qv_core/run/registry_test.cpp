@@ -155,13 +155,16 @@ TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {
     return fmt::format("{}{}{}", known.has_file() ? "file" : "", known.fresh() ? " fresh" : "",
                        known.refused() ? " refused" : "");
   };
+  const auto note = [&](const qv_core::thumbs::Findings& found) {
+    site->thumbs().note(std::vector<ThumbRecords::Outcome>{{"k", found}});
+  };
   constexpr auto LEARNED = "width, height, duration, category, updated_at";
   EXPECT_EQ(state(), "file");
-  site->thumbs().note("k", {.data = "picture", .width = 3, .height = 2});
+  note({.has_picture = true, .width = 3, .height = 2});
   EXPECT_EQ(state(), "file fresh");
-  site->thumbs().note("k", {});
+  note({});
   EXPECT_EQ(state() + ' ' + column(LEARNED), "file refused 3 2 None 'video' '2020'\n");
-  site->thumbs().note("k", {.duration = 12, .audio_only = true});
+  note({.duration = 12, .audio_only = true});
   EXPECT_EQ(column(LEARNED), "None None 12 'audio' '2020'\n");
 
   site->files().rename("k", "b.mp4");
