@@ -278,18 +278,17 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
   }
 }
 
-void Run::take(const Applied& applied) {
+void Run::take(Applied applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
   }
   note_counts(applied.tally);
   for (const Landed& file : applied.landed) {
     progress_.landed(file.key, file.size);
-    show(file);
   }
-  services_.thumbs.note_landed(applied.landed.size());
   if (!applied.landed.empty()) {
     arrivals_.add(applied.tally.latest_landed, applied.landed.size());
+    show(std::move(applied.landed));
   }
   if (applied.resumable && applied.resumable != resumable_) {
     resumable_ = applied.resumable;
@@ -307,11 +306,16 @@ void Run::note_counts(const Tally& tally) {
   }
 }
 
-void Run::show(const Landed& file) {
-  if (thumbs::can_render(file.path, shows_videos_)) {
-    services_.thumbs.submit({cover_.home(), file.key, file.path});
-    cover_.offer(file.key, file.path);
+void Run::show(std::vector<Landed> files) {
+  services_.thumbs.note_landed(files.size());
+  std::vector<thumbs::Backlog::File> pictures;
+  for (Landed& file : files) {
+    if (thumbs::can_render(file.path, shows_videos_)) {
+      cover_.offer(file.key, file.path);
+      pictures.push_back({cover_.home(), std::move(file.key), std::move(file.path)});
+    }
   }
+  services_.thumbs.submit(std::move(pictures));
 }
 
 void Run::take_outcome(const JsonObject& outcome) {

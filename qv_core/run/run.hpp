@@ -107,9 +107,9 @@ class Run {
   awaitable<void> converse();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
-  void take(const Applied& applied);
+  void take(Applied applied);
   void note_counts(const Tally& tally);
-  void show(const Landed& file);
+  void show(std::vector<Landed> files);
   void take_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();

@@ -27,7 +27,7 @@ bool Backlog::has(const std::filesystem::path& project_dir, std::string_view key
 
 void Backlog::remove(const std::filesystem::path& project_dir, std::string_view key) {
   if (const auto place = places_.find(Name{project_dir.native(), key}); place != places_.end()) {
-    const Files::iterator file = *place;
+    const auto file = *place;
     places_.erase(place);
     files_.erase(file);
   }

@@ -1,6 +1,7 @@
 #include "qv_core/thumbs/queue.hpp"
 
 #include <algorithm>
+#include <iterator>
 #include <thread>
 #include <utility>
 
@@ -42,14 +43,37 @@ awaitable<bool> ThumbQueue::can_make(fs::path file) {
   co_return can_render(file, is_video(file) && co_await video_supported());
 }
 
-void ThumbQueue::submit(Backlog::File file) {
+void ThumbQueue::submit(std::vector<Backlog::File> files) {
+  if (files.empty() || is_closed_) {
+    return;
+  }
+  if (submitted_.empty()) {
+    others_.start(sort_in_soon());
+  }
+  std::ranges::move(files, std::back_inserter(submitted_));
+}
+
+/// On the next turn of the loop, since the run that submits them has its next records written first.
+awaitable<void> ThumbQueue::sort_in_soon() {
+  co_await loop::next_turn();
+  sort_in();
+  employ();
+}
+
+void ThumbQueue::sort_in() {
+  for (Backlog::File& file : std::exchange(submitted_, {})) {
+    sort_in(std::move(file));
+  }
+}
+
+void ThumbQueue::sort_in(Backlog::File file) {
+  const fs::path& project_dir = file.home->project_dir;
   const auto asked_for =
-      std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(file.home->project_dir, file.key); });
+      std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(project_dir, file.key); });
   if (asked_for != urgent_.end()) {
     (*asked_for)->request = file.home->request_for(file.key, file.path);  // it may have another name by now
-  } else if (!is_closed_ && (backlog_.size() < MOST_WAITING || backlog_.has(file.home->project_dir, file.key))) {
+  } else if (backlog_.size() < MOST_WAITING || backlog_.has(project_dir, file.key)) {
     backlog_.add(std::move(file));
-    employ();
   }
 }
 
@@ -60,6 +84,7 @@ awaitable<std::optional<Rendered>> ThumbQueue::make_now(ThumbRequest request) {
 }
 
 std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
+  sort_in();
   const auto is_same = [&](const auto& job) { return job->is_of(request.project_dir, request.key); };
   const auto waiting = std::ranges::find_if(urgent_, is_same);
   if (waiting != urgent_.end()) {
@@ -95,15 +120,14 @@ void ThumbQueue::note_landed(std::size_t files) {
   }
 }
 
-/// For as long as runs land anything.
+/// For as long as runs land anything. Until the first look, a run may be one that lands many.
 awaitable<void> ThumbQueue::keep_pace() {
-  do {
-    are_many_landing_ = static_cast<double>(std::exchange(landed_, 0)) > MANY_FILES * NOW_AND_THEN.count();
+  for (are_many_landing_ = true; landed_ > 0; landed_ /= 2) {
     has_turn_ = true;
     employ();
     co_await core_.clock.sleep(NOW_AND_THEN);
-  } while (landed_ > 0);
-  are_many_landing_ = false;
+    are_many_landing_ = landed_ > MANY_FILES;
+  }
   is_watching_ = false;
   employ();
 }
@@ -260,6 +284,7 @@ void ThumbQueue::drop_if(const auto& is_meant) {
 }
 
 awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const std::vector<std::string>> keys) {
+  sort_in();
   drop_if([&](const ThumbRequest& request) {
     return request.project_dir == project_dir && std::ranges::find(*keys, request.key) != keys->end();
   });
@@ -276,6 +301,7 @@ awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const 
 }
 
 awaitable<void> ThumbQueue::release(fs::path project_dir) {
+  sort_in();
   drop_if([&](const ThumbRequest& request) { return request.project_dir == project_dir; });
   backlog_.remove_all(project_dir);
   return core_.pool.run([store = store_, project_dir] { store->release(project_dir); });
@@ -284,6 +310,7 @@ awaitable<void> ThumbQueue::release(fs::path project_dir) {
 awaitable<void> ThumbQueue::close() {
   is_closed_ = true;
   drop_if([](const ThumbRequest&) { return true; });
+  submitted_.clear();
   backlog_.clear();
   co_await loop::stop_background(workers_);
   co_await loop::stop_background(others_);

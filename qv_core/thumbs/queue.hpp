@@ -27,10 +27,10 @@ class ThumbQueue {
  public:
   static constexpr std::size_t MOST_WAITING = 50'000;
 
-  // A run that lands more files than this in a second would be slowed down by the drawing of their thumbnails. Until it
-  // is calmer, one is made now and then, and those that a person waits for.
-  static constexpr std::size_t MANY_FILES = 500;
+  // A run that lands more than about 500 files in a second would be slowed down by the drawing of their thumbnails.
+  // Until it is calmer, one is made now and then, and those that a person waits for.
   static constexpr ClockSeconds NOW_AND_THEN{0.25};
+  static constexpr std::size_t MANY_FILES = 250;  ///< see `landed_`
 
   struct Surroundings {
     loop::Executor executor;
@@ -52,9 +52,9 @@ class ThumbQueue {
   /// By the file's name, and by what this machine has.
   awaitable<bool> can_make(std::filesystem::path file);
 
-  /// Puts it under all that waits, and answers nobody. One that waits already isn't added twice. Beyond `MOST_WAITING`
-  /// it is left for when somebody looks at the file.
-  void submit(Backlog::File file);
+  /// Puts them under all that waits, and answers nobody. One that waits already isn't added twice. Beyond
+  /// `MOST_WAITING` they are left for when somebody looks at the files.
+  void submit(std::vector<Backlog::File> files);
 
   /// Hears how many files a run has just put on record, whether or not they can have thumbnails.
   void note_landed(std::size_t files);
@@ -93,6 +93,9 @@ class ThumbQueue {
   };
   using Jobs = std::list<std::shared_ptr<Job>>;
 
+  awaitable<void> sort_in_soon();
+  void sort_in();
+  void sort_in(Backlog::File file);
   std::shared_ptr<Job> ask_for(ThumbRequest request);
   void employ();
   bool has_work() const;
@@ -111,10 +114,11 @@ class ThumbQueue {
 
   Surroundings core_;
   std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();
-  Jobs urgent_;  ///< the next one first
+  Jobs urgent_;                           ///< the next one first
+  std::vector<Backlog::File> submitted_;  ///< and not in the backlog yet
   Backlog backlog_;
   Jobs under_way_;
-  std::size_t landed_ = 0;  ///< files, since `keep_pace` has last looked
+  std::size_t landed_ = 0;  ///< files, of which half are forgotten each `NOW_AND_THEN`, as a run may pause for its disk
   bool is_watching_ = false;
   bool are_many_landing_ = false;
   bool has_turn_ = false;  ///< one in the background may be made all the same
