@@ -41,14 +41,13 @@ awaitable<void> CoverDrawing::finish() {
   if (task_) {
     co_await task_->wait();
   }
-  if (is_settled_) {
-    co_return;
-  }
   const auto look = [](ProjectRegistry& records) {
     return records.thumbs().representative(thumbs::RENDERABLE_EXTENSIONS);
   };
   const auto first = co_await core_.pool.run([look, project_dir = home_->project_dir] {
-    return look_into_records(project_dir, "", look).value_or(std::nullopt);
+    // The one that this run has drawn may have been thrown away with its file.
+    return thumbs::has_cover(project_dir) ? std::nullopt
+                                          : look_into_records(project_dir, "", look).value_or(std::nullopt);
   });
   if (first) {
     co_await draw(home_->request_for(first->key, first->path));
