@@ -20,12 +20,12 @@ std::vector<std::shared_ptr<const RunStatus>> counted(std::vector<RunStatus> run
 
 }  // namespace
 
-awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project_ids) {
+awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project_ids, ProjectIds running) {
   constexpr std::size_t AT_ONCE = 500;
   const std::uint64_t recounts = recounts_;
   std::vector<RunStatus> uncounted;
   for (std::size_t i = 0; i < project_ids.size(); ++i) {
-    if (!known_.contains(project_ids[i])) {
+    if (!known_.contains(project_ids[i]) && !running.contains(project_ids[i])) {
       std::optional<RunStatus> last = history_.last_of(project_ids[i]);
       if (last && !last->counts) {
         uncounted.push_back(*std::move(last));

@@ -8,6 +8,7 @@
 
 #include "qv_core/paths.hpp"
 #include "qv_core/run/history.hpp"
+#include "qv_core/run/queue.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
@@ -27,8 +28,8 @@ class LatestRuns {
     known_.insert_or_assign(ended->project_id, ended);
   }
 
-  /// For those of the projects that have ever run. None of them may be running.
-  awaitable<ByProject> of(std::vector<std::string> project_ids);
+  /// For those of the projects that have ever run. Of those that are `running`, it has only what is known at once.
+  awaitable<ByProject> of(std::vector<std::string> project_ids, ProjectIds running = {});
 
   /// To be called before the states of a project's items change, by a run or otherwise. Else a core that is killed then
   /// would show the old counts after its next start. `note` or `recount` follows.

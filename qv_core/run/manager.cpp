@@ -377,9 +377,7 @@ std::vector<RunStatus> RunManager::live() const {
 }
 
 awaitable<LatestRuns::ByProject> RunManager::for_projects(std::vector<std::string> project_ids) {
-  std::vector<std::string> at_rest = project_ids;
-  std::erase_if(at_rest, [running = running_projects()](const std::string& id) { return running.contains(id); });
-  LatestRuns::ByProject runs = co_await latest_.of(std::move(at_rest));
+  LatestRuns::ByProject runs = co_await latest_.of(project_ids, running_projects());
   for (const std::string& id : project_ids) {
     if (const auto run = run_of(id)) {
       runs.insert_or_assign(id, std::make_shared<const RunStatus>(run->status()));

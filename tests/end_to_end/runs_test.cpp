@@ -434,6 +434,31 @@ TEST_F(Runs, NeitherLeaveTheQueueNorTheHistoryWhileAnotherProgramHasLockedTheDat
   EXPECT_EQ(table(db, "SELECT result FROM run ORDER BY started_at, rowid"), "'completed'\nNone\n");
 }
 
+/// The first list after a start may have to count what thousands of projects hold. Here, another program holds it up.
+TEST_F(Runs, AreInAListDuringWhichTheyEnd) {
+  core.emplace(home.path());
+  const std::string earlier = project("earlier", "astray");
+  start(earlier);
+  end_of(earlier);
+  core->stop();
+  qv_core::storage::open_core_db(home.path() / "install").execute("DELETE FROM setting WHERE owner = 'run-counts'");
+  qv_core::storage::Database records(home.path() / "install/projects" / earlier / qv_core::storage::PROJECT_DB_NAME);
+  records.execute("PRAGMA locking_mode = EXCLUSIVE");
+  records.execute("BEGIN IMMEDIATE");
+
+  core.emplace(home.path());
+  const std::string id = project("one", "files");
+  start(id);
+  wait_until([&] { return ask("GET /api/projects/" + id)["run"]["state"] == Json("running"); });
+  Client window = core->client();
+  window.send_request("GET /api/projects");
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  home.write(file("one", "go"), "");
+  EXPECT_EQ(end_of(id), "completed None");
+  records.close();
+  EXPECT_EQ(read_json(window.receive().body)["projects"].as<JsonArray>().at(1)["run"]["state"], Json("finished"));
+}
+
 /// As Ctrl-C in a terminal does.
 TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
   const fs::path program = home.write("core.sh", "#!/bin/sh\nexec setsid " + PROGRAM + " \"$@\"\n");
