@@ -11,6 +11,7 @@
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
+#include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -223,18 +224,24 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
   co_await core_.thumbs.discard(project_dir, keys);
   const bool wants_cover = co_await core_.covers.discard(project_dir, keys);
-  const PutOnRecord done = co_await core_.pool.run([=, room = core_.spare_room] {
+  const auto write_all = [=, room = core_.spare_room] {
     const auto write = [&](ProjectRegistry& records) { return put_on_record(records, *keys, removed, state_dir); };
     PutOnRecord done = with_any_records(project_dir, plugin_id, write);
     room.keep();  // of what the files have left, and the records' log no longer needs
     return done;
-  });
+  };
+  Project project;
+  const auto put_all_on_record = [&]() -> awaitable<PutOnRecord> {
+    PutOnRecord done = co_await core_.pool.run(write_all);
+    project = core_.projects.get(project_id);  // or the windows would hear of a project that is gone
+    if (done.held) {
+      core_.runs.note_files(project_id, *done.held);
+    }
+    co_return done;
+  };
+  const auto recount = [&] { return core_.runs.recount(project_id); };
+  const PutOnRecord done = co_await loop::finally(put_all_on_record(), recount);  // a failure may have written some
 
-  const Project project = core_.projects.get(project_id);  // or the windows would hear of a project that is gone
-  if (done.held) {
-    core_.projects.note_files(project_id, done.held->files, done.held->bytes);
-    co_await core_.runs.recount(project_id);
-  }
   if (wants_cover) {
     core_.projects.announce(project_id, "updated");
     core_.runs.renew_cover(project);

@@ -401,6 +401,12 @@ awaitable<void> RunManager::recount(std::string project_id) {
   co_await latest_.recount(std::move(project_id));  // that run may have ended meanwhile
 }
 
+/// What its last run has left may still be owed, and would otherwise be written later and win.
+void RunManager::note_files(const std::string& project_id, const Holdings& held) {
+  write_owed();
+  services_.projects.note_files(project_id, held.files, held.bytes);
+}
+
 // Telling of runs and of the queue.
 
 awaitable<void> RunManager::tick() {

@@ -111,6 +111,9 @@ class RunManager {
   void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
   awaitable<void> recount(std::string project_id);
 
+  /// Notes what a project holds since somebody else has removed files of it.
+  void note_files(const std::string& project_id, const Holdings& held);
+
   /// For a project that is deleted.
   void forget(const std::string& project_id) { latest_.forget(project_id); }
 

@@ -305,6 +305,29 @@ TEST_F(Runs, CountWhatIsThereWhileAPersonThrowsFilesAway) {
   }
 }
 
+/// Many files are put on record in several transactions. Here, the first takes long, and the second fails.
+TEST_F(Runs, CountWhatIsLeftWhenNotAllFilesCanBeThrownAway) {
+  core.emplace(home.path());
+  const std::string id = project("one", "files");
+  start(id);
+  wait_until([&] { return exists(file("one", "")); });
+  home.write(file("one", "go"), "");
+  EXPECT_EQ(end_of(id), "completed None");
+  qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
+  db.execute(R"(CREATE TRIGGER slow AFTER UPDATE ON item WHEN new.key = 'a.txt' BEGIN
+      SELECT (WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 2000000)
+              SELECT SUM(n) FROM number); END)");
+  db.execute(R"(CREATE TRIGGER refusal BEFORE UPDATE ON item WHEN new.key = 'b.txt' BEGIN
+      SELECT RAISE(ABORT, 'no'); END)");
+  std::string keys = R"("a.txt")";
+  for (int n = 0; n < 1000; ++n) {
+    keys += fmt::format(R"(, "a.txt {}")", n);
+  }
+  ask("POST /api/projects/" + id + "/items/discard", fmt::format(R"({{"keys": [{}, "b.txt"]}})", keys));
+  EXPECT_EQ(status, 500);
+  EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["counts"]["done"], Json(1));
+}
+
 TEST_F(Runs, SayWhyAScriptDoesNotStart) {
   core.emplace(home.path());
   const std::string id = project("one", "");
@@ -416,7 +439,7 @@ TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
 }
 
 TEST_F(Runs, NeitherLeaveTheQueueNorTheHistoryWhileAnotherProgramHasLockedTheDatabase) {
-  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01"});
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.1"});
   ask("PATCH /api/settings/core", R"({"values": {"max_runs": 1}})");
   const std::string running = project("one", "files");
   const std::string waiting = project("two", "files");
@@ -430,8 +453,10 @@ TEST_F(Runs, NeitherLeaveTheQueueNorTheHistoryWhileAnotherProgramHasLockedTheDat
   EXPECT_EQ(ask("GET /api/projects/" + waiting)["queued_position"], Json(1));
 
   db.execute("ROLLBACK");
+  ask("POST /api/projects/" + running + "/items/discard", R"({"keys": ["a.txt"]})");  // before the next late write
   wait_until([&] { return ask("GET /api/projects/" + waiting)["run"]["state"] == Json("running"); });
   EXPECT_EQ(table(db, "SELECT result FROM run ORDER BY started_at, rowid"), "'completed'\nNone\n");
+  EXPECT_EQ(table(db, "SELECT files_count FROM project WHERE name = 'one'"), "1\n");
 }
 
 /// The first list after a start may have to count what thousands of projects hold. Here, another program holds it up.
