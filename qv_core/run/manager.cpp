@@ -262,9 +262,8 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   owed_.push_back({status.id, "what it has fetched",
                    [this, final_status] { core_.lifetime.add(final_status->landed, final_status->bytes_done); }});
   if (left) {
-    owed_.push_back({status.id, "what its project holds", [this, final_status, held = left->files] {
-                       services_.projects.note_files(final_status->project_id, held.files, held.bytes);
-                     }});
+    owed_.push_back({status.id, "what its project holds",
+                     [this, final_status, held = left->files] { note_files(final_status->project_id, held); }});
   }
   write_owed();
   std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
@@ -281,7 +280,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   }
 }
 
-/// In order, so that the latest run has the last word on what its project holds.
+/// In order, so that the latest run has the last word.
 void RunManager::write_owed() {
   for (; !owed_.empty(); owed_.pop_front()) {
     Owed& next = owed_.front();
@@ -395,16 +394,23 @@ awaitable<std::optional<Counts>> RunManager::counts_of(const Project& project) {
 }
 
 awaitable<void> RunManager::recount(std::string project_id) {
+  write_owed();  // written later, the counts of an ended run would take the place of these
   if (const auto run = run_of(project_id)) {
     co_await run->recount();
   }
   co_await latest_.recount(std::move(project_id));  // that run may have ended meanwhile
 }
 
-/// What its last run has left may still be owed, and would otherwise be written later and win.
 void RunManager::note_files(const std::string& project_id, const Holdings& held) {
-  write_owed();
-  services_.projects.note_files(project_id, held.files, held.bytes);
+  if (const auto noted = noted_.find(project_id); noted == noted_.end() || noted->second < held.number) {
+    services_.projects.note_files(project_id, held.files, held.bytes);
+    noted_.insert_or_assign(project_id, held.number);
+  }
+}
+
+void RunManager::forget(const std::string& project_id) {
+  latest_.forget(project_id);
+  noted_.erase(project_id);
 }
 
 // Telling of runs and of the queue.

@@ -111,11 +111,11 @@ class RunManager {
   void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
   awaitable<void> recount(std::string project_id);
 
-  /// Notes what a project holds since somebody else has removed files of it.
+  /// Notes what a project holds, unless that was counted before what is noted already.
   void note_files(const std::string& project_id, const Holdings& held);
 
   /// For a project that is deleted.
-  void forget(const std::string& project_id) { latest_.forget(project_id); }
+  void forget(const std::string& project_id);
 
   /// Draws a cover for a project that has lost its own, in the background.
   void renew_cover(Project project) { rhythms_.start(draw_cover(services_, std::move(project))); }
@@ -186,6 +186,7 @@ class RunManager {
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;
   std::deque<Owed> owed_;
+  std::unordered_map<std::string, std::uint64_t> noted_;  ///< by project, the number of the latest holdings
   qv_sdk::Claims<> being_deleted_;
   qv_sdk::text::JsonObject published_queue_;
 

@@ -38,6 +38,13 @@ using storage::Row;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.registry");
 
+/// To be taken before the counting begins: what is written meanwhile may be missing. It is for all registries, since
+/// each failure makes a run begin a new one.
+std::uint64_t next_count() {
+  static std::atomic<std::uint64_t> latest = 0;
+  return ++latest;
+}
+
 std::int64_t clamped(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, LONGEST_PAGE); }
 
 std::string text_in(const JsonObject& record, std::string_view name) {
@@ -515,6 +522,7 @@ std::optional<std::string> ProjectRegistry::address_of(std::string_view key) con
 
 // None of these statements reads all rows of the table: that takes ten times as long.
 const Tally& ProjectRegistry::tally() {
+  const std::uint64_t number = next_count();
   if (!tally_) {
     Tally& fresh = tally_.emplace();
     for (const Row& row :
@@ -525,8 +533,7 @@ const Tally& ProjectRegistry::tally() {
         "SELECT COUNT(*) FROM item WHERE plugin_id = ? AND state = ? AND outside = 1", plugin_id_, ItemState::FAILED);
     fresh.latest_landed = files_.latest_landed();
   }
-  static std::atomic<std::uint64_t> latest_number = 0;  // for all registries: each failure makes a run begin a new one
-  tally_->number = ++latest_number;
+  tally_->number = number;
   return *tally_;
 }
 
@@ -536,8 +543,9 @@ const Tally& ProjectRegistry::recount() {
 }
 
 Holdings ProjectRegistry::holdings() const {
+  const std::uint64_t number = next_count();
   for (const Row& row : db_.query("SELECT COUNT(*), COALESCE(SUM(size), 0) FROM item WHERE path IS NOT NULL")) {
-    return {row.get<std::int64_t>(0), row.get<std::int64_t>(1)};
+    return {row.get<std::int64_t>(0), row.get<std::int64_t>(1), number};
   }
   return {};
 }

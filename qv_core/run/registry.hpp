@@ -43,7 +43,7 @@ struct Landed {
 struct Tally {
   Counts counts{};
   std::int64_t latest_landed = 0;
-  std::uint64_t number = 0;  ///< higher than that of every tally before it: answers of the pool overtake each other
+  std::uint64_t number = 0;  ///< higher than that of every count before it: answers of the pool overtake each other
 };
 
 /// What a batch of records leaves for the run, which isn't the project's to keep.
@@ -79,6 +79,7 @@ struct Holder {
 struct Holdings {
   std::int64_t files = 0;
   std::int64_t bytes = 0;
+  std::uint64_t number = 0;  ///< as a tally's
 };
 
 /// What was mended before a run.
