@@ -10,8 +10,8 @@ namespace qv_sdk::platform {
 void keep_freed_memory();
 
 /// Gives all of it back now. The C library itself does so only at the end of each thread's heap, so one small piece
-/// that is still in use there holds hundreds of megabytes that nobody needs. It takes some milliseconds, in which other
-/// threads may have to wait for memory.
+/// that is still in use there holds hundreds of megabytes that nobody needs. It takes up to half a millisecond for each
+/// megabyte, in which other threads may have to wait for memory.
 void give_back_freed_memory();
 
 }  // namespace qv_sdk::platform
