@@ -27,10 +27,11 @@ class ThumbQueue {
  public:
   static constexpr std::size_t MOST_WAITING = 50'000;
 
-  // A run that lands more than about 500 files in a second would be slowed down by the drawing of their thumbnails.
-  // Until it is calmer, one is made now and then, and those that a person waits for.
+  // A run that lands more than about 3,000 files in a second would be slowed down by the drawing of their thumbnails.
+  // Until it is calmer, one is made now and then, and those that a person waits for. It can't be fewer files: a run may
+  // go on at such a pace for hours, and all that is beyond `MOST_WAITING` by then gets none.
   static constexpr ClockSeconds NOW_AND_THEN{0.25};
-  static constexpr std::size_t MANY_FILES = 250;  ///< see `landed_`
+  static constexpr std::size_t MANY_FILES = 1500;  ///< see `landed_`
 
   struct Surroundings {
     loop::Executor executor;
