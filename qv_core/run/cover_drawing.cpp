@@ -41,16 +41,18 @@ awaitable<void> CoverDrawing::finish() {
   if (task_) {
     co_await task_->wait();
   }
-  const auto look = [](ProjectRegistry& records) {
-    return records.thumbs().representative(thumbs::RENDERABLE_EXTENSIONS);
+  using Files = std::vector<ThumbRecords::Representative>;
+  const auto look = [with_videos = co_await core_.thumbs.video_supported()](ProjectRegistry& records) {
+    return with_videos ? records.thumbs().representatives(thumbs::RENDERABLE_EXTENSIONS, COVER_TRIES)
+                       : records.thumbs().representatives(thumbs::IMAGE_EXTENSIONS, COVER_TRIES);
   };
-  const auto first = co_await core_.pool.run([look, project_dir = home_->project_dir] {
+  const Files files = co_await core_.pool.run([look, project_dir = home_->project_dir] {
     // The one that this run has drawn may have been thrown away with its file.
-    return thumbs::has_cover(project_dir) ? std::nullopt
-                                          : look_into_records(project_dir, "", look).value_or(std::nullopt);
+    return thumbs::has_cover(project_dir) ? Files() : look_into_records(project_dir, "", look).value_or(Files());
   });
-  if (first) {
-    co_await draw(home_->request_for(first->key, first->path));
+  is_settled_ = false;
+  for (auto file = files.begin(); file != files.end() && !is_settled_; ++file) {
+    co_await draw(home_->request_for(file->key, file->path));
   }
 }
 

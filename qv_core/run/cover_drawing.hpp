@@ -12,7 +12,7 @@
 
 namespace qv_core::run {
 
-inline constexpr std::size_t COVER_TRIES = 3;      ///< files that a run takes up as they land
+inline constexpr std::size_t COVER_TRIES = 3;      ///< files that a run takes up as they land, and once more at its end
 inline constexpr ClockSeconds COVER_BUDGET{15.0};  ///< for the picture of one
 
 /// Gives a project its cover while it runs, unless it has one: a run never takes the place of what a person or a site's
@@ -27,7 +27,7 @@ class CoverDrawing {
   /// A file has landed that can have a thumbnail. It is drawn beside the run.
   void offer(std::string_view key, std::string_view path);
 
-  /// Waits for what is being drawn, and then tries the project's first picture, from whichever run.
+  /// Waits for what is being drawn, and then tries the project's first pictures, from whichever run.
   awaitable<void> finish();
 
  private:

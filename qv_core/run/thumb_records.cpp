@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include <vector>
-
 #include "qv_sdk/categories.hpp"
 
 namespace qv_core::run {
@@ -48,21 +46,22 @@ void ThumbRecords::note(const Outcome& outcome) {
   }
 }
 
-std::optional<ThumbRecords::Representative> ThumbRecords::representative(
-    std::span<const std::string_view> extensions) const {
+std::vector<ThumbRecords::Representative> ThumbRecords::representatives(std::span<const std::string_view> extensions,
+                                                                        std::size_t most) const {
   std::vector<std::string> endings;
   for (const std::string_view extension : extensions) {
     endings.push_back(fmt::format("%.{}", extension));
   }
   const std::vector<std::string_view> conditions(endings.size(), "path LIKE ?");  // in any case
+  std::vector<Representative> found;
   for (const Row& row :
        db_.query(fmt::format("SELECT key, path FROM item WHERE ({}) AND thumb_failed_at IS NOT updated_at "
-                             "ORDER BY rowid LIMIT 1",
-                             fmt::join(conditions, " OR ")),
+                             "ORDER BY rowid LIMIT {}",
+                             fmt::join(conditions, " OR "), most),
                  endings)) {
-    return Representative{row.get<std::string>("key"), row.get<std::string>("path")};
+    found.push_back({row.get<std::string>("key"), row.get<std::string>("path")});
   }
-  return std::nullopt;
+  return found;
 }
 
 }  // namespace qv_core::run

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "qv_core/storage/project_db.hpp"
 #include "qv_core/thumbs/request.hpp"
@@ -48,9 +50,9 @@ class ThumbRecords {
     std::string path;  ///< from the destination folder
   };
 
-  /// The first file of any plug-in that has one of these extensions, and isn't known to hold no picture. It stays the
-  /// same from run to run, or a card would look like another project's.
-  std::optional<Representative> representative(std::span<const std::string_view> extensions) const;
+  /// The first files of any plug-in that have one of these extensions, and aren't known to hold no picture. They stay
+  /// the same from run to run, or a card would look like another project's.
+  std::vector<Representative> representatives(std::span<const std::string_view> extensions, std::size_t most) const;
 
  private:
   void note(const Outcome& outcome);

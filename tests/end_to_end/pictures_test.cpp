@@ -270,6 +270,19 @@ TEST_F(PicturesOfAProject, GoWithTheirFiles) {
   EXPECT_EQ(cover(id).status, 404);
 }
 
+TEST_F(PicturesOfAProject, GiveItAnotherCoverWhenItsFirstFileCant) {
+  core.emplace(home.path());  // without the programs for videos
+  const std::string id = land("film.mp4\n");
+  for (const std::string name : {"photo.jpg", "photo.gif"}) {
+    offer(name + '\n');
+    start(id);
+    end_of(id);
+    wait_until([&] { return cover(id).status == 200; });
+  }
+  discard(id, "photo.jpg");
+  wait_until([&] { return cover(id).status == 200; });
+}
+
 TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceTheirFilesAreGone) {
   launch();
   std::string names;

@@ -170,7 +170,7 @@ TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {
   site->files().rename("k", "b.mp4");
   EXPECT_EQ(state(), "file");
   EXPECT_FALSE(other->thumbs().thumb_state("k"));
-  EXPECT_EQ(other->thumbs().representative(std::array<std::string_view, 2>{"jpg", "mp4"}).value().path, "b.mp4");
+  EXPECT_EQ(other->thumbs().representatives(std::array<std::string_view, 2>{"jpg", "mp4"}, 1).at(0).path, "b.mp4");
 }
 
 TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
