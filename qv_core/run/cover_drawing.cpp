@@ -42,9 +42,8 @@ awaitable<void> CoverDrawing::finish() {
     co_await task_->wait();
   }
   using Files = std::vector<ThumbRecords::Representative>;
-  const auto look = [with_videos = co_await core_.thumbs.video_supported()](ProjectRegistry& records) {
-    return with_videos ? records.thumbs().representatives(thumbs::RENDERABLE_EXTENSIONS, COVER_TRIES)
-                       : records.thumbs().representatives(thumbs::IMAGE_EXTENSIONS, COVER_TRIES);
+  const auto look = [](ProjectRegistry& records) {
+    return records.thumbs().representatives(thumbs::RENDERABLE_EXTENSIONS, COVER_TRIES);
   };
   const Files files = co_await core_.pool.run([look, project_dir = home_->project_dir] {
     // The one that this run has drawn may have been thrown away with its file.
