@@ -128,6 +128,7 @@ TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
   EXPECT_EQ(to_text(ask("GET /api/agent/state")["last_client"]), "None");
   kill(core->process.id(), SIGKILL);
   EXPECT_THAT(app.receive(), HasSubstr(R"("code": "CONNECTION_LOST")"));
+  core->process.wait();  // it may still listen for a moment
   EXPECT_EQ(qv_sdk::read_file(place_of("works") / "calls"), "{}\n");
   EXPECT_EQ("[" + app.ask(request("tools/list")) + "]", list);
 
