@@ -388,9 +388,10 @@ void ProjectRepository::note_destination_created(std::string_view id) {
 }
 
 void ProjectRepository::note_files(std::string_view id, std::int64_t count, std::int64_t size) {
-  db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id);
-  ++generation_;
-  announce(id, "updated");
+  if (db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id) > 0) {
+    ++generation_;
+    announce(id, "updated");
+  }
 }
 
 awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> before) {

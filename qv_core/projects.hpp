@@ -176,7 +176,7 @@ class ProjectRepository {
   Project set_plugin(std::string_view id, const std::optional<std::string>& plugin_id);
   Project mark_seen(std::string_view id);
   void note_destination_created(std::string_view id);
-  void note_files(std::string_view id, std::int64_t count, std::int64_t size);
+  void note_files(std::string_view id, std::int64_t count, std::int64_t size);  ///< nothing for a deleted project
 
   /// Removes the project and its own folder, never its destination. `before` is a part of the change.
   awaitable<void> remove(std::string id, std::function<void()> before = {});

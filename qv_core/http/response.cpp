@@ -5,7 +5,11 @@ namespace qv_core::http {
 namespace text = qv_sdk::text;
 
 Response json_response(const text::Json& value, unsigned status) {
-  return {status, {{"Content-Type", "application/json"}}, write_any_json(value, text::COMPACT)};
+  return written_json_response(write_any_json(value, text::COMPACT), status);
+}
+
+Response written_json_response(std::string written, unsigned status) {
+  return {status, {{"Content-Type", "application/json"}}, std::move(written)};
 }
 
 Response HttpError::response() const { return json_response(text::JsonObject{{"detail", detail_}}, status_); }

@@ -34,6 +34,9 @@ struct Response {
 
 Response json_response(const qv_sdk::text::Json& value, unsigned status = 200);
 
+/// The same for JSON that is written already.
+Response written_json_response(std::string written, unsigned status = 200);
+
 /// A refusal, which is answered with its status and {"detail": ...}. The detail is a sentence where a developer reads
 /// it, and an object with `code` and `message` where the interface finds its own words.
 class HttpError : public std::runtime_error {

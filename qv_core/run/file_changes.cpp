@@ -230,18 +230,14 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     room.keep();  // of what the files have left, and the records' log no longer needs
     return done;
   };
-  Project project;
-  const auto put_all_on_record = [&]() -> awaitable<PutOnRecord> {
-    PutOnRecord done = co_await core_.pool.run(write_all);
-    project = core_.projects.get(project_id);  // or the windows would hear of a project that is gone
-    if (done.held) {
-      core_.runs.note_files(project_id, *done.held);
-    }
-    co_return done;
-  };
   const auto recount = [&] { return core_.runs.recount(project_id); };
-  const PutOnRecord done = co_await loop::finally(put_all_on_record(), recount);  // a failure may have written some
+  const PutOnRecord done =
+      co_await loop::finally(core_.pool.run(write_all), recount);  // a failure may have written some
 
+  const Project project = core_.projects.get(project_id);  // or the windows would hear of a project that is gone
+  if (done.held) {
+    core_.runs.note_files(project_id, *done.held);
+  }
   if (wants_cover) {
     core_.projects.announce(project_id, "updated");
     core_.runs.renew_cover(project);

@@ -397,8 +397,11 @@ awaitable<void> RunManager::recount(std::string project_id) {
   write_owed();  // written later, the counts of an ended run would take the place of these
   if (const auto run = run_of(project_id)) {
     co_await run->recount();
+    if (run_of(project_id) == run) {
+      co_return;  // at its end, its counts take the place of the last run's
+    }
   }
-  co_await latest_.recount(std::move(project_id));  // that run may have ended meanwhile
+  co_await latest_.recount(std::move(project_id));
 }
 
 void RunManager::note_files(const std::string& project_id, const Holdings& held) {

@@ -18,10 +18,8 @@ using text::JsonObject;
 
 /// An answer may have megabytes, so it is written in the pool.
 awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned status = 200) {
-  co_return http::Response{
-      .status = status,
-      .headers = {{"Content-Type", "application/json"}},
-      .body = co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); })};
+  co_return http::written_json_response(
+      co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); }), status);
 }
 
 awaitable<http::Response> as_error(loop::Pool& pool, int code, std::string_view message) {

@@ -108,10 +108,7 @@ awaitable<http::Response> list_projects(const Call& call, std::string locale) {
           list += list.empty() ? "" : ",";
           list += text::write_any_json(form.brief(each, run_in(runs, each)), text::COMPACT);
         }
-        return http::Response{
-            .headers = {{"Content-Type", "application/json"}},
-            .body = fmt::format(R"({{"projects":[{}]}})", list),
-        };
+        return http::written_json_response(fmt::format(R"({{"projects":[{}]}})", list));
       });
 }
 
