@@ -1,7 +1,6 @@
-#include "main/bridge.hpp"
-
 #include <iostream>
 
+#include "main/roles.hpp"
 #include "qv_core/frozen.hpp"
 #include "qv_core/mcp/shim.hpp"
 #include "qv_core/paths.hpp"

@@ -1,7 +1,6 @@
-#include "main/core.hpp"
-
 #include <iostream>
 
+#include "main/roles.hpp"
 #include "main/trusted_keys.hpp"
 #include "qv_core/api/installation.hpp"
 #include "qv_core/api/server.hpp"

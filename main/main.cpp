@@ -5,11 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "main/bridge.hpp"
-#include "main/core.hpp"
-#include "main/packing.hpp"
-#include "main/pictures.hpp"
-#include "main/worker.hpp"
+#include "main/roles.hpp"
 #include "qv_core/frozen.hpp"
 
 namespace {

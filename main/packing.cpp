@@ -1,5 +1,3 @@
-#include "main/packing.hpp"
-
 #include <fmt/core.h>
 
 #include <algorithm>
@@ -9,6 +7,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "main/roles.hpp"
 #include "main/worker.hpp"
 #include "qv_core/engines/declaration.hpp"
 #include "qv_core/engines/pack.hpp"
@@ -64,10 +63,10 @@ int pack_engine(const std::vector<std::string>& arguments) {
       request->replaced,
   };
   std::ranges::move(asked_extras(*request), std::back_inserter(job));
-  return qv_sdk::python::run_module(workers_surroundings(), "_qv_pack_engine", job);
+  return qv_sdk::python::run_module(worker_paths(), "_qv_pack_engine", job);
 }
 
 int try_engine(const std::vector<std::string>& arguments) {
   qv_core::platform::end_group_with_parent();  // an engine may start programs as it is imported
-  return qv_sdk::python::run_module(workers_surroundings(), "_qv_try_engine", arguments);
+  return qv_sdk::python::run_module(worker_paths(), "_qv_try_engine", arguments);
 }

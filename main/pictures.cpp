@@ -1,7 +1,6 @@
-#include "main/pictures.hpp"
-
 #include <iostream>
 
+#include "main/roles.hpp"
 #include "qv_core/frozen.hpp"
 #include "qv_core/support/arguments.hpp"
 #include "qv_core/thumbs/drawing.hpp"

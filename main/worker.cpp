@@ -11,7 +11,7 @@
 namespace fs = std::filesystem;
 using qv_core::USAGE_ERROR;
 
-qv_sdk::python::Surroundings workers_surroundings() {
+qv_sdk::python::InterpreterPaths worker_paths() {
   return {.program = qv_core::executable(),
           .search_path = qv_core::shipped_search_path(),
           .stdlib = qv_core::dist_dir() / qv_core::STDLIB_ZIP};
@@ -28,5 +28,5 @@ int run_worker(const std::vector<std::string>& arguments) {
     return USAGE_ERROR;
   }
   qv_core::platform::end_group_with_parent();
-  return qv_sdk::python::run_script(workers_surroundings(), script, {arguments.begin() + 1, arguments.end()});
+  return qv_sdk::python::run_script(worker_paths(), script, {arguments.begin() + 1, arguments.end()});
 }

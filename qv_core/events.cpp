@@ -39,7 +39,7 @@ void Listener::offer(const std::shared_ptr<const Event>& event) {
   arrival_.notify();
 }
 
-std::shared_ptr<const Event> Listener::take() {
+std::shared_ptr<const Event> Listener::next() {
   if (queue_.empty()) {
     return nullptr;
   }

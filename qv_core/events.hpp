@@ -57,7 +57,7 @@ class Listener {
   bool overflowed() const { return overflowed_; }
 
   /// The oldest event that waits, which all listeners share, or null.
-  std::shared_ptr<const Event> take();
+  std::shared_ptr<const Event> next();
 
   /// Answers whether there is an event to take by the deadline.
   awaitable<bool> wait(loop::Deadline deadline);

@@ -1,6 +1,6 @@
 #include "qv_core/paths.hpp"
 
-#include "qv_core/platform/known_folders.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_core/support/path_text.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/platform/person.hpp"

@@ -277,8 +277,8 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
                                              std::function<void(const Project&)> along) {
   const std::string name = clean_name(project.name);
   const std::string id = new_id();
-  fs::path folder = destination ? clean_destination(*destination) : surroundings_.downloads();
-  if (!destination && surroundings_.subfolders()) {
+  fs::path folder = destination ? clean_destination(*destination) : hooks_.downloads();
+  if (!destination && hooks_.subfolders()) {
     folder /= foldername::folder_name_for(name, id);
   }
   // Whatever holds the folder may be asleep.
@@ -405,8 +405,8 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
     ++generation_;
     announce(id, "deleted");
   });
-  co_await surroundings_.before_drop(folder);
-  co_await surroundings_.until_durable();  // or a power cut could bring the project back, without its records
+  co_await hooks_.before_drop(folder);
+  co_await hooks_.until_durable();  // or a power cut could bring the project back, without its records
   co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
 }
 
@@ -431,7 +431,7 @@ void ProjectRepository::announce(std::string_view id, std::string_view what) {
     return;
   }
   try {
-    surroundings_.on_changed(id, what);
+    hooks_.on_changed(id, what);
   } catch (const std::exception&) {  // it costs a stale screen, and never the change
     LOG.because(std::current_exception()).error("could not announce a change to project {}", id);
   }

@@ -94,7 +94,7 @@ std::string new_id();
 /// thread.
 class ProjectRepository {
  public:
-  struct Surroundings {
+  struct Hooks {
     std::function<std::filesystem::path()> downloads;  ///< the folder in force
     std::function<bool()> subfolders;                  ///< whether a project gets one of its own in there
 
@@ -111,12 +111,8 @@ class ProjectRepository {
   };
 
   ProjectRepository(storage::Database& core_db, ProjectSettings settings, CorePaths paths, loop::Pool& pool,
-                    Surroundings surroundings)
-      : db_(core_db),
-        settings_(std::move(settings)),
-        paths_(std::move(paths)),
-        pool_(pool),
-        surroundings_(std::move(surroundings)) {}
+                    Hooks hooks)
+      : db_(core_db), settings_(std::move(settings)), paths_(std::move(paths)), pool_(pool), hooks_(std::move(hooks)) {}
 
   // Reading.
 
@@ -202,7 +198,7 @@ class ProjectRepository {
   ProjectSettings settings_;
   CorePaths paths_;
   loop::Pool& pool_;
-  Surroundings surroundings_;
+  Hooks hooks_;
   std::vector<std::pair<std::string, std::string>> unannounced_;  ///< the changes that haven't been committed
   std::uint64_t generation_ = 0;
 };

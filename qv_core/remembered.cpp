@@ -116,7 +116,7 @@ JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObje
     Section& section = known[id];
     JsonObject answers;
     for (const std::string& key : section.secrecy.secret) {  // no form has withheld any other
-      answers.set_present({{key, sealer_.open(section.stored.take(key)).value_or(Json())}});
+      answers.set_present({{key, sealer_.open(section.stored.extract(key)).value_or(Json())}});
     }
     answers.update(text::or_empty<JsonObject>(given));
     if (!answers.empty()) {
@@ -167,7 +167,7 @@ JsonObject RememberedSettings::stored(std::string_view plugin_id) const {
 std::optional<std::string> site_host(std::string_view source) {
   const std::string host = qv_sdk::host_as_written(text::trim(source));
   std::string_view name = host;
-  text::take(name, "www.");
+  text::consume_prefix(name, "www.");
   return name.empty() ? std::nullopt : std::optional<std::string>(name);
 }
 

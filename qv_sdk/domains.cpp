@@ -27,7 +27,7 @@ bool is_scheme(std::string_view text) {
 
 /// The form that RFC 3986 keeps free for addresses after IPv6.
 bool is_future_literal(std::string_view text) {
-  if (!text::take(text, "v")) {
+  if (!text::consume_prefix(text, "v")) {
     return false;
   }
   const std::string_view version = text::before_first(text, ".");
@@ -50,7 +50,7 @@ std::string host_in(std::string_view authority) {
   if (contains(authority, "[") != contains(authority, "]") || hides_delimiter(authority)) {
     return "";
   }
-  if (!text::take(host, "[")) {
+  if (!text::consume_prefix(host, "[")) {
     return contains(authority, "[") ? "" : text::lower(text::before_first(host, ":"));
   }
   const std::string_view literal = text::before_first(host, "]");
@@ -110,7 +110,7 @@ AddressParts split_address(std::string_view address) {
     parts.scheme = scheme;
     address.remove_prefix(scheme.size() + 1);
   }
-  if (text::take(address, "//")) {
+  if (text::consume_prefix(address, "//")) {
     parts.authority = text::before_first(address, "/?#");
     address.remove_prefix(parts.authority.size());
   }

@@ -1,17 +1,110 @@
 #include "qv_sdk/headers.hpp"
 
+#include <fmt/core.h>
+
 #include <algorithm>
+#include <map>
+#include <optional>
 
 #include "qv_sdk/paths.hpp"
-#include "qv_sdk/text/disposition.hpp"
+#include "qv_sdk/text/percent.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
 
 namespace qv_sdk {
 namespace {
 
+using namespace text;
+
+using Parameters = std::map<std::string, std::string>;
+
+std::string_view take_until(std::string_view& rest, std::string_view separators) {
+  const std::string_view taken = before_first(rest, separators);
+  rest.remove_prefix(taken.size());
+  return taken;
+}
+
+/// Takes what follows a parameter's "=", up to the semicolon that ends it.
+std::string take_value(std::string_view& rest) {
+  rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
+  if (!consume_prefix(rest, "\"")) {
+    return std::string(trim(take_until(rest, ";")));
+  }
+  std::string value;
+  for (; !rest.empty() && rest.front() != '"'; rest.remove_prefix(1)) {
+    // Servers send Windows paths as they are, so a backslash escapes only what needs it.
+    if (rest.starts_with("\\\"") || rest.starts_with("\\\\")) {
+      rest.remove_prefix(1);
+    }
+    value += rest.front();
+  }
+  take_until(rest, ";");
+  return value;
+}
+
+/// By their names in small letters; of two with one name, the first. The disposition's type has no "=", and is skipped.
+Parameters read_parameters(std::string_view rest) {
+  Parameters parameters;
+  do {
+    std::string name = lower(trim(take_until(rest, "=;")));
+    if (consume_prefix(rest, "=")) {
+      parameters.try_emplace(std::move(name), take_value(rest));
+    }
+  } while (consume_prefix(rest, ";"));
+  return parameters;
+}
+
+/// Takes "charset'language'" off an extended value, and answers with the charset in small letters.
+std::string take_charset(std::string_view& value) {
+  const auto pieces = split(value, "'");
+  if (pieces.size() < 3) {
+    return "";
+  }
+  value.remove_prefix(pieces[0].size() + pieces[1].size() + 2);
+  return lower(pieces[0]);
+}
+
+/// Senders must use UTF-8, and once could choose Latin-1. Of any other charset, ASCII at least comes through.
+std::string percent_decoded(std::string_view value, std::string_view charset) {
+  return percent_decode(value, charset == "iso-8859-1" ? Escaped::LATIN_1 : Escaped::BYTE);
+}
+
+/// The name in one piece, `filename*`, or in numbered ones, of which those with a star at the end are encoded.
+std::optional<std::string> extended_name(const Parameters& parameters) {
+  if (const auto whole = parameters.find("filename*"); whole != parameters.end()) {
+    std::string_view value = whole->second;
+    const std::string charset = take_charset(value);
+    return percent_decoded(value, charset);
+  }
+  std::string name;
+  std::string charset;
+  for (std::size_t number = 0;; ++number) {
+    const std::string key = fmt::format("filename*{}", number);
+    if (const auto encoded = parameters.find(key + '*'); encoded != parameters.end()) {
+      std::string_view value = encoded->second;
+      if (number == 0) {
+        charset = take_charset(value);
+      }
+      name += percent_decoded(value, charset);
+    } else if (const auto plain = parameters.find(key); plain != parameters.end()) {
+      name += plain->second;
+    } else {
+      return number == 0 ? std::nullopt : std::optional(name);
+    }
+  }
+}
+
+/// The file name that a Content-Disposition value offers (RFC 6266), or the empty text. `filename*` goes before
+/// `filename`, and is decoded and joined as RFC 2231 says. The name is a stranger's word: it may be any path.
+std::string offered_name(std::string_view disposition) {
+  Parameters parameters = read_parameters(disposition);
+  return std::string(trim(extended_name(parameters).value_or(parameters["filename"])));
+}
+
 /// The extension of the path's last segment, if it is a known one.
 std::optional<std::string> known_extension(std::string_view path, std::string_view separators) {
-  auto segments = text::split(path, separators);
+  auto segments = split(path, separators);
   std::erase_if(segments, [](std::string_view segment) { return segment.empty() || segment == "."; });
   std::string extension = segments.empty() ? "" : extension_of(segments.back());
   const bool is_known = std::ranges::find(KNOWN_EXTENSIONS, extension) != KNOWN_EXTENSIONS.end();
@@ -29,7 +122,7 @@ std::optional<std::string> named_by_type(std::string_view current, std::optional
       by_type != EXTENSIONS.end()) {
     return std::string(current).append(by_type->suffix);
   }
-  if (const auto offered = known_extension(text::offered_name(disposition), "/\\")) {
+  if (const auto offered = known_extension(offered_name(disposition), "/\\")) {
     return std::string(current) + '.' + *offered;
   }
   return std::nullopt;

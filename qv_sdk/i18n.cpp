@@ -65,7 +65,7 @@ std::optional<std::string_view> look_up(std::string_view key, std::string_view l
 /// The name in the placeholder that the text begins with, or nothing when it begins with none.
 std::optional<std::string_view> placeholder_at(std::string_view wording) {
   std::string_view rest = wording;
-  if (!text::take(rest, "{")) {
+  if (!text::consume_prefix(rest, "{")) {
     return std::nullopt;
   }
   while (!rest.empty()) {

@@ -31,7 +31,7 @@ JsonObject transfer_section() {
 
 const Json& section_named(std::string_view wanted) {
   std::string_view name = wanted;
-  if (!text::take(name, PREFIX) || !shipped().contains(name)) {
+  if (!text::consume_prefix(name, PREFIX) || !shipped().contains(name)) {
     throw UnknownSection("no section " + text::quote(wanted) + " is shipped with this SDK");
   }
   return shipped()[name];

@@ -76,7 +76,7 @@ std::int64_t AgentActivity::up_to() const {
 std::vector<StoredRow> AgentActivity::rows_since(std::optional<std::int64_t> since, std::int64_t limit) const {
   const std::int64_t most = std::clamp<std::int64_t>(limit, 1, ceiling_);
   std::vector<StoredRow> rows;
-  const auto take = [&](storage::Database::Rows found) {
+  const auto add = [&](storage::Database::Rows found) {
     for (const Row& row : found) {
       try {
         rows.push_back(stored(row));
@@ -86,9 +86,9 @@ std::vector<StoredRow> AgentActivity::rows_since(std::optional<std::int64_t> sin
     }
   };
   if (since) {
-    take(db_.query("SELECT * FROM agent_activity WHERE seq > ? ORDER BY seq LIMIT ?", *since, most));
+    add(db_.query("SELECT * FROM agent_activity WHERE seq > ? ORDER BY seq LIMIT ?", *since, most));
   } else {
-    take(db_.query("SELECT * FROM (SELECT * FROM agent_activity ORDER BY seq DESC LIMIT ?) ORDER BY seq", most));
+    add(db_.query("SELECT * FROM (SELECT * FROM agent_activity ORDER BY seq DESC LIMIT ?) ORDER BY seq", most));
   }
   return rows;
 }

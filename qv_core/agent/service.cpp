@@ -24,7 +24,7 @@ ipc::RpcHandler without_installs(ipc::RpcHandler answer) {
 
 using AnswersFor = std::function<ipc::RpcHandler(const std::string& plugin_id)>;
 
-plugins::ToolWorkers::Make maker(const AgentService::Surroundings& core, AnswersFor rpc_for) {
+plugins::ToolWorkers::Make maker(const AgentService::Services& core, AnswersFor rpc_for) {
   return [core, rpc_for = std::move(rpc_for)](const plugins::ToolWorkers::Plugin& plugin) {
     return std::make_shared<plugins::ToolWorker>(
         plugin,
@@ -60,7 +60,7 @@ JsonObject row_dict(const StoredRow& stored, std::string line) {
 
 }  // namespace
 
-AgentService::AgentService(const Surroundings& core)
+AgentService::AgentService(const Services& core)
     : state(core.core_db, core.events, core.executor, core.clock),
       activity(core.core_db, core.events),
       workers(core.executor, maker(core, core.rpc_for)),
@@ -94,7 +94,7 @@ AgentService::AgentService(const Surroundings& core)
       bridge_(mcp::shim_command(core.paths.install_dir)),
       words_(core.words) {}
 
-std::vector<mcp::CoreTool> AgentService::own_tools(const Surroundings& core) const {
+std::vector<mcp::CoreTool> AgentService::own_tools(const Services& core) const {
   std::vector<mcp::CoreTool> tools = mcp::core_tools(
       {.pool = core.pool,
        .ask = core.ask,

@@ -22,7 +22,7 @@ namespace qv_core::agent {
 /// All that an AI agent can reach, in one place. The interface calls plug-ins' tools through it too.
 class AgentService {
  public:
-  struct Surroundings {
+  struct Services {
     storage::Database& core_db;
     Broadcaster& events;
     const CorePaths& paths;
@@ -41,7 +41,7 @@ class AgentService {
     std::optional<std::filesystem::path> journal{};             ///< the folder of a development core's
   };
 
-  explicit AgentService(const Surroundings& surroundings);
+  explicit AgentService(const Services& services);
 
   /// Answers no agent from now on, also after a restart, and ends every tool worker with all that it does. Runs of
   /// projects go on.
@@ -76,7 +76,7 @@ class AgentService {
   const mcp::McpProtocol protocol;
 
  private:
-  std::vector<mcp::CoreTool> own_tools(const Surroundings& core) const;
+  std::vector<mcp::CoreTool> own_tools(const Services& core) const;
   awaitable<qv_sdk::text::JsonArray> listed();
   awaitable<std::string> instructions();
   std::shared_ptr<const qv_sdk::Manifest> manifest(std::string_view plugin_id) const;

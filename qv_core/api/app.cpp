@@ -24,7 +24,7 @@ awaitable<http::Response> App::answer(const http::Request& request) {
     co_return *std::move(refusal);
   }
   const Call call{request, context_, *services_};
-  if (auto routed = router_.take(call)) {
+  if (auto routed = router_.dispatch(call)) {
     if (only_reads(request)) {
       co_return co_await *std::move(routed);
     }

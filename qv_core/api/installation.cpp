@@ -35,7 +35,7 @@ void wait_for(platform::ProcessLock& lock, const fs::path& install_dir, const Pa
   const RealSeconds start = qv_sdk::real_monotonic();
   RealSeconds last_silent = start;  // when the holder was last seen not to listen
   bool is_said = false;
-  while (!lock.take()) {
+  while (!lock.try_lock()) {
     const auto holder = lock.holder();
     const auto port = port_of(holder, install_dir);
     const RealSeconds now = qv_sdk::real_monotonic();

@@ -89,8 +89,8 @@ JsonObject ProjectForm::with_warnings(const Project& project, const run::RunStat
 }
 
 std::int64_t ProjectForm::downloaded_files(const Project& project) const {
-  return run::look_into_records(paths_.project_dir(project.id), "",
-                                [](const run::ProjectRegistry& records) { return records.downloaded_count(); })
+  return run::try_records(paths_.project_dir(project.id), "",
+                          [](const run::ProjectRegistry& records) { return records.downloaded_count(); })
       .value_or(0);
 }
 
@@ -108,8 +108,8 @@ std::vector<std::string_view> ProjectForm::warnings(const Project& project) cons
   // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are those
   // that the project itself has brought.
   const auto has_items = [&] {
-    return run::look_into_records(paths_.project_dir(project.id), project.plugin_id.value_or(""),
-                                  [](const run::ProjectRegistry& records) { return records.has_items(); })
+    return run::try_records(paths_.project_dir(project.id), project.plugin_id.value_or(""),
+                            [](const run::ProjectRegistry& records) { return records.has_items(); })
         .value_or(true);  // what nobody can tell is no reason to warn
   };
   if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {

@@ -1,8 +1,7 @@
-#include "qv_core/api/refusals.hpp"
-
 #include <filesystem>
 
 #include "qv_core/api/browse.hpp"
+#include "qv_core/api/router.hpp"
 #include "qv_core/bookmarks.hpp"
 #include "qv_core/catalog/project_recipes.hpp"
 #include "qv_core/filename.hpp"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "qv_core/api/refusals.hpp"
 #include "qv_core/api/security.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -29,23 +28,23 @@ awaitable<text::Json> body_of(const Call& call) {
 /// Subtracts the least length that the value's text can have from `room`. Returns false as soon as there isn't enough,
 /// so a long value costs no more than a short one.
 bool fits(const text::Json& value, std::size_t& room) {
-  const auto take = [&](std::size_t bytes) {
+  const auto spend = [&](std::size_t bytes) {
     const bool is_enough = bytes <= room;
     room -= is_enough ? bytes : room;
     return is_enough;
   };
   if (const auto* const written = value.get_if<std::string>()) {
-    return take(written->size() + 2);
+    return spend(written->size() + 2);
   }
   if (const auto* const elements = value.get_if<text::JsonArray>()) {
-    return take(2) && std::ranges::all_of(*elements, [&](const text::Json& each) { return fits(each, room); });
+    return spend(2) && std::ranges::all_of(*elements, [&](const text::Json& each) { return fits(each, room); });
   }
   if (const auto* const members = value.get_if<text::JsonObject>()) {
-    return take(2) && std::ranges::all_of(*members, [&](const text::JsonMember& each) {
-             return take(each.name.size() + 3) && fits(each.value, room);
+    return spend(2) && std::ranges::all_of(*members, [&](const text::JsonMember& each) {
+             return spend(each.name.size() + 3) && fits(each.value, room);
            });
   }
-  return take(1);
+  return spend(1);
 }
 
 awaitable<http::Response> written(const Call& call, text::Json value, unsigned status) {
@@ -64,7 +63,7 @@ std::optional<Given> Route::match(const http::Request& request, std::string_view
     return std::nullopt;
   }
   Given given{request.target, {}, {}};
-  for (std::string_view pattern = path_; text::take(path, text::cut_off(pattern, "{"));) {
+  for (std::string_view pattern = path_; text::consume_prefix(path, text::cut_off(pattern, "{"));) {
     if (pattern.empty()) {
       return path.empty() ? std::optional(std::move(given)) : std::nullopt;
     }
@@ -101,8 +100,8 @@ awaitable<http::Response> Route::answer(const Call& call, Given given) const {
   }
 }
 
-std::optional<awaitable<http::Response>> Router::take(const Call& call) const {
-  if (std::string_view path = call.request.target.path(); text::take(path, API_PREFIX)) {
+std::optional<awaitable<http::Response>> Router::dispatch(const Call& call) const {
+  if (std::string_view path = call.request.target.path(); text::consume_prefix(path, API_PREFIX)) {
     for (const Route& route : routes_) {
       if (auto given = route.match(call.request, path)) {
         return route.answer(call, *std::move(given));

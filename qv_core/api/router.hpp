@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <initializer_list>
 #include <optional>
@@ -28,6 +29,10 @@ struct Call {
   const CoreContext& context;
   CoreServices& services;
 };
+
+/// Throws the http::HttpError that stands for a subsystem's refusal, so that no handler needs a `catch`. Rethrows any
+/// other `failure`, which ends as a 500. Defined in `refusals.cpp`, which knows the subsystems.
+[[noreturn]] void throw_as_http(const std::exception_ptr& failure);
 
 /// One line of the route table.
 ///
@@ -85,7 +90,7 @@ class Router {
   Router(std::initializer_list<Route> routes) : routes_(routes) {}
 
   /// The answer of the first route that has the request's method and path, or nothing when there is none.
-  std::optional<awaitable<http::Response>> take(const Call& call) const;
+  std::optional<awaitable<http::Response>> dispatch(const Call& call) const;
 
  private:
   std::vector<Route> routes_;

@@ -1,20 +1,8 @@
 #include "qv_core/api/routes.hpp"
 
 #include "qv_core/agent/activity.hpp"
-#include "qv_core/api/routes/agent.hpp"
-#include "qv_core/api/routes/bookmarks.hpp"
-#include "qv_core/api/routes/browsing.hpp"
-#include "qv_core/api/routes/catalog.hpp"
-#include "qv_core/api/routes/event_stream.hpp"
-#include "qv_core/api/routes/files.hpp"
-#include "qv_core/api/routes/mcp.hpp"
-#include "qv_core/api/routes/meta.hpp"
-#include "qv_core/api/routes/plugins.hpp"
-#include "qv_core/api/routes/projects.hpp"
-#include "qv_core/api/routes/questions.hpp"
-#include "qv_core/api/routes/runs.hpp"
-#include "qv_core/api/routes/settings.hpp"
-#include "qv_core/api/routes/trash.hpp"
+#include "qv_core/api/routes/handlers.hpp"
+#include "qv_core/run/file_list.hpp"
 
 namespace qv_core::api {
 

@@ -44,7 +44,7 @@ bool allowed_origin(const http::Request& request, std::uint16_t port) {
   }
   std::string_view origin = *header;
   const std::string_view scheme = text::cut_off(origin, ":");
-  if (!text::take(origin, "//")) {
+  if (!text::consume_prefix(origin, "//")) {
     return false;
   }
   const std::string_view authority = text::before_first(origin, "/");
@@ -52,7 +52,7 @@ bool allowed_origin(const http::Request& request, std::uint16_t port) {
       authority.starts_with(IPV6_LOOPBACK) ? IPV6_LOOPBACK : text::before_first(authority, ":");
   std::string_view rest = authority.substr(host.size());
   const bool is_own_port = rest.empty() ? default_port(scheme).value_or(port) == port
-                                        : text::take(rest, ":") && text::small_number(rest) == port;
+                                        : text::consume_prefix(rest, ":") && text::small_number(rest) == port;
   return is_own_host(host) && is_own_port;
 }
 

@@ -11,7 +11,7 @@
 #include "qv_core/run/file_counts.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
-#include "qv_core/thumbs/video_tools.hpp"
+#include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/browser.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/closing.hpp"
@@ -118,8 +118,8 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       trash(core_db, projects, [this] { return trash_limit(); }),
       bookmarks(core_db, events),
       lifetime(core_db),
-      runs(core_db, {plugins, lifetime, events},
-           {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines, thumbs, covers}),
+      runs(core_db, {loop.executor(), paths, pool, qv_sdk::system_clock(), projects, common_methods, engines, thumbs,
+                     covers, plugins, lifetime, events}),
       files({paths, pool, projects, runs, events, spare_room, thumbs, covers}),
       deletions({core_db, pool, projects, trash, runs, files, spare_room,
                  std::bind_front(&CoreServices::until_durable, this)}),
@@ -151,7 +151,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                       .manifests = std::bind_front(&CoreServices::manifests, this),
                       .enabled = std::bind_front(&CoreServices::updates_by_itself, this),
                       .update = std::bind_front(engines::update_engine,
-                                                engines::Surroundings{engines, http, pool, engines::index_url()}),
+                                                engines::UpdateServices{engines, http, pool, engines::index_url()}),
                       .now = utc_now,
                       .executor = loop.executor(),
                       .clock = qv_sdk::system_clock()}),

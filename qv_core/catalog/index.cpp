@@ -142,7 +142,7 @@ class EntryReader {
   /// Takes them out of what the plug-in is told.
   std::map<std::string, std::string> files(const std::string& id) {
     const std::string where = where_ + ".files";
-    const JsonObject listed = members(raw_.take("files"), where);
+    const JsonObject listed = members(raw_.extract("files"), where);
     raw_.erase("files");
     if (listed.empty()) {
       refuse("{}: an entry without files", where);
@@ -196,7 +196,7 @@ Index read_index(std::string_view payload) {
   if (!raw["entries"].is<JsonArray>()) {
     refuse("entries: a list");
   }
-  index.entries = read_entries(text::or_empty<JsonArray>(raw.take("entries")));
+  index.entries = read_entries(text::or_empty<JsonArray>(raw.extract("entries")));
   return index;
 }
 

@@ -34,11 +34,11 @@ void LocalCatalog::begin(const fs::path& snapshot) {
     LOG.warning("Catalogue: what the last launch has left stays: {}", error.what());
   }
   if (has_keys()) {
-    take_snapshot(snapshot);
+    accept_snapshot(snapshot);
   }
 }
 
-void LocalCatalog::take_snapshot(const fs::path& snapshot) const {
+void LocalCatalog::accept_snapshot(const fs::path& snapshot) const {
   std::string envelope;
   try {
     envelope = qv_sdk::read_file(snapshot / "index.json");
@@ -81,7 +81,7 @@ LocalCatalog::Last LocalCatalog::last() const {
 LocalCatalog::Changes LocalCatalog::follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh) {
   const std::scoped_lock lock(changing_);
   Changes changes;
-  const std::shared_ptr<const Index> index = fresh ? take(*fresh) : last.index;
+  const std::shared_ptr<const Index> index = fresh ? accept(*fresh) : last.index;
   if (!index) {
     return changes;
   }
@@ -103,7 +103,7 @@ LocalCatalog::Changes LocalCatalog::follow(const Last& last, const std::optional
 }
 
 /// Null for an index that isn't to be used.
-std::shared_ptr<const Index> LocalCatalog::take(const CatalogService::Envelope& envelope) const try {
+std::shared_ptr<const Index> LocalCatalog::accept(const CatalogService::Envelope& envelope) const try {
   auto index = std::make_shared<const Index>(open_index(envelope.bytes, keys_));
   const std::int64_t last = store_.state().number;
   if (index->number < last) {

@@ -92,8 +92,8 @@ class LocalCatalog {
 
  private:
   std::optional<Index> last_index() const;
-  void take_snapshot(const std::filesystem::path& snapshot) const;
-  std::shared_ptr<const Index> take(const CatalogService::Envelope& envelope) const;
+  void accept_snapshot(const std::filesystem::path& snapshot) const;
+  std::shared_ptr<const Index> accept(const CatalogService::Envelope& envelope) const;
   void confirm() const;
   bool withdraw(const Key& key) const;
 

@@ -21,7 +21,7 @@ class NotCatalogRecipe : public std::runtime_error {
 /// throws UnknownProject.
 class ProjectRecipes {
  public:
-  struct Surroundings {
+  struct Services {
     const CorePaths& paths;
     const ProjectRepository& projects;
     run::RunManager& runs;
@@ -30,7 +30,7 @@ class ProjectRecipes {
     Submitter& submitter;
   };
 
-  explicit ProjectRecipes(const Surroundings& core) : core_(core) {}
+  explicit ProjectRecipes(const Services& core) : core_(core) {}
 
   /// What the plug-in tells of the recipe, with at least its "entry" and "version", and as "fix" what
   /// `CatalogUpdater::fix_for` does. Empty when it is none of the catalogue's.
@@ -42,7 +42,7 @@ class ProjectRecipes {
  private:
   awaitable<std::optional<std::int64_t>> landed(std::string project_id) const;
 
-  const Surroundings core_;
+  const Services core_;
 };
 
 }  // namespace qv_core::catalog

@@ -35,7 +35,7 @@ constexpr std::string_view SHA256_DIGEST_INFO =
 
 std::string base64_in(std::string_view pem) {
   pem = text::trim(pem);
-  if (!text::take(pem, PEM_HEADER) || !pem.ends_with(PEM_FOOTER)) {
+  if (!text::consume_prefix(pem, PEM_HEADER) || !pem.ends_with(PEM_FOOTER)) {
     throw std::invalid_argument("a trusted key is not a PEM PUBLIC KEY block");
   }
   pem.remove_suffix(PEM_FOOTER.size());
@@ -163,11 +163,11 @@ RsaPublicKey::RsaPublicKey(std::string_view modulus, std::string_view exponent)
 RsaPublicKey load_public_key(std::string_view pem) {
   const std::string der = der_in(pem);
   std::string_view info = only_element(der, SEQUENCE);
-  if (!text::take(info, RSA_ALGORITHM)) {
+  if (!text::consume_prefix(info, RSA_ALGORITHM)) {
     throw std::invalid_argument("a trusted key is not an RSA public key");
   }
   std::string_view bits = only_element(info, BIT_STRING);
-  if (!text::take(bits, "\0"sv)) {
+  if (!text::consume_prefix(bits, "\0"sv)) {
     throw std::invalid_argument("a trusted key's BIT STRING has unused bits");
   }
   std::string_view numbers = only_element(bits, SEQUENCE);

@@ -29,7 +29,7 @@ struct CatalogUpdater::Install {
   loop::Condition ending{};
 };
 
-CatalogUpdater::CatalogUpdater(Surroundings core)
+CatalogUpdater::CatalogUpdater(Services core)
     : core_(std::move(core)),
       tasks_(core_.executor, "the installs of recipes"),
       rhythm_("catalog-update", core_.clock, [this] { return beat(); }, {{LOG, "The catalogue check failed"}}) {}

@@ -23,7 +23,7 @@ class CatalogUpdater {
  public:
   using Plugins = std::set<std::string>;
 
-  struct Surroundings {
+  struct Services {
     std::shared_ptr<LocalCatalog> local;
     Sources sources;
     std::function<bool()> enabled;                ///< the person's switch for what happens by itself
@@ -33,7 +33,7 @@ class CatalogUpdater {
     qv_sdk::Clock& clock;
   };
 
-  explicit CatalogUpdater(Surroundings core);
+  explicit CatalogUpdater(Services core);
 
   /// The service is asked right afterwards, if the switch is on.
   void start();
@@ -68,7 +68,7 @@ class CatalogUpdater {
   awaitable<void> bring(LocalCatalog::Key key);
   void announce(const Plugins& changed) const;
 
-  const Surroundings core_;
+  const Services core_;
   bool has_begun_ = false;
   loop::Condition beginning_;
   std::optional<bool> is_reachable_;  ///< as the last check has shown

@@ -131,7 +131,7 @@ EngineStore::InstallFiles EngineStore::begin_install(std::string_view plugin_id)
                      .request = home / fmt::format("{}{}.json", REQUEST_PREFIX, name),
                      .claims = {}};
   for (const fs::path& path : {files.copy, files.wheel, files.request}) {
-    files.claims.push_back(installing_.take(path.string()));
+    files.claims.push_back(installing_.try_claim(path.string()));
   }
   return files;
 }
@@ -170,7 +170,7 @@ void EngineStore::deactivate(const std::string& plugin_id, std::string_view pack
 void EngineStore::reject(std::string_view plugin_id, std::string_view package, std::string_view version,
                          const Refusal& refusal, qv_sdk::text::Instant now) {
   PluginState state = read(plugin_id);
-  auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.take(package));
+  auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.extract(package));
   versions.set(version, JsonObject{{"kind", refusal.kind},
                                    {"reason", refusal.reason},
                                    {"at", utc_stamp(now)},

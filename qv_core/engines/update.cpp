@@ -96,7 +96,7 @@ std::string on_one_line(std::string_view errors) {
 class Installing {
  public:
   /// `settlings` is the store's number from before anything was asked for this engine.
-  Installing(const Surroundings& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
+  Installing(const UpdateServices& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
       : core_(core),
         engine_(engine),
         wheel_(wheel),
@@ -162,7 +162,7 @@ class Installing {
                 finished.code, is_outdated ? "the plugins were read again meanwhile" : on_one_line(finished.errors));
   }
 
-  const Surroundings& core_;
+  const UpdateServices& core_;
   const Engine& engine_;
   const WheelFile& wheel_;
   const std::string version_;
@@ -170,7 +170,7 @@ class Installing {
   const EngineStore::InstallFiles files_;
 };
 
-awaitable<void> look(const Surroundings& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
+awaitable<void> look(const UpdateServices& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
   const std::uint64_t settlings = core.store.settlings();
   Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
   PluginState state = core.store.read(engine.plugin_id);
@@ -194,7 +194,7 @@ awaitable<void> look(const Surroundings& core, const Engine& engine, const fs::p
 
 }  // namespace
 
-awaitable<void> update_engine(Surroundings core, Engine engine, fs::path plugin_dir, Instant now) {
+awaitable<void> update_engine(UpdateServices core, Engine engine, fs::path plugin_dir, Instant now) {
   try {
     co_await look(core, engine, plugin_dir, now);
   } catch (const IndexUnreachable& error) {

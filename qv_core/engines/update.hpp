@@ -12,7 +12,7 @@
 namespace qv_core::engines {
 
 /// What a look for a newer engine uses of the core.
-struct Surroundings {
+struct UpdateServices {
   EngineStore& store;
   qv_sdk::http::Client& http;
   loop::Pool& pool;
@@ -23,7 +23,7 @@ struct Surroundings {
 /// own folder, with whose packages the engine must get along.
 ///
 /// The log has whatever comes of it, every trouble that can be expected included. This throws for faults of ours alone.
-awaitable<void> update_engine(Surroundings core, Engine engine, std::filesystem::path plugin_dir,
+awaitable<void> update_engine(UpdateServices core, Engine engine, std::filesystem::path plugin_dir,
                               qv_sdk::text::Instant now);
 
 }  // namespace qv_core::engines

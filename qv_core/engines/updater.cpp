@@ -15,7 +15,7 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 
 }  // namespace
 
-EngineUpdater::EngineUpdater(Surroundings core)
+EngineUpdater::EngineUpdater(Services core)
     : core_(std::move(core)),
       rhythm_("engine-update", core_.clock, [this] { return turn(); }, {{LOG, "The engine check failed"}}) {}
 

@@ -15,7 +15,7 @@ namespace qv_core::engines {
 /// Has each plug-in's engines looked after once a day, one after the other.
 class EngineUpdater {
  public:
-  struct Surroundings {
+  struct Services {
     EngineStore& store;
     std::function<Manifests()> manifests;  ///< of the plug-ins that are installed now
     std::function<bool()> enabled;         ///< the person's switch
@@ -25,7 +25,7 @@ class EngineUpdater {
     qv_sdk::Clock& clock;
   };
 
-  explicit EngineUpdater(Surroundings core);
+  explicit EngineUpdater(Services core);
 
   /// What is due is looked after at once, if the switch is on.
   void start() { rhythm_.start(core_.executor); }
@@ -44,7 +44,7 @@ class EngineUpdater {
   std::optional<RealSeconds> due_in(std::string_view plugin_id) const;
   RealSeconds next_due() const;
 
-  Surroundings core_;
+  Services core_;
   std::map<std::string, qv_sdk::text::Instant, std::less<>> unwritten_;  ///< last checks that the store couldn't note
   loop::BackgroundLoop rhythm_;
 };

@@ -35,7 +35,7 @@ std::optional<std::uint64_t> position(std::string_view digits) {
 /// The bytes of the file that a Range header means, which may be none. Nothing for a header that is broken or names
 /// several ranges: a server is free to send the whole file then.
 std::optional<Range> read_range(std::string_view header, std::uint64_t size) {
-  if (!text::take(header, "bytes=") || !text::contains(header, "-")) {
+  if (!text::consume_prefix(header, "bytes=") || !text::contains(header, "-")) {
     return std::nullopt;
   }
   const std::string_view before = text::cut_off(header, "-");
@@ -119,7 +119,7 @@ bool offers_tag(const Request& request, std::string_view etag) {
   return std::ranges::any_of(text::split(request.headers.find("if-none-match").value_or(""), ","),
                              [&](std::string_view offered) {
                                offered = text::trim(offered);
-                               text::take(offered, "W/");
+                               text::consume_prefix(offered, "W/");
                                return offered == etag || offered == "*";
                              });
 }

@@ -53,8 +53,8 @@ class TokenBucket {
  public:
   explicit TokenBucket(RealSeconds now) : last_(now) {}
 
-  /// Answers whether there was a token to take.
-  bool take(RealSeconds now) {
+  /// Answers whether there was a token.
+  bool spend(RealSeconds now) {
     tokens_ = std::min(BURST, tokens_ + (now - std::exchange(last_, now)).count() * RATE);
     if (tokens_ < 1.0) {
       return false;
@@ -77,9 +77,9 @@ class OutputDrain::Lines {
       : open_streams_(streams), sink_(std::move(sink)), clock_(std::move(clock)) {}
 
   /// Leaves the line empty.
-  void take(std::string_view stream, Line& line) {
+  void log(std::string_view stream, Line& line) {
     const RealSeconds now = clock_();
-    const bool passes = bucket_.take(now);
+    const bool passes = bucket_.spend(now);
     dropped_ += passes ? 0 : 1;
     if (dropped_ > 0 && now - last_report_ >= DROP_REPORT_INTERVAL) {
       report_drops();
@@ -157,7 +157,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   void split(std::string_view bytes) {
     for (std::size_t end = 0; (end = bytes.find('\n')) != std::string_view::npos; bytes.remove_prefix(end + 1)) {
       line_.add(bytes.substr(0, end));
-      lines_->take(name_, line_);
+      lines_->log(name_, line_);
     }
     line_.add(bytes);
   }
@@ -165,7 +165,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   void end() {
     pipe_.close();
     if (!line_.empty()) {
-      lines_->take(name_, line_);
+      lines_->log(name_, line_);
     }
     lines_->stream_has_ended();
   }

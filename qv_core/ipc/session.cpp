@@ -107,7 +107,7 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
   std::string reason;
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
-    co_await slot.take();
+    co_await slot.acquire();
     held->worker = spawn_worker(*held->executor, std::move(command), std::move(options.env_extra));
     held->drain.emplace(*held->executor, std::move(held->worker->output), std::move(options.log_sink));
     handshake = co_await read_handshake(*held->worker, options.handshake_timeout);

@@ -24,7 +24,7 @@ StartSlot::~StartSlot() {
   }
 }
 
-awaitable<void> StartSlot::take() {
+awaitable<void> StartSlot::acquire() {
   const auto is_one_free = [] {
     taken.remove_if([](const StartSlot* slot) { return slot->lapses_ <= loop::now(); });
     return taken.size() < count();

@@ -27,7 +27,7 @@ class StartSlot {
   ~StartSlot();
 
   /// Waits until a place is free. An object takes only one.
-  awaitable<void> take();
+  awaitable<void> acquire();
 
  private:
   loop::Deadline lapses_ = loop::NEVER;

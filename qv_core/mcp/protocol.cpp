@@ -41,7 +41,8 @@ JsonObject wire_result(CallOutcome outcome) {
   JsonArray content;
   content.emplace_back(JsonObject{{"type", "text"}, {"text", std::move(outcome.text)}});
   for (JsonObject& image : text::objects_in(std::move(outcome.images))) {
-    content.emplace_back(JsonObject{{"type", "image"}, {"data", image.take("data")}, {"mimeType", image.take("mime")}});
+    content.emplace_back(
+        JsonObject{{"type", "image"}, {"data", image.extract("data")}, {"mimeType", image.extract("mime")}});
   }
   return {{"content", std::move(content)},
           {"structuredContent", std::move(outcome.structured)},
@@ -56,13 +57,13 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
   if (!request->contains("id")) {
     co_return std::nullopt;  // nothing may come of a notification, whatever it asks for
   }
-  const Json id = request->take("id");
-  const Json method = request->take("method");
+  const Json id = request->extract("id");
+  const Json method = request->extract("method");
   try {
     if (!method.is<std::string>()) {
       throw RpcError(INVALID_REQUEST, "a request needs a method");
     }
-    auto params = given_object(request->take("params"));
+    auto params = given_object(request->extract("params"));
     if (!params) {
       throw RpcError(INVALID_PARAMS, "params must be an object");
     }
@@ -94,7 +95,7 @@ awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params,
   if (name.empty()) {
     throw RpcError(INVALID_PARAMS, "tools/call needs the tool's name");
   }
-  auto arguments = given_object(params.take("arguments"));
+  auto arguments = given_object(params.extract("arguments"));
   if (!arguments) {
     throw RpcError(INVALID_PARAMS, "arguments must be an object");
   }

@@ -49,10 +49,10 @@ awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, 
   caller.client = text::replace_invalid(caller.client);
   const std::uint64_t stops = core_.state.stops();
   if (!core_.journal) {
-    co_return co_await through(std::move(name), std::move(arguments), {std::move(caller), stops});
+    co_return co_await find_and_call(std::move(name), std::move(arguments), {std::move(caller), stops});
   }
   const loop::Deadline begin = loop::now();
-  CallOutcome outcome = co_await through(name, arguments, {caller, stops});
+  CallOutcome outcome = co_await find_and_call(name, arguments, {caller, stops});
   const auto record = [&] {
     const std::chrono::duration<double, std::milli> taken = loop::now() - begin;
     core_.journal({{"client", caller.client},
@@ -67,7 +67,7 @@ awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, 
   co_return outcome;
 }
 
-awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject arguments, Call call) {
+awaitable<CallOutcome> ToolCaller::find_and_call(std::string name, JsonObject arguments, Call call) {
   if (is_stopped(call)) {
     co_return stopped().outcome();
   }
@@ -83,7 +83,7 @@ awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject argument
       throw Refused(UNKNOWN_TOOL, fmt::format("No tool named {}.", text::quote(name)),
                     "Call tools/list for the tools there are.");
     }
-    answered = co_await answer(tool, std::move(arguments), call);
+    answered = co_await check_and_run(tool, std::move(arguments), call);
   } catch (const Refused& refusal) {
     answered = {refusal.outcome()};
   } catch (const std::exception&) {
@@ -98,7 +98,7 @@ awaitable<CallOutcome> ToolCaller::through(std::string name, JsonObject argument
   co_return std::move(answered.outcome);
 }
 
-awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Call call) {
+awaitable<Answered> ToolCaller::check_and_run(Tool tool, JsonObject arguments, Call call) {
   // Both ends of a call may hold megabytes.
   JsonObject given = co_await core_.pool.run([tool, arguments = std::move(arguments)]() mutable {
     JsonObject really_given = sent(tool->declaration.input_schema, std::move(arguments));
@@ -108,7 +108,7 @@ awaitable<Answered> ToolCaller::answer(Tool tool, JsonObject arguments, Call cal
   if (tool->needs_browser() && !core_.browser_available()) {
     throw co_await no_browser(tool, call.caller.audience);
   }
-  JsonObject said = co_await run(tool, std::move(given), call);
+  JsonObject said = co_await run_within_limit(tool, std::move(given), call);
   Answered answered =
       co_await core_.pool.run([name = tool->name(), said = std::move(said), is_agent = call.is_agents()]() mutable {
         return read_answer(name, std::move(said), is_agent);
@@ -133,11 +133,11 @@ awaitable<Refused> ToolCaller::no_browser(Tool tool, Audience audience) {
                     "The tools that do not need a browser still work.", JsonObject{{"without_browser", others}});
 }
 
-awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Call call) {
+awaitable<JsonObject> ToolCaller::run_within_limit(Tool tool, JsonObject arguments, Call call) {
   const double limit = tool->declaration.timeout_s.number().value_or(qv_sdk::tools::DEFAULT_TIMEOUT_S);
   try {
     awaitable<JsonObject> answer =
-        tool->plugin ? ask_plugin(tool, std::move(arguments), call) : ask_core(tool, std::move(arguments), call);
+        tool->plugin ? run_in_plugin(tool, std::move(arguments), call) : run_in_core(tool, std::move(arguments), call);
     if (auto said = co_await loop::with_limit(std::move(answer), RealSeconds(limit))) {
       co_return *std::move(said);
     }
@@ -158,7 +158,7 @@ awaitable<JsonObject> ToolCaller::run(Tool tool, JsonObject arguments, Call call
                     : "It may still have taken effect: check the state before repeating it.");
 }
 
-awaitable<JsonObject> ToolCaller::ask_core(Tool tool, JsonObject arguments, Call call) {
+awaitable<JsonObject> ToolCaller::run_in_core(Tool tool, JsonObject arguments, Call call) {
   try {
     const auto result = co_await loop::with_limit(
         tool->handler(std::move(arguments)),
@@ -169,7 +169,7 @@ awaitable<JsonObject> ToolCaller::ask_core(Tool tool, JsonObject arguments, Call
   }
 }
 
-awaitable<JsonObject> ToolCaller::ask_plugin(Tool tool, JsonObject arguments, Call call) {
+awaitable<JsonObject> ToolCaller::run_in_plugin(Tool tool, JsonObject arguments, Call call) {
   const auto worker = call.caller.worker ? call.caller.worker : core_.workers.of(tool->plugin);
   qv_sdk::commands::ToolCall question{tool->name(), std::move(arguments), core_.locale(), call.caller.client};
   auto said = co_await loop::with_limit(

@@ -34,7 +34,7 @@ struct Caller {
 /// the person has stopped it, gets a stranger's words marked as such, and leaves a line for the person to read.
 class ToolCaller {
  public:
-  struct Surroundings {
+  struct Services {
     ToolRegistry& registry;
     plugins::ToolWorkers& workers;
     agent::AgentState& state;
@@ -46,7 +46,7 @@ class ToolCaller {
     std::function<void(const qv_sdk::text::JsonObject& call)> journal{};  ///< notes every call, in a development core
   };
 
-  explicit ToolCaller(Surroundings surroundings) : core_(std::move(surroundings)) {}
+  explicit ToolCaller(Services services) : core_(std::move(services)) {}
 
   /// Every failure of a tool is a refusal in the outcome. This fails only when it is cancelled.
   awaitable<CallOutcome> call(std::string name, qv_sdk::text::JsonObject arguments, Caller caller = {});
@@ -60,11 +60,11 @@ class ToolCaller {
     bool is_agents() const { return caller.audience == Audience::AGENT; }
   };
 
-  awaitable<CallOutcome> through(std::string name, qv_sdk::text::JsonObject arguments, Call call);
-  awaitable<Answered> answer(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
-  awaitable<qv_sdk::text::JsonObject> run(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
-  awaitable<qv_sdk::text::JsonObject> ask_core(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
-  awaitable<qv_sdk::text::JsonObject> ask_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<CallOutcome> find_and_call(std::string name, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<Answered> check_and_run(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> run_within_limit(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> run_in_core(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> run_in_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   bool is_stopped(const Call& call) const;
   Refused cut_off(const Call& call) const;
   awaitable<void> until_too_late();
@@ -73,7 +73,7 @@ class ToolCaller {
             const std::string& client);
   void forget_answers_of(const Tool& tool);
 
-  const Surroundings core_;
+  const Services core_;
 };
 
 }  // namespace qv_core::mcp

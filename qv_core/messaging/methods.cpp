@@ -83,7 +83,7 @@ awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
   const auto* const entry = params["entry"].get_if<std::string>();
   require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
   std::string_view plugin_id = owner;
-  text::take(plugin_id, qv_sdk::messages::PLUGIN_OWNER);
+  text::consume_prefix(plugin_id, qv_sdk::messages::PLUGIN_OWNER);
   // Some callers read no frame meanwhile. Once the worker has given up, it may have sent what they wait for.
   if (!co_await loop::with_limit(install_(std::string(plugin_id), *entry), loop::sleep(qv_sdk::DEFAULT_RPC_TIMEOUT))) {
     throw std::runtime_error("it takes longer than the worker waits");

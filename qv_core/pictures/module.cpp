@@ -1,4 +1,4 @@
-#include "qv_core/pictures/module.hpp"
+#include "qv_core/pictures/picture.hpp"
 
 using namespace qv_core::pictures;
 

@@ -46,4 +46,9 @@ class NoPicture : public std::runtime_error {
 /// Throws NoPicture, also when the file can't be read: `ferror` tells.
 Drawn draw(std::FILE* file, Shape shape);
 
+/// `draw`, as the library exports it: a process that draws pictures loads the library when it starts, and nobody else
+/// does.
+using DrawFunction = void(std::FILE* file, Shape shape, Drawn& drawn);
+inline constexpr const char* DRAW_FUNCTION = "qv_draw_picture";
+
 }  // namespace qv_core::pictures

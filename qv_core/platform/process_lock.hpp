@@ -18,7 +18,7 @@ class ProcessLock {
 
   /// Returns false while another process has the lock, and never blocks. Throws std::filesystem::filesystem_error where
   /// the file system can't lock.
-  bool take();
+  bool try_lock();
 
   /// The process that has the lock, or `std::nullopt` if the file doesn't say: on a full disk it is empty.
   std::optional<std::int64_t> holder() const;

@@ -23,7 +23,7 @@ ProcessLock::ProcessLock(const std::filesystem::path& file) : path_(file) {
   }
 }
 
-bool ProcessLock::take() {
+bool ProcessLock::try_lock() {
   while (flock(descriptor_, LOCK_EX | LOCK_NB) != 0) {
     if (errno == EWOULDBLOCK) {
       return false;

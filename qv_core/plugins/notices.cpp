@@ -10,7 +10,6 @@
 #include <stdexcept>
 
 #include "qv_core/support/folders.hpp"
-#include "qv_core/support/header_block.hpp"
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/packaging/name.hpp"
 #include "qv_sdk/support/archive.hpp"
@@ -40,6 +39,47 @@ struct DistInfo {
 
   std::string text_of(const std::string& file) const { return text::replace_invalid(read(file)); }
 };
+
+/// Takes the first line off the block, with the lines that continue it.
+std::string_view take_field(std::string_view& block) {
+  std::size_t end = block.find('\n');
+  while (end != std::string_view::npos &&
+         (block.substr(end + 1).starts_with(' ') || block.substr(end + 1).starts_with('\t'))) {
+    end = block.find('\n', end + 1);
+  }
+  const std::string_view field = block.substr(0, end);
+  block.remove_prefix(std::min(block.size(), field.size() + 1));
+  return field;
+}
+
+bool is_field_name(std::string_view name) {
+  return std::ranges::all_of(name, [](char c) { return c > ' ' && c < '\x7f'; });
+}
+
+/// The values of all fields of one name, in any case of letters, at the head of a text, such as a mail or a Python
+/// package's METADATA:
+///
+///     Name: chardet
+///     License: a value goes on
+///       in lines that begin with a blank
+///
+/// They come without white space at either end. The head ends at the first line that belongs to no field, as an empty
+/// one does, so any text will do: what can't be read as a field just isn't there.
+std::vector<std::string_view> field_values(std::string_view block [[clang::lifetimebound]], std::string_view name) {
+  const std::string wanted = text::lower(name);
+  std::vector<std::string_view> values;
+  while (!block.empty()) {
+    const std::string_view field = take_field(block);
+    const std::size_t colon = field.find(':');
+    if (colon == std::string_view::npos || !is_field_name(field.substr(0, colon))) {
+      break;
+    }
+    if (text::lower(field.substr(0, colon)) == wanted) {
+      values.push_back(text::trim(field.substr(colon + 1)));
+    }
+  }
+  return values;
+}
 
 std::string_view first_value(std::string_view metadata, std::string_view field) {
   const auto values = field_values(metadata, field);

@@ -44,7 +44,7 @@ bool is_set(const Json& value) { return is_true(value) || value.is<bool>() || va
 std::optional<std::string_view> setting_of(const qv_sdk::Predicate& predicate) {
   std::string_view id = predicate.subject;
   const bool is_reference =
-      predicate.kind == PredicateKind::PATH && text::take(id, SETTING_REFERENCE) && id.ends_with('}');
+      predicate.kind == PredicateKind::PATH && text::consume_prefix(id, SETTING_REFERENCE) && id.ends_with('}');
   if (is_reference) {
     id.remove_suffix(1);
   }

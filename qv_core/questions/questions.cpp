@@ -54,8 +54,8 @@ JsonObject no_verdict(const std::exception_ptr& failure) {
 
 }  // namespace
 
-Questions::Questions(const Surroundings& surroundings)
-    : core_(surroundings), reading_(core_.settings), installing_(core_.settings), verdicts_(core_.clock) {}
+Questions::Questions(const Services& services)
+    : core_(services), reading_(core_.settings), installing_(core_.settings), verdicts_(core_.clock) {}
 
 template <class Ask>
 std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin plugin, messaging::CommonMethods& methods,

@@ -21,16 +21,6 @@ class WorkerHarness;
 /// What the core asks plug-ins while a person waits, outside any run.
 namespace qv_core::questions {
 
-struct Surroundings {
-  const CorePaths& paths;
-  loop::Pool& pool;
-  plugins::PluginRegistry& plugins;
-  settings::SettingsService& settings;
-  Broadcaster& events;
-  qv_sdk::Clock& clock;
-  engines::Leases& engines;
-};
-
 /// A plug-in whose masks claim an address, and what it says about that.
 struct Candidate {
   plugins::InstalledPlugin plugin;
@@ -47,7 +37,17 @@ struct Offers {
 /// cancelled. Belongs to the loop's thread.
 class Questions {
  public:
-  explicit Questions(const Surroundings& surroundings);
+  struct Services {
+    const CorePaths& paths;
+    loop::Pool& pool;
+    plugins::PluginRegistry& plugins;
+    settings::SettingsService& settings;
+    Broadcaster& events;
+    qv_sdk::Clock& clock;
+    engines::Leases& engines;
+  };
+
+  explicit Questions(const Services& services);
 
   /// For workers that are asked about one address: they may fetch what they lack for it. What `install` has begun it
   /// must end by itself, as the person may leave meanwhile.
@@ -85,7 +85,7 @@ class Questions {
 
   awaitable<void> judge(Candidate& candidate, std::string source);
 
-  Surroundings core_;
+  Services core_;
   messaging::CommonMethods reading_;
   messaging::CommonMethods installing_;
   Verdicts verdicts_;

@@ -80,7 +80,7 @@ void drop_stranded(std::vector<Entry>& entries) {
 JsonArray readable_part(const Json& schema) {
   std::vector<Entry> entries;
   for (JsonObject& section : objects_in(schema)) {
-    auto fields = text::or_empty<JsonArray>(section.take("fields"));
+    auto fields = text::or_empty<JsonArray>(section.extract("fields"));
     Entry& entry = entries.emplace_back(Entry{std::move(section), std::move(fields)});
     std::erase_if(entry.fields, [&](const Json& field) { return !reads(entry, field); });
   }

@@ -19,7 +19,7 @@ awaitable<bool> Viewer::wait(loop::Deadline deadline) {
   co_return !queue_.empty();
 }
 
-std::shared_ptr<const JsonObject> Viewer::take() {
+std::shared_ptr<const JsonObject> Viewer::next() {
   std::shared_ptr<const JsonObject> oldest = std::move(queue_.front());
   queue_.pop_front();
   return oldest;

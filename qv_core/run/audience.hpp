@@ -30,7 +30,7 @@ class Viewer {
   awaitable<bool> wait(loop::Deadline deadline);
 
   /// The oldest that waits, which all viewers share.
-  std::shared_ptr<const qv_sdk::text::JsonObject> take();
+  std::shared_ptr<const qv_sdk::text::JsonObject> next();
 
   bool is_run_over() const;
 

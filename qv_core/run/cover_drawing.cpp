@@ -47,7 +47,7 @@ awaitable<void> CoverDrawing::finish() {
   };
   const Files files = co_await core_.pool.run([look, project_dir = home_->project_dir] {
     // The one that this run has drawn may have been thrown away with its file.
-    return thumbs::has_cover(project_dir) ? Files() : look_into_records(project_dir, "", look).value_or(Files());
+    return thumbs::has_cover(project_dir) ? Files() : try_records(project_dir, "", look).value_or(Files());
   });
   is_settled_ = false;
   for (auto file = files.begin(); file != files.end() && !is_settled_; ++file) {

@@ -20,7 +20,7 @@ namespace qv_core::run {
 /// once the project has run again.
 class Deletions {
  public:
-  struct Surroundings {
+  struct Services {
     storage::Database& core_db;
     loop::Pool& pool;
     ProjectRepository& projects;
@@ -31,7 +31,7 @@ class Deletions {
     std::function<awaitable<void>()> until_durable;
   };
 
-  explicit Deletions(Surroundings surroundings) : core_(std::move(surroundings)) {}
+  explicit Deletions(Services services) : core_(std::move(services)) {}
 
   /// Moves the project to the trash, and removes its own folder and, if wanted, all that it has downloaded. Throws
   /// RunError while it runs or is being deleted, and FileError if nobody knows which files are its own.
@@ -59,7 +59,7 @@ class Deletions {
   awaitable<void> drop(const std::string& project_id, bool files_removed);
   void call_off(const Begun& begun);
 
-  Surroundings core_;
+  Services core_;
 };
 
 }  // namespace qv_core::run

@@ -124,7 +124,7 @@ struct Names {
 };
 
 Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
-  return with_any_records(project_dir, "", [&](const ProjectRegistry& records) {
+  return with_existing_records(project_dir, "", [&](const ProjectRegistry& records) {
     std::vector<std::string> begun;
     std::vector<std::string> plugins_with_pumps;
     for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
@@ -170,7 +170,7 @@ awaitable<std::int64_t> FileChanges::mark_all(std::string project_id, Marks mark
   std::erase_if(markings_, [](const auto& each) { return each.expired(); });
   markings_.push_back(marking);
   qv_sdk::Claims<>::Claim turn;
-  co_await turn_is_over_.wait([&] { return (turn = marking_turns_.take(project_id)) != nullptr; });
+  co_await turn_is_over_.wait([&] { return (turn = marking_turns_.try_claim(project_id)) != nullptr; });
   const std::int64_t marked = co_await write_marks(project_id, nullptr, marks);
   while (!marking->later.empty()) {  // more may come meanwhile
     const auto [keys, later] = marking->later.front();
@@ -183,7 +183,7 @@ awaitable<std::int64_t> FileChanges::mark_all(std::string project_id, Marks mark
 awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys keys, Marks marks) {
   const auto write = [=, project_dir = core_.paths.project_dir(project_id),
                       plugin_id = core_.projects.get(project_id).plugin_id] {
-    const std::int64_t marked = with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
+    const std::int64_t marked = with_existing_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
       return keys ? records.files().mark(*keys, marks) : records.files().mark_everything(marks);
     });
     JsonObject event{{"project_id", project_id},
@@ -219,14 +219,15 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     room.claim(project_db, room_for_discarding(keys->size(), project_db));
     return remove_files(records, *keys, destination, state_dir);
   };
-  const Removed removed = co_await core_.pool.run([=] { return with_any_records(project_dir, plugin_id, remove); });
+  const Removed removed =
+      co_await core_.pool.run([=] { return with_existing_records(project_dir, plugin_id, remove); });
 
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
   co_await core_.thumbs.discard(project_dir, keys);
   const bool wants_cover = co_await core_.covers.discard(project_dir, keys);
   const auto write_all = [=, room = core_.spare_room] {
     const auto write = [&](ProjectRegistry& records) { return put_on_record(records, *keys, removed, state_dir); };
-    PutOnRecord done = with_any_records(project_dir, plugin_id, write);
+    PutOnRecord done = with_existing_records(project_dir, plugin_id, write);
     room.keep();  // of what the files have left, and the records' log no longer needs
     return done;
   };
@@ -269,7 +270,7 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
   };
   const std::string path = co_await core_.pool.run(
       [move, plugin_id = turn.project.plugin_id, project_dir = core_.paths.project_dir(project_id)] {
-        return with_any_records(project_dir, plugin_id, move);
+        return with_existing_records(project_dir, plugin_id, move);
       });
   if (path.empty()) {
     throw FileError(NO_FILE);
@@ -310,7 +311,7 @@ awaitable<bool> FileChanges::remove_destination(std::string project_id) {
 
 awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {
   qv_sdk::Claims<>::Claim claim;
-  co_await turn_is_over_.wait([&] { return (claim = turns_.take(project_id)) != nullptr; });
+  co_await turn_is_over_.wait([&] { return (claim = turns_.try_claim(project_id)) != nullptr; });
   co_return Turn{std::move(claim), core_.projects.get(project_id)};
 }
 

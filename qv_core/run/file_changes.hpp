@@ -31,7 +31,7 @@ class FileError : public std::runtime_error {
 /// is deleted meanwhile is an UnknownProject.
 class FileChanges {
  public:
-  struct Surroundings {
+  struct Services {
     CorePaths paths;
     loop::Pool& pool;
     ProjectRepository& projects;
@@ -42,7 +42,7 @@ class FileChanges {
     thumbs::Covers& covers;
   };
 
-  explicit FileChanges(Surroundings surroundings) : core_(std::move(surroundings)) {}
+  explicit FileChanges(Services services) : core_(std::move(services)) {}
 
   /// Marks these files, or all for a null, and answers how many that are. To mark a million takes seconds, and whoever
   /// marks some of them meanwhile has the last word.
@@ -88,7 +88,7 @@ class FileChanges {
   awaitable<std::int64_t> mark_all(std::string project_id, Marks marks);
   awaitable<std::int64_t> write_marks(std::string project_id, Keys keys, Marks marks);
 
-  Surroundings core_;
+  Services core_;
   loop::Condition turn_is_over_;
   qv_sdk::Claims<> turns_{[this] { turn_is_over_.notify(); }};
   qv_sdk::Claims<> marking_turns_{[this] { turn_is_over_.notify(); }};

@@ -12,7 +12,7 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_counts");
 awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
                                                   std::string plugin_id) {
   return pool.run([project_dir = std::move(project_dir), plugin_id = std::move(plugin_id)] {
-    return look_into_records(project_dir, plugin_id, [](ProjectRegistry& records) {
+    return try_records(project_dir, plugin_id, [](ProjectRegistry& records) {
       return Left{.files = records.holdings(), .items = records.tally()};
     });
   });
@@ -26,8 +26,8 @@ awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool
   }
   for (const Project& project : uncounted) {
     const auto count = [project_dir = paths.project_dir(project.id)] {
-      return look_into_records(project_dir, "",
-                               [](const ProjectRegistry& records) { return std::optional(records.holdings()); });
+      return try_records(project_dir, "",
+                         [](const ProjectRegistry& records) { return std::optional(records.holdings()); });
     };
     const auto held = (co_await pool.run(count)).value_or(std::nullopt);
     try {

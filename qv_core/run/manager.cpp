@@ -33,9 +33,8 @@ bool may_pass(const std::exception& error) {
 
 }  // namespace
 
-RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, RunServices services)
-    : core_(surroundings),
-      history_(core_db),
+RunManager::RunManager(storage::Database& core_db, RunServices services)
+    : history_(core_db),
       services_(std::move(services)),
       queue_(services_.paths.install_dir / QUEUE_FILE, services_.executor, services_.pool),
       latest_(history_, services_.pool, services_.paths),
@@ -51,7 +50,7 @@ RunManager::RunManager(storage::Database& core_db, Surroundings surroundings, Ru
                      }
                      co_return TRY_AGAIN_EVERY;
                    }),
-      offer_(core_.events, services_.clock, rhythms_) {}
+      offer_(services_.events, services_.clock, rhythms_) {}
 
 // The window.
 
@@ -73,7 +72,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
     cancel_queued(project.id);
     std::rethrow_exception(refusal);
   }
-  offer_.take();
+  offer_.withdraw();
   if (const auto run = run_of(project.id)) {
     return {.project_id = project.id, .run = run->status()};
   }
@@ -92,7 +91,7 @@ Hold RunManager::hold_for_deletion(const Project& project) {
   if (is_running(project.id)) {
     throw RunError("stop the run before deleting the project");
   }
-  Hold hold = being_deleted_.take(project.id);
+  Hold hold = being_deleted_.try_claim(project.id);
   if (!hold) {
     throw RunError(fmt::format("project {} is being deleted", quote(project.name)));
   }
@@ -168,8 +167,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
                  .resumed = entry.resume,
                  .asked_by = entry.asked_by,
                  .refusal = refusal},
-      services_,
-      Run::Surroundings{.note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this)});
+      services_, Run::Hooks{.note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this)});
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
   latest_.expect_recount(entry.project_id);
   if (!refusal.empty()) {
@@ -178,7 +176,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   live_.push_back({run});
   queue_.mark_active(entry.project_id);
   runs_.start(supervise(run));
-  core_.events.publish(RUN_BEGAN, run->status().to_dict());
+  services_.events.publish(RUN_BEGAN, run->status().to_dict());
   if (!std::exchange(is_ticking_, true)) {
     rhythms_.start(tick());
   }
@@ -190,7 +188,7 @@ std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& 
   if (!project.plugin_id) {
     throw RunError(fmt::format("project {} has no plugin - nothing can run it", name));
   }
-  const auto plugin = core_.plugins.find(*project.plugin_id);
+  const auto plugin = services_.plugins.find(*project.plugin_id);
   if (!plugin) {
     throw RunError(fmt::format("project {} is handled by a plugin that is not installed", name));
   }
@@ -260,7 +258,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
                      history_.finish(*final_status, resumable, now);
                    }});
   owed_.push_back({status.id, "what it has fetched",
-                   [this, final_status] { core_.lifetime.add(final_status->landed, final_status->bytes_done); }});
+                   [this, final_status] { services_.lifetime.add(final_status->landed, final_status->bytes_done); }});
   if (left) {
     owed_.push_back({status.id, "what its project holds",
                      [this, final_status, held = left->files] { note_files(final_status->project_id, held); }});
@@ -274,7 +272,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   if (run.arrivals().are_owed()) {
     announce_arrivals(run);
   }
-  core_.events.publish(RUN_ENDED, std::move(told));
+  services_.events.publish(RUN_ENDED, std::move(told));
   if (!is_closing_) {
     shift_window();
   }
@@ -435,7 +433,7 @@ void RunManager::tell_progress() {
     each.run->progress().keep_speed_true();
     if (JsonObject status = each.run->status().to_dict(); status != each.published) {
       each.published = status;
-      core_.events.publish(RUN_PROGRESS, std::move(status));
+      services_.events.publish(RUN_PROGRESS, std::move(status));
     }
   }
   const ClockSeconds now = services_.clock.monotonic();
@@ -449,8 +447,8 @@ void RunManager::tell_progress() {
 
 void RunManager::announce_arrivals(Run& run) {
   JsonObject payload{{"project_id", run.project().id}, {"run_id", run.id()}};
-  payload.update(run.arrivals().take(services_.clock.monotonic()));
-  core_.events.publish(ITEMS_ARRIVED, std::move(payload));
+  payload.update(run.arrivals().announce(services_.clock.monotonic()));
+  services_.events.publish(ITEMS_ARRIVED, std::move(payload));
 }
 
 std::vector<Event> RunManager::live_events() const {
@@ -485,7 +483,7 @@ JsonObject RunManager::queue_payload() const {
 void RunManager::publish_queue() {
   if (JsonObject queue = queue_payload(); queue != published_queue_) {
     published_queue_ = queue;
-    core_.events.publish(QUEUE_CHANGED, std::move(queue));
+    services_.events.publish(QUEUE_CHANGED, std::move(queue));
   }
 }
 
@@ -523,7 +521,7 @@ void RunManager::open_saved_queue() {
 
 std::int64_t RunManager::accept_restore() {
   const auto queued =
-      std::ranges::count_if(offer_.take(), [this](const QueueEntry& entry) { return queue_.add(entry); });
+      std::ranges::count_if(offer_.withdraw(), [this](const QueueEntry& entry) { return queue_.add(entry); });
   shift_window();
   return queued;
 }

@@ -54,13 +54,7 @@ using Hold = qv_sdk::Claims<>::Claim;
 /// that has half begun or half ended.
 class RunManager {
  public:
-  struct Surroundings {
-    plugins::PluginRegistry& plugins;
-    Lifetime& lifetime;
-    Broadcaster& events;
-  };
-
-  RunManager(storage::Database& core_db, Surroundings surroundings, RunServices services);
+  RunManager(storage::Database& core_db, RunServices services);
 
   // The window of projects that run at once.
 
@@ -131,7 +125,7 @@ class RunManager {
 
   /// Queues what was offered, and answers how much of it was new.
   std::int64_t accept_restore();
-  void decline_restore() { offer_.take(); }
+  void decline_restore() { offer_.withdraw(); }
 
   // For the event stream.
   std::vector<Event> live_events() const;
@@ -176,7 +170,6 @@ class RunManager {
   void publish_queue();
   qv_sdk::text::JsonObject queue_payload() const;
 
-  Surroundings core_;
   History history_;
   RunServices services_;
   RunSettings settings_;

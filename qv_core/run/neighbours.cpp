@@ -161,10 +161,10 @@ std::vector<std::string> names_held_by(const std::vector<Neighbour>& neighbours,
         there.push_back(*std::move(other));
       }
     }
-    const auto found =
-        there.empty() ? std::nullopt
-                      : look_into_records(paths.project_dir(neighbour.id), "",
-                                          [&](const ProjectRegistry& records) { return records.held_among(there); });
+    const auto found = there.empty()
+                           ? std::nullopt
+                           : try_records(paths.project_dir(neighbour.id), "",
+                                         [&](const ProjectRegistry& records) { return records.held_among(there); });
     for (const std::string& name : found.value_or(std::vector<std::string>())) {
       held.push_back(neighbour.below + name.substr(neighbour.above.size()));
     }

@@ -8,16 +8,16 @@ namespace qv_core::run {
 
 using namespace qv_sdk::text;
 
-void Progress::take(qv_sdk::Message frame) {
+void Progress::update(qv_sdk::Message frame) {
   rows_.clear();
-  for (JsonObject& row : objects_in(frame.take("rows"))) {
+  for (JsonObject& row : objects_in(frame.extract("rows"))) {
     row.set("source", "plugin");  // whatever it says: no plug-in's row passes for one of the core's
     rows_.emplace_back(hide_logins(row));
   }
-  waiting_ = array_of(objects_in(frame.take("waiting")));
+  waiting_ = array_of(objects_in(frame.extract("waiting")));
 
   in_flight_.clear();
-  for (const JsonObject& transfer : objects_in(frame.take("transfers"))) {
+  for (const JsonObject& transfer : objects_in(frame.extract("transfers"))) {
     if (is_true(transfer["key"])) {
       in_flight_.set(
           to_text(transfer["key"]),

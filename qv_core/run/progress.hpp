@@ -24,7 +24,7 @@ class Progress {
   explicit Progress(qv_sdk::Clock& clock) : clock_(clock) {}
 
   /// Takes a frame of progress. That is always the whole board, so it replaces what the last one has left.
-  void take(qv_sdk::Message frame);
+  void update(qv_sdk::Message frame);
 
   void landed(std::string_view key, std::int64_t size);
 

@@ -213,7 +213,7 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFil
     try {
       db_.transaction([&] {
         for (const JsonArray& records : some) {
-          written.frames.push_back(take(records, found));
+          written.frames.push_back(apply_frame(records, found));
         }
       });
     } catch (const std::exception&) {
@@ -232,10 +232,10 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFil
   return written;
 }
 
-Applied ProjectRegistry::take(const JsonArray& records, const FoundFiles& found) {
+Applied ProjectRegistry::apply_frame(const JsonArray& records, const FoundFiles& found) {
   Applied applied;
   for (const Json& record : records) {
-    take(record, found, applied);
+    apply_record(record, found, applied);
   }
   if (applied.outcome) {
     write_why(*applied.outcome);
@@ -244,7 +244,7 @@ Applied ProjectRegistry::take(const JsonArray& records, const FoundFiles& found)
   return applied;
 }
 
-void ProjectRegistry::take(const Json& record, const FoundFiles& found, Applied& applied) {
+void ProjectRegistry::apply_record(const Json& record, const FoundFiles& found, Applied& applied) {
   const auto* const members = record.get_if<JsonObject>();
   if (members == nullptr) {
     throw qv_sdk::ProtocolError(fmt::format("record must be a JSON object, got {}", type_name(record)));
@@ -257,7 +257,7 @@ void ProjectRegistry::take(const Json& record, const FoundFiles& found, Applied&
   }
   switch (*kind) {
     case RecordKind::ITEM:
-      if (auto landed = take_item(*members, found)) {
+      if (auto landed = apply_item(*members, found)) {
         applied.landed.push_back(*std::move(landed));
       }
       break;
@@ -266,7 +266,7 @@ void ProjectRegistry::take(const Json& record, const FoundFiles& found, Applied&
       break;
     case RecordKind::RESOLUTION:
       applied.resolved.push_back(text_in(*members, "key"));
-      take_resolution(*members);
+      apply_resolution(*members);
       break;
     case RecordKind::OUTCOME:
       applied.outcome = *members;
@@ -284,7 +284,7 @@ void ProjectRegistry::write_why(const JsonObject& outcome) {
   }
 }
 
-std::optional<Landed> ProjectRegistry::take_item(const JsonObject& record, const FoundFiles& found) {
+std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& found) {
   const std::string key = trimmed(record, "key");
   if (key.empty()) {
     LOG.warning("ignoring an item with no key");
@@ -390,7 +390,7 @@ bool ProjectRegistry::is_refreshed(std::string_view key, const std::string& path
              key, ItemState::DONE, path, file->second.size, iso_to_the_millisecond(file->second.modified));
 }
 
-void ProjectRegistry::take_resolution(const JsonObject& record) {
+void ProjectRegistry::apply_resolution(const JsonObject& record) {
   const std::string key = trimmed(record, "key");
   if (key.empty()) {
     LOG.warning("ignoring a resolution with no key");

@@ -185,15 +185,15 @@ class ProjectRegistry {
   struct Known;  ///< an item's row, as far as its next state depends on it
 
   std::optional<Known> find(std::string_view key) const;
-  Applied take(const qv_sdk::text::JsonArray& records, const FoundFiles& found);
-  void take(const qv_sdk::text::Json& record, const FoundFiles& found, Applied& applied);
-  std::optional<Landed> take_item(const qv_sdk::text::JsonObject& record, const FoundFiles& found);
+  Applied apply_frame(const qv_sdk::text::JsonArray& records, const FoundFiles& found);
+  void apply_record(const qv_sdk::text::Json& record, const FoundFiles& found, Applied& applied);
+  std::optional<Landed> apply_item(const qv_sdk::text::JsonObject& record, const FoundFiles& found);
   void announce(std::string_view key, const qv_sdk::text::JsonObject& record);
   void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
                              const FoundFiles& found);
   bool is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const;
-  void take_resolution(const qv_sdk::text::JsonObject& record);
+  void apply_resolution(const qv_sdk::text::JsonObject& record);
   void write_why(const qv_sdk::text::JsonObject& outcome);
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);
@@ -233,8 +233,8 @@ auto with_records(const std::filesystem::path& project_dir, const std::string& p
 
 /// The same, but nothing is made: a project that never ran, has no plug-in or is deleted at this moment gives what
 /// nothing would. Throws UnreadableRecords for what no later try will read.
-auto with_any_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
-                      const auto& work) {
+auto with_existing_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
+                           const auto& work) {
   using Found = decltype(with_records(project_dir, *plugin_id, work));
   if (!plugin_id || !has_records(project_dir)) {
     return Found();
@@ -256,10 +256,10 @@ auto with_any_records(const std::filesystem::path& project_dir, const std::optio
 
 /// The same for whoever looks at many projects. Records that can't be read are a warning and give no value, so they
 /// cost nobody more than their own project.
-auto look_into_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
+auto try_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
   using Found = decltype(with_records(project_dir, plugin_id, work));
   try {
-    return std::optional<Found>(with_any_records(project_dir, plugin_id, work));
+    return std::optional<Found>(with_existing_records(project_dir, plugin_id, work));
   } catch (const std::exception&) {
     warn_of_unreadable(project_dir);
     return std::optional<Found>();
@@ -268,7 +268,7 @@ auto look_into_records(const std::filesystem::path& project_dir, const std::stri
 
 /// For a project that no run works on.
 inline std::optional<Counts> counts_in(const std::filesystem::path& project_dir, const std::string& plugin_id) {
-  return look_into_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts().at_rest(); });
+  return try_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts().at_rest(); });
 }
 
 }  // namespace qv_core::run

@@ -15,7 +15,7 @@ void RestoreOffer::make(std::vector<QueueEntry> entries) {
   }
 }
 
-std::vector<QueueEntry> RestoreOffer::take() {
+std::vector<QueueEntry> RestoreOffer::withdraw() {
   std::vector<QueueEntry> offered = std::exchange(entries_, {});
   if (!offered.empty()) {
     events_.publish(QUEUE_OFFERED, payload());
@@ -37,7 +37,7 @@ void RestoreOffer::note_interface_joined() {
 
 awaitable<void> RestoreOffer::expire() {
   co_await clock_.sleep(RESTORE_TTL);
-  take();
+  withdraw();
 }
 
 JsonObject RestoreOffer::payload() const {

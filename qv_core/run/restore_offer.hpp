@@ -24,7 +24,7 @@ class RestoreOffer {
   bool stands() const { return !entries_.empty(); }
 
   /// Withdraws it, and answers with what was offered.
-  std::vector<QueueEntry> take();
+  std::vector<QueueEntry> withdraw();
 
   /// Withdraws it for one project.
   void remove(std::string_view project_id);

@@ -83,20 +83,20 @@ void Arrivals::add(std::int64_t up_to, std::size_t files) {
   added_ += static_cast<std::int64_t>(files);
 }
 
-JsonObject Arrivals::take(ClockSeconds now) {
+JsonObject Arrivals::announce(ClockSeconds now) {
   announced_ = up_to_;
   last_announced_ = now;
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Order order, const RunServices& services, Surroundings surroundings)
+Run::Run(Order order, const RunServices& services, Hooks hooks)
     : order_(std::move(order)),
       services_(services),
-      surroundings_(std::move(surroundings)),
+      hooks_(std::move(hooks)),
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
                order_.project.destination),
       neighbour_records_(services.pool, services.paths, order_.project.destination),
-      batches_(records_, std::bind_front(&Run::take, this)),
+      batches_(records_, std::bind_front(&Run::note_applied, this)),
       installs_(services.executor, "the installs for run " + id()),
       lookups_(services.executor, "the lookups for run " + id()),
       progress_(services.clock),
@@ -252,10 +252,10 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
   }
   switch (*kind) {
     case messages::STATE:
-      co_await batches_.add(or_empty<JsonArray>(frame.take("records")));
+      co_await batches_.add(or_empty<JsonArray>(frame.extract("records")));
       break;
     case messages::PROGRESS:
-      progress_.take(std::move(frame));
+      progress_.update(std::move(frame));
       break;
     case messages::LOG:
       co_await write_line(to_text(frame["key"]), or_empty<JsonObject>(frame["params"]),
@@ -278,7 +278,7 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
   }
 }
 
-void Run::take(Applied applied) {
+void Run::note_applied(Applied applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
   }
@@ -292,10 +292,10 @@ void Run::take(Applied applied) {
   }
   if (applied.resumable && applied.resumable != resumable_) {
     resumable_ = applied.resumable;
-    surroundings_.note_resumable(*resumable_);
+    hooks_.note_resumable(*resumable_);
   }
   if (applied.outcome) {
-    take_outcome(*applied.outcome);
+    note_outcome(*applied.outcome);
   }
 }
 
@@ -318,7 +318,7 @@ void Run::show(std::vector<Landed> files) {
   services_.thumbs.submit(std::move(pictures));
 }
 
-void Run::take_outcome(const JsonObject& outcome) {
+void Run::note_outcome(const JsonObject& outcome) {
   has_spoken_ = true;
   const auto word = member_of<qv_sdk::Result>(to_text(outcome["result"]));
   if (word && word != qv_sdk::Result::FAILED) {
@@ -413,7 +413,7 @@ const Neighbours& Run::neighbours() {
 std::optional<NeighbourRecords::Time> Run::neighbours_live_since() {
   std::optional<NeighbourRecords::Time> since;
   for (const Neighbour& neighbour : *neighbours()) {
-    if (const auto run = surroundings_.run_of(neighbour.id)) {
+    if (const auto run = hooks_.run_of(neighbour.id)) {
       since = std::min(since.value_or(run->began_), run->began_);
     }
   }

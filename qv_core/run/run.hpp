@@ -14,7 +14,6 @@
 #include "qv_core/run/neighbours.hpp"
 #include "qv_core/run/progress.hpp"
 #include "qv_core/run/services.hpp"
-#include "qv_core/run/settings.hpp"
 #include "qv_sdk/manifest.hpp"
 
 namespace qv_core::run {
@@ -28,7 +27,7 @@ class Arrivals {
   const std::optional<ClockSeconds>& last_announced() const { return last_announced_; }
 
   /// What "items.arrived" says, apart from whose files they are. Nothing is owed then.
-  qv_sdk::text::JsonObject take(ClockSeconds now);
+  qv_sdk::text::JsonObject announce(ClockSeconds now);
 
  private:
   std::int64_t up_to_ = 0;  ///< these two are numbers of landings
@@ -50,7 +49,7 @@ class Run {
     std::string refusal{};  ///< why the project can't run: this run then fails at once, and says so
   };
 
-  struct Surroundings {
+  struct Hooks {
     /// Called during the run whenever its worker has changed its mind on whether it can be continued, so that it can be
     /// even if nothing is left of this process.
     std::function<void(bool)> note_resumable;
@@ -59,7 +58,7 @@ class Run {
     std::function<std::shared_ptr<const Run>(std::string_view project_id)> run_of;
   };
 
-  Run(Order order, const RunServices& services, Surroundings surroundings);
+  Run(Order order, const RunServices& services, Hooks hooks);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
@@ -107,10 +106,10 @@ class Run {
   awaitable<void> converse();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
-  void take(Applied applied);
+  void note_applied(Applied applied);
   void note_counts(const Tally& tally);
   void show(std::vector<Landed> files);
-  void take_outcome(const qv_sdk::text::JsonObject& outcome);
+  void note_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
   qv_sdk::commands::Start start_order() const;
@@ -132,7 +131,7 @@ class Run {
 
   Order order_;
   const RunServices& services_;
-  Surroundings surroundings_;
+  const Hooks hooks_;
   const NeighbourRecords::Time began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;

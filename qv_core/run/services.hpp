@@ -1,14 +1,34 @@
 #pragma once
 
+#include <cstdint>
+
 #include "qv_core/engines/leases.hpp"
+#include "qv_core/events.hpp"
+#include "qv_core/lifetime.hpp"
 #include "qv_core/messaging/methods.hpp"
+#include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/covers.hpp"
 #include "qv_core/thumbs/queue.hpp"
 
 namespace qv_core::run {
 
-/// What every run uses of the core.
+/// What a person may change of how projects run. A run keeps what held at its start.
+struct RunSettings {
+  std::int64_t max_runs = settings::USUAL_MAX_RUNS;  ///< at once
+  RealSeconds silence_timeout{settings::USUAL_SILENCE_TIMEOUT};
+  std::int64_t journal_limit = settings::USUAL_JOURNAL_LIMIT;  ///< lines of the project's journal that outlast a start
+  qv_sdk::transfer::DownloadSettings transfer{};
+  std::int64_t overall = settings::USUAL_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
+};
+
+/// From the core's values in force. What makes no sense there is a warning, and then the usual holds: a person couldn't
+/// mend it if the core didn't start.
+RunSettings settings_from(const qv_sdk::text::JsonObject& values);
+
+/// What runs and their manager use of the core.
 struct RunServices {
   loop::Executor executor;
   CorePaths paths;
@@ -19,6 +39,9 @@ struct RunServices {
   engines::Leases& engines;
   thumbs::ThumbQueue& thumbs;
   thumbs::Covers& covers;
+  plugins::PluginRegistry& plugins;
+  Lifetime& lifetime;
+  Broadcaster& events;
 };
 
 }  // namespace qv_core::run

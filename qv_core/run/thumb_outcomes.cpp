@@ -31,7 +31,7 @@ awaitable<void> ThumbOutcomes::record(thumbs::ThumbRequest request, thumbs::Find
 awaitable<void> ThumbOutcomes::write(const std::filesystem::path& project_dir, const std::string& plugin_id,
                                      std::shared_ptr<const Batch> batch) {
   const auto note = [=] {
-    return with_any_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
+    return with_existing_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
       records.thumbs().note(batch->outcomes);
       return true;
     });

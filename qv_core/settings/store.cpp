@@ -74,7 +74,9 @@ JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::str
   return asked;
 }
 
-Json SettingsStore::get(std::string_view owner, std::string_view key) const { return all_for(owner).whole().take(key); }
+Json SettingsStore::get(std::string_view owner, std::string_view key) const {
+  return all_for(owner).whole().extract(key);
+}
 
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {
   const OwnedSchema& schema = registry_.schema_of(owner);

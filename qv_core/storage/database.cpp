@@ -186,7 +186,7 @@ Database::Connection& Database::connection() const {
 
 sqlite3* Database::handle() const { return connection().handle.get(); }
 
-Database::Kept& Database::take(std::string_view sql) {
+Database::Kept& Database::prepare(std::string_view sql) {
   Kept& kept = connection().find_or_prepare(sql);
   kept.is_running = true;
   kept.last_use = ++connection_->uses;

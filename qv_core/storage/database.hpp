@@ -169,11 +169,11 @@ class Database {
  private:
   template <class... Values>
   Rows start(std::string_view sql, Statement::Keeping keeping, const Values&... values) {
-    Rows rows(take(sql));
+    Rows rows(prepare(sql));
     rows.statement().bind(keeping, values...);
     return rows;
   }
-  Kept& take(std::string_view sql);
+  Kept& prepare(std::string_view sql);
   Connection& connection() const;
   sqlite3* handle() const;
   std::int64_t changed_rows() const;

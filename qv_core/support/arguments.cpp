@@ -105,7 +105,7 @@ bool read_flags(const CommandLine& line, std::span<const std::string> rest) {
       continue;
     }
     try {
-      flag->take(take_value(*flag, argument, rest));
+      flag->apply(take_value(*flag, argument, rest));
     } catch (const std::invalid_argument& complaint) {
       throw std::invalid_argument(fmt::format("argument {}: {}", flag->name, complaint.what()));
     }

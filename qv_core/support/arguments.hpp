@@ -18,7 +18,7 @@ struct Flag {
   std::string_view name;         ///< "--install-dir"
   std::string_view placeholder;  ///< for its value in the help; a switch has neither
   std::string_view help;
-  std::function<void(std::string_view value)> take;  ///< complains by throwing std::invalid_argument
+  std::function<void(std::string_view value)> apply;  ///< complains by throwing std::invalid_argument
   bool required = false;
 };
 

@@ -15,17 +15,17 @@ namespace qv_core {
 namespace {
 
 namespace text = qv_sdk::text;
-using text::take;
+using text::consume_prefix;
 
 constexpr int MOST_STEPS = 1'000'000;
 constexpr int MOST_KIB = 16 * 1024;
 
 /// Takes what follows a backslash.
 std::string escape(std::string_view& pattern) {
-  if (take(pattern, "Z")) {
+  if (consume_prefix(pattern, "Z")) {
     return "\\z";
   }
-  if (take(pattern, "v")) {
+  if (consume_prefix(pattern, "v")) {
     return "\\x0b";
   }
   const std::size_t digits = pattern.starts_with('u') ? 4 : pattern.starts_with('U') ? 8 : 0;
@@ -37,7 +37,7 @@ std::string escape(std::string_view& pattern) {
 
 /// Takes what follows the bracket that opens a set, in which Python knows no classes like "[:alpha:]".
 std::string set(std::string_view& pattern) {
-  std::string spelled = take(pattern, "^") ? "[^" : "[";
+  std::string spelled = consume_prefix(pattern, "^") ? "[^" : "[";
   for (bool first = true; !pattern.empty() && (first || !pattern.starts_with(']')); first = false) {
     const char c = pattern.front();
     pattern.remove_prefix(1);

@@ -14,7 +14,7 @@ void Backlog::add(File file) {
   }
 }
 
-ThumbRequest Backlog::take() {
+ThumbRequest Backlog::pop() {
   places_.erase(places_.find(files_.begin()));
   const File file = std::move(files_.front());
   files_.pop_front();

@@ -28,7 +28,7 @@ class Backlog {
   void add(File file);
 
   /// The file that has waited longest. There must be one.
-  ThumbRequest take();
+  ThumbRequest pop();
 
   bool has(const std::filesystem::path& project_dir, std::string_view key) const;
   bool empty() const { return files_.empty(); }

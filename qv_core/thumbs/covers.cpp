@@ -112,7 +112,7 @@ awaitable<Covers::Desks::Claim> Covers::free_desk() {
   Desks::Claim claim;
   co_await desk_is_free_.wait([&] {
     for (std::size_t desk = 0; desk < DESKS && !claim; ++desk) {
-      claim = desks_.take(desk);
+      claim = desks_.try_claim(desk);
     }
     return claim != nullptr;
   });

@@ -12,7 +12,7 @@
 #include <system_error>
 
 #include "qv_core/frozen.hpp"
-#include "qv_core/pictures/module.hpp"
+#include "qv_core/pictures/picture.hpp"
 #include "qv_sdk/platform/pipe.hpp"
 
 namespace qv_core::thumbs {

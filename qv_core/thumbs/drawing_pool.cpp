@@ -100,7 +100,7 @@ DrawingPool::DrawingPool(loop::Executor executor, qv_sdk::Clock& clock)
 DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
-  std::unique_ptr<Drawer> drawer = take();
+  std::unique_ptr<Drawer> drawer = borrow();
   if (!co_await loop::with_limit(drawer->start(), LONGEST_START)) {
     throw Unreachable("a process that draws pictures doesn't get ready");
   }
@@ -112,7 +112,7 @@ awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictu
   co_return *std::move(drawn);
 }
 
-std::unique_ptr<DrawingPool::Drawer> DrawingPool::take() {
+std::unique_ptr<DrawingPool::Drawer> DrawingPool::borrow() {
   if (is_closed_) {
     throw Unreachable("no more pictures are drawn");
   }

@@ -56,7 +56,7 @@ class DrawingPool {
  private:
   class Drawer;
 
-  std::unique_ptr<Drawer> take();
+  std::unique_ptr<Drawer> borrow();
   void give_back(std::unique_ptr<Drawer> drawer);
   awaitable<void> end_the_idle();
 

@@ -32,8 +32,8 @@ Rendered rendered(std::optional<pictures::Drawn> drawn) {
 
 }  // namespace
 
-ThumbQueue::ThumbQueue(Surroundings surroundings)
-    : core_(std::move(surroundings)),
+ThumbQueue::ThumbQueue(Services services)
+    : core_(std::move(services)),
       workers_(core_.executor, "the making of thumbnails"),
       others_(core_.executor, "the outcomes and the pace of thumbnails") {}
 
@@ -149,7 +149,7 @@ bool ThumbQueue::is_waiting(const ThumbRequest& request) const {
          std::ranges::any_of(urgent_, [&](const auto& job) { return job->is_of(request.project_dir, request.key); });
 }
 
-std::shared_ptr<ThumbQueue::Job> ThumbQueue::take() {
+std::shared_ptr<ThumbQueue::Job> ThumbQueue::next_job() {
   if (!has_work()) {
     return nullptr;
   }
@@ -157,7 +157,7 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::take() {
     under_way_.splice(under_way_.end(), urgent_, urgent_.begin());
   } else {
     under_way_.push_back(std::make_shared<Job>());
-    under_way_.back()->request = backlog_.take();
+    under_way_.back()->request = backlog_.pop();
     has_turn_ = false;
   }
   return under_way_.back();
@@ -169,7 +169,7 @@ void ThumbQueue::finish(Job& job) {
 }
 
 awaitable<void> ThumbQueue::work() {
-  while (const std::shared_ptr<Job> job = take()) {
+  while (const std::shared_ptr<Job> job = next_job()) {
     co_await make(job);
     under_way_.remove(job);
     finish(*job);

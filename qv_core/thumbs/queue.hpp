@@ -15,7 +15,7 @@
 #include "qv_core/thumbs/drawing_pool.hpp"
 #include "qv_core/thumbs/request.hpp"
 #include "qv_core/thumbs/store.hpp"
-#include "qv_core/thumbs/video_tools.hpp"
+#include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
@@ -33,7 +33,7 @@ class ThumbQueue {
   static constexpr ClockSeconds NOW_AND_THEN{0.25};
   static constexpr std::size_t MANY_FILES = 1500;  ///< see `landed_`
 
-  struct Surroundings {
+  struct Services {
     loop::Executor executor;
     loop::Pool& pool;
     qv_sdk::Clock& clock;
@@ -46,7 +46,7 @@ class ThumbQueue {
     std::function<awaitable<void>(ThumbRequest request, Findings found)> report;
   };
 
-  explicit ThumbQueue(Surroundings surroundings);
+  explicit ThumbQueue(Services services);
 
   awaitable<bool> video_supported();
 
@@ -101,7 +101,7 @@ class ThumbQueue {
   void employ();
   bool has_work() const;
   bool is_waiting(const ThumbRequest& request) const;
-  std::shared_ptr<Job> take();
+  std::shared_ptr<Job> next_job();
   void finish(Job& job);
   void drop_if(const auto& is_meant);
   awaitable<void> keep_pace();
@@ -113,7 +113,7 @@ class ThumbQueue {
   awaitable<Rendered> render(std::filesystem::path source);
   awaitable<Rendered> render_video(std::filesystem::path source);
 
-  Surroundings core_;
+  Services core_;
   std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();
   Jobs urgent_;                           ///< the next one first
   std::vector<Backlog::File> submitted_;  ///< and not in the backlog yet

@@ -6,7 +6,10 @@
 #include <cmath>
 #include <vector>
 
-#include "qv_core/ipc/program.hpp"
+#include "qv_core/frozen.hpp"
+#include "qv_core/ipc/child_process.hpp"
+#include "qv_core/paths.hpp"
+#include "qv_core/platform/program.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/real.hpp"
 
@@ -72,7 +75,25 @@ awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, 
   co_return std::move(frame).value_or("");
 }
 
+std::optional<VideoTools> tools_at(const std::filesystem::path& ffmpeg) {
+  VideoTools tools{ffmpeg, ffmpeg.parent_path() / "ffprobe"};
+  return platform::is_program(tools.ffmpeg) && platform::is_program(tools.ffprobe) ? std::optional(std::move(tools))
+                                                                                   : std::nullopt;
+}
+
 }  // namespace
+
+std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>& configured) {
+  if (configured) {
+    return tools_at(expand_home(*configured));
+  }
+  for (const std::filesystem::path& folder : program_folders()) {
+    if (auto tools = tools_at(folder / "ffmpeg")) {
+      return tools;
+    }
+  }
+  return std::nullopt;
+}
 
 awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file) {
   std::optional<Footage> footage = co_await read_contents(tools, file);

@@ -23,7 +23,7 @@ std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
 
 }  // namespace
 
-UpdateChecker::UpdateChecker(Surroundings core, UpdateStateFile file)
+UpdateChecker::UpdateChecker(Services core, UpdateStateFile file)
     : core_(std::move(core)),
       file_(std::move(file)),
       wanted_(core_.executor, "update-check-now"),

@@ -14,7 +14,7 @@ namespace qv_core::updates {
 /// Belongs to the loop's thread.
 class UpdateChecker {
  public:
-  struct Surroundings {
+  struct Services {
     std::function<awaitable<CheckResult>(bool is_new_installation)> ask;
     std::function<bool()> enabled;  ///< the person's switch for what happens by itself
     std::function<void()> changed;  ///< hears that another version is on offer now, or none any more
@@ -23,7 +23,7 @@ class UpdateChecker {
     qv_sdk::Clock& clock;
   };
 
-  UpdateChecker(Surroundings core, UpdateStateFile file);
+  UpdateChecker(Services core, UpdateStateFile file);
 
   /// What is due is asked at once, and so is what no feed has ever answered. A switch that is turned on later is seen
   /// within the hour.
@@ -42,7 +42,7 @@ class UpdateChecker {
   awaitable<void> check();
   RealSeconds due_in() const;
 
-  const Surroundings core_;
+  const Services core_;
   UpdateStateFile file_;
   bool has_begun_ = false;
   loop::TaskGroup wanted_;  ///< the check that somebody waits for

@@ -1,6 +1,4 @@
-#include "qv_sdk/http/address.hpp"
-
-#include "qv_sdk/http/client.hpp"
+#include "qv_sdk/http/exchange.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
 

@@ -16,7 +16,7 @@ constexpr int NOT_MODIFIED = 304;
 
 }  // namespace
 
-void AnswerHead::take(std::string_view line) {
+void AnswerHead::parse_line(std::string_view line) {
   line = text::trim_end(line, "\r\n");
   if (is_whole_) {
     return;

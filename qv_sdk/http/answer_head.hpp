@@ -10,7 +10,7 @@ namespace qv_sdk::http {
 class AnswerHead {
  public:
   /// Takes a line with its end. Lines behind the last one of the headers are trailers, and change nothing.
-  void take(std::string_view line);
+  void parse_line(std::string_view line);
 
   /// Whether it is whole. One that only asks to wait for another doesn't count.
   bool is_whole() const { return is_whole_; }

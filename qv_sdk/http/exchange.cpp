@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "qv_sdk/http/address.hpp"
 #include "qv_sdk/platform/environment.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -232,7 +231,7 @@ std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void*
   if (exchange.headers_size_ > MOST_HEADERS) {
     return 0;  // which ends the transfer
   }
-  exchange.head_.take({line, size});
+  exchange.head_.parse_line({line, size});
   if (exchange.head_.is_whole()) {
     exchange.changed_.notify();
   }

@@ -1,16 +1,24 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 
-#include "qv_sdk/http/address.hpp"
 #include "qv_sdk/http/answer_head.hpp"
 #include "qv_sdk/http/client.hpp"
+#include "qv_sdk/http/curl.hpp"
 #include "qv_sdk/loop/condition.hpp"
 
 namespace qv_sdk::http {
+
+/// An address in the hands of curl's own parser: a second one might see another host in it than the one that is asked.
+using ParsedAddress = std::unique_ptr<CURLU, FreeWith<&Curl::url_cleanup>>;
+
+/// Returns the address as it goes to the server, with blanks and foreign letters encoded. Throws Failure unless it is
+/// an http or https one. Defined in `address.cpp`, like all that takes addresses apart.
+ParsedAddress checked_address(std::string_view text);
 
 /// One request and what has come of its answer: curl fills it, and a coroutine takes from it.
 class Exchange {

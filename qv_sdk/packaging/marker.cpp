@@ -28,20 +28,20 @@ constexpr std::pair<std::string_view, std::string_view> OLD_NAMES[] = {
 };
 
 /// A word of small letters, "_" and ".", or nothing.
-std::string_view peek_word(std::string_view rest) { return text::take_any(rest, "abcdefghijklmnopqrstuvwxyz_."); }
+std::string_view peek_word(std::string_view rest) { return text::consume_any(rest, "abcdefghijklmnopqrstuvwxyz_."); }
 
 bool take_word(std::string_view& rest, std::string_view word) {
-  text::take_any(rest, BLANKS);
-  return peek_word(rest) == word && text::take(rest, word);
+  text::consume_any(rest, BLANKS);
+  return peek_word(rest) == word && text::consume_prefix(rest, word);
 }
 
 bool take_symbol(std::string_view& rest, std::string_view symbol) {
-  text::take_any(rest, BLANKS);
-  return text::take(rest, symbol);
+  text::consume_any(rest, BLANKS);
+  return text::consume_prefix(rest, symbol);
 }
 
 std::string read_operation(std::string_view& rest) {
-  text::take_any(rest, BLANKS);
+  text::consume_any(rest, BLANKS);
   if (const std::string_view operation = take_operation(rest); !operation.empty()) {
     return std::string(operation);
   }

@@ -16,28 +16,28 @@ constexpr std::string_view BLANKS = " \t";
 
 /// Takes off the name of a package or an extra, with the blanks around it.
 std::string read_name(std::string_view& rest) {
-  text::take_any(rest, BLANKS);
+  text::consume_any(rest, BLANKS);
   const std::string_view name = leading_word(rest);
   if (!is_package_name(name)) {
     throw InvalidRequirement("no name at " + text::quote(rest));
   }
   rest.remove_prefix(name.size());
-  text::take_any(rest, BLANKS);
+  text::consume_any(rest, BLANKS);
   return std::string(name);
 }
 
 /// What stands between the brackets after a name, if any do.
 std::vector<std::string> read_extras(std::string_view& rest) {
   std::set<std::string> extras;
-  if (text::take(rest, "[")) {
-    text::take_any(rest, BLANKS);
-    while (!text::take(rest, "]")) {
-      if (!extras.empty() && !text::take(rest, ",")) {
+  if (text::consume_prefix(rest, "[")) {
+    text::consume_any(rest, BLANKS);
+    while (!text::consume_prefix(rest, "]")) {
+      if (!extras.empty() && !text::consume_prefix(rest, ",")) {
         throw InvalidRequirement("no end of the extras at " + text::quote(rest));
       }
       extras.insert(read_name(rest));
     }
-    text::take_any(rest, BLANKS);
+    text::consume_any(rest, BLANKS);
   }
   return {extras.begin(), extras.end()};
 }
@@ -56,20 +56,20 @@ Requirement::Requirement(std::string_view line) try {
   std::string_view rest = line;
   name_ = read_name(rest);
   extras_ = read_extras(rest);
-  if (text::take(rest, "@")) {
-    text::take_any(rest, BLANKS);
+  if (text::consume_prefix(rest, "@")) {
+    text::consume_any(rest, BLANKS);
     address_ = text::before_first(rest, BLANKS);
     if (address_.empty()) {
       throw InvalidRequirement("no address after the @");
     }
     rest.remove_prefix(address_.size());
-    text::take_any(rest, BLANKS);
+    text::consume_any(rest, BLANKS);
   } else {
     const std::string_view specifiers = text::before_first(rest, ";");
     specifiers_ = read_specifiers(specifiers);
     rest.remove_prefix(specifiers.size());
   }
-  if (text::take(rest, ";")) {
+  if (text::consume_prefix(rest, ";")) {
     marker_.emplace(rest);
   } else if (!rest.empty()) {
     throw InvalidRequirement("no end at " + text::quote(rest));

@@ -46,7 +46,7 @@ bool is_sound(std::string_view operation, std::string_view text) try {
 
 std::string_view take_operation(std::string_view& text) {
   constexpr auto OPERATIONS = std::to_array<std::string_view>({"===", "==", "~=", "!=", "<=", ">=", "<", ">"});
-  const auto* const found = std::ranges::find_if(OPERATIONS, [&](auto one) { return text::take(text, one); });
+  const auto* const found = std::ranges::find_if(OPERATIONS, [&](auto one) { return text::consume_prefix(text, one); });
   return found == OPERATIONS.end() ? "" : *found;
 }
 

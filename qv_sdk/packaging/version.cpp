@@ -19,7 +19,7 @@ using text::Natural;
 
 constexpr std::string_view SEPARATORS = ".-_";
 
-std::string_view take_digits(std::string_view& rest) { return text::take_any(rest, "0123456789"); }
+std::string_view take_digits(std::string_view& rest) { return text::consume_any(rest, "0123456789"); }
 
 void take_separator(std::string_view& rest) {
   rest.remove_prefix(rest.substr(0, 1).find_first_of(SEPARATORS) == 0 ? 1 : 0);
@@ -29,7 +29,7 @@ void take_separator(std::string_view& rest) {
 std::optional<Natural> take_part(std::string_view& rest, std::initializer_list<std::string_view> names) {
   std::string_view part = rest;
   take_separator(part);
-  if (std::ranges::none_of(names, [&](std::string_view name) { return text::take(part, name); })) {
+  if (std::ranges::none_of(names, [&](std::string_view name) { return text::consume_prefix(part, name); })) {
     return std::nullopt;
   }
   take_separator(part);
@@ -51,7 +51,7 @@ std::optional<Natural> take_bare_post(std::string_view& rest) {
 Version::Version(std::string_view text) {
   const std::string lowered = text::lower(text::trim(text));
   std::string_view rest = lowered;
-  text::take(rest, "v");
+  text::consume_prefix(rest, "v");
   read_release(rest);
   read_stages(rest);
   read_local(rest);
@@ -63,7 +63,7 @@ Version::Version(std::string_view text) {
 
 void Version::read_release(std::string_view& rest) {
   std::string_view number = take_digits(rest);
-  if (!number.empty() && text::take(rest, "!")) {
+  if (!number.empty() && text::consume_prefix(rest, "!")) {
     order_.epoch = Natural(number);
     number = take_digits(rest);
   }
@@ -106,7 +106,7 @@ void Version::read_stages(std::string_view& rest) {
 
 void Version::read_local(std::string_view& rest) {
   std::string_view local = rest;
-  if (!text::take(local, "+")) {
+  if (!text::consume_prefix(local, "+")) {
     return;
   }
   for (const std::string_view part : text::split(local, SEPARATORS)) {

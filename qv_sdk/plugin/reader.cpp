@@ -92,7 +92,7 @@ void CommandQueue::end() {
   changed_.notify_all();
 }
 
-std::optional<Message> CommandQueue::take() {
+std::optional<Message> CommandQueue::next() {
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [this] { return !commands_.empty() || has_ended_; });
   if (commands_.empty()) {

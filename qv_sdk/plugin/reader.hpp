@@ -40,7 +40,7 @@ class CommandQueue {
   void end();
 
   /// Waits for the next command; nothing once the last is taken.
-  std::optional<Message> take();
+  std::optional<Message> next();
 
  private:
   std::mutex mutex_;

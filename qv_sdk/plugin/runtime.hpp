@@ -18,7 +18,7 @@ class Runtime {
   const std::shared_ptr<OutboundBuffer>& buffer() const { return channel_.buffer(); }
 
   /// Waits for a command. Nothing once the core is gone, in either direction, and all that came before is taken.
-  std::optional<Message> next_command() { return commands_->take(); }
+  std::optional<Message> next_command() { return commands_->next(); }
 
   /// The context of the command in hand; null after it.
   void set_live(std::shared_ptr<ProbeContext> context) { state_->set(std::move(context)); }

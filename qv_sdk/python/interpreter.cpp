@@ -44,7 +44,7 @@ class Config {
 /// The option of Python's configuration that holds the main program: its file, or a line of code.
 using MainProgram = wchar_t* PyConfig::*;
 
-void start(const Surroundings& surroundings, MainProgram option, const std::string& name,
+void start(const InterpreterPaths& paths, MainProgram option, const std::string& name,
            const std::vector<std::string>& arguments) {
   register_modules();
 
@@ -66,11 +66,11 @@ void start(const Surroundings& surroundings, MainProgram option, const std::stri
   config.values.site_import = 0;
   config.values.write_bytecode = 0;  // the folders of an installation may be sealed by a signature
   config.values.parse_argv = 0;
-  config.set(config.values.program_name, surroundings.program);
-  config.set(config.values.executable, surroundings.program);
-  config.set(config.values.home, surroundings.program.parent_path());
+  config.set(config.values.program_name, paths.program);
+  config.set(config.values.executable, paths.program);
+  config.set(config.values.home, paths.program.parent_path());
   config.values.module_search_paths_set = 1;
-  for (const std::filesystem::path& entry : surroundings.search_path) {
+  for (const std::filesystem::path& entry : paths.search_path) {
     config.append(config.values.module_search_paths, entry);
   }
   config.values.safe_path = static_cast<int>(option == &PyConfig::run_command);  // else the current folder is searched
@@ -82,10 +82,10 @@ void start(const Surroundings& surroundings, MainProgram option, const std::stri
   require(Py_InitializeFromConfig(&config.values));
 }
 
-int run(const Surroundings& surroundings, MainProgram option, const std::string& name,
+int run(const InterpreterPaths& paths, MainProgram option, const std::string& name,
         const std::vector<std::string>& arguments) {
-  Archive stdlib(surroundings.stdlib);
-  start(surroundings, option, name, arguments);
+  Archive stdlib(paths.stdlib);
+  start(paths, option, name, arguments);
   {
     py::module_ startup = py::module_::import("_qv_startup");
     py::class_<Archive>(startup, "Archive")
@@ -100,14 +100,14 @@ int run(const Surroundings& surroundings, MainProgram option, const std::string&
 
 }  // namespace
 
-int run_script(const Surroundings& surroundings, const std::filesystem::path& script,
+int run_script(const InterpreterPaths& paths, const std::filesystem::path& script,
                const std::vector<std::string>& arguments) {
-  return run(surroundings, &PyConfig::run_filename, script, arguments);
+  return run(paths, &PyConfig::run_filename, script, arguments);
 }
 
-int run_module(const Surroundings& surroundings, const std::string& name, const std::vector<std::string>& arguments) {
+int run_module(const InterpreterPaths& paths, const std::string& name, const std::vector<std::string>& arguments) {
   const std::string call = "import sys, " + name + "; " + name + ".main(*sys.argv[1:])";
-  return run(surroundings, &PyConfig::run_command, call, arguments);
+  return run(paths, &PyConfig::run_command, call, arguments);
 }
 
 }  // namespace qv_sdk::python

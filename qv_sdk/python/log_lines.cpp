@@ -32,7 +32,7 @@ class WaitingLines {
 
   bool has_any() const { return has_any_; }
 
-  std::optional<Line> take() {
+  std::optional<Line> pop() {
     const std::lock_guard lock(mutex_);
     if (lines_.empty()) {
       return std::nullopt;
@@ -102,7 +102,7 @@ void pass_on_log_lines() {
     return;
   }
   const py::error_scope set_aside;
-  while (const std::optional<Line> line = waiting().take()) {
+  while (const std::optional<Line> line = waiting().pop()) {
     try {
       py::module_::import("logging").attr("getLogger")(line->logger).attr("log")(line->level, to_str(line->message));
     } catch (py::error_already_set& error) {

@@ -89,13 +89,13 @@ using enum Presence;
 template <class Value>
 struct Member {
   static py::object get(const Value& value) { return to_python(value); }
-  static Value take(py::handle value) { return value.cast<InPython<Value>>(); }
+  static Value from_python(py::handle value) { return value.cast<InPython<Value>>(); }
 };
 
 template <class Element>
 struct Member<std::vector<Element>> {
   static py::object get(const std::vector<Element>& values) { return tuple_of(values); }
-  static std::vector<Element> take(py::handle values) {
+  static std::vector<Element> from_python(py::handle values) {
     const auto taken = values.cast<std::vector<InPython<Element>>>();
     return {taken.begin(), taken.end()};
   }
@@ -123,24 +123,24 @@ struct Field {
   template <class Value, class Owner>
     requires(!HOLDS_ANYTHING<Value>)
   Field(const char* name, Value Owner::* member, const char* doc, Presence presence = REQUIRED,
-        Value (*take)(py::handle) = Member<Value>::take)
-      : Field(name, type_text<Value>(), member, doc, presence, take) {}
+        Value (*from_python)(py::handle) = Member<Value>::from_python)
+      : Field(name, type_text<Value>(), member, doc, presence, from_python) {}
 
   template <class Value, class Owner>
   Field(const char* name, const char* type, Value Owner::* member, const char* doc, Presence presence = REQUIRED,
-        Value (*take)(py::handle) = Member<Value>::take)
-      : Field(name, TypeText{type}, member, doc, presence, take) {}
+        Value (*from_python)(py::handle) = Member<Value>::from_python)
+      : Field(name, TypeText{type}, member, doc, presence, from_python) {}
 
   template <class Value, class Owner>
   Field(const char* name, TypeText type, Value Owner::* member, const char* doc, Presence presence,
-        Value (*take)(py::handle))
+        Value (*from_python)(py::handle))
       : name(name),
         type(type),
         doc(doc),
         presence(presence),
         is_copied(!std::is_same_v<Value, py::object>),
         get([member](const T& record) { return Member<Value>::get(record.*member); }),
-        set([member, take](T& record, py::handle value) { record.*member = take(value); }) {}
+        set([member, from_python](T& record, py::handle value) { record.*member = from_python(value); }) {}
 
   const char* name;
   TypeText type;

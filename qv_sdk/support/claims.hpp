@@ -21,7 +21,7 @@ class Claims {
   }
 
   /// Nothing when somebody has the name.
-  Claim take(const Name& name) {
+  Claim try_claim(const Name& name) {
     const auto [entry, is_free] = held_->names.insert(name);
     return is_free ? Claim(&*entry, [held = held_](const Name* of) { held->release(*of); }) : nullptr;
   }

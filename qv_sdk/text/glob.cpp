@@ -11,7 +11,7 @@ namespace {
 bool is_among(char32_t point, std::string_view members) {
   while (!members.empty()) {
     const char32_t first = take_first(members);
-    const char32_t last = members.size() > 1 && take(members, "-") ? take_first(members) : first;
+    const char32_t last = members.size() > 1 && consume_prefix(members, "-") ? take_first(members) : first;
     if (first <= point && point <= last) {
       return true;
     }
@@ -22,14 +22,14 @@ bool is_among(char32_t point, std::string_view members) {
 /// Takes off the mask what stands for one character, and says whether that may be `point`.
 bool take_one(std::string_view& mask, char32_t point) {
   std::string_view set = mask;
-  if (take(set, "[")) {
-    const bool outside = take(set, "!");
+  if (consume_prefix(set, "[")) {
+    const bool outside = consume_prefix(set, "!");
     if (const std::size_t end = set.find(']', 1); end != std::string_view::npos) {
       mask = set.substr(end + 1);
       return is_among(point, set.substr(0, end)) != outside;
     }
   }
-  return take(mask, "?") || take_first(mask) == point;
+  return consume_prefix(mask, "?") || take_first(mask) == point;
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ bool glob_matches(std::string_view mask, std::string_view text) {
   std::optional<std::string_view> after_star;
   std::string_view not_taken;
   while (!text.empty()) {
-    if (take(mask, "*")) {
+    if (consume_prefix(mask, "*")) {
       after_star = mask;
       not_taken = text;
     } else if (mask.empty() || !take_one(mask, take_first(text))) {

@@ -70,7 +70,7 @@ class JsonObject {
   void set_present(std::initializer_list<Field> fields);
 
   /// The member's value, for whoever has no more use for the object; null when there is no such member.
-  Json take(std::string_view name);
+  Json extract(std::string_view name);
 
   /// The members themselves, for whoever has no more use for the object.
   std::vector<JsonMember> release() &&;

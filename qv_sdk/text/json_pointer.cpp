@@ -9,9 +9,9 @@ namespace {
 std::string decoded(std::string_view token) {
   std::string name;
   while (!token.empty()) {
-    if (take(token, "~1")) {
+    if (consume_prefix(token, "~1")) {
       name += '/';
-    } else if (take(token, "~0")) {
+    } else if (consume_prefix(token, "~0")) {
       name += '~';
     } else {
       name += token.front();
@@ -45,7 +45,7 @@ std::vector<std::string> tokens_of(const Json& pointer) {
   if (way.empty()) {
     return tokens;
   }
-  if (!take(way, "/")) {
+  if (!consume_prefix(way, "/")) {
     throw PointerError(repr(pointer) + ": a pointer starts with '/'");
   }
   for (const std::string_view token : split(way, "/")) {

@@ -48,19 +48,19 @@ class JsonReader {
   /// The next byte. At the end it is NUL, which is in place nowhere.
   char peek() const { return at_ == end() ? '\0' : *at_; }
 
-  bool take(char expected) {
+  bool consume(char expected) {
     const bool is_there = peek() == expected;
     at_ += is_there ? 1 : 0;
     return is_there;
   }
 
-  bool take(std::string_view word) {
+  bool consume(std::string_view word) {
     const bool is_there = rest().starts_with(word);
     at_ += is_there ? word.size() : 0;
     return is_there;
   }
 
-  bool take_digits() {
+  bool consume_digits() {
     const char* const start = at_;
     at_ = std::find_if_not(at_, end(), [](char c) { return is_digit(c); });
     return at_ != start;
@@ -85,11 +85,11 @@ class JsonReader {
       read_object(value.emplace<JsonObject>(), depth);
     } else if (peek() == '[') {
       read_array(value.emplace<JsonArray>(), depth);
-    } else if (take("true")) {
+    } else if (consume("true")) {
       value = true;
-    } else if (take("false")) {
+    } else if (consume("false")) {
       value = false;
-    } else if (!take("null")) {
+    } else if (!consume("null")) {
       read_number(value);
     }
   }
@@ -102,18 +102,18 @@ class JsonReader {
     }
     ++at_;
     skip_space();
-    if (take(closing)) {
+    if (consume(closing)) {
       return;
     }
     entries.reserve(last_size_[depth]);
     while (true) {
       read_entry();
       skip_space();
-      if (take(closing)) {
+      if (consume(closing)) {
         break;
       }
       const char* const comma = at_;
-      if (!take(',')) {
+      if (!consume(',')) {
         fail("Expecting ',' delimiter", at_);
       }
       skip_space();
@@ -138,7 +138,7 @@ class JsonReader {
       JsonMember& member = object.members_.emplace_back();
       member.name.append(read_text());
       skip_space();
-      if (!take(':')) {
+      if (!consume(':')) {
         fail("Expecting ':' delimiter", at_);
       }
       read_value(member.value.value_, depth + 1);
@@ -152,7 +152,7 @@ class JsonReader {
   [[gnu::always_inline]] std::string_view read_text() {
     const char* const opening = at_;
     at_ = skip_plain<Plain::UTF8>(opening + 1, end());
-    if (take('"')) {
+    if (consume('"')) {
       return {opening + 1, at_ - 1};
     }
     return read_escaped_text(opening);
@@ -160,11 +160,11 @@ class JsonReader {
 
   [[gnu::noinline]] std::string_view read_escaped_text(const char* opening) {
     unescaped_.assign(opening + 1, at_);
-    while (!take('"')) {
+    while (!consume('"')) {
       if (at_ == end() || rest() == "\\") {
         fail("Unterminated string starting at", opening);
       }
-      if (!take('\\')) {
+      if (!consume('\\')) {
         fail("Invalid control character at", at_);
       }
       append(unescaped_, read_escape());
@@ -182,12 +182,12 @@ class JsonReader {
       ++at_;
       return MEANINGS[which];
     }
-    if (!take('u')) {
+    if (!consume('u')) {
       fail("Invalid \\escape", at_ - 1);
     }
     const char32_t unit = read_unit();
     const char* const after = at_;
-    if (unit >= 0xd800 && unit <= 0xdbff && take("\\u")) {
+    if (unit >= 0xd800 && unit <= 0xdbff && consume("\\u")) {
       if (const char32_t low = read_unit(); low >= 0xdc00 && low <= 0xdfff) {
         return 0x10000 + ((unit - 0xd800) << 10) + (low - 0xdc00);
       }
@@ -207,15 +207,15 @@ class JsonReader {
 
   void read_number(Json::Variant& value) {
     const char* const start = at_;
-    take('-');
-    if (take('0') || take_digits()) {
+    consume('-');
+    if (consume('0') || consume_digits()) {
       if (!take_fraction_or_exponent()) {
         if (std::from_chars(start, at_, value.emplace<std::int64_t>()).ec != std::errc()) {
           value = BigInteger{{start, at_}};
         }
         return;
       }
-    } else if (!take("Infinity") && (at_ != start || !take("NaN"))) {
+    } else if (!consume("Infinity") && (at_ != start || !consume("NaN"))) {
       fail("Expecting value", start);
     }
     const std::string_view literal(start, at_);
@@ -232,13 +232,13 @@ class JsonReader {
   bool take_fraction_or_exponent() {
     const char* const start = at_;
     const char* whole = at_;
-    if (take('.') && take_digits()) {
+    if (consume('.') && consume_digits()) {
       whole = at_;
     }
     at_ = whole;
-    if (take('e') || take('E')) {
+    if (consume('e') || consume('E')) {
       at_ += peek() == '+' || peek() == '-' ? 1 : 0;
-      whole = take_digits() ? at_ : whole;
+      whole = consume_digits() ? at_ : whole;
     }
     at_ = whole;
     return at_ != start;

@@ -16,7 +16,7 @@ namespace qv_sdk::text {
 namespace {
 
 /// Takes a sign off the text, if it has one, and says whether it was a minus.
-bool take_sign(std::string_view& text) { return !take(text, "+") && take(text, "-"); }
+bool take_sign(std::string_view& text) { return !consume_prefix(text, "+") && consume_prefix(text, "-"); }
 
 /// Of a number without a sign that no double holds: whether it is too large, rather than too small.
 bool is_too_large(std::string_view number) {

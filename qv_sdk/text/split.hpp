@@ -40,7 +40,7 @@ constexpr std::string_view cut_off(std::string_view& text, std::string_view sepa
 }
 
 /// Takes `prefix` off the text, if the text begins with it.
-constexpr bool take(std::string_view& text, std::string_view prefix) {
+constexpr bool consume_prefix(std::string_view& text, std::string_view prefix) {
   const bool is_there = text.starts_with(prefix);
   if (is_there) {
     text.remove_prefix(prefix.size());
@@ -49,7 +49,7 @@ constexpr bool take(std::string_view& text, std::string_view prefix) {
 }
 
 /// Takes off the text what it begins with of these ASCII `characters`, and answers with that.
-constexpr std::string_view take_any(std::string_view& text, std::string_view characters) {
+constexpr std::string_view consume_any(std::string_view& text, std::string_view characters) {
   const std::string_view taken = text.substr(0, text.find_first_not_of(characters));
   text.remove_prefix(taken.size());
   return taken;

@@ -20,7 +20,7 @@ std::optional<text::Instant> date_in(const http::Headers& headers, std::string_v
 
 /// "bytes 5-9/10", or "bytes 5-9/*" when the server doesn't know the size.
 std::optional<ContentRange> read_range(std::string_view value) {
-  if (!text::take(value, "bytes ")) {
+  if (!text::consume_prefix(value, "bytes ")) {
     return std::nullopt;
   }
   const auto first = text::whole_number(text::trim(text::cut_off(value, "-")));

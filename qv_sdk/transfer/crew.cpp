@@ -56,7 +56,7 @@ struct Crew::Turn {
   }
 };
 
-void Crew::take(const std::string& host, Newcomer file) {
+void Crew::add(const std::string& host, Newcomer file) {
   Bucket& bucket = buckets_[services_.gates.limits_for(host).bucket];
   bucket.host = host;
   bucket.waiting.push_back(std::move(file));

@@ -48,7 +48,7 @@ class Crew {
   };
 
   /// `host` is the one that the file's address names.
-  void take(const std::string& host, Newcomer file);
+  void add(const std::string& host, Newcomer file);
 
   /// Waits until all has ended that was taken, and the core knows it.
   awaitable<void> finish();

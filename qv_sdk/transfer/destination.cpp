@@ -119,7 +119,7 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
     try {
       const Found found = find_mended(root_, trace);
       if ((found.partial || found.standing) && !(found.is_whole(trace) && knows(key))) {
-        kept_.emplace(key, claims_.take(found.target.native()));
+        kept_.emplace(key, claims_.try_claim(found.target.native()));
         continue;
       }
     } catch (const work::PermanentError&) {  // it leads elsewhere by now  NOLINT(bugprone-empty-catch)
@@ -154,7 +154,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
     co_await discard(std::move(key), std::move(place));
     co_return std::nullopt;
   }
-  place.claim = kept ? kept.mapped() : claims_.take(place.target);
+  place.claim = kept ? kept.mapped() : claims_.try_claim(place.target);
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
 
@@ -183,7 +183,7 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
                   .part = found.part.native(),
                   .target = found.target.native(),
                   .standing = found.standing,
-                  .claim = claims_.take(found.target.native())};
+                  .claim = claims_.try_claim(found.target.native())};
   }
   refuse_if(rules_.is_shared && co_await is_held_by_another(std::move(key), name));
   co_return place;
@@ -195,7 +195,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
   for (std::int64_t number = known == next_numbers_.end() ? 1 : known->second; number <= MOST_NUMBERS; ++number) {
     const std::string name = numbered(planned, number);
     const Found found = co_await look(pool_, root_, name, part_of(name));
-    const auto claimed = claims_.take(found.target.native());
+    const auto claimed = claims_.try_claim(found.target.native());
     if (!claimed || found.partial || (found.standing && (!takes_standing || !found.has_file())) ||
         ((found.standing || rules_.has_earlier_files) && co_await is_held_by_another(key, name))) {
       continue;
@@ -234,7 +234,7 @@ PathText Destination::free_target(const std::string& name) const {
 
 std::optional<Place> Destination::place_at(const std::string& planned, PathText target) {
   std::string part = part_of(planned);
-  Claim claimed = claims_.take(target);
+  Claim claimed = claims_.try_claim(target);
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }

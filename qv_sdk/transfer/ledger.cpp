@@ -85,7 +85,7 @@ class Contents {
       for (std::string_view rest = written; !rest.empty();) {
         const std::string_view line = text::cut_off(rest, LINE_ENDS);
         if (!line.empty()) {
-          take_line(line);
+          apply_line(line);
         }
       }
     } catch (const fs::filesystem_error& error) {
@@ -94,19 +94,19 @@ class Contents {
   }
 
   /// One that a kill or a full disk has cut short is as if it had never been written.
-  void take_line(std::string_view line) {
+  void apply_line(std::string_view line) {
     try {
-      take(text::or_empty<JsonObject>(text::read_json(line)));
+      apply(text::or_empty<JsonObject>(text::read_json(line)));
     } catch (const text::JsonError& error) {
       LOG.debug("a change of the ledger is left out: {}", error.what());
     }
   }
 
-  void take(JsonObject change) {
-    for (const Json& debt : text::or_empty<JsonArray>(change.take(OWED))) {
+  void apply(JsonObject change) {
+    for (const Json& debt : text::or_empty<JsonArray>(change.extract(OWED))) {
       owed.set(text::to_text(debt[ITEM]["key"]), text::write_json(debt, text::COMPACT));
     }
-    for (const JsonObject& trace : objects_in(change.take(TRACES))) {
+    for (const JsonObject& trace : objects_in(change.extract(TRACES))) {
       traces.set(text::to_text(trace["key"]), trace_from(trace));
     }
     for (const std::string& key : texts_in(change[SETTLED])) {
@@ -194,7 +194,7 @@ void Ledger::save() {
 Wanted Ledger::read(const Debt& debt) {
   Wanted file = Wanted::from_text(debt.form);
   if (file.item.contains(TRANSPORT)) {
-    file.item.set(TRANSPORT, sealer_.open(file.item.take(TRANSPORT)).value_or(Json()));
+    file.item.set(TRANSPORT, sealer_.open(file.item.extract(TRANSPORT)).value_or(Json()));
   }
   return file;
 }

@@ -122,7 +122,7 @@ struct Pump::Machinery {
       const Wanted file = ledger->read(debt);
       inheritance.add(file.key());
       context->emit(file.item);
-      take(file, true);
+      add(file, true);
     }
   }
 
@@ -173,13 +173,13 @@ struct Pump::Machinery {
   }
 
   /// The name is looked at here, while the plug-in can wait for the disk. That saves every file a turn in the pool.
-  void take(const Wanted& file, bool is_inherited = false) {
+  void add(const Wanted& file, bool is_inherited = false) {
     Crew::Newcomer newcomer{.form = file.to_text(), .is_inherited = is_inherited};
     if (!destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
       newcomer.free_target = destination.free_target(file.relative_path());
     }
     asio::post(loop.executor(), [this, host = host_or_none(file.url()), newcomer = std::move(newcomer)]() mutable {
-      crew.take(host, std::move(newcomer));
+      crew.add(host, std::move(newcomer));
     });
   }
 
@@ -233,7 +233,7 @@ void Pump::submit(const Wanted& file) {
   context.emit(file.item);
   if (machinery_->is_new(file)) {
     machinery_->folders.write([&] { machinery_->ledger->owe(file); });
-    machinery_->take(file);
+    machinery_->add(file);
   }
 }
 

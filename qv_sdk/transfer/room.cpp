@@ -10,7 +10,7 @@ namespace fs = std::filesystem;
 Room::Room(fs::path folder, loop::Pool& pool, Look look)
     : folder_(std::move(folder)), pool_(pool), look_(std::move(look)) {}
 
-awaitable<void> Room::take(std::uintmax_t bytes) {
+awaitable<void> Room::reserve(std::uintmax_t bytes) {
   taken_ += bytes;
   if (taken_ <= allowed_) {
     co_return;

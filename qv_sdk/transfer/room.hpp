@@ -24,7 +24,7 @@ class Room {
   ///
   /// It looks again when an eighth of what was left is taken: hardly ever on a disk with room, and often enough on one
   /// that gets full, even if a few runs and others take from it, too.
-  awaitable<void> take(std::uintmax_t bytes);
+  awaitable<void> reserve(std::uintmax_t bytes);
 
  private:
   static std::filesystem::space_info look_at_disk(const std::filesystem::path& folder);

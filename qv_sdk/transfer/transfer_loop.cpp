@@ -175,13 +175,13 @@ class TransferLoop::Journey {
     if (place_ && place_->arrival != Arrival::AWAITED) {
       co_return Arrived{};
     }
-    co_await means_.room.take(SMALL_FILE);
+    co_await means_.room.reserve(SMALL_FILE);
     const std::string host = host_to_ask(url_);
     TransferGates::Slot slot = co_await means_.gates.slot(host);
     start_ = slot.start;
     const std::int64_t kept = bytes_to_keep();
     Answer answer(co_await open(slot, kept), slot);
-    Outcome outcome = co_await take(answer, kept);
+    Outcome outcome = co_await receive(answer, kept);
     co_await answer.skip_rest();
     means_.gates.answered(host, start_);
     co_return std::move(outcome);
@@ -253,7 +253,7 @@ class TransferLoop::Journey {
   };
 
   /// Deals with one answer, until its connection can be given back.
-  awaitable<Outcome> take(Answer& answer, std::int64_t kept) {
+  awaitable<Outcome> receive(Answer& answer, std::int64_t kept) {
     const int status = answer.status();
     if (status != OK && status != PARTIAL_CONTENT) {
       co_await answer.skip_rest();  // the host's next file may start as soon as this one has failed
@@ -431,7 +431,7 @@ class TransferLoop::Journey {
           co_return false;
         }
         if (received_ != portion.total) {  // or a file that is whole would have to be fetched again
-          co_await means_.room.take(size);
+          co_await means_.room.reserve(size);
         }
       }
     }

@@ -5,7 +5,7 @@
 #include <csignal>
 #include <future>
 
-#include "qv_core/api/routes/mcp.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/mcp/shim.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/bridge.hpp"

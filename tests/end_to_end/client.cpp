@@ -51,25 +51,25 @@ void Client::send(std::string_view bytes) {
 void Client::finish() { checked(shutdown(socket_.number(), SHUT_WR), "shutdown"); }
 
 Answer Client::receive(bool with_body) {
-  const std::string first = take_line();
+  const std::string first = read_line();
   if (!first.starts_with("HTTP/1.1 ")) {
     throw std::runtime_error("not the beginning of an answer: " + first);
   }
   Answer answer{std::stoi(first.substr(9)), {}, ""};
-  for (std::string line; !(line = take_line()).empty();) {
+  for (std::string line; !(line = read_line()).empty();) {
     std::string_view value = line;
     const std::string name(text::cut_off(value, ":"));
     answer.headers.add(name, std::string(text::trim(value)));
   }
   if (with_body && answer.headers.find("content-length")) {
-    answer.body = take(std::stoul(answer.header("content-length")));
+    answer.body = read(std::stoul(answer.header("content-length")));
   }
   return answer;
 }
 
 std::optional<std::string> Client::chunk() {
-  std::string piece = take(std::stoul(take_line(), nullptr, 16));
-  take_line();
+  std::string piece = read(std::stoul(read_line(), nullptr, 16));
+  read_line();
   return piece.empty() ? std::nullopt : std::optional(std::move(piece));
 }
 
@@ -86,7 +86,7 @@ bool Client::fill() {
   return count > 0;
 }
 
-std::string Client::take(std::size_t count) {
+std::string Client::read(std::size_t count) {
   while (unread_.size() < count) {
     if (!fill()) {
       throw std::runtime_error("the server has closed the connection");
@@ -97,10 +97,10 @@ std::string Client::take(std::size_t count) {
   return taken;
 }
 
-std::string Client::take_line() {
+std::string Client::read_line() {
   std::string line;
   while (!line.ends_with("\r\n")) {
-    line += take(1);
+    line += read(1);
   }
   return line.substr(0, line.size() - 2);
 }

@@ -43,8 +43,8 @@ class Client {
 
  private:
   bool fill();
-  std::string take(std::size_t count);
-  std::string take_line();
+  std::string read(std::size_t count);
+  std::string read_line();
 
   qv_sdk::platform::Descriptor socket_;
   std::string headers_;

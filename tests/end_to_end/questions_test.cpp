@@ -291,7 +291,7 @@ class Asked : public WithWorkers {
   plugins::InstalledPlugin plugin(const std::string& methods, const std::string& manifest = "") {
     install(home, "asked", methods, manifest);
     found.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
-    questions.emplace(Surroundings{paths, pool(), *found, settings, events, qv_sdk::system_clock(), *this});
+    questions.emplace(Questions::Services{paths, pool(), *found, settings, events, qv_sdk::system_clock(), *this});
     return found->find("asked").value();
   }
 
@@ -341,7 +341,7 @@ TEST_F(Asked, RememberNothingOfAPlugInThatChangesMeanwhile) {
     questions->catalog_changed({"other", "asked"});
     home.write("install/plugins/asked/go", "");
     co_await asking.wait();
-    EXPECT_EQ(repr(listener.take()->payload), "{'plugins': ['asked', 'other']}");
+    EXPECT_EQ(repr(listener.next()->payload), "{'plugins': ['asked', 'other']}");
     co_await ask();
   });
 }

@@ -437,7 +437,7 @@ connection.send({"still": "here"})
   std::ifstream lines(log);
   for (std::string line; std::getline(lines, line);) {
     std::string_view rest = std::string_view(line).substr(line.find("INFO"));
-    if (text::take(rest, "INFO qv_core.ipc.session [7] worker[drain] dropped ")) {
+    if (text::consume_prefix(rest, "INFO qv_core.ipc.session [7] worker[drain] dropped ")) {
       dropped += std::stoi(std::string(rest));
     } else {
       EXPECT_EQ(rest, "INFO qv_core.ipc.session [7] worker[stdout] line");

@@ -145,7 +145,7 @@ class ToolsForAgents : public qv_core::WithWorkers {
   void run_with_service(const std::function<qv_core::awaitable<void>()>& test) {
     run([&]() -> qv_core::awaitable<void> {
       plugins.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
-      service.emplace(qv_core::agent::AgentService::Surroundings{
+      service.emplace(qv_core::agent::AgentService::Services{
           .core_db = db,
           .events = events,
           .paths = paths,

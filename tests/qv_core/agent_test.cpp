@@ -15,7 +15,7 @@ class Agent : public testing::Test {
   /// What has been announced since the last call.
   std::string heard() {
     std::string lines;
-    while (const auto event = interface.take()) {
+    while (const auto event = interface.next()) {
       qv_sdk::text::JsonObject told = event->payload;
       told.erase("last_call_at");
       lines += repr(told) + '\n';

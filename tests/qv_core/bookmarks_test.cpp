@@ -70,7 +70,7 @@ class BookmarksTest : public testing::Test {
   static JsonObject read(const std::string& json) { return read_json(json).as<JsonObject>(); }
   int announced() {
     int count = 0;
-    while (const auto event = interface.take()) {
+    while (const auto event = interface.next()) {
       EXPECT_EQ(event->name, BOOKMARKS_CHANGED);
       EXPECT_TRUE(event->payload.empty());
       ++count;

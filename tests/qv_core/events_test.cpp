@@ -12,13 +12,13 @@ TEST(Broadcaster, SharesEachEventAndGivesUpOnlyOnWhoFellBehind) {
   Listener keeping_up = events.join();
   Listener slow = events.join();
   events.publish(QUEUE_CHANGED, {});
-  EXPECT_EQ(keeping_up.take(), slow.take());
+  EXPECT_EQ(keeping_up.next(), slow.next());
   for (int number = 1; number <= 258; ++number) {
     events.publish(ITEMS_ARRIVED, {{"up_to", number}});
-    EXPECT_EQ(keeping_up.take()->payload["up_to"], number);
+    EXPECT_EQ(keeping_up.next()->payload["up_to"], number);
     EXPECT_EQ(slow.overflowed(), number > 256);
   }
-  EXPECT_EQ(slow.take(), nullptr);
+  EXPECT_EQ(slow.next(), nullptr);
 }
 
 TEST(Broadcaster, GoesOnPastAWatcherOrProviderThatFails) {
@@ -31,7 +31,7 @@ TEST(Broadcaster, GoesOnPastAWatcherOrProviderThatFails) {
   events.provide(broken);
   events.provide([] { return std::vector<Event>{{AGENT_STATE, {}}}; });
 
-  EXPECT_EQ(events.join().take()->name, QUEUE_OFFERED);
+  EXPECT_EQ(events.join().next()->name, QUEUE_OFFERED);
   const std::vector<Event> state = events.snapshot();
   ASSERT_EQ(state.size(), 2);
   EXPECT_EQ(state.back().name, AGENT_STATE);

@@ -1,7 +1,6 @@
-#include "qv_core/api/routes/agent.hpp"
-
 #include <algorithm>
 
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/text/quote.hpp"

@@ -1,5 +1,4 @@
-#include "qv_core/api/routes/bookmarks.hpp"
-
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/serving.hpp"
 #include "qv_sdk/support/base64.hpp"

@@ -1,6 +1,5 @@
-#include "qv_core/api/routes/browsing.hpp"
-
 #include "qv_core/api/browse.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 
 namespace qv_core::api {

@@ -1,5 +1,4 @@
-#include "qv_core/api/routes/catalog.hpp"
-
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 
 namespace qv_core::api {

@@ -1,7 +1,6 @@
-#include "qv_core/api/routes/event_stream.hpp"
-
 #include <fmt/core.h>
 
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/run_form.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_sdk/loop/race.hpp"
@@ -11,6 +10,8 @@ namespace qv_core::api {
 namespace {
 
 constexpr qv_sdk::Logger LOG("qv_core.api.routes");
+
+constexpr ClockSeconds EVENTS_PING_SECONDS{20.0};
 
 /// Events that wait go out together, up to about this much, so that a burst takes one turn of the loop.
 constexpr std::size_t BATCH_BYTES = 64UL * 1024;
@@ -30,7 +31,7 @@ class Telling {
 
   std::string take_frames() {
     std::string frames;
-    for (std::shared_ptr<const Event> event; frames.size() < BATCH_BYTES && (event = listener_.take());) {
+    for (std::shared_ptr<const Event> event; frames.size() < BATCH_BYTES && (event = listener_.next());) {
       frames += frame_of(*event);
     }
     return frames;

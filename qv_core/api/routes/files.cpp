@@ -1,10 +1,10 @@
-#include "qv_core/api/routes/files.hpp"
-
 #include "qv_core/api/project_form.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/serving.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/served_file.hpp"
+#include "qv_core/run/file_list.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/race.hpp"
 
@@ -26,7 +26,7 @@ constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< whoever shows a picture waits no
 auto look_up(const Call& call, const std::string& project_id, const auto& look, const auto& use) {
   const CoreServices& core = call.services;
   return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
-    return use(project, run::with_any_records(project_dir, project.plugin_id, look));
+    return use(project, run::with_existing_records(project_dir, project.plugin_id, look));
   });
 }
 
@@ -75,7 +75,7 @@ bool is_missing(const fs::path& destination, const JsonObject& item) {
 }
 
 awaitable<run::Keys> keys_in(const Call& call, JsonObject& body) {
-  co_return co_await call.services.pool.run([list = body.take("keys")]() mutable {
+  co_return co_await call.services.pool.run([list = body.extract("keys")]() mutable {
     return std::make_shared<const std::vector<std::string>>(texts_in(std::exchange(list, {})));
   });
 }

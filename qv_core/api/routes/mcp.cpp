@@ -1,5 +1,4 @@
-#include "qv_core/api/routes/mcp.hpp"
-
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/mcp/connect.hpp"
 #include "qv_core/mcp/rpc.hpp"

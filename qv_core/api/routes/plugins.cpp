@@ -1,8 +1,7 @@
-#include "qv_core/api/routes/plugins.hpp"
-
 #include <fmt/core.h>
 
 #include "qv_core/api/forms.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/frozen.hpp"
 #include "qv_core/http/response.hpp"
@@ -104,7 +103,7 @@ awaitable<JsonObject> call_plugin_tool(const Call& call, std::string plugin_id, 
     throw http::HttpError(
         404, fmt::format("plugin {} has no tool {} for the interface", text::quote(plugin_id), text::quote(name)));
   }
-  auto arguments = mcp::given_object(body ? body->take("arguments") : text::Json());
+  auto arguments = mcp::given_object(body ? body->extract("arguments") : text::Json());
   if (!arguments) {
     throw http::HttpError(400, "arguments must be an object");
   }

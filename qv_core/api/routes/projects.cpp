@@ -1,10 +1,9 @@
-#include "qv_core/api/routes/projects.hpp"
-
 #include <fmt/core.h>
 
 #include <algorithm>
 
 #include "qv_core/api/project_form.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/strings.hpp"
 #include "qv_sdk/commands.hpp"
@@ -219,18 +218,18 @@ awaitable<JsonObject> project_journal(const Call& call, const std::string& proje
   CoreServices& core = call.services;
   const Project project = core.projects.get(project_id);
   const auto plugin = project.plugin_id ? core.plugins.find(*project.plugin_id) : std::nullopt;
-  return core.pool.run([=, project_dir = core.paths.project_dir(project_id),
-                        manifest = plugin ? plugin->manifest : nullptr] {
-    const JsonArray entries = run::with_any_records(project_dir, project.plugin_id, [&](run::ProjectRegistry& records) {
-      return records.journal().entries(limit, category);
-    });
-    return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
-                         JsonObject worded = entry.as<JsonObject>();
-                         worded.set("text", render(manifest.get(), worded["key"].as<std::string>(),
-                                                   worded["params"].as<JsonObject>(), locale));
-                         return worded;
-                       })}};
-  });
+  return core.pool.run(
+      [=, project_dir = core.paths.project_dir(project_id), manifest = plugin ? plugin->manifest : nullptr] {
+        const JsonArray entries = run::with_existing_records(
+            project_dir, project.plugin_id,
+            [&](run::ProjectRegistry& records) { return records.journal().entries(limit, category); });
+        return JsonObject{{"entries", array_of(entries, [&](const Json& entry) {
+                             JsonObject worded = entry.as<JsonObject>();
+                             worded.set("text", render(manifest.get(), worded["key"].as<std::string>(),
+                                                       worded["params"].as<JsonObject>(), locale));
+                             return worded;
+                           })}};
+      });
 }
 
 }  // namespace qv_core::api

@@ -1,10 +1,8 @@
-#include "qv_core/api/routes/questions.hpp"
-
 #include <algorithm>
 
 #include "qv_core/api/forms.hpp"
 #include "qv_core/api/project_form.hpp"
-#include "qv_core/api/routes/plugins.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/api/strings.hpp"
 #include "qv_core/sources.hpp"

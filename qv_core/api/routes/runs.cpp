@@ -1,8 +1,6 @@
-#include "qv_core/api/routes/runs.hpp"
-
 #include <fmt/core.h>
 
-#include "qv_core/api/routes/event_stream.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/run_form.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -11,6 +9,9 @@ namespace qv_core::api {
 namespace {
 
 using namespace qv_sdk::text;
+
+constexpr std::size_t ASKED_BY_LIMIT = 64;  ///< characters
+constexpr ClockSeconds RELAY_PING_SECONDS{15.0};
 
 /// Handed back as it came, so that a run which needs a person can turn to the one who asked for it.
 std::string asked_by(const JsonObject& body) {
@@ -23,7 +24,7 @@ constexpr std::string_view NO_OFFER = "there is no queue to restore";
 awaitable<void> show(std::shared_ptr<run::Viewer> viewer, const http::Send& send) {
   while (true) {
     if (co_await viewer->wait(loop::after(in_real_time(RELAY_PING_SECONDS)))) {
-      co_await send(fmt::format("data: {}\n\n", write_any_json(*viewer->take(), SPACED)));
+      co_await send(fmt::format("data: {}\n\n", write_any_json(*viewer->next(), SPACED)));
     } else if (viewer->is_run_over()) {
       co_return;
     } else {

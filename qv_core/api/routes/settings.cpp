@@ -1,6 +1,5 @@
-#include "qv_core/api/routes/settings.hpp"
-
 #include "qv_core/api/forms.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -34,7 +33,7 @@ JsonObject owner_dict(const CoreServices& core, const std::string& owner, const 
                       std::string_view locale) {
   std::string_view plugin_id = owner;
   const auto plugin =
-      text::take(plugin_id, qv_sdk::messages::PLUGIN_OWNER) ? core.plugins.find(plugin_id) : std::nullopt;
+      text::consume_prefix(plugin_id, qv_sdk::messages::PLUGIN_OWNER) ? core.plugins.find(plugin_id) : std::nullopt;
   const settings::Values values = core.settings.store().declared_for(owner);
   const Words words{plugin ? &plugin->manifest->i18n : nullptr, locale};
   const auto filled = [&](const auto& section) { return section_dict(section, words, values.secret); };

@@ -1,6 +1,5 @@
-#include "qv_core/api/routes/trash.hpp"
-
 #include "qv_core/api/project_form.hpp"
+#include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
 #include "qv_core/settings/core_sections.hpp"
 

@@ -15,7 +15,7 @@ using qv_sdk::RealSeconds;
 TEST(Installation, IsRefusedInTheNameOfAProcessThatDoesNotEnd) {
   const TemporaryFolder folder;
   qv_core::platform::ProcessLock former(folder.path() / LOCK_FILE);
-  ASSERT_TRUE(former.take());
+  ASSERT_TRUE(former.try_lock());
   try {
     claim_installation(folder.path(), {.with_one_that_ends = RealSeconds(0.1)});
     FAIL() << "two cores have one installation";

@@ -23,7 +23,7 @@ const Router ROUTER = {
 awaitable<std::string> answer(const Call& call) {
   http::Response response{0};
   try {
-    if (auto routed = ROUTER.take(call)) {
+    if (auto routed = ROUTER.dispatch(call)) {
       response = co_await *std::move(routed);
     }
   } catch (const http::HttpError& refusal) {

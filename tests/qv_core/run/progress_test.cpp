@@ -12,7 +12,7 @@ using namespace qv_sdk::text;
 
 class RunProgress : public testing::Test {
  protected:
-  void report(const std::string& frame) { progress.take(read_json(frame).as<JsonObject>()); }
+  void report(const std::string& frame) { progress.update(read_json(frame).as<JsonObject>()); }
   RunStatus status(Counts counts = {}) const {
     RunStatus status;
     status.counts = counts;

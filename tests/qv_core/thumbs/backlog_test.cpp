@@ -17,10 +17,10 @@ TEST(Backlog, KeepsPlacesAndTakesTheNewestNames) {
   }
   backlog.add({one, "a", "new.png"});
   backlog.remove("/projects/1", "b");
-  EXPECT_EQ(backlog.take().source, "/downloads/1/new.png");
+  EXPECT_EQ(backlog.pop().source, "/downloads/1/new.png");
   EXPECT_FALSE(backlog.has("/projects/1", "a"));
   backlog.remove_all("/projects/2");
-  EXPECT_EQ(backlog.take().source, "/downloads/1/c.png");
+  EXPECT_EQ(backlog.pop().source, "/downloads/1/c.png");
   EXPECT_TRUE(backlog.empty());
 }
 

@@ -28,7 +28,7 @@ class Checker : public testing::Test {
 
   void begin() {
     began = clock.monotonic();
-    checker.emplace(UpdateChecker::Surroundings{
+    checker.emplace(UpdateChecker::Services{
                         .ask = std::bind_front(&Checker::answer, this),
                         .enabled = [this] { return is_readable ? is_on : throw std::runtime_error("no switch"); },
                         .changed = [this] { heard += to_text(checker->status()["latest"]["version"]) + ' '; },

@@ -20,7 +20,7 @@ awaitable<std::uintmax_t> fill(loop::Pool& pool, std::uintmax_t size, int& looks
   });
   try {
     while (left >= 2 * PIECE) {
-      co_await room.take(PIECE);
+      co_await room.reserve(PIECE);
       left -= 2 * PIECE;
     }
   } catch (const fs::filesystem_error& full) {
@@ -46,7 +46,7 @@ TEST(Room, IsLeftOnAnyDiskForAFewLooksAtIt) {
 TEST(Room, IsThereWhenTheDiskDoesNotTell) {
   loop::EventLoop loop;
   Room room("/folder", loop.pool(), [](const fs::path&) { return fs::space_info(); });
-  EXPECT_NO_THROW(loop.run(room.take(PIECE)));
+  EXPECT_NO_THROW(loop.run(room.reserve(PIECE)));
 }
 
 }  // namespace

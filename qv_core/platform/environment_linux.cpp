@@ -1,7 +1,7 @@
 #include <boost/algorithm/string/replace.hpp>
 #include <string>
 
-#include "qv_core/platform/known_folders.hpp"
+#include "qv_core/platform/environment.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/person.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 
 std::string_view unquoted(std::string_view value, std::string_view mark) {
-  while (text::take(value, mark)) {
+  while (text::consume_prefix(value, mark)) {
   }
   return text::trim_end(value, mark);
 }
