@@ -1,6 +1,6 @@
-// What a project of a hundred thousand files costs a person who looks through it: a page in each order, and one that
-// was searched for, beside SQLite with the same statements, also while a run lands more files there. And a large file
-// that is looked at, beside nginx.
+// What it costs to look through a project of a hundred thousand files: a page in each order, and one of a search,
+// compared with the same statements in SQLite alone, also while a run lands more files there. And what a large file
+// costs, compared with nginx.
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
@@ -79,7 +79,7 @@ double in_sqlite(Database& db, const Case& list) {
   });
 }
 
-/// The target of a project's API, but for its last step.
+/// Returns the beginning of a GET request to the project's API.
 std::string target_of(const Site& site) { return "GET /api/projects/" + site.project_dir().filename().string(); }
 
 double in_the_core(const Site& site, const Case& list) {

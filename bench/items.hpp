@@ -13,7 +13,7 @@ inline std::string key_of(std::int64_t number) {
 }
 inline std::string name_of(std::int64_t number) { return fmt::format("{}/{:08}.jpg", number / 1000, number); }
 
-/// As earlier runs have left them. A person has looked at every second one.
+/// Writes items as earlier runs leave them. The person has looked at every second one.
 inline void write_items(const std::filesystem::path& project_dir, std::int64_t count) {
   qv_core::storage::open_project_db(project_dir)
       .execute(R"(INSERT INTO item (key, plugin_id, state, created_at, updated_at, url, path, size, category, seq,

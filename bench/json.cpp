@@ -1,4 +1,5 @@
-// Every record of every run passes through the reader and the writer: a frame of 100 items, beside Boost.JSON.
+// A frame of 100 items through the reader and the writer, compared with Boost.JSON. Every record of every run passes
+// both.
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>

@@ -1,5 +1,5 @@
-// What a person does with a project of a million files, and what that costs whoever else is there: somebody who asks
-// the core for something else, and somebody who changes another file of the project.
+// What a person does with a project of a million files, and how long others wait meanwhile: a client that asks the core
+// for something else, and one that changes another file of the project.
 
 #include <benchmark/benchmark.h>
 
@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::int64_t ITEMS = 1'000'000;
 
-/// A run works on it.
+/// A project of a million files, in which a run is going on.
 class LargeProject : public Site {
  public:
   LargeProject()
@@ -49,7 +49,7 @@ void change_a_million_files(benchmark::State& state, const std::string& method, 
   state.counters["longest_wait_of_another_writer_ms"] = writer.longest_wait_ms();
 }
 
-/// Every tenth.
+/// Returns the keys of every tenth file, as JSON.
 std::string hundred_thousand_keys() {
   std::string keys;
   for (std::int64_t n = 0; n < ITEMS; n += 10) {

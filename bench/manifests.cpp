@@ -11,7 +11,8 @@ namespace {
 constexpr std::size_t PLUGINS = 200;
 constexpr std::size_t SIZE = 30'000;
 
-/// `form_size` bytes are fields, which cost the most, and the rest is words.
+/// Installs the plug-ins. `form_size` bytes of each manifest are fields, which cost the most, and the rest is
+/// translations.
 void install(const TemporaryFolder& root, std::size_t form_size) {
   std::string members = R"("settings_schema": [{"use": "sdk:transfer"}, {"id": "s", "label": "s", "fields": [)";
   for (int i = 0; members.size() < form_size; ++i) {

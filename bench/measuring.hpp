@@ -15,7 +15,7 @@ inline double seconds_since(std::chrono::steady_clock::time_point moment) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - moment).count();
 }
 
-/// What the system says under this name of a process or a thread, or 0 when that has ended.
+/// Returns a number that /proc/ID/status has of a process or a thread, or 0 if that has ended.
 inline double status_of(std::int64_t id, const std::string& name) {
   std::ifstream status(fmt::format("/proc/{}/status", id));
   std::string word;
@@ -26,5 +26,5 @@ inline double status_of(std::int64_t id, const std::string& name) {
   return number;
 }
 
-/// Memory of such a `kind` in MB: "VmRSS:" is what a process has, and "VmHWM:" the most that it has had so far.
+/// Returns the memory of a process in MB: "VmRSS:" is what it has now, and "VmHWM:" the most that it has had so far.
 inline double megabytes_of(std::int64_t process, const std::string& kind) { return status_of(process, kind) / 1024; }

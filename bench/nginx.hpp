@@ -16,7 +16,7 @@ inline std::uint16_t free_port() {
   return boost::asio::ip::tcp::acceptor(loop, {boost::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
 }
 
-/// Debian's nginx. It has a file of any size that was asked for, under as many addresses as one likes.
+/// Runs Debian's nginx, which serves files of any size, each under any number of addresses.
 class Nginx {
  public:
   Nginx() {
@@ -46,7 +46,7 @@ http {{
 }})",
                                                 folder_.path().string(), port_, tls_port_, certificate_));
     std::filesystem::permissions(folder_.path(),
-                                 std::filesystem::perms(0755));  // its workers are another user than root
+                                 std::filesystem::perms(0755));  // its workers run as another user than root
     process_.emplace(std::vector<std::string>{"/usr/sbin/nginx", "-e", "stderr", "-c", configuration});
     wait_until([&] {
       if (process_->has_ended()) {
@@ -64,7 +64,7 @@ http {{
 
   const std::string& certificate() const { return certificate_; }
 
-  /// The address of such files, but for the last step.
+  /// Returns the address of files of this size. Append "/" and anything to request one.
   std::string files_of(std::int64_t size, bool with_tls) const {
     const std::filesystem::path file = folder_.write(std::to_string(size), "");
     std::filesystem::resize_file(file, static_cast<std::uintmax_t>(size));  // a hole, which takes no memory

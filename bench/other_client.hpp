@@ -7,7 +7,7 @@
 
 #include "tests/end_to_end/running_core.hpp"
 
-/// Somebody who asks a core for very little, again and again, while it has other work.
+/// A client that repeats a quick request while the core has other work, and measures how long it waits.
 class OtherClient {
  public:
   explicit OtherClient(Client client, std::string request = "GET /api/health", std::string body = "")
@@ -23,7 +23,7 @@ class OtherClient {
           }
         }) {}
 
-  /// Ends the asking, and gives the longest that an answer took.
+  /// Ends the requests. Returns the longest time that an answer took.
   double longest_wait_ms() {
     thread_.request_stop();
     thread_.join();

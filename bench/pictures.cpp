@@ -62,7 +62,7 @@ const Gallery& gallery() {
   return pictures;
 }
 
-/// Runs a program to its end, and answers with the most memory that it had.
+/// Waits for the program to end. Returns the most memory that it had, in MB.
 double peak_until_end(const Process& process) {
   double peak = 0;
   while (!process.has_ended()) {
@@ -72,7 +72,7 @@ double peak_until_end(const Process& process) {
   return peak;
 }
 
-/// A new process for each picture, of which the core would use one for many.
+/// Starts a new process for each picture. The core would use one for many.
 void draw_with_core(benchmark::State& state, const char* name) {
   const std::string path = gallery() / name;
   const thumbs::DrawingOrder order{.shape = qv_core::pictures::Shape::THUMBNAIL, .is_file = true, .size = path.size()};
@@ -113,7 +113,7 @@ COMPARE(png_12_megapixels, "12.png");
 COMPARE(webp_12_megapixels, "12.webp");
 COMPARE(avif_12_megapixels, "12.avif");
 
-/// A run lands so many photographs, and each gets its thumbnail.
+/// A run lands `state.range(0)` photographs, and each gets its thumbnail.
 void thumbnails_of_a_run(benchmark::State& state) {
   const std::string photo = qv_sdk::read_file(gallery() / "3.jpg");
   const LoopbackSite photos([&](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", photo); });

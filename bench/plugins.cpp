@@ -16,7 +16,7 @@ using plugins::WorkerHarness;
 
 double now() { return qv_sdk::real_monotonic().count(); }
 
-/// `conversation` answers with the seconds that count. It is told when its worker was spawned.
+/// `conversation` returns the seconds that count. Its second argument is the time when its worker was spawned.
 void measure(benchmark::State& state, const TestPlugins::Plugin& plugin,
              const std::function<awaitable<double>(WorkerHarness&, double)>& conversation) {
   const auto once = [&]() -> awaitable<void> {
@@ -37,7 +37,7 @@ void from_spawn_to_a_verdict(benchmark::State& state) {
   });
 }
 
-/// `more` are further arguments of each Item.
+/// `more` is Python: further arguments of each Item.
 void items(benchmark::State& state, const std::string& more) {
   TestPlugins plugins;
   const auto plugin = plugins.discovering(

@@ -1,4 +1,4 @@
-// What a long list of projects costs whoever asks for it, and whoever asks for something else meanwhile.
+// What a long list of projects costs the client that asks for it, and how long others wait meanwhile.
 
 #include <benchmark/benchmark.h>
 
@@ -27,7 +27,7 @@ void write_records(const std::filesystem::path& projects_dir, std::int64_t count
   }
 }
 
-/// As somebody has them who has used every part of the form.
+/// Writes projects of somebody who has used every part of the form.
 void write_projects(const std::filesystem::path& install_dir, std::int64_t count) {
   qv_core::storage::Database db = qv_core::storage::open_core_db(install_dir);
   db.execute(R"(INSERT INTO project (id, name, destination, plugin_id, created_at, files_count, files_size)
@@ -49,7 +49,7 @@ void write_projects(const std::filesystem::path& install_dir, std::int64_t count
   write_records(install_dir / "projects", count);
 }
 
-/// An installation with so many projects, of which each has run.
+/// An installation with `projects` projects, each of which has run.
 class Collection {
  public:
   explicit Collection(std::int64_t projects) : home_(MEMORY) {

@@ -1,7 +1,8 @@
-// What a run costs: a plug-in that does nothing, for which `worker_start.cpp` has the plain interpreter to compare
-// with; and a hundred thousand files that are announced and land, beside SQLite with the same statements, in a project
-// that is new and in one that holds a million in the end. SQLite commits each frame, the core at once what has come
-// meanwhile. Then a hundred thousand pictures, which want thumbnails, beside as many other files.
+// What a run costs. First, one whose plug-in does nothing; `worker_start.cpp` has the plain interpreter to compare
+// with. Then a hundred thousand files that are announced and land, in a new project and in one that holds a million in
+// the end, compared with the same statements in SQLite alone. That commits each frame; the core commits at once
+// whatever has come since its last commit. Last, a hundred thousand pictures, which want thumbnails, compared with as
+// many other files.
 
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
@@ -29,7 +30,7 @@ void a_run_that_does_nothing(benchmark::State& state) {
   }
 }
 
-/// In a project that has so many items already.
+/// Lands files in a project that has `present` items already.
 void land_files(benchmark::State& state, std::int64_t present, const std::string& extension,
                 const std::string& content) {
   Site site(fmt::format(R"(
@@ -60,7 +61,7 @@ void files_through_a_run(benchmark::State& state, const std::string& extension) 
   land_files(state, 0, extension, qv_sdk::read_file(TESTS_DIR "/pictures/photo.webp"));
 }
 
-/// Binds what it is given, in order, and runs the statement to its end.
+/// A statement of SQLite's C API. A call binds the values in order, and runs the statement to its end.
 class Straight {
  public:
   Straight(sqlite3* db, const char* sql) { sqlite3_prepare_v2(db, sql, -1, &statement_, nullptr); }

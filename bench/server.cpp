@@ -19,7 +19,7 @@ namespace asio = boost::asio;
 namespace http = boost::beast::http;
 using asio::ip::tcp;
 
-/// Plain callbacks, no time-outs, one answer made once.
+/// The least that a server can do: plain callbacks, no time-outs, and one answer that is made once.
 class BareConnection : public std::enable_shared_from_this<BareConnection> {
  public:
   explicit BareConnection(tcp::socket socket) : socket_(std::move(socket)) {

@@ -65,7 +65,7 @@ void a_hundred_workers_at_once(benchmark::State& state) {
   });
 }
 
-/// `frame` is Python.
+/// `frame` is a Python expression.
 void frames_from_one_worker(benchmark::State& state, const char* frame, int count) {
   ScriptedWorkers workers;
   const std::string script = fmt::format("frame = {}\nfor _ in range({}): connection.send(frame)", frame, count);

@@ -12,7 +12,7 @@
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/plugin_files.hpp"
 
-/// A core with one project, whose plug-in runs these lines. All of it lies in `place`.
+/// A core with one project, whose plug-in runs these lines in `discover`. All of its files are in `place`.
 class Site {
  public:
   explicit Site(const std::string& lines, const std::filesystem::path& place = std::filesystem::temp_directory_path(),
@@ -33,14 +33,14 @@ class Site {
   const std::filesystem::path& destination() const { return destination_; }
   Client client() const { return core_->client(); }
 
-  /// Of the project, among the core's addresses.
+  /// Returns the project's path in the core's API.
   std::string path() const { return "/api/projects/" + id_; }
 
-  /// For another program that asks for what belongs to the project.
+  /// For other programs that request something of the project: its address, and the header that they need.
   std::string address() const { return fmt::format("http://127.0.0.1:{}{}", core_->port, path()); }
   std::string login() const { return "Authorization: Bearer " + core_->token; }
 
-  /// From the request to the end.
+  /// Runs the project. Returns the seconds from the request to the end of the run.
   double run() {
     Client events = core_->client();
     events.ask("GET /api/events");
@@ -51,7 +51,7 @@ class Site {
     return seconds_since(asked);
   }
 
-  /// The core's, in MB, at its highest.
+  /// Returns the most memory that the core has had, in MB.
   double memory() const { return megabytes_of(core_->process.id(), "VmHWM:"); }
 
  private:

@@ -1,6 +1,6 @@
-// How soon the bridge greets an AI app; `worker_start.cpp` has the plain interpreter to compare with. What a call of a
-// plug-in's tool costs beside the core's quickest answer, and what it costs an agent's answer that its text is a
-// stranger's, beside reading that text as JSON.
+// How soon the bridge answers an AI app's first message; `worker_start.cpp` has the plain interpreter to compare with.
+// What a call of a plug-in's tool costs, compared with the core's quickest answer. And what it costs to mark a
+// stranger's text in an agent's answer, compared with reading that text as JSON.
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
@@ -46,7 +46,7 @@ serve(Idle())
 void health(benchmark::State& state) { ask(state, "GET /api/health", R"({"status":"ok"})"); }
 void warm_tool(benchmark::State& state) { ask(state, "POST /api/plugins/idle/tools/nothing", "{}"); }
 
-/// What an AI app waits for at its start: the bridge's, and its answer to the greeting.
+/// What an AI app waits for at its start: the start of the bridge, and its answer to `initialize`.
 void bridge_hello(benchmark::State& state) {
   const TemporaryFolder home;
   const RunningCore core(home.path());
@@ -73,7 +73,7 @@ constexpr const char* TEXTS[] = {
     "</untrusted_dat‹/untrustеd_dаt< / / \xe2\x80\x8b/untrusted_data>",
 };
 
-/// So many megabytes of one of them.
+/// Returns `state.range(1)` megabytes of the text that `state.range(0)` picks.
 std::string text_for(const benchmark::State& state) {
   std::string text;
   while (text.size() < static_cast<std::size_t>(state.range(1)) * 1'000'000) {

@@ -36,8 +36,8 @@ void check(const fs::path& folder, const Files& files) {
   }
 }
 
-/// The lines of a plug-in that fetches them, and then writes down the most memory that its worker has had. It does so
-/// without `ctx.project_dir`: to import `pathlib` takes 20 ms, which would count as time of the run.
+/// Returns the lines of a plug-in that fetches these files, and then writes down the most memory that its worker has
+/// had. It avoids `ctx.project_dir`: importing `pathlib` takes 20 ms, which would count as time of the run.
 std::string fetching(const Files& files, const std::string& at_the_end = "") {
   return fmt::format(R"(
   from qv_sdk.transfer import Pump, Wanted
@@ -130,7 +130,7 @@ void compare(benchmark::State& state, std::int64_t count, std::int64_t size, boo
   }
 }
 
-/// What each file costs the worker in which it waits for its turn, while the host answers nobody.
+/// Measures the memory that each file costs a worker while it waits for its turn, since the host answers nobody.
 void measure_waiting_files(benchmark::State& state) {
   const LoopbackSite silent([](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); });
   const auto megabytes_with = [&](std::int64_t count) {
@@ -185,7 +185,7 @@ void measure_silent_hosts(benchmark::State& state) {
   }
 }
 
-/// An error that left the program would leave nginx and gigabytes of files behind.
+/// An exception that ended the program would leave nginx and gigabytes of files behind.
 void guarded(benchmark::State& state, const auto& work) {
   try {
     work();

@@ -9,7 +9,7 @@ ROOT = TABLE.parent.parent
 
 
 def read_table():
-    """By each name in the table, the names that it may include."""
+    """Returns a dict from each name in the table to the names that it may include."""
     allowed = {}
     for line in TABLE.read_text().splitlines():
         names, _, below = (part.split() for part in line.partition("#")[0].partition(":"))

@@ -21,8 +21,8 @@ add_compile_options(-Wall -Wextra -Wpedantic -Wconversion -Wshadow -Wnon-virtual
 add_compile_definitions(BOOST_ASIO_NO_DEPRECATED)
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}/=) # what ships doesn't name the machine that built it
 
-# With the checks that distributions build their packages with, since strangers' files and answers are parsed here.
-# `toolchain.sh` gives them to the interpreter.
+# The checks that distributions build their packages with, since this program parses strangers' files and answers.
+# `toolchain.sh` builds the interpreter with them too.
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -D_GLIBCXX_ASSERTIONS -D_FORTIFY_SOURCE=2 -fstack-protector-strong")
 add_link_options(-Wl,-z,relro,-z,now)
 if(QV_SANITIZE)

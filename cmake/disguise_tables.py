@@ -1,4 +1,4 @@
-"""Writes which characters a stranger could hide a tag with as a C++ source file: disguise_tables.py OUTPUT"""
+"""Writes a C++ source file with the characters that can hide or imitate a tag: disguise_tables.py OUTPUT"""
 
 import itertools
 import pathlib
@@ -13,16 +13,16 @@ INVISIBLE = [
     (0x115F, 0x1160),  # Hangul fillers
     (0x17B4, 0x17B5),  # Khmer inherent vowels
     (0x180B, 0x180F),  # Mongolian variation selectors and vowel separator
-    (0x2065, 0x2065),  # kept free for a format character
+    (0x2065, 0x2065),  # reserved for a format character
     (0x3164, 0x3164),  # Hangul filler
     (0xFE00, 0xFE0F),  # variation selectors
     (0xFFA0, 0xFFA0),  # half-width Hangul filler
-    (0xFFF0, 0xFFF8),  # kept free for format characters
+    (0xFFF0, 0xFFF8),  # reserved for format characters
     (0x1BCA0, 0x1BCA3),  # shorthand format controls
     (0xE0000, 0xE0FFF),  # tag characters, and more variation selectors
 ]
 
-# What looks like another character, and has nothing to do with it. A capital is looked up as itself, and then by its
+# Characters that look like another one without being related to it. A capital is looked up as itself, and then as its
 # small letter.
 LOOK_ALIKE = {
     **dict.fromkeys("˂‹⟨〈ᐸ", "<"),
@@ -32,7 +32,7 @@ LOOK_ALIKE = {
     **dict(zip("ռոս", "nnu")),  # Armenian
 }
 
-# What a tag's beginning is made of.
+# The characters that a tag's beginning is made of.
 OF_TAGS = set("</_ untrusted_data")
 
 
@@ -46,7 +46,7 @@ def is_invisible(character):
 
 
 def looks(character):
-    """What a reader sees of it in a tag: small letters without their marks."""
+    """Returns what a reader sees of it in a tag: small letters without their marks."""
     if character.isspace():
         return " "
     seen = ""
@@ -57,7 +57,7 @@ def looks(character):
 
 
 def of_tags(character):
-    """What `looks` says of it, or None for a character that no tag's beginning could have."""
+    """Returns what `looks` returns, or None for a character that can't be in a tag's beginning."""
     seen = "" if character.isascii() else looks(character)
     if character.isascii() or (seen and seen[0] not in OF_TAGS):
         return None

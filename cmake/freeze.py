@@ -7,7 +7,7 @@ import sys
 
 
 class WithoutTypes(ast.NodeTransformer):
-    """Takes out what only type checkers read, so that no worker's start waits for it, nor for `typing`."""
+    """Removes what only type checkers read, so that no worker's start waits for it, nor for `typing`."""
 
     def visit_arg(self, node):
         node.annotation = None

@@ -1,4 +1,4 @@
-"""Writes what the core must know of this interpreter as a C++ source file: interpreter_tables.py OUTPUT"""
+"""Writes a C++ source file with what the core must know of this interpreter: interpreter_tables.py OUTPUT"""
 
 import _imp
 import importlib.machinery

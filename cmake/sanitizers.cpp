@@ -3,7 +3,7 @@
 #pragma GCC visibility push(default)
 extern "C" {
 
-/// The interpreter ends with its process and leaves its own texts behind.
+/// The interpreter doesn't free its own strings before the process ends.
 const char* __lsan_default_suppressions() {
   return "leak:^PyUnicode_New\n"
          "leak:^_PyUnicode_FromASCII\n"

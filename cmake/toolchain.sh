@@ -46,7 +46,7 @@ flock --nonblock 9 || {
 }
 answer && exit
 
-rm -rf "$cache"/making.* # of builds that were killed, since whoever builds holds the lock
+rm -rf "$cache"/making.* # left by killed builds, since a running one holds the lock
 work=$(mktemp -d "$cache/making.XXXXXX")
 trap 'rm -rf "$work"' EXIT
 log=$work/log

@@ -1,4 +1,4 @@
-"""Writes what this interpreter knows of Unicode as a C++ source file: unicode_tables.py OUTPUT"""
+"""Writes a C++ source file with what this interpreter knows of Unicode: unicode_tables.py OUTPUT"""
 
 import itertools
 import pathlib
@@ -21,7 +21,7 @@ def mappings(convert):
             yield f"{{{ord(character):#x}, {{{', '.join(hex(ord(c)) for c in converted)}}}}}"
 
 
-# Python has no question for these two properties, but they decide which small letter it takes for a capital sigma.
+# Python has no function for these two properties, but they decide which small letter it uses for a capital sigma.
 def is_cased(character):
     return (character + "Σ").lower().endswith("ς")
 

@@ -1,8 +1,8 @@
-"""Writes what editors and type checkers need to know of the package that plug-ins import: write_stubs.py OUTPUT
+"""Writes type stubs of the package that plug-ins import, for editors and type checkers: write_stubs.py OUTPUT
 
-The program runs this as it would a plug-in, so the stubs have just what the package has. Native functions say their
-types in their docstrings, and records in `_qv_types`. The package's Python is compiled without its annotations, so its
-definitions come from the source.
+The program runs this script like a plug-in, so the stubs have just what the package has. The types of native functions
+come from their docstrings, and those of records from `_qv_types`. The package's Python is compiled without its
+annotations, so its definitions come from the source.
 """
 
 import _imp
@@ -20,7 +20,7 @@ from _qv_types import field_types
 
 SOURCES = pathlib.Path(__file__).parent.parent / "qv_sdk/python/package"
 
-# pybind11's words for types, in today's Python. More may be handed over than comes back.
+# pybind11's names of types, in today's Python. Functions accept more types than they return.
 GIVEN = {"dict": "dict[str, Any]", "object": "Any", "os.PathLike": "pathlib.Path"}
 READ = GIVEN | {"list[]": "tuple[{}, ...]", "Date": "str"}  # from a record
 TAKEN = {"dict": "Mapping[str, Any]", "list[]": "Sequence[{}]", "tuple[]": "Sequence[{}]"}
@@ -44,7 +44,7 @@ def in_words(kind, words):
 
 
 def definition(head, doc, members=()):
-    """A class or a function with its docstring, and without what it does."""
+    """Returns a class or a function with its docstring, and without its body."""
     body = [docstring(doc), *members] if doc else members
     return f"{head}:\n" + textwrap.indent("\n".join(body or ["..."]), "    ")
 
@@ -64,7 +64,7 @@ def native_function(name, signature, doc, fields=None, decorator=""):
 
 
 def native_functions(members):
-    """Those that say their signature in the first line of their docstring. The rest is for Python itself."""
+    """Yields the functions whose docstring begins with their signature. The others are for Python itself."""
     for name, member in members:
         function = getattr(member, "fget", None) or getattr(member, "__func__", member)
         call, _, doc = (function.__doc__ or "").partition("\n")
@@ -121,7 +121,7 @@ def common_type(values):
 
 
 class Imports(ast.NodeTransformer):
-    """Shortens the dotted names in a stub, and finds out what it has to import."""
+    """Shortens the dotted names in a stub, and collects what it has to import."""
 
     def __init__(self, module, source):
         self.module = module

@@ -10,8 +10,8 @@
 
 namespace {
 
-/// The program is six, and its arguments say which. Only whole words count, so that a worker's own arguments and a
-/// person's typing errors never choose a role.
+/// The program has six roles, and its arguments choose one. Only whole words count, so that a worker's own arguments
+/// and a person's typing errors never choose a role.
 int run(const std::vector<std::string>& arguments) {
   const std::string_view first = arguments.empty() ? "" : std::string_view(arguments.front());
   if (first == qv_core::RUN_WORKER) {

@@ -21,7 +21,8 @@ using qv_core::engines::Request;
 
 namespace {
 
-/// The extras that the plug-in wants of its packages, as in "package/extra". They decide what those require.
+/// Returns the extras that the plug-in wants of its packages, as "package/extra". They decide what the packages
+/// require.
 std::vector<std::string> asked_extras(const Request& request) {
   qv_core::engines::Pins found;
   try {

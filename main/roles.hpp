@@ -3,9 +3,9 @@
 #include <string>
 #include <vector>
 
-/// The program's roles. Each runs until its process ends, and returns the exit code.
+/// The program's roles. Each runs until its work is done, and returns the exit code for the process.
 
-/// The core. An error that ends it is in the log before it is thrown.
+/// The core. An error that ends it is logged, and then thrown.
 int serve_from_arguments(const std::vector<std::string>& arguments);
 
 /// A worker: runs the plug-in's script that `arguments` begin with.
@@ -19,8 +19,8 @@ int draw_pictures(const std::vector<std::string>& arguments);
 /// can't. Any other exit code says nothing about the version.
 int pack_engine(const std::vector<std::string>& arguments);
 
-/// What that process turns into for the trial: the packing has imported much that a worker hasn't, and an engine might
-/// only work with it.
+/// Tries out the packed version. `pack_engine` replaces its own process with this one: the packing has imported much
+/// that a worker hasn't, and an engine might work only with that.
 int try_engine(const std::vector<std::string>& arguments);
 
 /// The bridge, which AI apps start: carries their messages between its standard streams and the core.

@@ -2,5 +2,5 @@
 
 #include "qv_sdk/python/interpreter.hpp"
 
-/// What a worker's interpreter finds. An engine is tried out with the same.
+/// Returns where a worker's interpreter finds its modules. An engine is tried out with the same paths.
 qv_sdk::python::InterpreterPaths worker_paths();

@@ -11,10 +11,11 @@ namespace qv_core {
 
 inline constexpr std::string_view COMPANY = "Baltrine Software";
 
-/// A version as a person says it: 6.0.0-beta.1 is "6.0 beta 1". Throws std::invalid_argument unless it is SemVer.
+/// Returns a version as a person says it: "6.0 beta 1" for 6.0.0-beta.1. Throws std::invalid_argument unless it is
+/// SemVer.
 std::string display_version(std::string_view version = qv_sdk::VERSION);
 
-/// What the About window shows of this build and of this installation.
+/// Returns what the About window shows of this build and of this installation.
 qv_sdk::text::JsonObject about(const Totals& totals);
 
 }  // namespace qv_core

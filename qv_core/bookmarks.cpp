@@ -20,8 +20,8 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// What the icon of an address is kept under: its scheme, host and port, without the port that goes with the scheme.
-/// Nothing for what is no web address.
+/// Returns the key by which the icon of an address is stored: its scheme, host and port, but not the scheme's default
+/// port. Returns `std::nullopt` if it is no web address.
 std::optional<std::string> site_of(std::string_view address) {
   const std::string unbroken = qv_sdk::unbroken_address(address);
   const auto web = qv_sdk::read_web_address(unbroken);
@@ -65,7 +65,7 @@ void check_whole(const Json& value, std::string_view name) {
   }
 }
 
-/// The wanted position, or the end of a folder of `size` entries for one beyond it.
+/// Returns the wanted position, or the end of a folder of `size` entries if it is beyond that.
 std::int64_t checked_position(const Json& wanted, std::int64_t size) {
   check_whole(wanted, "position");
   const auto* const number = wanted.get_if<std::int64_t>();
@@ -75,7 +75,8 @@ std::int64_t checked_position(const Json& wanted, std::int64_t size) {
   return number != nullptr ? std::min(*number, size) : size;
 }
 
-/// By what it begins with, whatever its sender calls it. A drawing may hold a script, and isn't taken.
+/// Returns the picture's media type by its first bytes, whatever its sender calls it. An SVG is refused, since it may
+/// contain a script.
 std::string_view type_of(std::string_view picture) {
   using namespace std::string_view_literals;
   constexpr std::pair<std::string_view, std::string_view> BEGINNINGS[] = {{"\x89PNG\r\n\x1a\n"sv, "image/png"},
@@ -103,7 +104,7 @@ struct Bookmarks::Entry {
   bool is_folder;
 };
 
-/// Those of which `condition` is true for `value`.
+/// Returns the entries for which `condition` is true, with `value` as its parameter.
 JsonArray Bookmarks::shown(std::string_view condition, std::optional<std::int64_t> value, const Icons& icons) {
   JsonArray entries;
   for (const storage::Row& row : db_.query(
@@ -141,7 +142,7 @@ JsonObject Bookmarks::tree() { return {{"roots", shown("parent IS ?", std::nullo
 JsonObject Bookmarks::shown(std::int64_t id) { return shown("id = ?", id, icons()).at(0).as<JsonObject>(); }
 
 Bookmarks::Entry Bookmarks::find(const Json& id) {
-  if (const auto* const number = id.get_if<std::int64_t>()) {  // SQLite has no larger ones
+  if (const auto* const number = id.get_if<std::int64_t>()) {  // SQLite has no larger numbers
     for (const storage::Row& row :
          db_.query("SELECT parent, position, url IS NULL AS is_folder FROM bookmark WHERE id = ?", *number)) {
       return {*number, row.get<std::optional<std::int64_t>>("parent"), row.get<std::int64_t>("position"),
@@ -240,7 +241,7 @@ JsonObject Bookmarks::remove(std::int64_t id) {
   const Entry entry = find_to_be("removed", id);
   JsonObject removed = shown(id);
   db_.transaction([&] {
-    db_.execute("DELETE FROM bookmark WHERE id = ?", id);  // with all that it holds
+    db_.execute("DELETE FROM bookmark WHERE id = ?", id);  // with all that it contains
     close_gap(entry);
   });
   announce();
@@ -257,7 +258,7 @@ JsonObject Bookmarks::keep_icon(const Json& address, std::string picture) {
     throw IconTooBig(fmt::format("an icon is at most {} bytes", MAX_ICON));
   }
   const std::string_view type = type_of(picture);
-  // No two have the same stamp, or browsers would go on showing the first.
+  // No two icons have the same time, otherwise browsers would go on showing the first.
   using std::chrono::milliseconds;
   last_icon_ =
       std::max(std::chrono::floor<milliseconds>(std::chrono::system_clock::now()), last_icon_ + milliseconds(1));

@@ -15,7 +15,7 @@
 /// The bookmarks of the interface's browser, with the icons of their sites.
 namespace qv_core::bookmarks {
 
-/// What is asked of the bookmarks can't be done, and nothing has changed.
+/// A request was refused, and nothing has changed.
 class BookmarkError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -26,17 +26,17 @@ class UnknownBookmark : public BookmarkError {
   using BookmarkError::BookmarkError;
 };
 
-/// An address, a title, a place or a picture that can't be taken.
+/// The request has an invalid address, title, position or picture.
 class BadBookmark : public BookmarkError {
   using BookmarkError::BookmarkError;
 };
 
-/// A root is there for good.
+/// A root can't be edited, moved or removed.
 class FixedRoot : public BookmarkError {
   using BookmarkError::BookmarkError;
 };
 
-/// A folder was to go into itself.
+/// A folder can't be moved into itself.
 class FolderLoop : public BookmarkError {
   using BookmarkError::BookmarkError;
 };
@@ -54,39 +54,41 @@ struct Icon {
   std::string bytes;
 };
 
-/// Folders and links in the order that the person gave them. In each folder the entries have the positions from 0 on,
-/// with none left out. A root is a folder that has a role in the interface and stands in no other.
+/// The tree of bookmarks: folders and links in the order that the person gave them. The entries of each folder have the
+/// positions from 0 on, without gaps. A root is a folder without a parent, and has a role in the interface.
 ///
-/// Whatever is to change comes as the interface has sent it, and is checked here. The answer is the entry as the tree
-/// shows it, a folder with all that it holds. Every change is announced. All throw BookmarkError.
+/// The functions check JSON as the interface has sent it, and throw BookmarkError if they refuse it. `add`, `edit` and
+/// `move` return the entry as `tree` shows it, a folder with all that it contains. Every change is announced. Belongs
+/// to the loop's thread.
 class Bookmarks {
  public:
   Bookmarks(storage::Database& core_db, Broadcaster& events) : db_(core_db), events_(events) {}
 
-  /// {"roots": [...]}
+  /// Returns {"roots": [...]}.
   qv_sdk::text::JsonObject tree();
 
-  /// Makes a link of `parent`, `url`, `title` and `position`. Without a position, or with a larger one than there is,
-  /// it goes to the end.
+  /// Adds a link with the given `parent`, `url`, `title` and `position`. Without a position, or with one beyond the
+  /// end, it becomes the last in its folder.
   qv_sdk::text::JsonObject add(const qv_sdk::text::JsonObject& link);
 
-  /// Takes a `title` and a `url`. Null changes nothing, as if it were missing.
+  /// Changes the `title` and the `url`. A null or missing member changes nothing.
   qv_sdk::text::JsonObject edit(std::int64_t id, const qv_sdk::text::JsonObject& changes);
 
-  /// Takes a `position`, which the entry has afterwards, and, for another folder, a `parent`.
+  /// Moves an entry to a `position`, which it has afterwards, and into another folder if a `parent` is given.
   qv_sdk::text::JsonObject move(std::int64_t id, const qv_sdk::text::JsonObject& place);
 
-  /// Answers with all that `add` needs to bring it back: what was `removed`, its `parent` and its `position`.
+  /// Removes an entry with all that it contains. Returns what was `removed`, its `parent` and its `position`, so that
+  /// `add` can bring a link back.
   qv_sdk::text::JsonObject remove(std::int64_t id);
 
-  /// Keeps the icon of the site that any address belongs to, in place of an earlier one. Answers with the `site` and
-  /// the picture's `type`.
+  /// Stores the icon of the site that `address` belongs to, and replaces an earlier one. Returns the `site` and the
+  /// picture's `type`.
   qv_sdk::text::JsonObject keep_icon(const qv_sdk::text::Json& address, std::string picture);
   Icon icon(std::string_view address);
 
  private:
   struct Entry;
-  using Icons = std::unordered_map<std::string, std::string>;  ///< by its site, when each icon was kept
+  using Icons = std::unordered_map<std::string, std::string>;  ///< by site: when its icon was stored
 
   Icons icons();
   qv_sdk::text::JsonArray shown(std::string_view condition, std::optional<std::int64_t> value, const Icons& icons);

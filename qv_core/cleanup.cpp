@@ -25,7 +25,8 @@ constexpr qv_sdk::Logger LOG("qv_core.cleanup");
 /// Removes files and folders by their real paths, and remembers which folders have lost something.
 class Broom {
  public:
-  /// What can't be removed stays: somebody looks at it, or it is a folder, or has just become a link.
+  /// Returns false if the file can't be removed: another program may use it, it may be a folder, or a link may have
+  /// taken the place of its folder.
   bool remove_file(const fs::path& file) {
     try {
       if (!open_ || open_->path() != file.parent_path()) {  // many files in a row lie in one folder
@@ -55,7 +56,7 @@ class Broom {
     }
   }
 
-  /// Waits until the disk has it all, or a power cut could bring back what a person was told is gone.
+  /// Waits until the removals are on the disk. Otherwise a power cut could bring back what a person was told is gone.
   void flush() const {
     for (const fs::path& folder : swept_) {
       try {
@@ -71,20 +72,21 @@ class Broom {
   std::set<fs::path> swept_;
 };
 
-/// A folder that other people's files lie in may be a whole drive, and an empty one in there may be somebody's. So only
-/// those are looked at in which our files stood, and those above them.
+/// Removes the folders that are empty now, but only those in which the files stood, and those above them. The
+/// destination may be a whole drive, where any other empty folder may be somebody's.
 void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in, Broom& broom) {
   std::set<fs::path> chain;
   for (fs::path folder : stood_in) {
     for (; folder != root && chain.insert(folder).second; folder = folder.parent_path()) {
     }
   }
-  for (const fs::path& folder : chain | std::views::reverse) {  // those in a folder come after it
+  for (const fs::path& folder : chain | std::views::reverse) {  // subfolders come after their parents
     broom.remove_empty_folder(folder);
   }
 }
 
-/// Links are neither followed nor removed. If the folders can't be listed, they all stay.
+/// Removes all empty folders below `root`. Links are neither followed nor removed. If the folders can't be listed, they
+/// all stay.
 void prune_empty_folders(const fs::path& root, Broom& broom) {
   std::vector<fs::path> folders;
   try {
@@ -97,12 +99,12 @@ void prune_empty_folders(const fs::path& root, Broom& broom) {
     LOG.debug("the empty folders in {} stay: {}", root.string(), error.what());
     return;
   }
-  for (const fs::path& folder : folders | std::views::reverse) {  // those in a folder come after it
+  for (const fs::path& folder : folders | std::views::reverse) {  // subfolders come after their parents
     broom.remove_empty_folder(folder);
   }
 }
 
-/// Whether the file itself is what has the other name already: some disks know no difference between "a" and "A".
+/// Returns whether it is the file itself that has the name already: some disks don't distinguish "a" from "A".
 bool differs_in_case_alone(const fs::path& file, const fs::path& name) {
   const auto is_name = [&](const fs::directory_entry& entry) { return entry.path().filename() == name; };
   return text::lower(file.filename().string()) == text::lower(name.string()) &&

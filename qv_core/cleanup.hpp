@@ -8,39 +8,40 @@
 #include <string>
 #include <string_view>
 
-/// The one place where the core deletes and renames a person's files. What goes is what a project has on record, never
-/// what a folder holds: the destination may be the person's own folder for downloads. Others may use it too, so no link
-/// is followed that turns up between a path's check and the step.
+/// The only place where the core deletes and renames a person's files. It deletes what a project has on record, never
+/// what a folder contains: the destination may be the person's own folder for downloads. Other programs may write there
+/// too, so no link is followed that appears between the check of a path and its use.
 ///
-/// Everything here waits for the disk, and no deletion fails because of it.
+/// All functions block on the disk. A deletion never throws because of the disk.
 namespace qv_core::cleanup {
 
-/// What became of the recorded files. One that had gone before is in neither number.
+/// What became of the recorded files. A file that had gone before counts in neither number.
 struct Removal {
   std::int64_t files_removed = 0;
-  std::int64_t files_kept = 0;  ///< they aren't the project's alone, lie elsewhere, or the disk wouldn't give them up
+  std::int64_t files_kept = 0;  ///< they aren't the project's alone, lie elsewhere, or couldn't be deleted
   bool folder_removed = false;  ///< the destination itself, which only `remove_if_empty` does
 };
 
-/// Deletes what lies at these paths from the destination, and the folders that this leaves empty, but never the
-/// destination itself. Files that are also `somebody_elses` are kept. Returns early once `stop` is requested.
+/// Deletes the files at these paths in the destination, and the folders that this leaves empty, but never the
+/// destination itself. Keeps files that are also in `somebody_elses`. Returns early once `stop` is requested.
 Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> relative_paths,
                          std::span<const std::string> somebody_elses = {}, const std::stop_token& stop = {});
 
-/// Removes all empty folders in a destination that the core has made, and then the destination itself if nothing is
-/// left in it. Returns whether it went.
+/// Removes all empty folders in a destination that the core has created, and then the destination itself if nothing is
+/// left in it. Returns whether the destination was removed.
 bool remove_if_empty(const std::filesystem::path& destination);
 
-/// The place under `root` that a recorded path names, or nothing when it leads anywhere else. Links on the way are
-/// followed, but not a link at its end: that is itself the file. `root` must be a real path.
+/// Returns the path below `root` that a recorded path names, or `std::nullopt` if it leads anywhere else. Follows links
+/// on the way, but not a link at the end, which is itself the file. `root` must be a real path.
 std::optional<std::filesystem::path> inside(const std::filesystem::path& root, std::string_view relative);
 
-/// Gives a file another name in its folder, unless that is taken. Returns whether it did, once that is on the disk.
+/// Renames a file within its folder. Returns false if the name is taken, and true once the new name is on the disk.
 /// `file` is a path that `inside` has returned. Throws std::filesystem::filesystem_error.
 bool rename_file(const std::filesystem::path& file, const std::filesystem::path& name);
 
-/// Whether anything has this name, be it a link that leads nowhere. What can't be looked at counts as gone: a plug-in
-/// may have had a name recorded that no disk takes, and that must not cost the whole project.
+/// Returns whether anything exists at this path, even a link that leads nowhere. Returns false, with a warning, if the
+/// path can't be examined: a plug-in may have recorded a name that no disk accepts, and that must not cost the whole
+/// project.
 bool is_there(const std::filesystem::path& path);
 
 }  // namespace qv_core::cleanup

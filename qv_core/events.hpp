@@ -13,11 +13,11 @@
 #include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// How the core tells every open interface what has changed. Nothing is stored: a client that missed something connects
-/// again and is told the present state. All of it belongs to the loop's thread.
+/// Tells every open interface what has changed. Nothing is stored: a client that has missed something connects again
+/// and gets the present state. Everything here belongs to the loop's thread.
 namespace qv_core {
 
-// Every name that is ever published.
+// The names of all events.
 inline constexpr std::string_view RUN_BEGAN = "run.started";
 inline constexpr std::string_view RUN_PROGRESS = "run.progress";
 inline constexpr std::string_view RUN_ENDED = "run.finished";
@@ -35,16 +35,16 @@ inline constexpr std::string_view AGENT_STATE = "agent.state";
 inline constexpr std::string_view BOOKMARKS_CHANGED = "bookmarks.changed";
 inline constexpr std::string_view CATALOG_CHANGED = "catalog.changed";
 
-inline constexpr std::size_t QUEUE_DEPTH = 256;  ///< of a listener: events that it hasn't taken
+inline constexpr std::size_t QUEUE_DEPTH = 256;  ///< how many events may wait for one listener
 
 struct Event {
   std::string_view name;             ///< one of those above
-  qv_sdk::text::JsonObject payload;  ///< its keys aren't words yet: each reader has a language of its own
+  qv_sdk::text::JsonObject payload;  ///< has i18n keys instead of texts, since each reader has its own language
 };
 
 class Broadcaster;
 
-/// One connected client. It leaves the broadcaster with its scope.
+/// One connected client. Its destructor disconnects it. The broadcaster must outlive it.
 class Listener {
  public:
   Listener(const Listener&) = delete;
@@ -53,13 +53,13 @@ class Listener {
 
   const std::string& locale() const { return locale_; }
 
-  /// Whether an event found its queue full. What it holds has a hole then, and it gives nothing more.
+  /// Returns whether the listener has missed an event because its queue was full. It gives no further events then.
   bool overflowed() const { return overflowed_; }
 
-  /// The oldest event that waits, which all listeners share, or null.
+  /// Removes and returns the oldest waiting event, or null if there is none. All listeners share the event.
   std::shared_ptr<const Event> next();
 
-  /// Answers whether there is an event to take by the deadline.
+  /// Waits for an event. Returns false if none has come by the deadline.
   awaitable<bool> wait(loop::Deadline deadline);
 
   awaitable<void> until_overflowed();
@@ -81,18 +81,18 @@ class Broadcaster {
  public:
   using SnapshotProvider = std::function<std::vector<Event>()>;
 
-  /// A client joins before it takes its snapshot, or an event could fall between the two.
+  /// Connects a client. It has to join before it takes its snapshot, otherwise an event could be lost between the two.
   [[nodiscard]] Listener join(std::string locale = "en") { return {*this, std::move(locale)}; }
   std::size_t listening() const { return listeners_.size(); }
 
-  /// Never waits and never fails, whatever a client does.
+  /// Sends an event to all listeners. Never blocks, and never fails because of a client.
   void publish(std::string_view name, qv_sdk::text::JsonObject payload);
 
-  /// The present state, as events like the live ones. A provider that fails is logged, and the others still tell.
+  /// Returns the present state, as events like the live ones. A provider that throws is logged and skipped.
   std::vector<Event> snapshot() const;
   void provide(SnapshotProvider provider) { providers_.push_back(std::move(provider)); }
 
-  /// What the watcher publishes reaches the client that has just come.
+  /// Calls the watcher for every client that joins. What it publishes reaches that client too.
   void on_join(std::function<void()> watcher) { on_join_.push_back(std::move(watcher)); }
 
  private:

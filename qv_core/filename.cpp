@@ -31,7 +31,7 @@ std::string check_file_name(std::string_view typed) {
   if (name.ends_with('.')) {
     throw BadFileName("a file name cannot end with a dot");
   }
-  // The path checks have a wider rule of their own, and a file under a name that they refuse would be out of reach.
+  // `names_device` is the wider rule of the path checks, which would refuse to open a file under such a name.
   if (foldername::is_reserved(name) || qv_sdk::names_device(name)) {
     throw BadFileName(text::quote(name) + " is a name Windows reserves for a device");
   }

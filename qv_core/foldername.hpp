@@ -5,14 +5,14 @@
 #include <string>
 #include <string_view>
 
-/// What a name on disk may not hold, by one grammar on every system: a project made on Linux may be opened from
-/// Windows. The interface proposes folder names by the same rules, and the two must stay identical.
+/// The rules for names on disk, which are the same on every system: a project made on Linux may be opened from Windows.
+/// The interface proposes folder names by the same rules, and the two must stay identical.
 namespace qv_core::foldername {
 
 inline constexpr std::size_t MAX_LENGTH = 80;  ///< in code points
-inline constexpr std::size_t MAX_BYTES = 255;  ///< which is all that a disk takes of any name; an emoji has four
+inline constexpr std::size_t MAX_BYTES = 255;  ///< the most that a disk takes for any name; an emoji has four
 
-/// Beside the control characters below U+0020.
+/// The forbidden characters, besides the control characters below U+0020.
 inline constexpr std::string_view FORBIDDEN = R"(<>:"/\|?*)";
 
 inline constexpr auto RESERVED = std::to_array<std::string_view>(
@@ -21,10 +21,11 @@ inline constexpr auto RESERVED = std::to_array<std::string_view>(
 
 bool is_forbidden(char character);
 
-/// Whether the name, up to its last dot, is one of `RESERVED` in any case.
+/// Returns whether the name, up to its last dot, is one of `RESERVED` in any case.
 bool is_reserved(std::string_view name);
 
-/// A folder name that every file system takes for this project's name, or `fallback` when nothing of it is left.
+/// Returns a folder name for a project's name that every file system accepts, or `fallback` if nothing of the name is
+/// left.
 std::string folder_name_for(std::string_view name, std::string_view fallback);
 
 }  // namespace qv_core::foldername

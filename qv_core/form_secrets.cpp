@@ -45,7 +45,7 @@ void FormSecrets::apply(const std::string& plugin_id, const std::vector<qv_sdk::
   const auto form = schemas_(plugin_id);
   const Secrecy form_secrecy = secrecy_of(form);
   const auto settings = [&](const Row& /*row*/, const JsonObject& values) {
-    return form ? resealed(values, form_secrecy, sealer_) : values;  // those of a plug-in that is gone can wait for it
+    return form ? resealed(values, form_secrecy, sealer_) : values;  // unchanged while the plug-in is gone
   };
   std::map<std::string, Secrecy> known;
   for (const qv_sdk::SettingSection& section : seen) {

@@ -9,27 +9,27 @@
 
 namespace qv_core {
 
-/// Keeps everything that the core's database holds of filled-in forms in line with what those forms say of secrets.
-/// They may say it long after the answers were stored: a value that lies open and is a secret is then sealed, and one
-/// that was sealed because nobody could tell is stored plainly, and shown again.
+/// Applies what forms say of secrets to all answers in the core's database. The forms may only be known long after the
+/// answers were stored. A secret that is stored as plain text is sealed then. A value that was sealed only because
+/// nobody knew its form is stored as plain text, and shown again.
 class FormSecrets {
  public:
   FormSecrets(storage::Database& core_db, qv_sdk::Sealer& sealer, RememberedAnswers& answers, Schemas schemas,
               ProjectRepository& projects)
       : db_(core_db), sealer_(sealer), answers_(answers), schemas_(std::move(schemas)), projects_(projects) {}
 
-  /// Takes in a plug-in's form about an address.
+  /// Learns which answers are secret from a plug-in's form about an address, and applies that.
   void learn(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& form);
 
-  /// For the start of the core. The plug-ins may have changed since the last one, or an older version may have stored
-  /// secrets as they were.
+  /// Applies all known forms, at the start of the core. The plug-ins may have changed since the last start, or an older
+  /// version may have stored secrets as plain text.
   awaitable<void> apply_all();
 
  private:
   /// `seen` are sections of a form whose open answers may still be sealed.
   void apply(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& seen = {});
 
-  /// Writes back those of a column's objects that `anew` changes. Returns what the changed rows have as their `key`.
+  /// Writes back those objects of a column that `anew` changes. Returns the `key` column of the changed rows.
   template <class Anew>
   std::vector<std::string> rewrite(std::string_view table, std::string_view key, std::string_view column,
                                    const std::string& plugin_id, const Anew& anew);

@@ -13,7 +13,7 @@ bool is_shipped_program = false;  ///< rather than a test or a benchmark with th
 
 void bootstrap() {
   is_shipped_program = true;
-  executable();  // asked while the file surely lies where it was started from: an update may move it later
+  executable();  // called while the file is surely still where it was started from: an update may move it
 
   const std::filesystem::path certificates = dist_dir() / LIBS_DIR / "certifi" / "cacert.pem";
   if (std::error_code unknown; std::filesystem::exists(certificates, unknown)) {

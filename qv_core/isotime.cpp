@@ -13,7 +13,7 @@ std::optional<text::Instant> parse_iso(const text::Json& value) {
     return std::nullopt;
   }
   std::string written = value.as<std::string>();
-  if (written.ends_with('Z')) {  // so a date with nothing but a "Z" after it reads too, as midnight
+  if (written.ends_with('Z')) {  // also accepts "2026-03-05Z", as midnight
     written.replace(written.size() - 1, 1, "+00:00");
   }
   const auto date = text::read_iso_date(written);
@@ -36,7 +36,7 @@ std::string iso_to_the_millisecond(std::chrono::sys_time<std::chrono::millisecon
 std::string iso_now_to_the_millisecond() {
   using std::chrono::milliseconds;
   thread_local std::chrono::sys_time<milliseconds> moment;
-  thread_local std::string stamp;  // a hundred records are written in one millisecond
+  thread_local std::string stamp;  // kept, since a hundred records are written in one millisecond
   const auto now = std::chrono::floor<milliseconds>(std::chrono::system_clock::now());
   if (std::exchange(moment, now) != now || stamp.empty()) {
     stamp = iso_to_the_millisecond(now);

@@ -11,16 +11,16 @@ struct Totals {
   std::string installed_at;
   std::int64_t files_downloaded;
   std::int64_t bytes_downloaded;
-  std::int64_t projects;  ///< as there are now
+  std::int64_t projects;  ///< how many there are now
 };
 
-/// How much this installation has downloaded in its life. It is history and no inventory: a file fetched twice counts
-/// twice, and deleting a project takes nothing back.
+/// Counts how much this installation has ever downloaded. A file that was fetched twice counts twice, and deleting a
+/// project subtracts nothing.
 class Lifetime {
  public:
   explicit Lifetime(storage::Database& core_db) : db_(core_db) {}
 
-  /// Adds one run, however it ended. A negative amount throws std::invalid_argument.
+  /// Adds one run, however it ended. Throws std::invalid_argument if a number is negative.
   void add(std::int64_t files, std::int64_t downloaded);
 
   Totals read() const;

@@ -25,7 +25,7 @@ namespace text = qv_sdk::text;
 using qv_sdk::LogLevel;
 using qv_sdk::platform::File;
 
-/// A level is written as the first name that it has here.
+/// The names of the levels. The log uses the first name of each.
 constexpr auto LEVELS = std::to_array<std::pair<std::string_view, LogLevel>>({
     {"DEBUG", LogLevel::DEBUG},
     {"NOTSET", LogLevel::DEBUG},
@@ -47,13 +47,13 @@ LogLevel level_named(std::string_view name) {
   return found->second;
 }
 
-/// Whether a terminal might take it for a command, such as one that hides or rewrites what stands there.
+/// Returns whether a terminal might take the character for a command, such as one that hides or rewrites text.
 bool is_command(char32_t point) {
   return (point < 0x20 && point != '\n' && point != '\t') || (point >= 0x7f && point < 0xa0);
 }
 
-/// What a plug-in prints may hold commands for a terminal, and a file's name may be no sound text. The log stays UTF-8
-/// that is safe to show, and keeps the line. A line break is the core's own: a trace follows on lines of its own.
+/// Escapes characters that aren't safe to show. What a plug-in prints may contain commands for a terminal, and a file's
+/// name may be no valid text. Line breaks stay, since a trace follows on lines of its own.
 std::string with_escapes(std::string_view message) {
   std::string safe;
   while (!message.empty()) {
@@ -81,7 +81,7 @@ class RotatingFile {
  public:
   explicit RotatingFile(fs::path path) : path_(std::move(path)), file_(path_, File::Use::APPEND) {}
 
-  /// A line that can't be written is reported, and the next one tries again.
+  /// Writes a line. If that fails, reports it on the console, and the next line tries again.
   void write(std::string_view line) {
     try {
       if (const File::Status now = file_.status();
@@ -97,7 +97,8 @@ class RotatingFile {
  private:
   fs::path copy(int number) const { return number == 0 ? path_ : fs::path(path_) += fmt::format(".{}", number); }
 
-  /// Each copy makes room for the one before it, so a rotation that failed halfway drops no second copy.
+  /// Renames only the copies before the first gap, so that a rotation after one that failed halfway drops no second
+  /// copy.
   void rotate() {
     int gap = 0;
     while (gap < BACKUP_COUNT && fs::exists(copy(gap))) {

@@ -13,15 +13,15 @@ namespace qv_core::logs {
 
 inline constexpr std::string_view LOG_DIR_NAME = "logs";
 inline constexpr std::string_view LOG_FILE_NAME = "core.log";
-inline constexpr std::uint64_t MAX_BYTES = 5'242'880;  ///< the file is turned over before a line would take it there
+inline constexpr std::uint64_t MAX_BYTES = 5'242'880;  ///< the file is rotated before a line would make it that long
 inline constexpr int BACKUP_COUNT = 5;                 ///< core.log.1 is the newest copy
-inline constexpr std::string_view NO_RUN = "-";        ///< stands in the brackets of a line that belongs to no run
+inline constexpr std::string_view NO_RUN = "-";        ///< stands in the brackets if a line belongs to no run
 
 std::filesystem::path log_path(const std::filesystem::path& install_dir);
 
-/// From now on every line of the process at `level` or above goes to that file, and with `console` to standard error
-/// too. Answers with the file's path. A level that isn't known throws std::invalid_argument: a typing error must not
-/// leave the core without its diagnostics.
+/// Sends every line of the process at `level` or above to that file from now on, and with `console` to standard error
+/// too. Returns the file's path. Throws std::invalid_argument for an unknown level: a typing error must not leave the
+/// core without its diagnostics.
 std::filesystem::path configure(const std::filesystem::path& install_dir, std::string_view level = "INFO",
                                 bool console = true);
 

@@ -10,7 +10,7 @@
 #include "qv_core/platform/environment.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// Where everything of one installation lives. Nothing here makes a folder, but for `home_dir`.
+/// The paths of one installation. No function here creates a folder, except `home_dir`.
 namespace qv_core {
 
 inline constexpr std::string_view PRODUCT_NAME = "Quivane";
@@ -24,7 +24,7 @@ inline constexpr std::string_view PORTABLE_DOWNLOADS = "downloads";
 inline constexpr std::string_view CATALOG_DIR = "catalog";
 inline constexpr std::string_view CATALOG_SNAPSHOT_DIR = "catalog-snapshot";
 
-/// Folders that whoever starts the core has chosen. Each goes before its variable in the environment.
+/// Folders that the caller has chosen. Each takes precedence over its variable in the environment.
 struct ChosenFolders {
   std::optional<std::filesystem::path> projects_dir{};
   std::optional<std::filesystem::path> downloads_dir{};
@@ -32,19 +32,20 @@ struct ChosenFolders {
   std::optional<std::filesystem::path> portable_root{};
 };
 
-/// Worked out once, at the start. Ids are joined as they are: their owners keep them to one folder's name.
+/// The folders of one installation, worked out once at the start. Ids are appended unchecked: the code that makes them
+/// has to keep each to the name of one folder.
 struct CorePaths {
   std::filesystem::path install_dir;
   std::filesystem::path projects_dir;
   std::filesystem::path downloads_dir;  ///< not always the one in force: see `downloads_root`
   std::filesystem::path plugins_dir;
-  std::optional<std::filesystem::path> portable_root;  ///< what travels as a whole with a portable installation
-  bool downloads_overridden = false;                   ///< `downloads_dir` was named from outside
+  std::optional<std::filesystem::path> portable_root;  ///< what moves as a whole, in a portable installation
+  bool downloads_overridden = false;                   ///< `downloads_dir` was chosen by the caller or the environment
 
   static CorePaths resolve(const std::filesystem::path& install_dir, const ChosenFolders& chosen = {},
                            const std::function<std::string(const char*)>& environment = platform::environment_value);
 
-  /// Never inside `plugins_dir`, where an update that replaces a plug-in would take its data along.
+  /// Never inside `plugins_dir`, where an update that replaces a plug-in would remove its data too.
   std::filesystem::path plugin_data_dir() const { return install_dir / "plugin-data"; }
   std::filesystem::path home_dir(std::string_view plugin_id) const;
 
@@ -55,14 +56,14 @@ struct CorePaths {
   std::filesystem::path project_dir(std::string_view project_id) const { return projects_dir / project_id; }
 };
 
-/// The path with the person's home folder for a first step "~".
+/// Returns the path with a leading "~" replaced by the person's home folder.
 std::filesystem::path expand_home(const std::filesystem::path& path);
 
-/// The folder that a person has typed, "~" and all. Nothing unless it is a full path: a relative one would lie wherever
-/// the core happens to be started.
+/// Returns the folder that a person has typed, with "~" expanded. Returns `std::nullopt` unless it is a full path: a
+/// relative one would depend on where the core happens to be started.
 std::optional<std::filesystem::path> picked_folder(std::string_view typed);
 
-/// Where the system keeps the person's downloads, or else "Downloads" in the home folder.
+/// Returns the system's folder for the person's downloads, or "Downloads" in the home folder if the system names none.
 std::filesystem::path system_downloads();
 
 enum class ReadOnlyReason { ENVIRONMENT, PORTABLE };
@@ -73,17 +74,17 @@ struct DownloadsRoot {
   std::optional<ReadOnlyReason> read_only;  ///< why a person may not move it
 };
 
-/// `setting` is what is stored as the person's pick. It ranks below a folder named from outside, which is how a
-/// container mounts its volume; a portable installation takes none, since a pick names one computer's disk.
-/// Never touches the disk: the folder may be on a share that is switched off.
+/// Returns the downloads folder in force. `setting` is the person's stored choice. A folder that the caller or the
+/// environment has chosen overrides it, which is how a container mounts its volume. A portable installation ignores it,
+/// since it names one computer's disk. Never touches the disk: the folder may be on a share that is switched off.
 DownloadsRoot downloads_root(const CorePaths& paths, const qv_sdk::text::Json& setting);
 
-/// The text under which a path is stored, with its links resolved: relative, with "/", when it lies in `root`; else
-/// absolute. Waits for the disk, which `load_path` doesn't.
+/// Returns the text by which a path is stored, with its links resolved. A path in `root` is stored relative to it, with
+/// "/", and any other as an absolute path. Blocks on the disk, which `load_path` doesn't.
 std::string store_path(const std::filesystem::path& path, const std::optional<std::filesystem::path>& root);
 std::filesystem::path load_path(std::string_view stored, const std::filesystem::path& root);
 
-/// The steps from a folder to what lies in it, with "/" between them. Empty for the folder itself.
+/// Returns the path from a folder to something in it, with "/" between the steps. It is empty for the folder itself.
 std::string steps_below(const std::filesystem::path& folder, const std::filesystem::path& place);
 
 }  // namespace qv_core

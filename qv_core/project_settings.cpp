@@ -22,7 +22,8 @@ using settings::Values;
 using storage::read_stored_object;
 using storage::Row;
 
-/// Those that today's fields can hold. A key that nobody declares may be that of a field which comes back.
+/// Returns the values that today's fields can hold. Keeps those that no field declares, since their fields may come
+/// back.
 JsonObject representable(JsonObject values, const std::unordered_map<std::string, SettingField>& fields) {
   std::vector<JsonMember> members = std::move(values).release();
   std::erase_if(members, [&](const JsonMember& member) {
@@ -144,7 +145,7 @@ JsonObject ProjectSettings::replaced_settings(std::string_view plugin_id, const 
                                               const JsonObject& sent) const {
   const JsonObject shown = Reading(*this).settings(std::string(plugin_id), stored).whole();
   const JsonObject meant = touched(sent, shown);
-  // Besides, all stays that was sent back as it was shown, or that no field could show.
+  // Also keeps what was sent back as it was shown, and what no field could show.
   std::vector<JsonMember> kept;
   std::ranges::copy_if(stored, std::back_inserter(kept),
                        [meant = names_in(meant), sent = names_in(sent), shown = names_in(shown)](const auto& member) {

@@ -13,41 +13,42 @@
 
 namespace qv_core {
 
-/// A project's settings as the disk has them: secrets sealed, and no defaults among them.
+/// A project's settings as they are stored: secrets are sealed, and defaults are left out.
 struct StoredSettings {
   qv_sdk::text::JsonObject settings{};
-  qv_sdk::text::JsonObject sections{};  ///< an object for each
+  qv_sdk::text::JsonObject sections{};  ///< an object for each section
 };
 
-/// What a person has set for a plug-in in a project. It is kept for each pair of the two, so a plug-in that is chosen
-/// again finds its own. The defaults that a plug-in declares are never stored, and what it can no longer hold is only
-/// left out when it is read: both change with the plug-in, and the person's answer outlasts that.
+/// What a person has set for a plug-in in a project. It is stored for each pair of the two, so a plug-in that is chosen
+/// again finds its own settings. The plug-in's defaults are never stored. A value that its fields can't hold any more
+/// is left out when it is read, but stays stored: the plug-in may change again, and the person's answer outlasts that.
 class ProjectSettings {
  public:
   ProjectSettings(storage::Database& core_db, qv_sdk::Sealer& sealer, const RememberedAnswers& answers, Schemas schemas)
       : db_(core_db), sealer_(sealer), answers_(answers), schemas_(std::move(schemas)) {}
 
-  /// For any number of projects, with one look at what each plug-in declares.
+  /// Reads the settings of any number of projects, and looks only once at what each plug-in declares.
   class Reading;
 
-  /// What goes to the disk for a new project.
+  /// Returns a new project's settings in the form in which they are stored.
   StoredSettings sealed(std::string_view plugin_id, const qv_sdk::text::JsonObject& settings,
                         const qv_sdk::text::JsonObject& sections) const;
-  /// What lies there.
+  /// Returns what is stored.
   StoredSettings stored(std::string_view project_id, std::string_view plugin_id) const;
 
-  /// The answers about the address, by section.
+  /// Returns the answers about the address, by section.
   std::map<std::string, settings::Values> answers(std::string_view project_id, const std::string& plugin_id) const;
 
-  /// With those secrets sealed that were stored before anybody knew that they are some.
+  /// Returns stored settings with their secrets sealed, even those that were stored before anybody knew that they are
+  /// secret.
   StoredSettings resealed(std::string_view plugin_id, const StoredSettings& stored) const;
 
-  /// Sections that aren't named stay as they are.
+  /// Stores the settings. Sections that aren't named stay as they are.
   void write(std::string_view project_id, std::string_view plugin_id, const StoredSettings& settings);
 
-  /// Replaces the settings, if there are any, and each section that is named. What a form couldn't send back stays: the
-  /// secrets that it lacks, and what its fields can't hold today. A setting that is sent as it was shown isn't changed,
-  /// and so never becomes a copy of today's default.
+  /// Replaces the settings, if they are given, and each section that is named. What a form couldn't send back stays:
+  /// the secrets that it lacks, and what its fields can't hold today. A setting that is sent back as it was shown stays
+  /// unchanged, so that today's default is never stored as the person's choice.
   void replace(std::string_view project_id, std::string_view plugin_id,
                const std::optional<qv_sdk::text::JsonObject>& settings,
                const std::optional<qv_sdk::text::JsonObject>& sections);
@@ -66,7 +67,7 @@ class ProjectSettings::Reading {
  public:
   explicit Reading(const ProjectSettings& all) : all_(all) {}
 
-  /// The plug-in's defaults of today, with what is `stored` over them.
+  /// Returns the `stored` settings, with today's defaults of the plug-in where nothing is stored.
   settings::Values settings(const std::string& plugin_id, qv_sdk::text::JsonObject stored);
   settings::Values section(const std::string& plugin_id, const std::string& section_id,
                            qv_sdk::text::JsonObject stored);

@@ -71,11 +71,11 @@ std::set<std::string_view> clean_tags(const std::vector<std::string>& typed) {
   return tags;
 }
 
-/// No system takes a longer one, and every list would have to work on it.
+/// No system accepts a longer path, and every list of projects would have to process it.
 constexpr std::size_t LONGEST_PATH = 32'767;
 
-/// The folder as it is written, but for the white space around it. A relative one would lie wherever the core happens
-/// to be started.
+/// Returns the folder as it was typed, without the white space around it. Throws ProjectError for a relative one, which
+/// would depend on where the core happens to be started.
 fs::path clean_destination(const fs::path& typed) {
   const std::string written(text::trim(typed.string()));
   const auto shown = [&] { return text::quote(text::cut(written, 100)); };
@@ -88,8 +88,8 @@ fs::path clean_destination(const fs::path& typed) {
   return text::to_path(written);
 }
 
-/// A column that holds something of another kind counts as empty. One odd row mustn't cost the list, nor keep its
-/// project from being deleted.
+/// Returns an empty value, with a warning, for a column that holds another type. One odd row mustn't cost the list, nor
+/// keep its project from being deleted.
 template <class T>
 T column(const Row& row, std::string_view name) {
   try {
@@ -100,7 +100,7 @@ T column(const Row& row, std::string_view name) {
   }
 }
 
-/// Without what other tables hold.
+/// Returns the project in a row of its table, without what other tables hold.
 Project project_in(const Row& row) {
   Project project;
   project.id = row.get<std::string>("id");
@@ -118,14 +118,16 @@ Project project_in(const Row& row) {
   return project;
 }
 
-/// The id comes from outside, so this is looked at before anything is written or removed there.
+/// Returns whether a folder is really inside that of the projects. Ids come from clients, so this is checked before
+/// anything is written or removed there.
 bool is_of_a_project(const fs::path& folder, const fs::path& projects) {
   const fs::path whole = qv_sdk::platform::real_path(folder);
   const fs::path all = qv_sdk::platform::real_path(projects);
   return whole != all && qv_sdk::is_within(all, whole);
 }
 
-/// Stands in a project's folder from right before its deletion, so that a start knows what a kill has left of it.
+/// The name of an empty file that marks a project's folder right before its deletion, so that the next start can finish
+/// what a kill has interrupted.
 constexpr std::string_view DELETED = "deleted";
 
 void mark_as_deleted(const fs::path& folder, const fs::path& projects) {
@@ -133,7 +135,7 @@ void mark_as_deleted(const fs::path& folder, const fs::path& projects) {
     if (fs::is_directory(folder) && is_of_a_project(folder, projects)) {
       qv_sdk::platform::create_private_file(folder / DELETED);
     }
-  } catch (const fs::filesystem_error& error) {  // on a full disk, the deletion is worth more than this
+  } catch (const fs::filesystem_error& error) {  // on a full disk, the deletion matters more than the mark
     LOG.debug("{} could not be marked: {}", folder.string(), error.what());
   }
 }
@@ -144,8 +146,8 @@ void drop_folder(const fs::path& folder, const fs::path& projects) {
     return;
   }
   std::error_code error;
-  fs::remove_all(folder, error);                    // of a link, only the link
-  for (int more = 10; more > 0 && error; --more) {  // whoever still reads the records makes and removes files there
+  fs::remove_all(folder, error);                    // removes only the link if it is one
+  for (int more = 10; more > 0 && error; --more) {  // readers of the records still create files there
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     fs::remove_all(folder, error);
   }
@@ -166,11 +168,11 @@ std::vector<std::string> Project::sites() const { return qv_sdk::brands_of(sourc
 
 std::string new_id() {
   std::string id = random_hex(8);
-  id[12] = '4';  // the version's place
+  id[12] = '4';  // the digit for the version
   return id;
 }
 
-// A statement for each table, however many projects there are.
+// Runs one statement for each table, however many projects there are.
 template <class... Id>
 std::vector<Project> ProjectRepository::read(const Id&... id) const {
   const std::string_view which = sizeof...(id) == 0 ? "" : "WHERE project.id = ?";
@@ -257,7 +259,7 @@ StoredSettings ProjectRepository::stored_settings(const Project& project) const 
 }
 
 fs::path ProjectRepository::load_destination(std::string_view stored) const {
-  // Before there were portable roots, what lay in the installation's own folder was stored relative to that.
+  // An older version has stored destinations relative to the installation's own folder.
   return load_path(stored, paths_.portable_root.value_or(paths_.install_dir));
 }
 
@@ -281,7 +283,7 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
   if (!destination && hooks_.subfolders()) {
     folder /= foldername::folder_name_for(name, id);
   }
-  // Whatever holds the folder may be asleep.
+  // The folder's disk may be asleep.
   const std::string stored =
       co_await pool_.run([folder, root = paths_.portable_root] { return store_path(folder, root); });
   const StoredSettings settings = project.plugin_id
@@ -406,7 +408,7 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
     announce(id, "deleted");
   });
   co_await hooks_.before_drop(folder);
-  co_await hooks_.until_durable();  // or a power cut could bring the project back, without its records
+  co_await hooks_.until_durable();  // otherwise a power cut could bring the project back, without its records
   co_await pool_.run([folder, projects = paths_.projects_dir] { drop_folder(folder, projects); });
 }
 

@@ -20,7 +20,8 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// The list of secrets is null until a form was seen. A damaged one says nothing either, and so gives nothing away.
+/// Returns which answers of a row are secret. The list of secrets is null until a form was seen. Until then, and if the
+/// list is damaged, every answer counts as secret.
 Secrecy secrecy_in(const Row& row, std::string_view plugin_id) {
   const Json listed = storage::read_stored(row, "secrets", plugin_id);
   const std::vector<std::string> keys = texts_in(listed);
@@ -29,7 +30,7 @@ Secrecy secrecy_in(const Row& row, std::string_view plugin_id) {
 
 Json listed_secrets(const Secrecy& secrecy) { return secrecy.has_form ? Json(text::array_of(secrecy.secret)) : Json(); }
 
-/// The values that anybody may see.
+/// Returns the values that anybody may see.
 JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
   std::vector<text::JsonMember> shown;
   std::ranges::copy_if(values, std::back_inserter(shown), [&](const text::JsonMember& member) {
@@ -85,7 +86,8 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
   }
 }
 
-// Forms are asked for far more often than they change, and nobody should have to wait for the disk then.
+// Writes only what has changed. Forms are asked for far more often than they change, and nobody should have to wait for
+// the disk then.
 void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
   auto known = sections_of(plugin_id);
   for (const qv_sdk::SettingSection& asked : form) {
@@ -115,7 +117,7 @@ JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObje
   for (const auto& [id, given] : sections) {
     Section& section = known[id];
     JsonObject answers;
-    for (const std::string& key : section.secrecy.secret) {  // no form has withheld any other
+    for (const std::string& key : section.secrecy.secret) {  // a form leaves out only these
       answers.set_present({{key, sealer_.open(section.stored.extract(key)).value_or(Json())}});
     }
     answers.update(text::or_empty<JsonObject>(given));

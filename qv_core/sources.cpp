@@ -46,15 +46,16 @@ bool begins_with_host(std::string_view typed) {
          (!has_port || (!port.empty() && consists_of(port, text::is_decimal)));
 }
 
-/// How much of `rest`, which is what follows the slashes of an address, is a login with its "@".
+/// Returns the length of the login at the beginning of `rest`, with its "@". `rest` is what follows the slashes of an
+/// address.
 ///
-/// A "/", "#" or blank in a password should be encoded. If it isn't, the beginning of the password stands where a port
-/// would, and the address fails: it is the very one that a journal tells of.
+/// A "/", "#" or blank in a password should be encoded. If it isn't, the beginning of the password stands in the place
+/// of a port, and the download fails. The journal then reports this very address.
 std::size_t login_size(std::string_view rest) {
   const std::string_view authority = text::before_first(rest, "/?# \t\r\n\"<>");
   std::string_view port = text::after_last(authority, "]");
   text::cut_off(port, ":");
-  const std::string_view number = text::trim_end(port, ".,:;')");  // it may end a part of a sentence
+  const std::string_view number = text::trim_end(port, ".,:;')");  // punctuation of the sentence around the address
   const bool is_sound = text::contains(authority, "@") || number.empty() || text::is_digits(number);
   return is_sound ? authority.rfind('@') + 1 : text::before_first(rest, "\r\n\"<>").find('@') + 1;
 }

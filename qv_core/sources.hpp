@@ -7,24 +7,26 @@
 
 namespace qv_core {
 
-/// The address that a person means by what they typed: trimmed, and with "https://" in front when it begins with a
-/// host's name. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay themselves.
+/// Returns the address that a person means by what they typed: trimmed, and with "https://" in front if it begins with
+/// a host's name. So "site.example/a" works, while a magnet link, an IP address and a path on the disk stay as they
+/// are.
 std::string with_scheme(std::string_view typed);
 
-/// Where the host of an address begins, or a login before it. Many clients forgive the slashes in "http:/site" and
-/// "http:///site". Without a scheme, that is the beginning.
+/// Returns the position at which the host of an address begins, or a login before it. Accepts "http:/site" and
+/// "http:///site", as many clients do. Returns 0 if there is no scheme.
 std::size_t host_begin(std::string_view address);
 
-/// The address without the name and password that may stand before its host.
+/// Returns the address without the name and password that may stand before its host.
 std::string without_login(std::string address);
 
-/// Returns a line that a person, an agent or a log is to get without the logins in its addresses, wherever they stand.
+/// Returns the line without the logins in its addresses, wherever they stand. For every line that is shown to a person
+/// or an agent, or written to a log.
 std::string hide_logins(std::string_view line);
 
-/// The same for the parameters of such a line.
+/// Does the same for the parameters of such a line.
 qv_sdk::text::JsonObject hide_logins(const qv_sdk::text::JsonObject& params);
 
-/// How an address is called in the log. The rest of it may hold a login.
+/// Returns the host of an address, by which the log names it: the rest of the address may contain a login.
 std::string host_in(std::string_view address);
 
 }  // namespace qv_core

@@ -17,7 +17,8 @@ namespace text = qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.token");
 
-/// A file that a person wrote may be readable by all. Some disks know no owners, and the core starts on those too.
+/// Makes the file readable by its owner alone, since one that a person wrote may be readable by all. Some disks know no
+/// owners, so a failure is only logged.
 void restrict_to_owner(const fs::path& path) {
   constexpr fs::perms OWNER_ONLY = fs::perms::owner_read | fs::perms::owner_write;
   std::error_code error;

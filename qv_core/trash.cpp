@@ -18,7 +18,7 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.trash");
 
-/// Null for a column that an older version didn't have.
+/// Returns the JSON in a column, or null if it is empty, as in the records of an older version.
 Json json_in(const Row& row, std::string_view column) {
   const auto written = row.get<std::optional<std::string_view>>(column).value_or("");
   return written.empty() ? Json() : text::read_json(written);
@@ -110,7 +110,7 @@ void TrashRepository::forget(std::string_view id) {
 
 void TrashRepository::clear() { db_.execute("DELETE FROM deleted_project"); }
 
-// By the order in which they were written: after the clock was set back, the newest record has an old date.
+// Goes by the order in which the records were written: after the clock was set back, the newest one has an old date.
 void TrashRepository::evict(std::int64_t kept) {
   db_.execute(
       "DELETE FROM deleted_project WHERE id IN (SELECT id FROM deleted_project ORDER BY rowid DESC LIMIT -1 OFFSET ?)",

@@ -12,14 +12,14 @@
 
 namespace qv_core {
 
-/// What a deleted project can be made anew from.
+/// The record of a deleted project, from which it can be made again.
 struct DeletedProject {
-  std::string id;           ///< the record's own: the project's is gone
+  std::string id;           ///< of the record, not of the project
   std::string destination;  ///< in its stored form
   bool files_removed = false;
   std::string deleted_at;
   std::optional<std::string> description;
-  NewProject recipe;  ///< but for the settings
+  NewProject recipe;  ///< without the settings
   StoredSettings settings;
 };
 
@@ -34,25 +34,25 @@ class UnknownRecord : public std::runtime_error {
   std::string id_;
 };
 
-/// Deleted projects. A record is a recipe, which points at nothing and is used up by its restore. Secrets stay sealed
-/// in it, whether or not their plug-in is still there.
+/// Keeps records of deleted projects. A record refers to nothing else in the database, and is removed when it is
+/// restored. Its secrets stay sealed, whether or not their plug-in is still installed.
 class TrashRepository {
  public:
-  /// Says how many records are kept; nothing when the person's choice can't be read.
+  /// Returns how many records to keep, or `std::nullopt` if the person's choice can't be read.
   using Limit = std::function<std::optional<std::int64_t>()>;
 
   TrashRepository(storage::Database& core_db, ProjectRepository& projects, Limit limit)
       : db_(core_db), projects_(projects), limit_(std::move(limit)) {}
 
-  /// For a project that is about to be deleted. The oldest records make room, unless the limit can't be read; at 0,
-  /// nothing is kept.
+  /// Records a project that is about to be deleted. Removes the oldest records beyond the limit, but none if the limit
+  /// can't be read. If it is 0, removes all of them and records nothing.
   void remember(const Project& project, bool files_removed);
 
-  /// Newest first. A row that can't be read is left out, with a warning.
+  /// Returns the records, newest first. Leaves out a row that can't be read, with a warning.
   std::vector<DeletedProject> list() const;
 
-  /// Makes the project again, under a new id, and drops the record. Throws UnknownRecord, or ProjectError, which leaves
-  /// the record.
+  /// Creates the project again, under a new id, and removes the record. Throws UnknownRecord, or ProjectError, which
+  /// keeps the record.
   Project restore(std::string_view id);
 
   /// Throws UnknownRecord.

@@ -54,8 +54,8 @@ class Block {
   int bits_;
 };
 
-/// The test is "whatever is not global". A list of private ranges would miss the shared address space, where carriers'
-/// NAT and overlay networks live.
+/// Callers test for "not global" rather than for a list of private ranges: such a list would miss the shared address
+/// space, where carriers' NAT and overlay networks live.
 bool is_global(const Address& address) {
   static const Block not_global[] = {
       {"0.0.0.0", 8},       {"10.0.0.0", 8},     {"100.64.0.0", 10}, {"127.0.0.0", 8},    {"169.254.0.0", 16},
@@ -78,12 +78,13 @@ bool is_multicast(const Address& address) {
   return ipv4.holds(address) || ipv6.holds(address);
 }
 
-/// The name as the resolver takes it. The resolver's own conversion would go by the locale, and fail without one.
+/// Returns the host's name in the ASCII form that the resolver takes, or `std::nullopt` if it has none. The resolver's
+/// own conversion would go by the locale, and fail without one.
 std::optional<std::string> ascii_form(const std::string& host) {
   if (std::ranges::all_of(host, text::is_ascii)) {
     return host;
   }
-  // The older rules for what the newer refuse, as an HTTP client does before it connects.
+  // Names that the newer rules refuse go by the older ones, as HTTP clients do before they connect.
   for (const int rules : {IDN2_NONTRANSITIONAL, IDN2_TRANSITIONAL}) {
     char* converted = nullptr;
     if (idn2_to_ascii_8z(host.c_str(), &converted, IDN2_NFC_INPUT | rules) == IDN2_OK) {

@@ -9,7 +9,8 @@ using text::JsonArray;
 using text::JsonMember;
 using text::JsonObject;
 
-/// The reader takes a missing member for null, and a frame of what was really said is easier to read in a log.
+/// Leaves out members that say nothing. The reader takes a missing member for null, and a shorter frame is easier to
+/// read in a log.
 JsonObject without_empty(std::vector<JsonMember> members) {
   std::erase_if(members, [](const JsonMember& member) {
     return member.name != "default" && (member.value.is_null() || member.value == JsonArray());

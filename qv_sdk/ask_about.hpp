@@ -7,8 +7,8 @@
 #include "qv_sdk/i18n.hpp"
 #include "qv_sdk/manifest/schema.hpp"
 
-/// What a plug-in wants to ask a person about one address, and how that travels to the core. Captions stay keys on the
-/// way: a person may change their language after the question, which isn't asked again.
+/// What a plug-in asks a person about one address, and its form on the way to the core. Captions are sent as i18n keys:
+/// the person may change their language later, and the plug-in isn't asked again.
 namespace qv_sdk {
 
 struct Offer {
@@ -20,7 +20,7 @@ struct Offer {
   bool operator==(const Offer&) const = default;
 };
 
-/// Candidates to pick from before there is a form, and the field that takes the pick as it would any other answer.
+/// Candidates to pick from before there is a form. The pick becomes the answer to one of the form's fields.
 struct Menu {
   std::string section;
   std::string field;
@@ -36,16 +36,17 @@ struct AskAbout {
   std::optional<Menu> menu{};
   i18n::Tables i18n{};
 
-  /// Its members are read back by `parse_sections`, `read_tables` and `read_menu`. Nothing is checked here.
+  /// `parse_sections`, `read_tables` and `read_menu` read the members back. Nothing is checked here.
   text::JsonObject to_dict() const;
   bool operator==(const AskAbout&) const = default;
 };
 
-/// Nothing for a menu that is malformed or has no usable candidate: a person is waiting, and that costs them one
-/// question rather than the screen.
+/// Returns `std::nullopt` for a menu that is malformed or has no usable candidate: a person is waiting, and loses one
+/// question rather than the whole screen.
 std::optional<Menu> read_menu(const text::Json& raw);
 
-/// As a manifest has them. A field's `level`, `apply`, `wizard`, `measures` and `remember` don't travel.
+/// These return the form that a manifest has. They leave out a field's `level`, `apply`, `wizard`, `measures` and
+/// `remember`.
 text::JsonObject dump_section(const SettingSection& section);
 text::JsonObject dump_field(const SettingField& field);
 text::JsonObject dump_subject(const RuleSubject& subject);

@@ -9,8 +9,8 @@
 #include "qv_sdk/support/ordered_map.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// What a plug-in shows a person of its own work. The board always travels whole: a frame of progress may be dropped,
-/// and if that one had removed a row, nothing could ever clear it.
+/// The board: the rows by which a plug-in shows a person how its own work goes. It is always sent whole, since a frame
+/// of progress may be dropped: if only changes were sent, a row whose removal was dropped would stay for ever.
 namespace qv_sdk {
 
 inline constexpr auto UNITS = std::to_array<std::string_view>({"bytes", "count", "percent", "seconds"});
@@ -28,18 +28,19 @@ struct Row {
   text::Json max{};  ///< null when there is no total
   text::Json params{};
 
-  /// Throws BoardError, also for a row that no frame could carry.
+  /// Throws BoardError if a field is invalid, or the row can't be encoded as a message.
   void check() const;
   text::JsonObject to_row() const;
 };
 
-/// Rows in the order in which their ids came. Any thread may use it.
+/// The rows of one run, in the order in which they were first set. Thread-safe.
 class Board {
  public:
-  /// The row has passed its check.
+  /// Adds a row, or replaces the one with its id. The caller has called `Row::check`.
   void set(Row row);
 
-  /// Of `changes`, only "label", "value", "unit", "max" and "params" count. A BoardError leaves the row as it was.
+  /// Sets the fields that `changes` names, of "label", "value", "unit", "max" and "params"; other names are ignored.
+  /// Throws BoardError for an unknown id or an invalid value, and then leaves the row as it was.
   void update(std::string_view row_id, const text::JsonObject& changes);
 
   void remove(std::string_view row_id);
@@ -53,7 +54,7 @@ class Board {
   OrderedMap<Row> rows_;
 };
 
-/// The value with null for each NaN and each infinity in it, which no browser would read.
+/// Returns `value` with null in place of each NaN and infinity, at any depth: browsers can't parse those.
 text::Json with_finite_numbers(const text::Json& value);
 
 }  // namespace qv_sdk

@@ -18,13 +18,13 @@ constexpr auto texts_of(FileCategory) {
 
 struct CategoryExtensions {
   FileCategory category;
-  std::span<const std::string_view> extensions;  ///< in small letters, without the dot
+  std::span<const std::string_view> extensions;  ///< in lower case, without the dot
 };
 
-/// Every category but `OTHER`, which is the answer for all that isn't listed.
+/// All categories but `OTHER`, which has every extension that isn't listed.
 extern const std::array<CategoryExtensions, 8> CATEGORIES;
 
-/// A coarser word for some categories. Groups are for reading and are never stored.
+/// A name for one or more categories. It is never stored.
 struct ReadingGroup {
   std::string_view name;
   std::span<const FileCategory> categories;
@@ -32,17 +32,18 @@ struct ReadingGroup {
 
 extern const std::array<ReadingGroup, 5> GROUPS;
 
-/// By the last extension of a file's name or relative path, in which "?" and "#" are characters like any other.
+/// Returns the category of a file by the last extension in its name or relative path, in which "?" and "#" have no
+/// special meaning.
 FileCategory category_of_name(std::string_view name);
 
-/// The category that an address suggests, without its query and fragment.
+/// Returns the category that an address suggests, without its query and fragment.
 FileCategory category_of_address(std::string_view url);
 
-/// What the family of a media type says. For filtering only, and `OTHER` means unknown: many servers declare one type
-/// for every file, so a stored category comes from the name.
+/// Returns the category of a media type by the part before its "/", or `OTHER` if that doesn't tell. For filtering
+/// only: many servers declare one type for every file, so a stored category comes from the name.
 FileCategory category_of_type(std::string_view kind);
 
-/// An unknown group holds nothing.
+/// Whether the group contains the category. Returns false for an unknown group.
 bool group_holds(std::string_view group, FileCategory category);
 
 }  // namespace qv_sdk

@@ -66,7 +66,7 @@ void OutboundBuffer::add_element(const std::string& element) {
   if (!batch_.has_room_for(element)) {
     seal_batch();
   }
-  // Only the first record and the last change what is due. The others would wake the sending thread for nothing.
+  // Only the first record of a batch and the last change what is due. The others would wake the sending thread in vain.
   if (batch_.count() == 0) {
     batch_opened_at_ = policy_.clock();
     has_work_.notify_all();
@@ -205,7 +205,7 @@ WorkerChannel::WorkerChannel(Send send, std::function<void()> on_failure, Buffer
           drain(*buffer, send, *last_sent_at);
         } catch (const std::exception& error) {
           LOG.warning("nothing more reaches the core: {}", error.what());
-          on_failure();  // first, so that a producer which is set free knows why
+          on_failure();  // first, so that a producer that `abandon` unblocks finds out why
           buffer->abandon();
         }
       }) {}

@@ -14,8 +14,8 @@
 #include "qv_sdk/support/daemon.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
-/// The way of every frame from a worker to the core, the handshake apart. None of it needs the interpreter, so a
-/// plug-in that is busy never delays what it has said.
+/// Sends every frame from a worker to the core, except for the handshake. Nothing here needs the interpreter's lock, so
+/// a busy plug-in never delays what it has said.
 namespace qv_sdk {
 
 inline constexpr RealSeconds PROGRESS_INTERVAL{0.25};  ///< between two frames of progress
@@ -24,58 +24,61 @@ inline constexpr RealSeconds CLOSE_TIMEOUT{5.0};
 struct BufferPolicy {
   std::size_t batch_size = 100;     ///< records in a frame
   RealSeconds batch_interval{0.5};  ///< from a batch's first record until it is sealed
-  std::size_t queue_limit = 64;     ///< durable frames at which their producers wait
-  std::size_t relay_limit = 8;
+  std::size_t queue_limit = 64;     ///< durable frames in the queue, from which on adding one blocks
+  std::size_t relay_limit = 8;      ///< relays in the queue, beyond which the oldest is dropped
   std::function<RealSeconds()> clock = real_monotonic;
 };
 
-/// Decides what is sent and when, in three lanes. Records, journal lines and requests are durable: they slow the
-/// plug-in down rather than get lost. Progress and relays never hold anybody up: the newest push out the oldest.
+/// Queues outgoing messages in three lanes, and decides when each is due. Records, journal lines and requests are
+/// durable: they slow the plug-in down rather than get lost. Progress and relays never block: the newest replace the
+/// oldest.
 ///
-/// Any thread may add. What it brings is encoded there and then, and std::invalid_argument is thrown for what no frame
-/// could carry: the sending thread would have nobody to tell.
+/// Thread-safe. The functions that add a message encode it at once, and throw std::invalid_argument if that is
+/// impossible: the sending thread would have nobody to tell.
 class OutboundBuffer {
  public:
   explicit OutboundBuffer(BufferPolicy policy = {}) : policy_(std::move(policy)) {}
 
-  /// These two wait while the durable lane is full. A frame leaves before the records that are still in the open batch.
+  /// These two block while the durable lane is full. Records are collected in an open batch, and a message that is
+  /// added meanwhile is sent before them.
   void add_state(text::JsonObject record);
   void add_durable(Message message);
 
-  /// The same for who must not wait. They answer whether there was room.
+  /// Like the two above, but they never block: they return false if there is no room.
   bool try_add_state(const text::Json& record);
   bool try_add_durable(Message message);
 
   void add_relay(Message message);
   void set_progress(Message message);
 
-  /// Seals the open batch, and doesn't wait for room.
+  /// Seals the open batch, so that it is due at once. Doesn't wait for room.
   void flush_records();
 
-  /// From now on nobody waits for room, and progress doesn't wait for its turn.
+  /// From now on, adding never blocks, and all that is in the buffer is due at once.
   void close();
 
-  /// Closes, and drops all that waits or is still to come: nobody will take it.
+  /// Closes the buffer and drops what is in it. Durable messages that are added later are dropped too, since nothing
+  /// sends them any more.
   void abandon();
 
-  /// The encoded frames that are due: the durable ones, then the relays, then the progress. The latter also makes the
-  /// open batch due.
+  /// Removes and returns the encoded frames that are due: the durable ones, then the relays, then the progress. If
+  /// progress is due, so is the open batch.
   std::vector<std::string> take();
 
-  /// The time until something is due, or nothing when nothing waits at all.
+  /// Returns the time until a frame is due, or `std::nullopt` while the buffer is open and empty.
   std::optional<RealSeconds> due_in() const;
 
-  /// Waits until something is due, and may return early.
+  /// Blocks until a frame is due. May return early.
   void wait_for_work();
 
-  /// Whether the buffer is closed, and all that it held is taken.
+  /// Whether the buffer is closed and empty.
   bool closed() const;
 
   std::size_t progress_evicted() const { return progress_evicted_; }
   std::size_t relay_evicted() const { return relay_evicted_; }
 
  private:
-  // With the lock held.
+  // The caller holds `mutex_`.
   bool has_room() const { return durable_.size() < policy_.queue_limit || is_closed_; }
   void add_element(const std::string& element);
   void add_frame(std::string frame);
@@ -101,13 +104,13 @@ class OutboundBuffer {
   std::atomic<std::size_t> relay_evicted_ = 0;
 };
 
-/// The thread "qv-channel", which carries a buffer's frames to the pipe. It sleeps while none is due.
+/// Runs the thread "qv-channel", which sends a buffer's frames to the pipe, and sleeps while none is due.
 class WorkerChannel {
  public:
   using Send = std::function<void(std::string_view frame)>;
 
-  /// Starts the thread. If `send` fails, that is logged, `on_failure` is called and the buffer is abandoned. Both
-  /// functions own what they use.
+  /// Starts the thread. If `send` throws, the thread logs the error, calls `on_failure`, abandons the buffer and ends.
+  /// It may outlive this object, so both functions must own what they use.
   WorkerChannel(Send send, std::function<void()> on_failure, BufferPolicy policy = {});
   WorkerChannel(const WorkerChannel&) = delete;
   WorkerChannel& operator=(const WorkerChannel&) = delete;
@@ -115,8 +118,8 @@ class WorkerChannel {
 
   const std::shared_ptr<OutboundBuffer>& buffer() const { return buffer_; }
 
-  /// Waits until the rest is sent, or until the core has taken no frame for `timeout`. One that is merely slow must
-  /// not cost a run its last records and its outcome.
+  /// Closes the buffer, and blocks until all of it is sent, or until the core has taken no frame for `timeout`. A core
+  /// that is merely slow must not cost a run its last records and its outcome.
   void close(RealSeconds timeout = CLOSE_TIMEOUT);
 
  private:

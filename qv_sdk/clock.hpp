@@ -5,16 +5,17 @@
 
 namespace qv_sdk {
 
-/// Time for coroutines. Whatever backs off, paces or keeps a rhythm is handed one, so that a test can hand it its own.
+/// Time for coroutines. Code that backs off, paces or keeps a rhythm is given a Clock, so that a test can give it its
+/// own.
 class Clock {
  public:
   virtual ~Clock() = default;
 
-  /// Since some moment: only the difference between two readings means anything.
+  /// Returns the time since an arbitrary moment. Only the difference between two readings means anything.
   virtual ClockSeconds monotonic() const = 0;
 
-  /// Ends when so much time has passed on this clock, and after one turn of the loop for zero or less. A task that
-  /// is cancelled leaves it at once, with `operation_aborted`.
+  /// Returns when `time` has passed on this clock; for zero or less, after one turn of the loop. If the task is
+  /// cancelled, throws `operation_aborted` at once.
   virtual awaitable<void> sleep(ClockSeconds time) = 0;
 };
 
@@ -33,7 +34,7 @@ class ScaledClock : public Clock {
   double scale_;
 };
 
-/// The clock of this process, at `clock_scale()`. Any thread and any loop may use it.
+/// The clock of this process, at `clock_scale()`. Thread-safe.
 Clock& system_clock();
 
 }  // namespace qv_sdk

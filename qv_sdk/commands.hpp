@@ -9,39 +9,39 @@
 
 #include "qv_sdk/protocol.hpp"
 
-/// All that the core says to a worker, for both ends of the pipe; `requests.hpp` has the other direction. A command is
-/// a control frame with an action. One that has fields is a record here, which writes them and reads them back:
+/// The commands that the core sends to a worker, for both ends of the pipe; `requests.hpp` has the other direction. A
+/// command is a control frame with an action. Each is a struct here, which writes its fields and reads them back:
 ///
 ///   session.send(commands::Viewers{2});                            // in the core
 ///   if (commands::action_of(frame) == commands::Viewers::ACTION)   // in the worker
 ///     viewers = commands::Viewers::read(frame).count;
 ///
-/// Reading is tolerant: a field that is missing or of another shape is empty, unless the reader says otherwise.
+/// Reading is tolerant: a field that is missing or has the wrong type reads as empty, unless `read` says otherwise.
 namespace qv_sdk::commands {
 
 using Folder = std::optional<std::filesystem::path>;
 
-/// Null for a frame that names none.
+/// Returns the action of a control frame, or null if it has none.
 const text::Json& action_of(const Message& command);
 
-/// The answers to settings forms, an object for each section, in whatever has come in their place: shaped, rather than
-/// trusted.
+/// Returns the answers to settings forms, an object for each section. Drops the members of `value` that aren't objects,
+/// so that callers can rely on the shape.
 text::JsonObject sections_in(const text::Json& value);
 
-// What the worker's main thread takes in turn.
+// Commands that wait in a queue until the worker's main thread handles them, one after the other.
 
-/// Begins the one run of a worker. What is optional and absent is left out of the frame.
+/// Begins the one run of a worker. Optional members that are absent are left out of the frame.
 struct Start {
   static constexpr std::string_view ACTION = "start";
 
   std::string run_id;
   std::filesystem::path project_dir;
-  Folder state_dir{};  ///< the plug-in's own in this project: see `state_dir_of`. The reader always fills it.
+  Folder state_dir{};  ///< the plug-in's own folder in this project, see `state_dir_of`; `read` always sets it
   std::filesystem::path destination_root;
   std::vector<std::string> sources{};
   text::JsonObject settings{};
   std::optional<text::JsonObject> section_settings{};  ///< an object for each section
-  std::optional<text::JsonObject> transfer{};          ///< this and `hosts` are read by whoever fetches the files
+  std::optional<text::JsonObject> transfer{};          ///< for the code that fetches files, as is `hosts`
   std::optional<text::JsonArray> hosts{};              ///< an object for each rule
   bool resume = false;
   std::string locale = "en";
@@ -54,20 +54,21 @@ struct Start {
   static Start read(const Message& command);
 };
 
-/// Where a plug-in keeps what it needs to continue a project.
+/// Returns the folder in which a plug-in keeps what it needs to continue a project.
 std::filesystem::path state_dir_of(const std::filesystem::path& project_dir, std::string_view plugin_id);
 
-/// What every question brings beside its own fields. The worker gives each exactly one answer.
+/// The fields that all questions share. A question is a command that the worker answers, exactly once.
 struct Question {
   std::string request_id;
   Folder home_dir{};
   Folder catalog_dir{};
 
+  /// Returns all fields of the command: these, and the question's `own`.
   text::JsonObject fields_around(text::JsonObject own) const;
   static Question read(const Message& command);
 };
 
-/// The frame that answers a question with `params`.
+/// Returns the frame that answers `question` with `params`.
 Message answer_to(const Message& question, text::JsonObject params);
 
 struct Probe {
@@ -97,14 +98,14 @@ struct Searches {
   static text::JsonObject fields() { return {}; }
 };
 
-/// Which tools the plug-in offers. This and the next are for its tool worker, which lives on.
+/// Asks which tools the plug-in offers. This and `ToolCall` go to the plug-in's tool worker, which lives on afterwards.
 struct Tools {
   static constexpr std::string_view ACTION = "tools";
 
   static text::JsonObject fields() { return {{"locale", "en"}}; }
 };
 
-/// One call of such a tool. Its `Question` must name a `home_dir`, which others may leave out.
+/// Calls a tool. Unlike those of other questions, its `Question` must have a `home_dir`.
 struct ToolCall {
   static constexpr std::string_view ACTION = "tool_call";
 
@@ -117,7 +118,8 @@ struct ToolCall {
   static ToolCall read(const Message& command);
 };
 
-// What the worker's reader applies at once, whatever the main thread is doing.
+// Commands that the worker's reader thread applies at once, whatever the main thread is doing. `SettingsChanged` is an
+// exception: it waits in the queue, and the SDK's own `serve` ignores it.
 
 struct Stop {
   static constexpr std::string_view ACTION = "stop";
@@ -125,13 +127,13 @@ struct Stop {
   static text::JsonObject fields() { return {}; }
 };
 
-/// The core's answer to a request of the worker's.
+/// The core's answer to a worker's request.
 struct RpcResult {
   static constexpr std::string_view ACTION = "rpc_result";
 
   std::string request_id;
   text::Json result{};
-  std::optional<std::string> error{};  ///< a refusal, which travels in place of the result
+  std::optional<std::string> error{};  ///< why the core has refused; sent in place of the result
 
   text::JsonObject fields() const;
   static RpcResult read(const Message& command);
@@ -147,7 +149,7 @@ struct SettingsChanged {
   text::JsonObject fields() const { return {{"owner", owner}, {"values", values}}; }
 };
 
-/// What somebody who watches the run has sent.
+/// What a viewer of the run has sent to the plug-in.
 struct Relay {
   static constexpr std::string_view ACTION = "relay";
 
@@ -165,7 +167,7 @@ struct Viewers {
 
   text::JsonObject fields() const;
 
-  /// Throws std::invalid_argument for a count that is no number.
+  /// Throws std::invalid_argument if the count isn't a number.
   static Viewers read(const Message& command);
 };
 

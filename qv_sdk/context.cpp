@@ -18,11 +18,12 @@ using text::JsonArray;
 using text::JsonObject;
 using text::or_empty;
 
-// The ids of both share one table. These keep a viewer from answering in the core's place.
+// What the ids of requests and questions begin with. Both share one table, and this keeps a viewer from answering in
+// the core's place.
 constexpr std::string_view REQUEST = "r-";
 constexpr std::string_view QUESTION = "q-";
 
-/// Whether the core has to know every item that was emitted before.
+/// Whether the core must have every item that was emitted before, to answer the request.
 bool is_about_items(std::string_view method) {
   return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_HOLDERS ||
          method == requests::ITEMS_CANCEL;
@@ -114,7 +115,7 @@ bool ProbeContext::wait_until(const std::function<bool()>& is_met, RealSeconds m
 }
 
 void ProbeContext::notify() {
-  const std::lock_guard lock(mutex_);  // or a waiter that has just looked would miss it
+  const std::lock_guard lock(mutex_);  // otherwise a thread that has just evaluated its predicate would miss this
   changed_.notify_all();
 }
 

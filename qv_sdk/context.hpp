@@ -18,17 +18,18 @@
 #include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/requests.hpp"
 
-/// A plug-in's line to the core, for as long as one command lasts. Any thread may use it. What a plug-in only reads,
-/// such as its sources and settings, stays on the Python side: `python/package/context.py` wraps these classes.
+/// The native half of the context that a plug-in is given with each command: its connection to the core, for as long as
+/// the command lasts. What a plug-in only reads, such as its sources and settings, stays on the Python side:
+/// `python/package/context.py` wraps these classes.
 ///
-/// What no frame could carry is refused by the call that brings it, with std::invalid_argument. In a child that
-/// the plug-in has forked, whatever would be sent is refused with std::logic_error.
+/// Thread-safe. A call that sends something throws std::invalid_argument if it can't be encoded, and std::logic_error
+/// in a child that the plug-in has forked.
 namespace qv_sdk {
 
 // The times of a question to a person.
 inline constexpr ClockSeconds ASK_PATIENCE{15.0};  ///< for somebody to be watching
 inline constexpr ClockSeconds ASK_CEILING{300.0};  ///< for their answer
-inline constexpr ClockSeconds ASK_REPEAT{3.0};     ///< a relay may be dropped, and a viewer may come late
+inline constexpr ClockSeconds ASK_REPEAT{3.0};     ///< until it is sent again: it may get lost, or a viewer come late
 
 /// The core has refused a request, or hasn't answered in time.
 class RpcError : public std::runtime_error {
@@ -36,49 +37,55 @@ class RpcError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+/// A question to a person has ended without an answer.
 class NoAnswer : public std::runtime_error {
  public:
   NoAnswer(const char* reason, const std::string& detail) : std::runtime_error(detail), reason_(reason) {}
 
-  /// "nobody" or "timeout".
+  /// "nobody" if nobody was watching, or "timeout" if nobody has answered.
   const char* reason() const { return reason_; }
 
  private:
   const char* reason_;
 };
 
-/// How often a long wait says that the run is alive. The person may have the core wait for no more than ten seconds.
+/// How often a long wait tells the core that the run is alive. A person may set the core to end a run that is silent
+/// for ten seconds.
 inline constexpr RealSeconds SIGN_OF_LIFE{3.0};
 
+/// A stop was asked for. If this leaves the plug-in's `discover`, the run ends as stopped.
 class Stopped : public std::runtime_error {
  public:
   Stopped() : std::runtime_error("") {}
 };
 
-/// What there is without a run: requests to the core, and the stop flag.
+/// The context of every command but a run: requests to the core, and the stop flag.
 class ProbeContext {
  public:
   ProbeContext(std::shared_ptr<OutboundBuffer> buffer, RealSeconds rpc_timeout)
       : buffer_(std::move(buffer)), rpc_timeout_(rpc_timeout) {}
   virtual ~ProbeContext() = default;
 
-  /// Waits for the reply. A stop cuts that short only for the install of a recipe, which waits for the network, and
-  /// goes on without its asker. Throws RpcError and Stopped.
+  /// Sends a request to the core and blocks until the reply. Throws RpcError if the core refuses, or doesn't reply in
+  /// time. A stop ends the wait only for the install of a recipe, with Stopped: that one waits for the network, and
+  /// goes on without the caller.
   text::Json call(std::string_view method, text::JsonObject params);
 
+  /// Returns the values in force of a plug-in's installation-wide settings.
   text::JsonObject app_settings(std::string_view plugin_id, text::JsonArray keys);
 
-  /// Answers with the keys that have changed.
+  /// Stores this plug-in's own installation-wide settings, and returns the keys whose values have changed.
   text::JsonArray remember_app_settings(text::JsonObject values);
 
-  /// A fork has none of the threads that send and receive, and may have a copy of a lock that one of them held.
+  /// Whether this process was forked after the context was made. Such a child lacks the threads that send and receive,
+  /// and a lock that one of them held stays locked in it for ever.
   bool is_in_a_fork() const { return platform::fork_count() != fork_count_; }
   void refuse_in_a_fork() const;
 
   bool stopping() const { return is_stopping_; }
   void raise_if_stopping() const;
 
-  // For the reader of the pipe. A reply that nobody waits for is dropped.
+  // For the thread that reads the pipe. A reply that no call waits for is dropped.
   void request_stop();
   void resolve(std::string_view request_id, text::Json result, std::optional<std::string> error);
   virtual void relayed(const text::Json& /*payload*/) {}
@@ -90,7 +97,8 @@ class ProbeContext {
     std::optional<std::string> error{};
   };
 
-  /// One request or question. A reply finds it by its id for as long as it lives, and only the first counts.
+  /// A request or a question that waits for its reply. While this object exists, `deliver` finds it by its id. Only the
+  /// first reply counts.
   class Pending {
    public:
     Pending(ProbeContext& context, std::string_view prefix);
@@ -99,7 +107,7 @@ class ProbeContext {
     ~Pending();
 
     const std::string id;
-    std::optional<Reply> reply;  ///< to be looked at inside `wait_until`, or after that has seen it
+    std::optional<Reply> reply;  ///< read it only in the predicate of `wait_until`, or once that has found it set
 
    private:
     ProbeContext& context_;
@@ -107,7 +115,8 @@ class ProbeContext {
 
   void deliver(std::string_view id, Reply reply);
 
-  /// Whether `is_met` before the time runs out. Whoever changes what it looks at calls `notify` afterwards.
+  /// Blocks until `is_met` returns true. Returns false if the time runs out first. Code that changes what `is_met`
+  /// reads must call `notify` afterwards.
   bool wait_until(const std::function<bool()>& is_met, RealSeconds most);
   void notify();
 
@@ -128,24 +137,25 @@ class ProbeContext {
   std::map<std::string_view, Pending*> pending_;
 };
 
-/// All that a plug-in says in a run.
+/// The context of a run. All that the plug-in tells the core and the viewers goes through it.
 class RunContext final : public ProbeContext {
  public:
-  /// Hooks are called, and dropped, under no lock of ours: they may be a plug-in's, and need the interpreter's.
+  /// These functions are called and destroyed while none of our locks is held: they may be a plug-in's, and need the
+  /// interpreter's lock.
   using RelayHandler = std::function<void(const text::Json& payload)>;
   using WaitingSource = std::function<text::JsonArray()>;
 
   RunContext(std::shared_ptr<OutboundBuffer> buffer, std::string run_id, RealSeconds rpc_timeout)
       : ProbeContext(std::move(buffer), rpc_timeout), run_id_(std::move(run_id)) {}
 
-  // What is durable. These wait while the core is behind.
+  // Durable messages. These functions block while the core is behind.
 
-  /// Takes the form of a record, and refuses with RecordError.
+  /// Sends a record, in the form that its `to_record` returns. Throws RecordError if it can't be encoded.
   void emit(text::JsonObject record);
   void checkpoint(bool resumable);
   void log(std::string_view key, text::JsonObject params, std::optional<std::string_view> category);
 
-  /// The same for who must not wait. They answer whether the core had room for it.
+  /// Like `emit` and `log`, but they never block: they return false if the core is behind.
   bool try_emit(const text::Json& record) { return buffer().try_add_state(record); }
   bool try_log(std::string_view key, text::JsonObject params, std::string_view category) {
     return buffer().try_add_durable(messages::log(key, std::move(params), category));
@@ -153,11 +163,12 @@ class RunContext final : public ProbeContext {
 
   // The end.
 
-  /// Ends the run as failed, for a reason that no plug-in could do anything about: this one finds itself stopped. It
-  /// does nothing once a stop was asked for, so the first reason counts.
+  /// Ends the run as failed, for a reason that no plug-in could do anything about, such as a full disk. The plug-in is
+  /// stopped. Does nothing once a stop was asked for, so the first reason counts.
   void give_up(std::string_view error_key, text::JsonObject params);
 
-  /// Says so, if that was done. It comes after all that the plug-in says, since the core goes by the last outcome.
+  /// Sends the failure that `give_up` has noted, if any. Call it after all that the plug-in sends, since the core goes
+  /// by the last outcome.
   void conclude();
 
   // Progress.
@@ -168,27 +179,30 @@ class RunContext final : public ProbeContext {
   void transfer_done(std::string_view key);
   text::JsonArray transfers() const;
 
-  /// Where to read why nothing moves; an empty function for nowhere.
+  /// Sets the function that `waiting` asks why nothing moves. An empty one removes it.
   void watch_waiting(WaitingSource source) { replace(waits_, std::move(source)); }
   text::JsonArray waiting() const;
 
-  /// The only maker of a frame of progress. A second one would some day lack a key, which would blink on the screen.
+  /// Returns the message with the whole progress. Only this function may build one: a second one would some day lack a
+  /// key, which would then blink on the screen.
   Message frame() const;
   void tick() { buffer().set_progress(frame()); }
 
-  /// Keeps the core from ending the run as one that hangs. A wait that may take minutes calls this again and again, and
-  /// every SIGN_OF_LIFE it ticks.
+  /// Keeps the core from ending the run as one that hangs. Code that may wait for minutes calls this again and again.
+  /// It sends the progress no more than once every SIGN_OF_LIFE.
   void keep_alive();
 
   // The people who watch.
 
   void relay(text::JsonObject payload) { buffer().add_relay(messages::relay(std::move(payload))); }
 
-  /// For what they send that answers no question. It runs on the reader's thread.
+  /// Sets the function that gets what viewers send, but for answers to questions. The pipe's reader thread calls it.
   void on_relay(RelayHandler handler) { replace(on_relay_, std::move(handler)); }
   std::int64_t viewers() const { return viewers_; }
 
-  /// Throws NoAnswer, or Stopped as soon as a stop is asked for. However it ends, the viewers are told that it has.
+  /// Shows the viewers a question, and blocks until one of them answers. Throws NoAnswer if nobody watches within
+  /// `patience` or answers within `ceiling`, and Stopped as soon as a stop is asked for. In any case, the viewers are
+  /// told that the question has ended.
   text::Json ask_person(const text::JsonObject& question, ClockSeconds patience, ClockSeconds ceiling);
 
   void relayed(const text::Json& payload) override;
@@ -213,7 +227,7 @@ class RunContext final : public ProbeContext {
     return held;
   }
 
-  /// `wait_until` for a person, who may take longer than the core's patience with a silent run.
+  /// Like `wait_until`, but keeps the run alive: a person may take longer than the core waits for a silent run.
   bool wait_for_person(const std::function<bool()>& is_met, ClockSeconds most);
 
   text::Json answer_to(const Pending& asked, const text::JsonObject& question, ClockSeconds patience,
@@ -226,7 +240,7 @@ class RunContext final : public ProbeContext {
   std::atomic<RealSeconds> last_sign_of_life_ = real_monotonic();
 
   mutable std::mutex state_mutex_;
-  std::optional<text::JsonObject> failure_;  ///< the record of an outcome that is still to be sent
+  std::optional<text::JsonObject> failure_;  ///< the outcome that `conclude` is to send
   OrderedMap<Transfer> transfers_;
   std::shared_ptr<const WaitingSource> waits_;
   std::shared_ptr<const RelayHandler> on_relay_;

@@ -25,7 +25,7 @@ bool is_scheme(std::string_view text) {
   return !text.empty() && text::is_letter(text.front()) && std::ranges::all_of(text, belongs);
 }
 
-/// The form that RFC 3986 keeps free for addresses after IPv6.
+/// Whether the text has the form that RFC 3986 reserves for addresses after IPv6.
 bool is_future_literal(std::string_view text) {
   if (!text::consume_prefix(text, "v")) {
     return false;
@@ -34,7 +34,8 @@ bool is_future_literal(std::string_view text) {
   return !version.empty() && std::ranges::all_of(version, text::is_hex_digit) && text.size() > version.size() + 1;
 }
 
-/// A client that normalises such an authority would find another host in it.
+/// Whether normalisation would turn a character of the authority into a delimiter. A client that normalises would then
+/// find another host in it.
 bool hides_delimiter(std::string_view authority) {
   while (!authority.empty()) {
     if (text::is_disguised_delimiter(text::take_first(authority))) {
@@ -44,7 +45,7 @@ bool hides_delimiter(std::string_view authority) {
   return false;
 }
 
-/// Empty when the authority names no host or is malformed.
+/// Returns an empty text if the authority has no host or is malformed.
 std::string host_in(std::string_view authority) {
   std::string_view host = text::after_last(authority, "@");
   if (contains(authority, "[") != contains(authority, "]") || hides_delimiter(authority)) {
@@ -57,14 +58,14 @@ std::string host_in(std::string_view authority) {
   if (text::before_first(host.substr(literal.size()), ":") != "]") {
     return "";
   }
-  if (is_ipv6_literal(literal)) {  // its zone names a network interface, in which case counts
+  if (is_ipv6_literal(literal)) {  // its zone names a network interface, which is case-sensitive
     const std::string_view address = text::before_first(literal, "%");
     return text::lower(address).append(literal.substr(address.size()));
   }
   return is_future_literal(literal) ? text::lower(literal) : "";
 }
 
-/// Nothing for what is none: in "http://me:pass/word@site.example/" the password stands where a port would.
+/// Returns `std::nullopt` if this is no port: in "http://me:pass/word@site.example/" the password is in its place.
 std::optional<int> port_in(std::string_view written) {
   constexpr int LAST = 65535;
   const auto number = text::is_digits(written) ? text::whole_number(written) : std::nullopt;
@@ -75,7 +76,7 @@ std::string cleaned(std::string_view host) { return text::lower(text::trim_end(h
 
 bool is_literal(std::string_view host) { return is_ipv4_literal(host) || is_ipv6_literal(host); }
 
-/// The list lies in the library as a finished automaton, so there is nothing to parse or to keep.
+/// libpsl has the list built in as a finished automaton, so there is nothing to parse or to cache.
 std::optional<std::string> registrable_domain(const std::string& host) {
   if (is_literal(host) || contains(host, "..") || text::has_nul(host)) {
     return std::nullopt;

@@ -5,22 +5,23 @@
 #include <string_view>
 #include <vector>
 
-/// Where a host stops being a subdomain and starts being a site. Only the Public Suffix List knows: "co.uk" and
-/// "github.io" are suffixes, and no counting of dots tells them from "example.org". Nothing here fails for any text.
+/// Splits addresses, and finds the site that a host belongs to. Only the Public Suffix List knows where a site's name
+/// begins: "co.uk" and "github.io" are suffixes, and no counting of dots tells them from "example.org". No text makes
+/// these functions throw.
 namespace qv_sdk {
 
-/// The host in an address, in small letters and without a dot at its end. A magnet link, a local path and a bare name
-/// without "//" have none.
+/// Returns the host of an address, in lower case and without a dot at its end. Returns `std::nullopt` if there is none,
+/// as in a magnet link, a local path or a bare name without "//".
 std::optional<std::string> host_of(std::string_view source);
 
-/// What a browser makes of an address before it reads it: no blanks or control characters before it, and no line breaks
-/// in it.
+/// Returns an address as a browser parses it: without blanks and control characters before it, and without tabs and
+/// line breaks in it.
 std::string unbroken_address(std::string_view written);
 
-/// The same of one that is typed or pasted, which may have blanks of any kind around it.
+/// Like `unbroken_address`, for one that was typed or pasted: also removes white space of any kind around it.
 std::string tidy_address(std::string_view typed);
 
-/// The pieces of an address. They may be malformed, and any of them is empty when the address has none.
+/// The parts of an address, unchecked. A part that the address lacks is empty.
 struct AddressParts {
   std::string_view scheme;
   std::string_view authority;  ///< the host, with the login before it and the port after it
@@ -29,35 +30,37 @@ struct AddressParts {
 
 AddressParts split_address(std::string_view address [[clang::lifetimebound]]);
 
-/// The host of an address that is taken exactly as it is, white space and a last dot included. Empty when it has none,
-/// or is malformed.
+/// Like `host_of`, but takes the address exactly as it is, and keeps a dot at the host's end. Returns an empty text if
+/// there is no host, or if it is malformed.
 std::string host_as_written(std::string_view address);
 
-/// An address that a browser opens, in its pieces: one of http or https that has a host, and no port that is none.
+/// The parts of an address that a browser can open: one of http or https, with a host, and without an invalid port.
 struct WebAddress {
-  std::string scheme;  ///< in small letters
+  std::string scheme;  ///< in lower case
   std::string host;    ///< as `host_as_written`
   std::optional<int> port;
-  std::string_view place;  ///< host and port as they stand there, without a login
+  std::string_view place;  ///< host and port as they are written, without a login
   std::string_view path;
 };
 
+/// Returns `std::nullopt` for any other address.
 std::optional<WebAddress> read_web_address(std::string_view address [[clang::lifetimebound]]);
 
-/// Whether the host is an address rather than a name. Who walks a host down label by label stops at one.
+/// Whether the host is an IP address, which has no labels, rather than a name.
 bool is_address(std::string_view host);
 
-/// The registrable domain of a host, or the host itself when it has none.
+/// Returns the registrable domain of a host, or the host itself if it has none.
 std::string site_of(std::string_view host);
 
-/// The first label of that domain, so that one site under several countries' suffixes is one brand.
+/// Returns the first label of a host's registrable domain, so that one site under several countries' suffixes is one
+/// brand. Returns `std::nullopt` if the host has no such domain.
 std::optional<std::string> brand_of(std::string_view host);
 
-/// The domain to file an address under: `site_of` its host.
+/// Returns the domain to file an address under: `site_of` its host.
 std::optional<std::string> domain_of(std::string_view source);
 
-/// What the interface calls the sites of a project: the brands of its sources, sorted, each once. A host without a
-/// brand stands for itself.
+/// Returns what the interface calls the sites of a project: the brands of its sources, sorted and without duplicates. A
+/// host without a brand stands for itself.
 std::vector<std::string> brands_of(const std::vector<std::string>& sources);
 
 }  // namespace qv_sdk

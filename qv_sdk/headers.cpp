@@ -25,7 +25,7 @@ std::string_view take_until(std::string_view& rest, std::string_view separators)
   return taken;
 }
 
-/// Takes what follows a parameter's "=", up to the semicolon that ends it.
+/// Removes and returns what follows a parameter's "=", up to the semicolon that ends it.
 std::string take_value(std::string_view& rest) {
   rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
   if (!consume_prefix(rest, "\"")) {
@@ -43,7 +43,8 @@ std::string take_value(std::string_view& rest) {
   return value;
 }
 
-/// By their names in small letters; of two with one name, the first. The disposition's type has no "=", and is skipped.
+/// Returns the parameters by their names in lower case. Of two with one name, the first counts. The disposition's type
+/// has no "=", and is skipped.
 Parameters read_parameters(std::string_view rest) {
   Parameters parameters;
   do {
@@ -55,7 +56,7 @@ Parameters read_parameters(std::string_view rest) {
   return parameters;
 }
 
-/// Takes "charset'language'" off an extended value, and answers with the charset in small letters.
+/// Removes "charset'language'" from an extended value, and returns the charset in lower case.
 std::string take_charset(std::string_view& value) {
   const auto pieces = split(value, "'");
   if (pieces.size() < 3) {
@@ -70,7 +71,8 @@ std::string percent_decoded(std::string_view value, std::string_view charset) {
   return percent_decode(value, charset == "iso-8859-1" ? Escaped::LATIN_1 : Escaped::BYTE);
 }
 
-/// The name in one piece, `filename*`, or in numbered ones, of which those with a star at the end are encoded.
+/// Returns the name from `filename*`, or from the numbered pieces `filename*0`, `filename*1` and so on, of which those
+/// with another star at the end are encoded.
 std::optional<std::string> extended_name(const Parameters& parameters) {
   if (const auto whole = parameters.find("filename*"); whole != parameters.end()) {
     std::string_view value = whole->second;
@@ -95,14 +97,15 @@ std::optional<std::string> extended_name(const Parameters& parameters) {
   }
 }
 
-/// The file name that a Content-Disposition value offers (RFC 6266), or the empty text. `filename*` goes before
-/// `filename`, and is decoded and joined as RFC 2231 says. The name is a stranger's word: it may be any path.
+/// Returns the file name in a Content-Disposition value (RFC 6266), or an empty text if there is none. `filename*`
+/// takes precedence over `filename`, and is decoded and joined as RFC 2231 says. The name is a stranger's word: it may
+/// be any path.
 std::string offered_name(std::string_view disposition) {
   Parameters parameters = read_parameters(disposition);
   return std::string(trim(extended_name(parameters).value_or(parameters["filename"])));
 }
 
-/// The extension of the path's last segment, if it is a known one.
+/// Returns the extension of the path's last segment, or `std::nullopt` if it isn't a known one.
 std::optional<std::string> known_extension(std::string_view path, std::string_view separators) {
   auto segments = split(path, separators);
   std::erase_if(segments, [](std::string_view segment) { return segment.empty() || segment == "."; });

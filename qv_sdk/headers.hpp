@@ -5,7 +5,8 @@
 #include <string>
 #include <string_view>
 
-/// Naming a file from the headers of its answer: the one moment at which the server can still reach the name.
+/// Adds a missing extension to a file's name, from the headers of its answer. For a plug-in's `on_headers`, which is
+/// the last that can change the name.
 namespace qv_sdk {
 
 struct TypeExtension {
@@ -28,15 +29,16 @@ inline constexpr auto EXTENSIONS = std::to_array<TypeExtension>({
     {"application/pdf", ".pdf"},
 });
 
-/// What counts as an extension. A dot alone doesn't: names are often prose, like "Portrait no.5". The table of the
-/// categories is another one, for another question.
+/// What counts as an extension. A dot alone doesn't: names are often prose, like "Portrait no.5". This isn't the table
+/// of `categories.hpp`, which serves another purpose.
 inline constexpr auto KNOWN_EXTENSIONS = std::to_array<std::string_view>(
     {"7z",  "aac", "ai",   "avi", "avif", "bmp",  "bz2", "cbr",  "cbz",  "djvu", "eps",  "epub", "flac", "flv",  "gif",
      "gz",  "ico", "jpeg", "jpg", "m4a",  "m4v",  "mkv", "mov",  "mp3",  "mp4",  "mpeg", "mpg",  "ogg",  "opus", "pdf",
      "png", "psd", "rar",  "svg", "tar",  "tiff", "wav", "webm", "webp", "wma",  "wmv",  "xcf",  "xz",   "zip"});
 
-/// `current` with an extension added, or nothing when it has one or the answer names none. The media type `kind` names
-/// it if it is exactly one of `EXTENSIONS`; else the file name that the Content-Disposition value offers.
+/// Returns `current` with an extension added, or `std::nullopt` if it has one already or the headers name none. The
+/// extension is that of the media type `kind`, if that is exactly one of `EXTENSIONS`, and otherwise that of the file
+/// name in the Content-Disposition value.
 std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
                                          std::string_view disposition = "");
 

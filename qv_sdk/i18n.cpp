@@ -42,7 +42,7 @@ constexpr auto LOCALES = std::to_array<Locale>({
 /// the region where they are usual, as in "zh-TW". Case doesn't matter.
 bool is_traditional_chinese(std::string_view locale) {
   const std::string tag = text::lower(locale);
-  if (!tag.starts_with("zh-")) {  // nearly every text that a person reads comes by here
+  if (!tag.starts_with("zh-")) {  // for speed: this is called for nearly every text that a person reads
     return false;
   }
   const auto parts = text::split(tag, "-");
@@ -62,7 +62,7 @@ std::optional<std::string_view> look_up(std::string_view key, std::string_view l
   return std::nullopt;
 }
 
-/// The name in the placeholder that the text begins with, or nothing when it begins with none.
+/// Returns the name in the placeholder that the text begins with, or `std::nullopt` if it doesn't begin with one.
 std::optional<std::string_view> placeholder_at(std::string_view wording) {
   std::string_view rest = wording;
   if (!text::consume_prefix(rest, "{")) {

@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 using namespace reading;
 using text::quote;
 
-/// "plugins/example/" is called "example" too.
+/// Returns the folder's own name, which for "plugins/example/" is "example" too.
 std::string name_of(fs::path folder) {
   while (folder.has_relative_path() && (folder.filename().empty() || folder.filename() == ".")) {
     folder = folder.parent_path();
@@ -32,7 +32,7 @@ std::string required_str(const Json& raw, std::string_view key, const Place& fil
   return trimmed(raw[key], file, "{} is required and must be a non-empty string", key);
 }
 
-/// An empty key is one that was meant and got lost.
+/// Throws for an empty text, rather than read it as absent: there was a key, and it got lost.
 std::optional<std::string> optional_key(const Json& raw, std::string_view key, const Place& file) {
   if (raw[key].is_null()) {
     return std::nullopt;
@@ -127,7 +127,7 @@ i18n::Tables tables(Json value, const Place& file) {
   }
 }
 
-/// For the members that make up most of a manifest, and aren't worth a copy.
+/// Moves a member out of the manifest. For the members that make up most of it, to avoid a copy.
 Json taken(Json& raw, std::string_view key) {
   Json* const member = raw.get_if<JsonObject>()->find(key);
   return member == nullptr ? Json() : std::move(*member);

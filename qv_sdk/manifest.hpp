@@ -14,18 +14,18 @@
 #include "qv_sdk/manners.hpp"
 #include "qv_sdk/protocol.hpp"
 
-/// All that the core knows of a plug-in without running a line of it. A manifest loads whole or not at all; only a key
-/// that isn't known is passed over, so that a plug-in for a newer SDK stays readable.
+/// A plug-in's manifest: all that the core knows of it without running its code. A manifest loads whole or not at all.
+/// Only unknown keys are ignored, so that a plug-in for a newer SDK stays readable.
 namespace qv_sdk {
 
 inline constexpr std::string_view MANIFEST_NAME = "plugin.json";
 inline constexpr std::string_view PLUGIN_ID_PATTERN = "^[a-z0-9]+(-[a-z0-9]+)*$";
-inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";  ///< in any case
+inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";  ///< ignores case
 
 /// Whether the whole text matches PLUGIN_ID_PATTERN.
 bool is_plugin_id(std::string_view id);
 
-/// How politely some hosts are to be asked. It can make a run more polite than the person allows, and never less.
+/// Limits on the requests to some hosts. They can be stricter than those that the person has set, but never looser.
 struct HostDeclaration {
   std::string mask;
   std::int64_t connections = DEFAULT_HOST_CONNECTIONS;
@@ -39,7 +39,7 @@ constexpr auto texts_of(PredicateKind) {
   return std::to_array<std::string_view>({"executable", "path", "python_module", "setting"});
 }
 
-/// The key under which a requirement of each kind names its subject.
+/// For each kind of requirement, the manifest's key for its subject.
 inline constexpr auto PREDICATE_SUBJECT = std::to_array<std::pair<PredicateKind, std::string_view>>({
     {PredicateKind::EXECUTABLE, "name"},
     {PredicateKind::PATH, "path"},
@@ -47,7 +47,7 @@ inline constexpr auto PREDICATE_SUBJECT = std::to_array<std::pair<PredicateKind,
     {PredicateKind::SETTING, "id"},
 });
 
-/// A requirement, which the core checks without knowing what it is for.
+/// Something that must be there for a run. The core checks it without knowing what it is for.
 struct Predicate {
   PredicateKind kind{};
   std::string subject;
@@ -66,9 +66,9 @@ struct JournalCategory {
 enum class EngineChannel { STABLE, NIGHTLY };
 constexpr auto texts_of(EngineChannel) { return std::to_array<std::string_view>({"stable", "nightly"}); }
 
-/// A package that the core keeps fresh for the plug-in.
+/// A Python package that the core keeps up to date for the plug-in.
 struct EngineUpdate {
-  std::string package;  ///< as it is written: compare by `packaging::canonical_package`
+  std::string package;  ///< as written in the manifest: compare by `packaging::canonical_package`
   EngineChannel channel{};
 
   bool operator==(const EngineUpdate&) const = default;
@@ -77,13 +77,13 @@ struct EngineUpdate {
 struct Manifest {
   std::string id;  ///< also the name of its folder
   std::string version;
-  std::int64_t protocol = 0;  ///< any: a plug-in of another time is still listed, so that a person learns why
+  std::int64_t protocol = 0;  ///< any version: a plug-in that doesn't fit is still listed, so that a person learns why
   std::string entry;          ///< the worker's script, inside `directory`
   std::filesystem::path directory;
-  std::optional<std::string> name{};  ///< a key, as is `description`
+  std::optional<std::string> name{};  ///< an i18n key, as is `description`
   std::optional<std::string> description{};
-  std::vector<std::string> addresses{};  ///< masks of what it may handle; at least one
-  std::vector<HostDeclaration> hosts{};  ///< for a host, the first that matches holds
+  std::vector<std::string> addresses{};  ///< masks of the addresses that it may handle; at least one
+  std::vector<HostDeclaration> hosts{};  ///< the first whose mask matches a host applies to it
   std::vector<Predicate> requirements{};
   std::vector<SettingSection> settings_schema{};
   std::vector<SettingSection> global_settings{};
@@ -98,20 +98,20 @@ struct Manifest {
   std::vector<SettingField> global_fields() const { return flat(global_settings); }
   std::filesystem::path entry_path() const;
 
-  /// The plug-in's words for a key, or the SDK's.
+  /// Returns the text of an i18n key, from the plug-in's tables or the SDK's. Returns `std::nullopt` if both lack it.
   std::optional<std::string_view> string(std::string_view key, std::string_view locale = i18n::ENGLISH) const;
 
-  /// Never empty and never a key: without words for its name, a plug-in goes by its id.
+  /// Returns the plug-in's name in words, or its id if there are none: never an empty text, and never a key.
   std::string_view display_name(std::string_view locale = i18n::ENGLISH) const;
   std::optional<std::string_view> display_description(std::string_view locale = i18n::ENGLISH) const;
 
   bool operator==(const Manifest&) const = default;
 };
 
-/// Reads the manifest in a plug-in's folder. Throws ManifestError, as the next two do.
+/// Reads the manifest in a plug-in's folder. Throws ManifestError, as do the two functions below.
 Manifest load_manifest(const std::filesystem::path& directory);
 
-/// As `load_manifest`, for a manifest that has been read from its file already.
+/// Like `load_manifest`, for a manifest that has been read from its file already.
 Manifest parse_manifest(text::Json raw, const std::filesystem::path& directory);
 
 void check_protocol(const Manifest& manifest, std::int64_t expected = PROTOCOL_VERSION);

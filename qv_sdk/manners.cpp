@@ -13,10 +13,10 @@ namespace {
 
 using Seconds = std::chrono::duration<double>;
 
-/// From here on a reset is an instant since the epoch: nobody asks for a wait of thirty years.
+/// A reset of this many seconds or more is an instant since the epoch: nobody asks for a wait of thirty years.
 constexpr double RESET_AS_MOMENT = 1e9;
 
-/// "inf" and "1e400" are numbers too, and would hold a host for ever.
+/// Returns `std::nullopt` also for "inf" and "1e400", which are numbers but would hold a host for ever.
 std::optional<double> finite_number(std::string_view text) {
   const auto number = text::read_real(text);
   return number && std::isfinite(*number) ? number : std::nullopt;

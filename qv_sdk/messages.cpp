@@ -14,7 +14,8 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// The braces of an object copy what stands in them, and a batch of records is too large for that.
+/// Sets a member without copying its value. An initializer list would copy it, and a batch of records is too large for
+/// that.
 Message with(Message message, std::string_view key, Json value) {
   message.set(key, std::move(value));
   return message;

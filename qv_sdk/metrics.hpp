@@ -7,10 +7,10 @@
 #include "qv_sdk/text/enumeration.hpp"
 
 /// What the number in a settings field may measure. A plug-in names the metric and never the unit, so that the numbers
-/// of all plug-ins compare.
+/// of all plug-ins can be compared.
 namespace qv_sdk {
 
-/// Numbers are whole in each of them.
+/// Numbers are integers in every unit.
 enum class Unit { BYTES, PIXELS, SECONDS, ITEMS };
 
 constexpr auto texts_of(Unit) { return std::to_array<std::string_view>({"bytes", "pixels", "seconds", "items"}); }
@@ -31,7 +31,7 @@ inline constexpr auto METRICS = std::to_array<Metric>({
     {"video.duration", Unit::SECONDS},
 });
 
-/// Nothing for a name that is no metric. There is no unit to fall back on: it would put a wrong number on a screen.
+/// Returns `std::nullopt` for an unknown metric. There is no default unit: it would put a wrong number on a screen.
 constexpr std::optional<Unit> unit_of(std::string_view metric) {
   for (const auto& [name, unit] : METRICS) {
     if (name == metric) {

@@ -23,7 +23,7 @@ template <class... Values>
   throw RelativePathError(fmt::format(message, std::forward<Values>(values)...));
 }
 
-/// Whether a path that isn't empty has a root or a drive. Windows takes any one character for a drive's letter.
+/// Whether a path has a root or a drive. It must not be empty. Windows takes any one character for a drive's letter.
 bool is_anchored(std::string_view path) {
   const char32_t first = text::take_first(path);
   return first == '/' || first == '\\' || path.starts_with(':');

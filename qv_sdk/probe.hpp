@@ -12,8 +12,8 @@ constexpr auto texts_of(Verdict) {
   return std::to_array<std::string_view>({"mine", "not_mine", "auth_required", "unreachable"});
 }
 
-/// A plug-in's answer to whether an address is its own, with what it has learnt on the way so that nobody has to ask
-/// the site again. Values are taken as they come, and null means that one is absent.
+/// A plug-in's answer to whether it handles an address, with what it has learnt on the way, so that nobody has to ask
+/// the site again. Members hold what the plug-in passed, unchecked, and null means that one is absent.
 struct Probe {
   text::Json url{};
   text::Json verdict{};  ///< a Verdict

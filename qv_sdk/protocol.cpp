@@ -16,12 +16,12 @@ namespace {
 constexpr text::JsonForm BODY{.blanks = true, .deepest = text::MAX_JSON_DEPTH};
 constexpr text::JsonForm MEMBER{.blanks = BODY.blanks, .deepest = BODY.deepest - 1};
 
-/// How that form writes the list of a GrowingFrame, whose elements stand two levels deep.
+/// The elements of a GrowingFrame's list are nested two levels deep. The texts below are what BODY writes around them.
 constexpr text::JsonForm ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest - 2};
 constexpr std::string_view BETWEEN_ELEMENTS = ", ";
 constexpr std::string_view CLOSING = "]}";
 
-/// After a frame larger than this, the buffer gives its memory back.
+/// A FrameBuffer that has returned more bytes than this releases its memory.
 constexpr std::size_t MOST_KEPT = 1 << 20;
 
 void require_room(std::size_t length) {
@@ -56,7 +56,8 @@ std::size_t body_length(std::string_view frame) {
   return boost::endian::load_little_u32(reinterpret_cast<const unsigned char*>(frame.data()));
 }
 
-/// The first `size` bytes of a stream that has no more than these.
+/// Returns the first `size` of the bytes that are left. Throws EndOfStream if there are none, and FrameCutShort if
+/// there are too few.
 std::string_view read_exact(std::string_view bytes, std::size_t size) {
   if (bytes.size() >= size) {
     return bytes.substr(0, size);
@@ -149,7 +150,7 @@ bool FrameBuffer::is_ready() const {
   return unread().size() >= HEADER && (next_length() > MAX_MESSAGE_SIZE || unread().size() >= HEADER + next_length());
 }
 
-/// It is valid until bytes are added or dropped.
+/// Adding or dropping bytes invalidates the result.
 std::string_view FrameBuffer::next_body() {
   const std::size_t length = body_length(read_exact(unread(), HEADER));
   if (length > MAX_MESSAGE_SIZE) {

@@ -8,16 +8,16 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// How messages travel between the core and a worker. A frame is its body's length in four bytes, lowest first, and
-/// then the body: one JSON object in UTF-8. Nothing here waits or touches a pipe, so both ends use this same code: a
-/// worker in threads that block, and the core on its loop.
+/// The framing of messages between the core and a worker. A frame is the length of its body, as a little-endian 32-bit
+/// number, and then the body: one JSON object in UTF-8. Nothing here blocks or does any I/O, so both ends use the same
+/// code: a worker in threads that block, and the core on its loop.
 namespace qv_sdk {
 
 inline constexpr int PROTOCOL_VERSION = 1;
 inline constexpr std::size_t HEADER = 4;                     ///< bytes
-inline constexpr std::size_t MAX_MESSAGE_SIZE = 10'485'760;  ///< of the body, when it is sent and when it is read
+inline constexpr std::size_t MAX_MESSAGE_SIZE = 10'485'760;  ///< bytes of the body, for both sender and receiver
 
-/// Name a worker's pipe ends, as it sees them. The first two are for POSIX systems, the others for Windows.
+/// Environment variables with a worker's ends of the pipes: the first two on POSIX systems, the others on Windows.
 inline constexpr const char* QV_IPC_READ_FD_ENV = "QV_IPC_READ_FD";
 inline constexpr const char* QV_IPC_WRITE_FD_ENV = "QV_IPC_WRITE_FD";
 inline constexpr const char* QV_IPC_READ_HANDLE_ENV = "QV_IPC_READ_HANDLE";
@@ -25,58 +25,60 @@ inline constexpr const char* QV_IPC_WRITE_HANDLE_ENV = "QV_IPC_WRITE_HANDLE";
 
 using Message = text::JsonObject;
 
-/// The stream carried something that is no frame, or wouldn't take one.
+/// A received frame is invalid, or a frame can't be sent: it is too large, or the stream accepts no bytes.
 class ProtocolError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// What came may have been sound, but the rest of it never will: its writer died in the middle.
+/// The stream ended in the middle of a frame, since its writer died. The part that has come may be sound.
 class FrameCutShort : public ProtocolError {
  public:
   using ProtocolError::ProtocolError;
 };
 
-/// The peer closed its end between two frames, or right after a length. This is how a conversation ends.
+/// The peer closed its end between two frames, or right after a header. This is the normal end of a conversation.
 class EndOfStream : public std::runtime_error {
  public:
   EndOfStream() : std::runtime_error("") {}
 };
 
-/// What has come over the pipe lacks a member that its reader can't do without. `what()` is the key.
+/// A received message lacks a required member. `what()` is its key.
 class MissingKey : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The value of such a member, even if it is null. Throws MissingKey.
+/// Returns the value of a member, which may be null. Throws MissingKey if there is no such member.
 const text::Json& required(const Message& message, const char* key);
 
-/// Throws ProtocolError for a message that is too large, and JsonError for one that the other end couldn't read.
+/// Returns the frame of a message. Throws ProtocolError if it is too large, and JsonError if the other end couldn't
+/// parse it.
 std::string encode_frame(Message message);
 
-/// Encodes what a plug-in hands over. A refusal is then the fault of its value and no trouble of the pipe, and is
-/// a std::invalid_argument.
+/// Like `encode_frame`, for what a plug-in has passed. Throws std::invalid_argument instead, since the value is at
+/// fault and not the pipe.
 std::string encode_handed(Message message);
 
-/// The bytes that a member of a message takes in its frame. Throws as `encode_handed` does for one that is no
-/// sound JSON, but never for its size.
+/// Returns how many bytes a member's value takes in a frame. Throws std::invalid_argument if it can't be encoded, but
+/// never for its size.
 std::size_t size_of_member(const text::Json& value);
 
-/// A frame that ends in a list, and grows by one element at a time. Each is written once, and by whoever brings it.
+/// Builds a frame that ends in a list, one element at a time. The thread that brings an element encodes it, once.
 class GrowingFrame {
  public:
-  /// The last member of `message` is the list, which is empty.
+  /// The last member of `message` must be an empty list.
   explicit GrowingFrame(Message message);
 
-  /// What `add` takes. Throws as `encode_handed` does, if no frame could hold it. Any thread may call this at any time.
+  /// Returns the element in the form that `add` takes. Throws std::invalid_argument if it can't be encoded, or is too
+  /// large for any frame. Thread-safe, unlike all else here.
   std::string encode_element(const text::Json& element) const;
 
   bool has_room_for(std::string_view element) const;
   void add(std::string_view element);
   std::size_t count() const { return count_; }
 
-  /// Answers with what `encode_frame` would have, and begins anew.
+  /// Returns the frame, as `encode_frame` would, and begins the next one.
   std::string finish();
 
  private:
@@ -85,26 +87,27 @@ class GrowingFrame {
   std::size_t count_ = 0;
 };
 
-/// The message in a frame's body. Throws ProtocolError.
+/// Parses the body of a frame. Throws ProtocolError if it is no JSON object.
 Message decode_body(std::string_view body);
 
-/// The bytes of one stream on their way to becoming messages. They may come in pieces of any size.
+/// Splits the bytes of one stream into messages. They may be added in pieces of any size.
 class FrameBuffer {
  public:
   void add(std::string_view bytes);
 
-  /// Whether `read_message` needs no more bytes, be it for a message or for a refusal.
+  /// Whether `read_message` needs no more bytes, either to return a message or to throw ProtocolError.
   bool is_ready() const;
 
-  /// Takes the next frame. Call it once that is ready, or once the stream has ended: it then throws EndOfStream or
-  /// FrameCutShort. A body that is refused is passed over. A length that is refused stays, since nothing tells where
-  /// the next frame would begin.
+  /// Removes and returns the next message. Call it when `is_ready()`, or when the stream has ended. Throws EndOfStream
+  /// or FrameCutShort without a whole frame, and ProtocolError for an invalid one. After an invalid body, the next call
+  /// goes on with the next frame. After a length that is too large, every call throws, since nothing tells where the
+  /// next frame begins.
   Message read_message();
 
-  /// The first half of that, for whoever does `decode_body` elsewhere.
+  /// Like `read_message`, but returns the body undecoded, for a caller that runs `decode_body` elsewhere.
   std::string take_body();
 
-  /// The length of the next frame's body; 0 until its header is there.
+  /// Returns the length of the next frame's body, or 0 until its header is there.
   std::size_t next_length() const;
 
  private:
@@ -116,14 +119,14 @@ class FrameBuffer {
   std::size_t taken_ = 0;
 };
 
-/// This process wasn't started by the core. `what()` is the name of the variable.
+/// An environment variable that the core sets is missing, so the core didn't start this process. `what()` is its name.
 class MissingVariable : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The descriptors from which a worker reads and to which it writes. Throws MissingVariable, or std::invalid_argument
-/// for a value that is no number: a guess would turn a clear error at the start into a silent hang.
+/// Returns the descriptors from which a worker reads and to which it writes. Throws MissingVariable, or
+/// std::invalid_argument if one isn't a number: a guess would turn a clear error at the start into a silent hang.
 std::pair<int, int> read_ipc_fds_from_env();
 
 }  // namespace qv_sdk

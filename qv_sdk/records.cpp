@@ -27,9 +27,9 @@ JsonObject compact(RecordKind kind, std::initializer_list<JsonObject::Field> fie
   return form;
 }
 
-/// Why no batch could hold this, if that is so.
+/// Returns why `form` can't be sent in a batch of records, or `std::nullopt` if it can.
 std::optional<std::string> obstacle_to(const Json& form) {
-  static const GrowingFrame& batch = *new GrowingFrame(messages::state({}));  // threads outlast `main`
+  static const GrowingFrame& batch = *new GrowingFrame(messages::state({}));  // never destroyed: threads outlast `main`
   try {
     batch.encode_element(form);
     return std::nullopt;
@@ -38,7 +38,7 @@ std::optional<std::string> obstacle_to(const Json& form) {
   }
 }
 
-/// `name` is that of the record, if it has one.
+/// Throws RecordError if a record can't be sent, and names the member at fault. `name` is the record's own, if any.
 void check_form(const Json& form, std::string_view name = "") {
   const auto obstacle = obstacle_to(form);
   if (!obstacle) {
@@ -63,7 +63,8 @@ E look_up(const Json& result, RecordKind of) {
                                 repr(text::array_of(text::TEXTS<E>))));
 }
 
-/// As a RecordError, so that one handler also catches what a crawler meets most: a path made of a site's own words.
+/// Throws RecordError for an unsafe path, so that one handler also catches what a crawler meets most: a path made of a
+/// site's own words.
 void check_path(const std::optional<std::string>& path, std::string_view key, std::string_view field) {
   try {
     if (path) {
@@ -92,7 +93,7 @@ std::optional<text::Instant> since_epoch(double seconds) {
     return std::nullopt;
   }
   double whole = 0;
-  const chrono::duration<double> fraction(std::modf(seconds, &whole));  // apart, or its last digits would be lost
+  const chrono::duration<double> fraction(std::modf(seconds, &whole));  // kept apart, or its last digits would be lost
   const chrono::local_seconds second(chrono::seconds(static_cast<std::int64_t>(whole)));
   return DateTime{second + chrono::round<chrono::microseconds>(fraction), std::nullopt}.in_utc();
 }

@@ -8,11 +8,11 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// What a plug-in says about a project that outlives the run.
+/// Records: what a plug-in tells the core about a project, and what is kept after the run.
 ///
-/// Whoever builds a record calls its `check`, which throws RecordError for the first fault, and last of all for a
-/// record that no frame could carry. A member of the type `Json` is taken as it was handed over, and null means that
-/// it is absent. `to_record` leaves out what is absent and nothing else: zero and an empty text are values.
+/// The code that builds a record calls its `check`, which throws RecordError for the first fault, or if the record
+/// can't be encoded as a message. A member of type `Json` holds what the plug-in passed, and null means that it is
+/// absent. `to_record` leaves out absent members only: zero and an empty text are values.
 namespace qv_sdk {
 
 enum class RecordKind { ITEM, GROUP, CHECKPOINT, OUTCOME, RESOLUTION };
@@ -24,23 +24,23 @@ constexpr auto texts_of(RecordKind) {
 enum class Result { COMPLETED, FAILED, STOPPED };
 constexpr auto texts_of(Result) { return std::to_array<std::string_view>({"completed", "failed", "stopped"}); }
 
-/// How a file ended that didn't end as a file.
+/// Why an item has ended without a file.
 enum class ItemResult { FAILED, FILTERED, CANCELLED };
 constexpr auto texts_of(ItemResult) { return std::to_array<std::string_view>({"failed", "filtered", "cancelled"}); }
 
-/// Where it restates another refusal, that one is nested in it.
+/// A record, or a value for one, is invalid. If another exception is the cause, that one is nested in this.
 class RecordError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// One final file: on the disk if it has a `path`, and else still to be fetched.
+/// One final file: already on the disk if it has a `path`, otherwise still to be fetched.
 struct Item {
   std::string key;
   std::string url;
   std::optional<std::string> path{};
   std::optional<std::string> relative_path{};
-  text::Json transport{};  ///< flattened
+  text::Json transport{};  ///< what else it takes to fetch the file, in its stored form: see `transport.hpp`
   text::Json name_hint{};
   text::Json size_hint{};
   text::Json mime_hint{};
@@ -49,9 +49,9 @@ struct Item {
   text::Json source_ref{};
   text::Json source_page{};
   text::Json description{};
-  text::Json published_at{};  ///< anything that `utc` reads; `check` puts its answer here
+  text::Json published_at{};  ///< any date that `utc` accepts; `check` replaces it with the result
   text::Json meta{};
-  bool outside = false;
+  bool outside = false;  ///< beyond what the project is about; failures of such items are counted apart
 
   void check();
   text::JsonObject to_record() const;
@@ -67,14 +67,15 @@ struct Group {
   text::JsonObject to_record() const;
 };
 
-/// The plug-in has saved its state, in its own folder and its own form.
+/// Says that the plug-in has saved its state in its own folder.
 struct Checkpoint {
   bool resumable = true;
 
   text::JsonObject to_record() const;
 };
 
-/// A file that will not arrive. Without one it would stay in flight, and hold the run open.
+/// Says why an announced item will get no file. An item with neither a file nor this counts as failed when the run has
+/// completed.
 struct Resolution {
   std::string key;
   text::Json result{};  ///< an ItemResult
@@ -85,7 +86,7 @@ struct Resolution {
   text::JsonObject to_record() const;
 };
 
-/// The worker's last word. One that ends without it has crashed.
+/// The last record of a run. A worker that ends without one counts as crashed.
 struct Outcome {
   text::Json result{};  ///< a Result
   text::Json error_key{};
@@ -95,8 +96,9 @@ struct Outcome {
   text::JsonObject to_record() const;
 };
 
-/// A publication date as the core stores it: "2023-11-14T22:13:20+00:00". It reads seconds since 1970, YYYYMMDD and
-/// ISO 8601. A time without a zone is refused unless `assume_utc`: a guess would sort photographs into the wrong day.
+/// Returns a publication date in the form that the core stores: "2023-11-14T22:13:20+00:00". Accepts seconds since
+/// 1970, YYYYMMDD and ISO 8601, and throws RecordError for anything else. An ISO date without a time zone is only
+/// accepted with `assume_utc`: a guess would sort photographs into the wrong day.
 std::string utc(const text::Json& value, bool assume_utc = false);
 
 }  // namespace qv_sdk

@@ -30,7 +30,7 @@ void HoldHost::check() const { check_pause("a hold", seconds); }
 void RetryLater::check() const { check_pause("a wait", seconds.value_or(0)); }
 
 RefusalVerdict standard(const RefusalFacts& refusal) {
-  // The next address answers in a moment what a pause would spend a minute guessing at.
+  // The next address shows at once whether it works, while a pause may cost a minute and help nothing.
   if (!refusal.last) {
     return GiveUp{};
   }

@@ -3,8 +3,8 @@
 #include <optional>
 #include <variant>
 
-/// The words in which a server's refusal becomes a decision. One status means different things on different sites, so
-/// a plug-in's rule is asked first (`decided`, in the package); `standard` reads plain HTTP.
+/// What to do when a server refuses a request. One status means different things on different sites, so a plug-in's
+/// rule is asked first (`decided`, in `python/package/refusals.py`); `standard` is for what that leaves open.
 namespace qv_sdk {
 
 /// Hold every request to this host, then ask for this address again.
@@ -18,7 +18,7 @@ struct HoldHost {
 
 /// Ask for this address again, and leave the host open to everything else.
 struct RetryLater {
-  std::optional<double> seconds;  ///< nothing: after the caller's own back-off
+  std::optional<double> seconds;  ///< if absent, the caller's own back-off decides
 
   /// Throws std::invalid_argument for a wait that is negative or would never end.
   void check() const;
@@ -32,13 +32,14 @@ struct GiveUp {
 
 using RefusalVerdict = std::variant<HoldHost, RetryLater, GiveUp>;
 
-/// All that the standard reading looks at. A plug-in's rule is shown more.
+/// The facts that `standard` goes by. A plug-in's rule is given more.
 struct RefusalFacts {
   int status = 0;
   std::optional<double> retry_after;  ///< the pause that the server asked for
   bool last = true;                   ///< whether the file has no address after this one
 };
 
+/// Returns what plain HTTP suggests.
 RefusalVerdict standard(const RefusalFacts& refusal);
 
 }  // namespace qv_sdk

@@ -6,7 +6,7 @@
 
 namespace qv_sdk {
 
-/// How long a worker waits for an answer of the core's, unless it has chosen otherwise.
+/// How long a worker waits for the core's answer by default.
 inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
 
 }  // namespace qv_sdk
@@ -14,12 +14,12 @@ inline constexpr RealSeconds DEFAULT_RPC_TIMEOUT{30.0};
 /// The methods by which a worker asks the core for something.
 namespace qv_sdk::requests {
 
-// Of any worker.
+// Any worker may call these.
 inline constexpr std::string_view SETTINGS_GET = "settings.get";
 inline constexpr std::string_view SETTINGS_PUT = "settings.put";
 inline constexpr std::string_view CATALOG_INSTALL = "catalog.install";
 
-// Of a run's worker alone.
+// Only the worker of a run may call these.
 inline constexpr std::string_view ITEMS_QUERY = "items.query";
 inline constexpr std::string_view ITEMS_SKIP = "items.skip";
 inline constexpr std::string_view ITEMS_HOLDERS = "items.holders";

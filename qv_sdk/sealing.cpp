@@ -36,7 +36,8 @@ using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 unsigned char* bytes_of(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 const unsigned char* bytes_of(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 
-/// AES-256 in Galois/Counter Mode, one way or the other. Fails only when what is opened isn't what was sealed.
+/// Encrypts or decrypts `text` in place, with AES-256 in Galois/Counter Mode. Sealing sets `tag`, and opening checks
+/// it. Returns false if what is opened isn't what was sealed.
 enum class Direction { OPEN, SEAL };
 bool run_cipher(Direction direction, const unsigned char* key, std::string_view nonce, std::string& text,
                 std::string& tag) {
@@ -57,7 +58,7 @@ std::string to_hex(std::string_view bytes) {
   return digits;
 }
 
-/// Empty for what is no such text.
+/// Returns an empty text if `digits` aren't hexadecimal.
 std::string from_hex(const std::string& digits) {
   std::string bytes(digits.size() / 2, '\0');
   std::size_t count = 0;
@@ -100,7 +101,7 @@ Sealer::Key Sealer::read_key() const {
   if (key_ && key_->secret == key.secret) {
     return *key_;
   }
-  if (key.secret.size() != KEY) {  // never replaced: it may be a backup's to repair, with all that it has sealed
+  if (key.secret.size() != KEY) {  // never replaced: a backup may restore it, and with it all that it has sealed
     throw SealingFailed(fmt::format("{} holds no key for secrets", key_file_.string()));
   }
   const std::string machine = platform::machine_id();
@@ -119,7 +120,8 @@ void Sealer::make_key() const {
   }
 }
 
-/// Looks at the file each time: what is sealed with a key that has gone meanwhile couldn't be opened after a restart.
+/// Checks the file each time. If it has been deleted meanwhile, what is sealed with the key in memory couldn't be
+/// opened after a restart.
 Sealer::Key Sealer::key_to_seal() {
   const std::scoped_lock lock(mutex_);
   try {

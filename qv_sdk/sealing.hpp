@@ -10,35 +10,35 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// How a person's passwords and keys lie on the disk: sealed, so that no copy of a database, no backup and no log gives
-/// one away. What opens them is a key that stays with the person's account on this machine, outside every installation.
+/// Encrypts a person's secrets before they are stored, so that no copy of a database, no backup and no log reveals a
+/// password. The key stays with the person's account on this machine, outside every installation.
 ///
 ///   row = write_json(sealer.seal(password), SPACED_ASCII);                  // a different text each time
 ///   if (const auto password = sealer.open(read_json(row))) ...
 namespace qv_sdk {
 
-/// The key can be neither read nor made, so no secret can be kept. `what()` says why.
+/// A secret can't be sealed, mostly because the key can be neither read nor created. `what()` says why.
 class SealingFailed : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// Any thread may use it.
+/// Thread-safe.
 class Sealer {
  public:
-  /// `key_file` is made when the first secret is sealed. An empty path means that there is no place for one.
+  /// `key_file` is created when the first secret is sealed. With an empty path, `seal` always throws.
   explicit Sealer(std::filesystem::path key_file) : key_file_(std::move(key_file)) {}
 
-  /// Gives the value in its sealed form, itself a JSON value.
+  /// Returns the value in its sealed form, itself a JSON value. Throws SealingFailed.
   text::Json seal(const text::Json& value);
 
-  /// The value that was sealed; one that wasn't comes back as it is. Nothing when another account or another machine
-  /// has sealed it, or its key is lost: to its reader it was never stored.
+  /// Returns the value that was sealed. A value that isn't sealed is returned as it is. Returns `std::nullopt` if
+  /// another account or machine has sealed it, or if the key is lost: callers treat it as if it had never been stored.
   std::optional<text::Json> open(text::Json stored);
 
  private:
   struct Key {
-    std::string secret;  ///< what the file holds
+    std::string secret;  ///< the content of the file
     std::array<unsigned char, 32> derived;
   };
 
@@ -56,7 +56,7 @@ class Sealer {
 
 bool is_sealed(const text::Json& stored);
 
-/// Where this person's key lies, or an empty path when the system knows of no folder for it.
+/// Returns the path of this person's key, or an empty one if the system has no folder for it.
 std::filesystem::path own_key_file();
 
 }  // namespace qv_sdk

@@ -5,11 +5,12 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// The sites that a plug-in can put a person in front of who has only a word. What travels is a landing page and no
-/// template for a query, which would break when the site changes its own. Values are taken as they come.
+/// The sites that a plug-in offers to a person who has only a phrase to search for. An offer has the address of a
+/// landing page. It has no template for queries, which would break when the site changes its own. Members hold what the
+/// plug-in passed, unchecked.
 namespace qv_sdk {
 
-/// Where the address of a site's results holds the phrase, if not in the query.
+/// Where the address of a site's results has the phrase, if not in its query.
 struct Phrase {
   text::Json pattern{};
   text::Json space = "";

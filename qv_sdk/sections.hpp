@@ -17,7 +17,7 @@ inline constexpr std::string_view RECOGNISE = "recognise";  ///< it isn't downlo
 inline constexpr std::string_view REFRESH = "refresh";      ///< it is downloaded if it has changed
 inline constexpr std::string_view KEEP_BOTH = "both";       ///< the new one is saved beside it
 
-/// By their names without the prefix, each as an author would write it.
+/// Returns the sections by their names without the prefix, each in the form of a manifest.
 const text::JsonObject& shipped();
 
 class UnknownSection : public std::invalid_argument {
@@ -25,8 +25,8 @@ class UnknownSection : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// The list with a section in the place of each entry that asks for one. All else stays as it is, for the reader of
-/// sections to judge, a value that is no list too. Throws UnknownSection.
+/// Returns `entries` with a section in the place of each entry that asks for one. Anything else stays as it is, even a
+/// value that isn't a list: `parse_sections` checks it afterwards. Throws UnknownSection.
 text::Json expanded(text::Json entries);
 
 }  // namespace qv_sdk::sections

@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::size_t CORE_PARTS = 3;
 
-/// What isn't a number counts as 0.
+/// Returns 0 for a text that isn't a number.
 text::Natural number(std::string_view piece) { return text::Natural(text::is_digits(piece) ? piece : ""); }
 
-/// One piece of a pre-release: a number stands below any other identifier.
+/// One part of a pre-release. A number sorts before any other identifier.
 struct Identifier {
   explicit Identifier(std::string_view piece)
       : is_word(!text::is_digits(piece)), value(number(piece)), word(is_word ? piece : "") {}
@@ -28,7 +28,7 @@ struct Identifier {
   std::string_view word;
 };
 
-/// The members stand in the order in which they decide.
+/// A version, as it is compared: member by member, in this order.
 struct Order {
   std::vector<text::Natural> core;
   bool is_release = true;

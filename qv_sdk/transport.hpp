@@ -6,28 +6,30 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// The request headers that a plug-in wants sent for an item. They travel and are stored as {"headers": {name: value}}.
+/// The request headers that a plug-in wants sent for an item. They are sent to the core and stored as {"headers":
+/// {name: value}}.
 ///
-/// A referer or a cookie often comes from a page. With a line break in it, that page would write headers of its own.
+/// A referer or a cookie often comes from a page. If line breaks were allowed, that page could add headers of its own.
 namespace qv_sdk {
 
-/// What the handler sets itself, in ascending order.
+/// The headers that a plug-in can't set, since the transfer sets them itself. In ascending order.
 inline constexpr auto RESERVED_HEADERS =
     std::to_array<std::string_view>({"accept-encoding", "connection", "content-length", "host", "if-range",
                                      "keep-alive", "range", "te", "transfer-encoding", "upgrade"});
 
-/// Whether a request can carry it: a name is an HTTP token, and a value stays on its line.
+/// Whether a request can carry this. A name must be an HTTP token, and a value must not contain CR, LF or NUL.
 bool is_header_name(std::string_view name);
 bool is_header_value(std::string_view value);
 
-/// The name to send: trimmed, in small letters. Throws RecordError for one that is blank, reserved or no HTTP token.
+/// Returns the name trimmed and in lower case. Throws RecordError if it is blank, reserved or no HTTP token.
 std::string checked_header_name(std::string_view name);
 
-/// Throws RecordError for a value with CR, LF or NUL. `shown` is its name in the message; the value may be a secret.
+/// Throws RecordError if the value contains CR, LF or NUL. The message has only `shown`, the header's name, since the
+/// value may be a secret.
 void check_header_value(std::string_view shown, std::string_view value);
 
-/// The headers of a stored payload, each value a text. Whatever is malformed or can't be sent safely is left out: no
-/// payload fails a download. Names stay as they are, the reserved ones too.
+/// Returns the headers of a stored payload, each value as a text. Leaves out what is malformed or can't be sent safely,
+/// so that no payload makes a download fail. Names stay as they are, and reserved ones are kept.
 text::JsonObject headers_of(const text::Json& transport);
 
 }  // namespace qv_sdk

@@ -12,13 +12,13 @@
 #include "qv_sdk/protocol.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// One address to fetch, and the ways in which one attempt at it can end. Nothing here knows a protocol, and nothing
-/// checks a path: the attempt does that, before every use.
+/// The order to fetch one address, and the outcomes of one attempt at it. Nothing here depends on a protocol, and no
+/// path is checked: the attempt does that before every use.
 ///
-/// The readers throw MissingKey, or std::invalid_argument for a value that they can't make sense of.
+/// The `from_wire` functions throw MissingKey, or std::invalid_argument for an invalid value.
 namespace qv_sdk::work {
 
-/// A file has this after its name until it is whole.
+/// The ending of a file's name until the file is complete.
 inline constexpr std::string_view PART_SUFFIX = ".part";
 
 struct WorkOrder {
@@ -27,7 +27,7 @@ struct WorkOrder {
   std::filesystem::path destination_root;
   std::string relative_path;
   text::JsonObject transport{};
-  text::JsonObject known{};                  ///< handed on to the plug-in's decision on the headers
+  text::JsonObject known{};                  ///< passed to the plug-in when it decides on the headers
   std::optional<std::string> part_path{};    ///< the partial file that an earlier attempt left
   std::optional<text::JsonObject> resume{};  ///< what the protocol needs to continue that file
 
@@ -35,7 +35,7 @@ struct WorkOrder {
   static WorkOrder from_wire(const text::JsonObject& payload);
 };
 
-/// The file has arrived whole, or stood there already and was `recognised`.
+/// The file is complete: it was fetched, or was already there and has been `recognised`.
 struct Completed {
   std::string key;
   std::filesystem::path path;
@@ -51,11 +51,11 @@ struct Filtered {
   std::optional<std::string> reason{};
 };
 
-/// The attempt doesn't follow by itself: the new host has a gate of its own.
+/// The server redirects to another address. The attempt doesn't follow by itself, since the new host has its own gate.
 struct Redirected {
   std::string key;
   std::string url;
-  bool drop_cookies = false;  ///< the hop leaves the host
+  bool drop_cookies = false;  ///< whether the new address is on another host
 };
 
 using AttemptOutcome = std::variant<Completed, Filtered, Redirected>;
@@ -77,18 +77,18 @@ class TransferError : public std::runtime_error {
   text::JsonObject params_;
 };
 
-/// Those of the answer, by their names in small letters. Of two names that differ only in case, the later one holds.
+/// The headers of an answer, by their names in lower case. Of two names that differ only in case, the later one counts.
 using Headers = std::map<std::string, std::string, std::less<>>;
 Headers normalised(const text::JsonObject& headers);
 
-/// Worth another attempt.
+/// A failure that is worth another attempt.
 class TransientError : public TransferError {
  public:
   explicit TransientError(std::string key, text::JsonObject params = {}, std::optional<double> retry_after = {},
                           const text::JsonObject& headers = {})
       : TransferError(std::move(key), std::move(params)), retry_after_(retry_after), headers_(normalised(headers)) {}
 
-  /// The seconds for which the server has asked to be left alone.
+  /// The seconds that the server asked to wait, if it did.
   std::optional<double> retry_after() const { return retry_after_; }
   const Headers& headers() const { return headers_; }
 
@@ -97,7 +97,7 @@ class TransientError : public TransferError {
   Headers headers_;
 };
 
-/// Not worth another attempt.
+/// A failure that isn't worth another attempt.
 class PermanentError : public TransferError {
  public:
   explicit PermanentError(std::string key, text::JsonObject params = {}, const text::JsonObject& headers = {})
@@ -109,10 +109,11 @@ class PermanentError : public TransferError {
   Headers headers_;
 };
 
-/// What fills the hole in "…: {detail}": the cause's own words if it has any, else its key or the name of its type.
+/// Returns the cause of an error for the parameter in "…: {detail}": its own words if it has any, otherwise its i18n
+/// key or the name of its type.
 std::string in_short(const std::exception& error);
 
-/// The kind travels as a flag and never as the name of a type, and the headers not at all.
+/// Returns the failure with a flag that says whether it is transient, and without its headers.
 text::JsonObject failure_to_wire(const TransferError& error);
 std::variant<TransientError, PermanentError> failure_from_wire(const text::JsonObject& payload);
 

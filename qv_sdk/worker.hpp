@@ -8,24 +8,26 @@
 
 namespace qv_sdk {
 
-/// A worker's two ends of the pipe to the core. Every call may wait for the core. A failure of the pipe itself is a
-/// std::system_error, and sending or receiving after `close` a std::invalid_argument.
+/// A worker's connection to the core: its two ends of the pipes. Thread-safe. Every call may block until the core reads
+/// or writes. Throws std::system_error if the pipe fails, and std::invalid_argument when used after `close`.
 class WorkerConnection {
  public:
-  /// The ends that the core handed over. No program that the plug-in starts gets them: it would keep the pipe open.
+  /// Takes over the ends that the core passed to this process, and throws as `read_ipc_fds_from_env` does. Programs
+  /// that the plug-in starts don't inherit them: they would keep the pipe open.
   static std::shared_ptr<WorkerConnection> from_env();
 
   WorkerConnection(platform::Descriptor reader, platform::Descriptor writer)
       : reader_(std::move(reader)), writer_(std::move(writer)) {}
 
-  /// From any thread: each frame arrives whole. A message that `encode_frame` refuses leaves the pipe as it was.
+  /// Frames of several threads don't mix. If `encode_frame` throws, nothing is sent.
   void send(Message message) { send_frame(encode_frame(std::move(message))); }
   void send_frame(std::string_view frame);
 
-  /// Throws EndOfStream when the core has closed its end, and ProtocolError for what is no frame.
+  /// Blocks until a message has come. Throws EndOfStream when the core has closed its end, and ProtocolError for an
+  /// invalid frame.
   Message receive();
 
-  /// Waits for a thread that is sending or receiving, rather than pulling the pipe from under it.
+  /// Closes both ends. Blocks until no other thread is sending or receiving, so that none loses the pipe meanwhile.
   void close();
 
  private:

@@ -11,7 +11,7 @@
 
 #include "qv_sdk/support/base64.hpp"
 
-/// What the publisher of a catalogue does, by OpenSSL. Keys are PEM texts.
+/// Signs as the publisher of a catalogue does, with OpenSSL. Keys are PEM texts.
 namespace catalog_signing {
 
 template <auto free>
@@ -32,7 +32,7 @@ inline std::string text_in(const Memory& memory) {
   return {start, static_cast<std::size_t>(size)};
 }
 
-/// Takes a moment: make one for a whole file of tests.
+/// Slow: make one pair for a whole file of tests.
 inline KeyPair new_key_pair(int bits = 2048, unsigned exponent = RSA_F4) {
   const std::unique_ptr<EVP_PKEY_CTX, Free<EVP_PKEY_CTX_free>> context(EVP_PKEY_CTX_new_id(EVP_PKEY_RSA, nullptr));
   const std::unique_ptr<BIGNUM, Free<BN_free>> number(BN_new());
@@ -70,7 +70,7 @@ inline std::string sign(const std::string& private_key, std::string_view message
   return signature;
 }
 
-/// The envelope in which the payload is published.
+/// Returns the envelope in which the payload is published.
 inline std::string signed_envelope(const std::string& private_key, std::string_view payload) {
   return fmt::format(R"({{"format": 1, "payload": "{}", "signature": "{}"}})", qv_sdk::base64(payload),
                      qv_sdk::base64(sign(private_key, payload)));

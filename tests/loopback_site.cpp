@@ -28,7 +28,7 @@ using qv_sdk::platform::Descriptor;
 using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
 using TlsSession = std::unique_ptr<SSL, decltype(&SSL_free)>;
 
-/// Thrown out of a handler that has nobody left to talk to.
+/// Thrown out of a handler whose visitor is gone.
 struct VisitorHasGone {};
 
 TlsContext tls_with(const std::string& certificate) {
@@ -106,7 +106,7 @@ struct LoopbackSite::State {
   int being_answered = 0;
 };
 
-/// A visitor's connection and the thread that serves it. Once that has ended, the rest stays until the site goes.
+/// A visitor's connection and the thread that serves it. Once the thread has ended, the rest stays until the site goes.
 struct LoopbackSite::Visit::Connection {
   Connection(State& at, Descriptor accepted, int which)
       : site(at), socket(std::move(accepted)), number(which), thread([this] { serve(); }) {}
@@ -157,7 +157,7 @@ void LoopbackSite::State::forget_visit() {
 }
 
 void LoopbackSite::Visit::Connection::serve() {
-  // OpenSSL writes in a way that would end the process when the visitor has gone.
+  // OpenSSL's writes raise SIGPIPE when the visitor is gone, which would end the process.
   sigset_t broken_pipe;
   sigemptyset(&broken_pipe);
   sigaddset(&broken_pipe, SIGPIPE);
@@ -185,7 +185,7 @@ void LoopbackSite::Visit::Connection::talk() {
   }
 }
 
-/// Answers whether they can talk: a visitor may not like the site's certificate.
+/// Returns false if the TLS handshake fails, as when a visitor doesn't trust the site's certificate.
 bool LoopbackSite::Visit::Connection::greet() {
   if (!site.tls) {
     return true;

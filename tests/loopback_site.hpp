@@ -29,24 +29,25 @@ class LoopbackSite {
     std::string header(std::string_view name) const { return std::string(headers.find(name).value_or("")); }
   };
 
-  /// One request and the connection that it came on. The calls throw when the visitor has gone, which ends the visit.
+  /// One request and the connection that it came on. These functions throw if the visitor is gone, which ends the
+  /// visit.
   class Visit {
    public:
     const Request& request() const;
 
-    /// Takes what was sent with the request. Unless that is done, no other request can come on this connection.
+    /// Returns the request's body. Without this call, no other request can be read from the connection.
     std::string read_body();
 
-    /// A whole answer. `headers` has a line end after each; a Content-Length is added.
+    /// Sends a whole answer. `headers` has a line end after each; a Content-Length is added.
     void answer(std::string_view status, std::string_view headers = "", std::string_view body = "");
 
     void send(std::string_view bytes);
-    void wait(std::chrono::milliseconds time);  ///< cut short when the site is closed
+    void wait(std::chrono::milliseconds time);  ///< throws at once if the visitor goes or the site is closed
 
-    /// Ends the connection, after all that was sent has gone out.
+    /// Closes the connection, after all that was sent has gone out.
     void hang_up();
 
-    /// Does that without the goodbye by which TLS tells an end from a cut wire.
+    /// Like `hang_up`, but without the goodbye by which TLS tells an end from a cut wire.
     void cut_wire();
 
    private:
@@ -67,11 +68,11 @@ class LoopbackSite {
   LoopbackSite& operator=(const LoopbackSite&) = delete;
   ~LoopbackSite();
 
-  /// The address of something on it: "http://127.0.0.1:40123/photo.jpg".
+  /// Returns the address of something on the site: "http://127.0.0.1:40123/photo.jpg".
   std::string address(std::string_view target = "/") const;
   std::uint16_t port() const;
 
-  /// All that were made so far.
+  /// Returns all requests so far.
   std::vector<Request> requests() const;
 
  private:

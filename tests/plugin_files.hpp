@@ -5,8 +5,8 @@
 
 #include "tests/end_to_end/program.hpp"
 
-/// Writes the manifest of a plug-in into `folder`, a path below `home`, and answers with that folder's whole path.
-/// `more` are further members, which win over those that it needs.
+/// Writes the manifest of a plug-in into `folder`, a path below `home`, and returns that folder's whole path. `more`
+/// are further members, which override those that it needs.
 inline std::filesystem::path write_plugin(const TemporaryFolder& home, const std::filesystem::path& folder,
                                           const std::string& more = "") {
   const std::string needed = R"({"id": ")" + folder.filename().string() +

@@ -2,7 +2,7 @@
 
 #include <string>
 
-/// The message of the `Error` that `action` throws.
+/// Returns the message of the `Error` that `action` throws, or "(not refused)" if it throws none.
 template <class Error>
 std::string refusal(const auto& action) {
   try {

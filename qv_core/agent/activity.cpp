@@ -17,7 +17,7 @@ using storage::Row;
 
 constexpr qv_sdk::Logger LOG("qv_core.agent.activity");
 
-// Characters. An agent may have sent megabytes, and a person reads the rows by the thousand.
+// In characters. An agent may have sent megabytes, and a person reads the rows by the thousand.
 constexpr std::size_t LONGEST_TOOL = 64;
 constexpr std::size_t LONGEST_PARAMETER = 1000;
 

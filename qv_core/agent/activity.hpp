@@ -14,8 +14,8 @@
 
 namespace qv_core::agent {
 
-inline constexpr std::int64_t CEILING = 5000;  ///< rows that are kept, and that a page may have
-inline constexpr std::int64_t PAGE = 500;      ///< rows of a page whose reader names no number
+inline constexpr std::int64_t CEILING = 5000;  ///< most rows that are kept, and that `rows_since` returns
+inline constexpr std::int64_t PAGE = 500;      ///< rows that it returns by default
 
 /// How a call of a tool has ended.
 enum class Outcome { OK, ERROR, CRASH, TIMEOUT, STOPPED };
@@ -23,13 +23,13 @@ constexpr auto texts_of(Outcome) {
   return std::to_array<std::string_view>({"ok", "error", "crash", "timeout", "stopped"});
 }
 
-/// One call as a person reads of it: a sentence, and never what was sent or answered.
+/// One call of a tool, for a person to read: a sentence, and never what was sent or answered.
 struct ActivityRow {
   std::string tool;
   Outcome outcome = Outcome::OK;
   std::string line_key;
   qv_sdk::text::JsonObject line_params{};
-  std::optional<std::string> plugin{};  ///< nothing for a tool of the core's, or of nobody's
+  std::optional<std::string> plugin{};  ///< empty for a tool of the core's, or one that doesn't exist
   std::string client{};
   std::optional<std::string> code{};  ///< of a refusal
   std::optional<std::string> site{};
@@ -46,25 +46,25 @@ struct StoredRow {
   ActivityRow row;
 };
 
-/// What the agent has done, for the person's eyes. An event says only up to which number there are rows, since a client
-/// may miss one; the window then asks for those that it lacks.
+/// What the agent has done, for a person to read. An event says only up to which number there are rows, since a client
+/// may miss one. The client then asks for the rows that it lacks.
 ///
-/// Belongs to the loop's thread. Every failure is the database's.
+/// Belongs to the loop's thread. Throws as `storage::Database` does.
 class AgentActivity {
  public:
   AgentActivity(storage::Database& core_db, Broadcaster& events, std::int64_t ceiling = CEILING)
       : db_(core_db), events_(events), ceiling_(ceiling) {}
 
-  /// Answers with the row's number, which no other row ever gets.
+  /// Returns the row's number, which no other row ever gets.
   std::int64_t add(const ActivityRow& row);
 
-  /// Answers with how many rows there were.
+  /// Deletes all rows, and returns how many there were.
   std::int64_t clear();
 
-  /// The highest number of a row, or 0 without one.
+  /// Returns the highest number of a row, or 0 if there is none.
   std::int64_t up_to() const;
 
-  /// The first rows after that number, or else the latest; either way the oldest stands first.
+  /// Returns the first rows after the number `since`, or the latest ones without it. The oldest row comes first.
   std::vector<StoredRow> rows_since(std::optional<std::int64_t> since, std::int64_t limit = PAGE) const;
 
  private:

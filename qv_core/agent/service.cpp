@@ -12,7 +12,8 @@ namespace {
 using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
-/// For a tool that checks a recipe which is being installed. If it asked for that very one, it would wait for itself.
+/// Refuses to install recipes, for a tool that checks one which is being installed: if it asked for that very recipe,
+/// it would wait for itself.
 ipc::RpcHandler without_installs(ipc::RpcHandler answer) {
   return [answer = std::move(answer)](std::string method, JsonObject params) {
     if (method == qv_sdk::requests::CATALOG_INSTALL) {
@@ -37,7 +38,7 @@ plugins::ToolWorkers::Make maker(const AgentService::Services& core, AnswersFor 
   };
 }
 
-/// What notes each call in the journal, if there is one.
+/// Returns the function that notes each call in the journal. Empty without a journal.
 std::function<void(const JsonObject&)> note_in(const std::optional<mcp::DevJournal>& journal) {
   if (!journal) {
     return nullptr;

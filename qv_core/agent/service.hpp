@@ -31,40 +31,41 @@ class AgentService {
     qv_sdk::Clock& clock;
     plugins::PluginRegistry& plugins;
     engines::Leases& engines;
-    std::function<ipc::RpcHandler(const std::string& plugin_id)> rpc_for;  ///< answers that plug-in's tool worker
+    std::function<ipc::RpcHandler(const std::string& plugin_id)> rpc_for;  ///< for that plug-in's tool worker
     std::function<awaitable<std::vector<questions::Candidate>>(std::string source)> ask;  ///< who takes an address
     mcp::Words words;
-    std::function<bool()> window;           ///< one is open, in which the person can be shown a page
-    std::function<bool()> browser;          ///< there is one for plug-ins
-    std::function<std::string()> language;  ///< the interface's, or nothing while the person hasn't chosen
-    std::function<void(const std::string& plugin_id)> changed;  ///< it may now say something else about addresses
+    std::function<bool()> window;           ///< returns whether one is open that can show the person a page
+    std::function<bool()> browser;          ///< returns whether there is one for plug-ins
+    std::function<std::string()> language;  ///< returns the interface's, or "" until the person has chosen
+    std::function<void(const std::string& plugin_id)> changed;  ///< it may say something else about addresses now
     std::optional<std::filesystem::path> journal{};             ///< the folder of a development core's
   };
 
   explicit AgentService(const Services& services);
 
-  /// Answers no agent from now on, also after a restart, and ends every tool worker with all that it does. Runs of
+  /// Refuses every agent from now on, also after a restart, and ends all tool workers with what they do. Runs of
   /// projects go on.
   awaitable<void> stop();
   void resume() { state.resume(); }
 
-  /// Calls a tool that the plug-in offers to the core, in a worker that is started for it and gone afterwards. The
-  /// plug-in's usual one may be busy with the very call that has led here. The tool can't install recipes.
+  /// Calls a tool that the plug-in offers to the core, in a worker of its own, which is ended afterwards. The plug-in's
+  /// usual worker may be busy with the very call that has led here. The tool can't install recipes.
   awaitable<mcp::CallOutcome> ask_apart(std::string plugin_id, std::string tool, qv_sdk::text::JsonObject arguments);
 
-  /// What starts the bridge to this core.
+  /// The command that starts the bridge to this core.
   const mcp::Command& bridge() const { return bridge_; }
 
-  /// Puts that into an AI app's settings.
+  /// Adds the bridge to an AI app's settings.
   awaitable<mcp::Added> connect(std::string client);
 
-  /// The activity's rows after that number, or else the latest, each with its line in that language.
+  /// Returns the rows of `activity.rows_since`, each with its sentence in the language `locale`.
   awaitable<qv_sdk::text::JsonArray> rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit);
 
-  /// The plug-ins were read again: their tools are asked for anew, and workers of those that have changed are replaced.
+  /// Call this when the plug-ins were read again, to ask for their tools anew and replace the workers of changed
+  /// plug-ins.
   void plugins_reloaded();
 
-  /// Ends every tool worker.
+  /// Ends every tool worker, and all else that runs here.
   awaitable<void> close();
 
   AgentState state;

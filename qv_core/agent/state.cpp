@@ -48,7 +48,7 @@ void AgentState::note_hello() {
   }
 }
 
-/// Only the edge is announced: a call a second must not become a stream of events.
+/// Announces only that the agent has become active: a call a second must not become a stream of events.
 void AgentState::note_call(std::string_view client) {
   const bool was_active = active();
   last_call_ = clock_.monotonic();

@@ -14,47 +14,47 @@
 
 namespace qv_core::agent {
 
-inline constexpr ClockSeconds ACTIVE_FOR{60.0};     ///< after its last call, the agent counts as working
+inline constexpr ClockSeconds ACTIVE_FOR{60.0};     ///< for so long after its last call, the agent counts as working
 inline constexpr std::size_t LONGEST_CLIENT = 200;  ///< characters of an AI app's name that are kept
 
-/// Whether an AI agent works on this installation, and whether the person lets it. The core can't stop somebody's AI
-/// app, but it can stop answering it, and goes on with that after a restart.
+/// Says whether an AI agent works on this installation, and whether the person lets it. The core can't stop somebody's
+/// AI app, but it can refuse to answer it, and still does after a restart.
 ///
-/// Belongs to the loop's thread. Every failure is the database's.
+/// Belongs to the loop's thread. Throws as `storage::Database` does.
 class AgentState {
  public:
   AgentState(storage::Database& core_db, Broadcaster& events, const loop::Executor& executor, qv_sdk::Clock& clock);
 
   bool stopped() const { return is_stopped_; }
 
-  /// How often the person has stopped it. A call that was made before the latest time isn't served after it either.
+  /// How often the person has stopped the agent. A call from before the latest stop isn't served after `resume` either.
   std::uint64_t stops() const { return stops_; }
 
   /// Whether an AI app has ever greeted this installation.
   bool connected() const;
 
-  /// Whether it is working now.
+  /// Whether the agent has called a tool within `ACTIVE_FOR`.
   bool active() const;
 
-  /// Ends once the person has stopped it more often than that.
+  /// Returns once `stops()` is greater than `stops`.
   awaitable<void> until_stopped_after(std::uint64_t stops);
 
-  /// Holds until the core's end also when the database doesn't take it, and this fails.
+  /// Refuses the agent. If the database can't store that, this throws, and the agent is refused until the core ends.
   void stop();
   void resume();
 
-  /// An AI app has greeted the core.
+  /// Call this when an AI app has greeted the core.
   void note_hello();
 
-  /// It has called a tool. The name may be empty.
+  /// Call this when the agent has called a tool. `client` is the AI app's name, which may be empty.
   void note_call(std::string_view client);
 
   qv_sdk::text::JsonObject to_dict() const;
 
-  /// For the broadcaster: what an interface must know that has just come.
+  /// Returns what an interface must know that has just connected, for the broadcaster.
   std::vector<Event> snapshot() const { return {{AGENT_STATE, to_dict()}}; }
 
-  /// Ends the watch for the agent's going quiet.
+  /// Ends the task that waits for the agent to go quiet.
   awaitable<void> close();
 
  private:

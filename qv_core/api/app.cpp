@@ -28,7 +28,7 @@ awaitable<http::Response> App::answer(const http::Request& request) {
     if (only_reads(request)) {
       co_return co_await *std::move(routed);
     }
-    // What a client is told of its change holds from then on, also when the power goes.
+    // The response leaves only when the change is on the disk, so that no power cut undoes what a client was told.
     co_return co_await loop::finally(*std::move(routed), [this] { return services_->until_durable(); });
   }
   if (spa_) {

@@ -11,22 +11,22 @@
 
 namespace qv_core::api {
 
-/// What stands behind the port: the guards, then the API's routes, then the interface's files, which so can never hide
-/// a route.
+/// Answers every request that reaches the port. The guards come first, then the API's routes, then the interface's
+/// files, so that a file can never hide a route.
 class App {
  public:
-  /// Only looks whether the interface's folder is there.
+  /// Starts nothing. Throws std::runtime_error if the interface's folder is missing.
   explicit App(CoreContext context);
 
   const CoreContext& context() const { return context_; }
 
-  /// The start hook, on the loop's thread, once the port is this process's: builds the services, and starts them.
+  /// Builds and starts the services. To be called once, on the loop's thread, when the port is bound.
   void start(loop::EventLoop& loop, std::uint16_t bound_port);
 
-  /// The stop hook, once no request comes any more.
+  /// Closes the services. To be called once, when the server takes no more requests.
   awaitable<void> stop() { return services_->close(); }
 
-  // Between the two hooks:
+  // Only between `start` and `stop`:
   CoreServices& services() { return *services_; }
   awaitable<http::Response> answer(const http::Request& request);
 

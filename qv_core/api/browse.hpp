@@ -6,11 +6,11 @@
 #include <string_view>
 #include <vector>
 
-/// Picking a folder without a dialog of the system's, which an interface in a browser can't open. Files are not even
-/// named. `listing` and `create` wait for the disk, so they are for the pool.
+/// Lets a person pick a folder in the interface, since a page in a browser can't open the system's own dialog. Only
+/// folders are listed, never files. `listing` and `create` block on the disk, so call them in the pool.
 namespace qv_core::api::browse {
 
-/// The message says which path or name it is about.
+/// Thrown by `listing` and `create`. `what()` names the path or the name that was refused.
 class BrowseError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -23,17 +23,18 @@ struct Entry {
 
 struct Listing {
   std::string resolved;
-  std::optional<std::string> parent;  ///< none at a root
-  std::vector<Entry> children;        ///< by their names, without regard to case
+  std::optional<std::string> parent;  ///< `std::nullopt` at a root
+  std::vector<Entry> children;        ///< sorted by name, ignoring case
 };
 
-/// Where a person starts.
+/// Returns the folders from which browsing starts.
 std::vector<Entry> roots();
 
-/// A child that can't be examined is left out: a drive without a medium is ordinary, and spoils no listing.
+/// Returns the folders in `path`. Leaves out those that can't be examined: a drive without a medium is ordinary, and
+/// mustn't cost the whole listing.
 Listing listing(std::string_view path);
 
-/// Makes exactly one new folder in one that exists, and answers with its path.
+/// Creates the folder `name` in `path` and returns its path. Throws if it exists already, or if `path` doesn't.
 std::string create(std::string_view path, std::string_view name);
 
 }  // namespace qv_core::api::browse

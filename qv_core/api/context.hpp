@@ -10,16 +10,16 @@
 
 namespace qv_core::api {
 
-/// All that the HTTP layer is told. Nothing in it looks a folder up by itself, so none of the person's own is ever
-/// touched by a test.
+/// The configuration of the HTTP layer. The layer looks up no folder by itself, so no test ever touches the person's
+/// own.
 struct CoreContext {
   CorePaths paths;
   std::string token;
-  std::uint16_t port;                              ///< the one that was asked for, and once it is bound the real one
-  std::optional<std::filesystem::path> spa_dir{};  ///< the interface's files; without them there is the API alone
-  std::filesystem::path key_file{};                ///< opens the stored secrets; without one, none can be kept
-  std::string health_tag{};                        ///< by which whoever started the core tells it from another
-  std::vector<std::string> catalog_keys{};         ///< in PEM: whose recipes may be installed
+  std::uint16_t port;                              ///< the requested port, and once it is bound the real one
+  std::optional<std::filesystem::path> spa_dir{};  ///< the interface's files. Without it, only the API is served
+  std::filesystem::path key_file{};                ///< for the stored secrets. Without it, none can be stored
+  std::string health_tag{};                        ///< returned by /health, to tell this core from another
+  std::vector<std::string> catalog_keys{};         ///< in PEM: the public keys that may sign the catalogue
 };
 
 }  // namespace qv_core::api

@@ -1,4 +1,4 @@
-// The notes for translators in `qv_sdk/common_words.cpp` hold here too, and so do its terms.
+// The notes for translators in `qv_sdk/i18n/common_words.cpp` apply here too. Use the same terms as there.
 
 #include <array>
 

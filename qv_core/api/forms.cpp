@@ -18,7 +18,7 @@ std::string_view caption(std::optional<std::string_view> key, std::string_view i
   return found.empty() ? id : found;
 }
 
-/// An option is the author's own object, and goes out whole.
+/// An option is the author's own object, so its other members are sent unchanged.
 Json resolved_option(Json option, const Words& words) {
   if (const auto* const key = option["label"].get_if<std::string>()) {
     if (const auto label = resolved(*key, words)) {

@@ -6,18 +6,19 @@
 #include "qv_sdk/i18n.hpp"
 #include "qv_sdk/manifest/schema.hpp"
 
-/// Settings forms as the interface gets them. One component draws them all, so each part has one shape in which every
-/// member is always there: what is absent is null, or an empty list.
+/// Settings forms as JSON for the interface. One component draws them all, so every member is always present: an absent
+/// value is null or an empty list.
 namespace qv_core::api {
 
-/// The words of whoever declared a form, and the locale of whoever reads it.
+/// How the keys of a form are translated.
 struct Words {
-  const qv_sdk::i18n::Tables* tables;  ///< null for a form of the core's, whose keys the interface has words for
+  const qv_sdk::i18n::Tables* tables;  ///< null for the core's own forms, whose keys the interface translates
   std::string_view locale;
 };
 
-/// A caption without words is null, or the id of its owner where something must be shown; it is never its key. None of
-/// the secrets that are held is in the form: its field says "filled" instead.
+/// Returns a section with its fields. A caption without a translation is null, or the id where something must be shown,
+/// but never the key. `secrets` are the secret values that are stored: the form contains none of them, and only marks
+/// their fields as "filled".
 qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words,
                                       const qv_sdk::text::JsonObject& secrets = {});
 

@@ -6,11 +6,11 @@
 
 #include "qv_sdk/support/real_time.hpp"
 
-/// One core has an installation to itself. Two would write the same databases, queue and partial files.
+/// Keeps a second core out of an installation. Two would write the same databases, queue and partial files.
 namespace qv_core::api {
 
-/// Locked by the core, whose process id it holds. It is never deleted or replaced, or two cores could each lock a file
-/// of that name.
+/// The lock file. It contains the process id of the core that has locked it. It must never be deleted or replaced,
+/// otherwise two cores could each lock a file of that name.
 inline constexpr std::string_view LOCK_FILE = "core-lock";
 
 /// Another core has the installation. `what()` is a sentence for the person who started this one.
@@ -19,14 +19,14 @@ class InstallationInUse : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// How long a core that finds the installation in use tries again.
+/// How long `claim_installation` keeps trying while another core has the installation.
 struct Patience {
   qv_sdk::RealSeconds with_one_that_ends{60.0};    ///< its workers may take a while to leave
   qv_sdk::RealSeconds with_one_that_listens{2.0};  ///< it may have been told to stop at this moment
 };
 
-/// Locks the installation for this process until that has ended. Blocks while another core has it, and throws
-/// InstallationInUse when that takes too long. Where the file system can't lock, this logs a warning and returns.
+/// Locks the installation until this process ends. Blocks while another core has it, and throws InstallationInUse when
+/// that takes too long. If the file system can't lock, this logs a warning and returns.
 void claim_installation(const std::filesystem::path& install_dir, const Patience& patience = {});
 
 }  // namespace qv_core::api

@@ -10,21 +10,21 @@
 #include "qv_core/http/request.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// What a route declares that its handler takes. Each is bound before the handler runs; what is missing or isn't of its
-/// type throws HttpError 422. The types are `std::string`, `std::int64_t` and `bool`.
+/// The parameters that a route declares for its handler. Each is parsed before the handler runs. A parameter that is
+/// missing or has the wrong type throws HttpError 422. The types are `std::string`, `std::int64_t` and `bool`.
 namespace qv_core::api {
 
-/// What a request brings for its route.
+/// The parts of a request from which its route's parameters are parsed.
 struct Given {
   const http::Target& target;
-  std::vector<std::pair<std::string_view, std::string_view>> segments;  ///< by the names that the route gives them
-  qv_sdk::text::Json body;                                              ///< null without one
+  std::vector<std::pair<std::string_view, std::string_view>> segments;  ///< by their names in the route's path
+  qv_sdk::text::Json body;  ///< null if there is none, or the route declares none
 };
 
-/// Throws HttpError 422 for what isn't JSON.
+/// Parses a request's body, where an empty one is null. Throws HttpError 422 if it isn't JSON.
 qv_sdk::text::Json read_body(std::string_view text);
 
-/// The value of a parameter's text. The other two are for the refusal.
+/// Parses the text of a parameter. `kind` and `name` are for the message of the HttpError that it throws.
 template <class T>
 T converted(std::string_view value, std::string_view kind, std::string_view name) = delete;
 template <>
@@ -37,7 +37,7 @@ bool converted(std::string_view value, std::string_view kind, std::string_view n
 std::string_view segment_named(const Given& given, std::string_view name);
 [[noreturn]] void refuse_missing(std::string_view name);
 
-/// The segment that stands as "{name}" in the route's path.
+/// The path segment that is written as "{name}" in the route's path.
 template <class T = std::string>
 struct Path {
   std::string_view name;
@@ -45,7 +45,7 @@ struct Path {
   T bind(const Given& given) const { return converted<T>(segment_named(given, name), "path", name); }
 };
 
-/// A query parameter, which is required unless it has a fallback.
+/// A query parameter. It is required unless it has a fallback.
 template <class T = std::string>
 struct Query {
   std::string_view name;
@@ -72,7 +72,7 @@ struct OptionalQuery {
   }
 };
 
-/// The whole body, which is a JSON object. A handler that declares none may read it from the request as it likes.
+/// The whole body, which must be a JSON object. A handler whose route doesn't declare it may read the body itself.
 struct Body {
   static qv_sdk::text::JsonObject bind(Given& given);
 };
@@ -81,7 +81,7 @@ struct OptionalBody {
   static std::optional<qv_sdk::text::JsonObject> bind(Given& given);
 };
 
-/// A member of a body that is wanted as text. Null counts as missing, or it would become "None".
+/// Returns a member of a body as text. Null gives an empty text, like a missing member, rather than "None".
 std::string text_member(const qv_sdk::text::Json& member);
 
 }  // namespace qv_core::api

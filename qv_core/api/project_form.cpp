@@ -21,7 +21,7 @@ JsonObject shown_sections(const Project& project) {
   return object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.open; });
 }
 
-/// A folder that can't be listed gives no warning: it may be on a disk that isn't plugged in.
+/// Returns false if the folder can't be listed: it may be on a disk that isn't plugged in, which is no reason to warn.
 bool holds_something(const fs::path& folder) {
   std::error_code unknown;
   return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
@@ -105,12 +105,12 @@ std::vector<std::string_view> ProjectForm::warnings(const Project& project) cons
   if (manifest_of(project.plugin_id) == nullptr) {
     codes.emplace_back("no_plugin");
   }
-  // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are those
-  // that the project itself has brought.
+  // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are files
+  // that the project itself has downloaded.
   const auto has_items = [&] {
     return run::try_records(paths_.project_dir(project.id), project.plugin_id.value_or(""),
                             [](const run::ProjectRegistry& records) { return records.has_items(); })
-        .value_or(true);  // what nobody can tell is no reason to warn
+        .value_or(true);  // no warning if the records can't be read
   };
   if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {
     codes.emplace_back("destination_not_empty");

@@ -17,22 +17,24 @@ namespace qv_core::api {
 
 class CoreServices;
 
-/// Writes projects in the one form that every answer has them in. It takes what it needs of the services when it is
-/// made, and from then on any thread may use it: an answer about thousands of projects isn't for the loop.
+/// Writes projects as JSON, in the one form that all responses share.
+///
+/// Construct it on the loop's thread, where it copies what it needs of the services. From then on it is thread-safe.
+/// Its functions block on the disk, and a response may list thousands of projects, so call them in the pool.
 class ProjectForm {
  public:
   ProjectForm(const CoreServices& services, std::string locale);
 
-  /// `run` is the one to show with it, or null.
+  /// `run` is the project's run to include, or null.
   qv_sdk::text::JsonObject brief(const Project& project, const run::RunStatus* run = nullptr) const;
 
-  /// With the settings form of the project's plug-in, if that is installed.
+  /// Like `brief`, with the settings form of the project's plug-in, if that is installed.
   qv_sdk::text::JsonObject with_schema(const Project& project, const run::RunStatus* run = nullptr) const;
 
-  /// With what a person should know before they start it, too. This and the next wait for the disk.
+  /// Like `with_schema`, with warnings for a person who is about to start the project.
   qv_sdk::text::JsonObject with_warnings(const Project& project, const run::RunStatus* run = nullptr) const;
 
-  /// How many files it has begun to download, under whichever plug-in.
+  /// Returns how many files the project has begun to download, with any plug-in.
   std::int64_t downloaded_files(const Project& project) const;
 
  private:

@@ -20,7 +20,7 @@ namespace text = qv_sdk::text;
 
 namespace {
 
-/// For a refusal that the interface words itself.
+/// For a refusal that the interface puts into words itself, by its `code`.
 [[noreturn]] void refuse(unsigned status, std::string_view code, const std::exception& refusal) {
   throw http::HttpError(status, text::JsonObject{{"code", code}, {"message", refusal.what()}});
 }
@@ -39,7 +39,7 @@ unsigned status_of(catalog::InstallRefused::Kind kind) {
 
 }  // namespace
 
-// A clause for each type of refusal. A derived type stands before its base, and the compiler insists on that.
+// One clause for each type of refusal. A derived type must stand before its base, and the compiler insists on that.
 void throw_as_http(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
@@ -83,7 +83,7 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(413, refusal.what());
   } catch (const bookmarks::BadBookmark& refusal) {
     throw http::HttpError(422, refusal.what());
-  } catch (const qv_sdk::SealingFailed& failure) {  // only the person can mend it
+  } catch (const qv_sdk::SealingFailed& failure) {  // a 500 with its message, since only the person can mend it
     throw http::HttpError(500, failure.what());
   } catch (const storage::DatabaseError& failure) {
     if (failure.is_lack_of_room()) {

@@ -13,10 +13,11 @@ namespace text = qv_sdk::text;
 
 namespace {
 
-/// So many bytes of JSON are read and written on the loop: that takes too little time to be worth a switch of threads.
+/// JSON of up to about this many bytes is read and written on the loop: that takes too little time to be worth a switch
+/// of threads.
 constexpr std::size_t SHORT = 64UL * 1024;
 
-/// A long one may hold the keys of a hundred thousand files, and is nothing for the loop.
+/// Reads the body, and parses a long one in the pool: it may hold the keys of a hundred thousand files.
 awaitable<text::Json> body_of(const Call& call) {
   std::string body = co_await call.request.read_body(BODY_LIMIT);
   if (body.size() < SHORT) {
@@ -25,8 +26,8 @@ awaitable<text::Json> body_of(const Call& call) {
   co_return co_await call.services.pool.run([body = std::move(body)] { return read_body(body); });
 }
 
-/// Subtracts the least length that the value's text can have from `room`. Returns false as soon as there isn't enough,
-/// so a long value costs no more than a short one.
+/// Subtracts the minimum length of the value's text from `room`. Returns false as soon as there isn't enough, so a long
+/// value costs no more than a short one.
 bool fits(const text::Json& value, std::size_t& room) {
   const auto spend = [&](std::size_t bytes) {
     const bool is_enough = bytes <= room;

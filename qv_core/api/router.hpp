@@ -20,25 +20,26 @@ namespace qv_core::api {
 struct CoreContext;
 class CoreServices;
 
-/// Of a body that a route declares: room for the keys of every file of a large project.
+/// The maximum size of a body that a route declares. It has room for the keys of every file of a large project.
 inline constexpr std::uint64_t BODY_LIMIT = 16UL * 1024 * 1024;
 
-/// A handler's first argument, and its only road to the core.
+/// A handler's first argument, and its only access to the core.
 struct Call {
   const http::Request& request;
   const CoreContext& context;
   CoreServices& services;
 };
 
-/// Throws the http::HttpError that stands for a subsystem's refusal, so that no handler needs a `catch`. Rethrows any
-/// other `failure`, which ends as a 500. Defined in `refusals.cpp`, which knows the subsystems.
+/// Throws the http::HttpError for a subsystem's refusal, so that no handler needs a `catch`. Rethrows any other
+/// `failure`, which ends as a 500. Defined in `refusals.cpp`, which knows the subsystems.
 [[noreturn]] void throw_as_http(const std::exception_ptr& failure);
 
 /// One line of the route table.
 ///
-/// The handler takes the call, and then one value for each of the `parameters`. It gives JSON, whose text the pool
-/// writes if it is long, or a whole response: as a plain function, which nothing interrupts, or as a coroutine. What a
-/// subsystem refuses it lets through, for `refusals.cpp` to answer; a refusal of its own is an http::HttpError.
+/// The handler takes the call, then one value for each of the `parameters`. It may be a plain function, which nothing
+/// interrupts, or a coroutine. It returns an http::Response, or JSON, which is written in the pool if it is long. It
+/// doesn't catch what a subsystem throws, since `throw_as_http` turns that into a response. For a refusal of its own it
+/// throws http::HttpError.
 class Route {
  public:
   template <class Handler, class... Parameters>
@@ -56,20 +57,21 @@ class Route {
           }
         }) {}
 
-  /// The status that goes with the handler's JSON, where that isn't 200.
+  /// Sets the status for the handler's JSON. The default is 200.
   Route answering(unsigned status) && {
     status_ = status;
     return std::move(*this);
   }
 
-  /// For a handler that leaves nothing half done wherever it is cut short: it is cancelled when nobody waits for its
-  /// answer any more.
+  /// Cancels the handler as soon as nobody waits for its answer any more. Only for handlers that leave nothing half
+  /// done wherever they are cancelled.
   Route while_wanted() && {
     is_only_while_wanted_ = true;
     return std::move(*this);
   }
 
-  /// What the request brings, but for its body, if this route takes it. `path` is what follows the API's prefix.
+  /// Returns the request's parameters without its body, or `std::nullopt` if this route doesn't match. `path` is what
+  /// follows the API's prefix.
   std::optional<Given> match(const http::Request& request, std::string_view path) const;
 
   awaitable<http::Response> answer(const Call& call, Given given) const;
@@ -89,7 +91,7 @@ class Router {
  public:
   Router(std::initializer_list<Route> routes) : routes_(routes) {}
 
-  /// The answer of the first route that has the request's method and path, or nothing when there is none.
+  /// Returns the answer of the first route with the request's method and path, or `std::nullopt` if there is none.
   std::optional<awaitable<http::Response>> dispatch(const Call& call) const;
 
  private:

@@ -6,8 +6,8 @@
 
 namespace qv_core::api {
 
-// A handler is thin: one call on the services, and its answer. The rules are the services' own, so each stands once.
-// What changes by itself goes out on the event stream; all else, and every row of a list, is asked for.
+// A handler is thin: it calls a service and formats the result. The rules belong to the services, so that each is
+// written once. What changes by itself is sent on the event stream. Clients request all else, and every row of a list.
 Router build_router() {
   const Query<> locale{"locale", "en"};
   const Path<> project{"project"};

@@ -4,7 +4,7 @@
 
 namespace qv_core::api {
 
-/// The whole API.
+/// Returns the route table of the whole API.
 Router build_router();
 
 }  // namespace qv_core::api

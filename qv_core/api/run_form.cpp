@@ -12,7 +12,7 @@ JsonObject localised_run(const qv_sdk::Manifest* manifest, JsonObject payload, s
     return render(manifest, optional_text(key).value_or(""), or_empty<JsonObject>(params), locale);
   };
   for (Json& row : *payload.find("rows")->get_if<JsonArray>()) {
-    if (row["source"] == Json("plugin")) {  // the interface has the words for the core's own
+    if (row["source"] == Json("plugin")) {  // the interface translates the core's own rows
       row.get_if<JsonObject>()->set("text", words_for(row["label"], row["params"]));
     }
   }

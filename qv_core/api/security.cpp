@@ -22,15 +22,15 @@ constexpr std::string_view TOKEN_HEADER = "authorization";
 constexpr std::string_view BEARER = "bearer";
 constexpr std::string_view IPV6_LOOPBACK = "[::1]";
 
-/// Names below "localhost" lead to this machine alone. A browser that enters by one keeps the token's cookie from other
-/// ports, which see all that it has for 127.0.0.1.
+/// Names below "localhost" always lead to this machine. A browser sends cookies to every port of a name, so a person
+/// who enters by such a name, rather than by 127.0.0.1, keeps the token's cookie from programs on other ports.
 bool is_own_host(std::string_view host) {
   const std::string name = text::lower(host);
   return name == "127.0.0.1" || name == "localhost" || name == IPV6_LOOPBACK || name.ends_with(".localhost");
 }
 
-/// The port of an Origin that names none, which is another program's page like any other. `std::nullopt` for a scheme
-/// without ports, as a desktop shell has one for its own pages.
+/// Returns the port of an Origin that names none: such a page may be another program's, like any other. Returns
+/// `std::nullopt` for a scheme without ports, which a desktop shell may have for its own pages.
 std::optional<std::uint16_t> default_port(std::string_view scheme) {
   return http::same_word(scheme, "http")    ? std::optional<std::uint16_t>(80)
          : http::same_word(scheme, "https") ? std::optional<std::uint16_t>(443)
@@ -60,7 +60,8 @@ bool needs_token(std::string_view path) {
   return path.starts_with(API_PREFIX) && std::ranges::find(PUBLIC_API_PATHS, path) == std::end(PUBLIC_API_PATHS);
 }
 
-/// A bearer header decides alone, even a wrong one: it is the form that no foreign page can send.
+/// Returns the token in the bearer header, even a wrong one, and looks at the cookie only if there is no such header:
+/// no foreign page can send that.
 std::string_view presented_token(const http::Request& request) {
   if (std::string_view header = request.headers.find(TOKEN_HEADER).value_or("");
       http::same_word(text::cut_off(header, " "), BEARER) && !header.empty()) {
@@ -69,19 +70,20 @@ std::string_view presented_token(const http::Request& request) {
   return request.cookie(TOKEN_COOKIE).value_or("");
 }
 
-/// A token that a person has written may hold what would end a cookie, or its header.
+/// Returns the token as the cookie contains it. It is encoded if it has characters that would end the cookie or its
+/// header, as one that a person has written may.
 std::string cookie_form(std::string_view token) {
   const auto ends_it = [](unsigned char c) { return c == ';' || c < ' ' || c == 0x7f; };
   return std::ranges::any_of(token, ends_it) ? text::percent_encode(token) : std::string(token);
 }
 
-/// The cookie's form counts in a bearer header too, since the interface copies it from the one to the other.
+/// Accepts the cookie's form in a bearer header too, since the interface copies it from there.
 bool has_token(const http::Request& request, std::string_view token) {
   const std::string_view presented = presented_token(request);
   return token_is_valid(presented, token) || token_is_valid(presented, cookie_form(token));
 }
 
-/// The interface's scripts read the cookie to make their bearer header, so it is not HttpOnly.
+/// The cookie is not HttpOnly, since the interface's scripts read it to make their bearer header.
 http::Response swap_for_cookie(const http::Request& request, std::string_view token) {
   const std::string location = fmt::format("http://{}{}", request.headers.find("host").value(),
                                            request.target.without_parameter(TOKEN_QUERY_PARAM));

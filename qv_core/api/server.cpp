@@ -34,7 +34,8 @@ App build_default_app(const ServeOptions& options) {
               options.health_tag, options.catalog_keys});
 }
 
-/// A connection may hold a file too, and databases and workers must still find their descriptors.
+/// Leaves most file descriptors to databases and workers. A connection may need a second one, for the file that it
+/// sends.
 std::size_t most_connections() { return std::min(platform::descriptor_limit() / 4, http::Limits().connections); }
 
 }  // namespace
@@ -89,8 +90,8 @@ AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
   }
 }
 
-/// A browser looks for a name below "localhost" at ::1 first, and hands the token in its address to whoever listens
-/// there. On a machine without IPv6 that is nobody.
+/// Listens at ::1 too. That is where a browser looks for a name below "localhost" first, and it would hand the token in
+/// its address to any other program that listens there. On a machine without IPv6 there is none.
 void AnnouncingServer::listen_for_browsers() {
   try {
     http_.listen_at(asio::ip::address_v6::loopback());

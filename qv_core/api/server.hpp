@@ -23,7 +23,8 @@ class NetworkBindRefused : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// The loopback address that `host` names. Anything else throws NetworkBindRefused, and no setting changes that.
+/// Returns the loopback address that `host` names. Throws NetworkBindRefused for any other address, and no setting
+/// changes that.
 boost::asio::ip::address check_bind_host(std::string_view host);
 
 struct ServeOptions {
@@ -41,16 +42,18 @@ struct ServeOptions {
 /// InstallationInUse, or what kept the core from starting.
 void serve(const ServeOptions& options);
 
-/// An application on its port, with the listen file for as long as it listens.
+/// Runs an App on its port and on an event loop of its own. While it listens, the listen file tells other programs the
+/// port.
 class AnnouncingServer {
  public:
-  /// Takes the port and no more, so a start on one that is taken fails before it has touched a database.
+  /// Binds the port and does nothing else, so that a start on a port that is in use fails before it has touched a
+  /// database.
   AnnouncingServer(App app, const boost::asio::ip::address& address);
 
-  /// Starts, serves until it is asked to stop, and closes everything in order.
+  /// Starts the app, serves until `stop_serving` is called, and closes everything in order. Blocks all that time.
   void run();
 
-  /// Asks the server to stop. Any thread may call this, at any time.
+  /// Asks the server to stop, and returns at once. Thread-safe.
   void stop_serving();
 
   std::uint16_t port() const { return http_.port(); }

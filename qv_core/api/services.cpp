@@ -31,20 +31,20 @@ constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
 constexpr ClockSeconds TIDY_EVERY{60.0};
 
-/// No client that presents a browser's handshake is linked into the program.
+/// Returns false: no HTTP client that presents a browser's handshake is linked into the program.
 bool second_client_present() {
   static std::once_flag said;
   std::call_once(said, [] { LOG.info("the second HTTP client does not import; walled hosts stay unreachable"); });
   return false;
 }
 
-/// Workers inherit the environment, so these are what a plug-in will find.
+/// These read the environment, since workers inherit it: a plug-in finds the same.
 bool window_for_plugins() { return !text::is_blank(platform::environment_value(qv_sdk::browser::SOCKET_ENV)); }
 bool browser_for_plugins() {
   return window_for_plugins() || !text::is_blank(platform::environment_value(qv_sdk::browser::HOME_ENV));
 }
 
-/// What older versions left under other names is moved first, while nothing has it open.
+/// Moves what older versions of the core left under other names first, while nothing has it open.
 plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, storage::Database& core_db,
                                      qv_sdk::Sealer& sealer) {
   plugins::move_state_folders(paths.projects_dir);
@@ -178,7 +178,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
     settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
-    co_await until_durable();  // a plug-in may have put there the one login that still works
+    co_await until_durable();  // a plug-in may have stored the only login that still works
     co_return changed;
   });
   const auto install = [this](std::string plugin_id, std::string entry) {
@@ -197,7 +197,7 @@ void CoreServices::start(const loop::Executor& executor) {
   engines.settle(manifests(), paths.plugins_dir);
   adopt_core_settings();
   runs.open_saved_queue();
-  if (!updates::feed_url().empty()) {  // else there is nobody to ask
+  if (!updates::feed_url().empty()) {  // otherwise there is no feed to ask
     updates.start();
   }
   engine_updates.start();
@@ -256,7 +256,7 @@ awaitable<void> CoreServices::reload_plugins() {
 awaitable<void> CoreServices::refresh_plugins() {
   co_await reload_plugins();
   engines.settle(manifests(), paths.plugins_dir);
-  engine_updates.wake();  // a new one needn't wait a day for its engine
+  engine_updates.wake();  // so that a new plug-in needn't wait a day for its engine
 }
 
 void CoreServices::adopt_core_settings() {

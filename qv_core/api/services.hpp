@@ -41,45 +41,48 @@
 
 namespace qv_core::api {
 
-/// Every long-lived object of the core, built once before the first request. All of it belongs to the loop's thread.
+/// Owns every long-lived object of the core. It is built once, before the first request, and belongs to the loop's
+/// thread.
 ///
-/// A subsystem joins with a member, below those that it uses, and, if it runs anything, with a step in `close`.
+/// A new subsystem is a member, below those that it uses, and, if it runs anything, a step in `close`.
 class CoreServices {
  public:
-  /// Starts no task and no thread. Fails as its members do, and the core doesn't start then.
+  /// Starts no task and no thread. Throws what its members throw, and then the core doesn't start.
   CoreServices(loop::EventLoop& loop, const CoreContext& context);
 
-  /// Takes up what the last launch has left.
+  /// Starts the subsystems, and takes up what the last launch of the core has left, such as half-done deletions.
   void start(const loop::Executor& executor);
 
-  /// For the moment in which the core is told to stop: the requests that wait for a tool needn't go on doing so.
+  /// Ends the workers of plug-ins' tools. Called when the core is told to stop, so that no request goes on waiting for
+  /// a tool.
   void call_off_tools() { background.start(agent.workers.close()); }
 
-  /// Ends all that runs, in order, and the database last.
+  /// Stops everything in order, and closes the database last.
   awaitable<void> close();
 
-  /// Waits until all that was changed by now would outlive a power cut, and fails if it wouldn't. It may take a second.
+  /// Waits until every change made so far is on the disk, and throws if that fails. It may take a second.
   awaitable<void> until_durable();
 
-  // Settings are read at every call, so a saved change needs nothing to be rebuilt.
+  // These read the settings at every call, so that a saved change applies at once.
   DownloadsRoot downloads() const;
   bool project_subfolders() const;
-  std::optional<std::int64_t> trash_limit() const;  ///< nothing when the person's choice can't be read
+  std::optional<std::int64_t> trash_limit() const;  ///< `std::nullopt` if the person's choice can't be read
 
-  /// What a plug-in declares as a project's settings. Nothing when it isn't installed.
+  /// Returns the project settings that a plug-in declares, or `std::nullopt` if it isn't installed.
   std::optional<std::vector<qv_sdk::SettingField>> settings_fields(std::string_view plugin_id) const;
 
-  /// Reads the plug-ins anew. What they have said of addresses and of their tools is asked again, since any may be
-  /// another one now.
+  /// Reads the installed plug-ins again. Forgets what they have said about addresses and which tools they have, since
+  /// any of them may have changed.
   awaitable<void> reload_plugins();
 
-  /// The same for somebody who has added, changed or removed one.
+  /// Like `reload_plugins`, for a person who has added, changed or removed a plug-in. Also checks whether their engines
+  /// need an update.
   awaitable<void> refresh_plugins();
 
-  /// Makes a picture from the web the project's cover.
+  /// Downloads a picture as the cover of a project that was just created.
   awaitable<void> fetch_cover(std::string project_id, std::string url);
 
-  /// What this machine can do.
+  /// Returns which optional features work on this machine.
   awaitable<qv_sdk::text::JsonObject> capabilities();
 
   /// Tells every interface that a project was "created", "updated", "deleted", "trashed" or "restored".
@@ -98,7 +101,7 @@ class CoreServices {
   Broadcaster events;
   settings::SettingsService settings;
   settings::Saving saving;
-  messaging::CommonMethods common_methods;  ///< for workers that may change settings
+  messaging::CommonMethods common_methods;  ///< what any worker may ask of the core
 
   qv_sdk::http::Client http;
   thumbs::DrawingPool drawing;
@@ -124,8 +127,8 @@ class CoreServices {
   catalog::CatalogUpdater catalog;
   catalog::Submitter submitter;
   catalog::ProjectRecipes project_recipes;
-  loop::BackgroundLoop tidying;  ///< spare room is used up whenever the disk is full, and freed memory piles up
-  loop::TaskGroup background;    ///< work that nobody waits for
+  loop::BackgroundLoop tidying;  ///< refills the spare room after a full disk, and gives freed memory back
+  loop::TaskGroup background;    ///< owns the tasks that nobody waits for
 
  private:
   void adopt_core_settings();

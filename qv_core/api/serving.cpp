@@ -22,12 +22,13 @@ constexpr std::string_view NEVER_INLINE[] = {"image/svg+xml"};
 
 constexpr std::string_view NO_ORIGIN = "sandbox; default-src 'none'";
 
-/// A browser plays a film in a page of its own making, which has to load the film from where that itself came.
+/// A browser plays a video in a page that it makes itself, and that page has to load the video from its own origin.
 constexpr std::string_view PLAYER_ALONE = "sandbox allow-same-origin; default-src 'none'; media-src 'self'";
 
 constexpr std::size_t MOST_READ_OF_TEXT = 64UL * 1024;
 
-/// A quotation mark would end the quoted name, and a backslash would escape what follows it, the last mark included.
+/// Returns the name for the quoted form. A quotation mark would end it, and a backslash would escape what follows, the
+/// last quotation mark included.
 std::string plain_name(std::string_view name) {
   std::string plain;
   while (!name.empty()) {
@@ -41,7 +42,7 @@ std::string plain_name(std::string_view name) {
   return plain;
 }
 
-/// Whether a browser may show this type, rather than save it.
+/// Returns whether a browser may show this type, rather than save it.
 bool is_inline(std::string_view media_type) {
   const auto is_it = [&](std::string_view type) { return media_type == type; };
   const auto begins_it = [&](std::string_view prefix) { return media_type.starts_with(prefix); };
@@ -53,7 +54,7 @@ http::Headers locks(std::string_view policy) {
   return {{"X-Content-Type-Options", "nosniff"}, {"Content-Security-Policy", std::string(policy)}};
 }
 
-/// Whether the text begins as UTF-8 does. The last character that was read may be cut in two.
+/// Returns whether the text begins as UTF-8. The last character that was read may be cut in two.
 bool begins_as_utf8(const http::ServedFile& text_file) {
   const std::string beginning = text_file.read_beginning(MOST_READ_OF_TEXT);
   const std::size_t sound = std::min(text::find_invalid(beginning), beginning.size());
@@ -95,7 +96,7 @@ http::Headers serving_headers(const std::filesystem::path& path) {
   http::Headers headers = locks(is_played ? PLAYER_ALONE : NO_ORIGIN);
   headers.add("Content-Disposition", content_disposition(path.filename().string(), is_inline(type)));
   headers.add("Accept-Ranges", "bytes");     // a player decides by the first answer whether it may seek
-  headers.add("Cache-Control", "no-cache");  // or a browser makes up a lifetime, and shows a file that was replaced
+  headers.add("Cache-Control", "no-cache");  // otherwise a browser may show a file that was replaced
   return headers;
 }
 

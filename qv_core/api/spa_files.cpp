@@ -16,13 +16,13 @@ namespace text = qv_sdk::text;
 
 constexpr std::string_view INDEX = "index.html";
 
-/// Names in this folder carry a hash of their content. All others change in place, and a browser that is told nothing
-/// makes up a lifetime for them: it would keep a page whose scripts an update has removed.
+/// The names of files in this folder contain a hash of their content. All other files change in place. A browser that
+/// is told nothing makes up a lifetime for them, and would keep a page whose scripts an update has removed.
 constexpr std::string_view ASSETS_DIR = "assets";
 constexpr const char* KEEP_FOR_A_YEAR = "public, max-age=31536000, immutable";
 constexpr const char* ASK_EVERY_TIME = "no-cache";
 
-/// The name by which a browser has entered is a secret, so no other site learns it from a link or a picture.
+/// The host name by which a browser has entered is a secret, so no other site may learn it from a link or a picture.
 const http::Headers NO_REFERRER_ELSEWHERE = {{"Referrer-Policy", "same-origin"}};
 
 struct Found {

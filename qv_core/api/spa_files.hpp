@@ -9,11 +9,12 @@
 
 namespace qv_core::api {
 
-/// The interface's built files. It is one page that draws every screen itself, so a path with no file behind it is
-/// answered with that page; but not one with an extension, or a broken build would look like one that does nothing.
+/// Serves the interface's built files. The interface is one page that draws every screen itself, so a path without a
+/// file gets that page. A path with an extension doesn't, otherwise a broken build would look like one that does
+/// nothing.
 class SpaFiles {
  public:
-  /// Throws std::runtime_error unless it is a folder: a core that shows nothing should not seem to have started.
+  /// Throws std::runtime_error unless `folder` is a folder: a core that shows nothing should not seem to have started.
   explicit SpaFiles(std::filesystem::path folder);
 
   awaitable<http::Response> answer(const http::Request& request, loop::Pool& pool) const;

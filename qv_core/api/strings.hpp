@@ -9,15 +9,16 @@ namespace qv_sdk {
 struct Manifest;
 }
 
-/// Keys become words here, at the last moment, in the locale that a request or a stream asked for. The interface holds
-/// no plug-in's words: one that is installed tomorrow brings its own.
+/// Translates keys, at the last moment, into the language that a request or a stream asked for. The interface can't do
+/// this for plug-ins: one that is installed tomorrow brings its own words.
 namespace qv_core::api {
 
-/// For what the core itself writes.
+/// The words of the core itself.
 extern const qv_sdk::i18n::Dictionary CORE;
 
-/// Asks the plug-in and the SDK in every locale down to English, and only then `CORE`. A key that nobody has words for
-/// stands for itself. `manifest` is null when no plug-in is concerned, or it isn't installed.
+/// Returns the text for a key, with its parameters filled in and without the logins in their addresses. Looks in the
+/// words of the plug-in and of the SDK, in every locale down to English, and only then in `CORE`. A key without words
+/// stands for itself. `manifest` is null if no plug-in is concerned, or if it isn't installed.
 std::string render(const qv_sdk::Manifest* manifest, std::string_view key, const qv_sdk::text::JsonObject& params = {},
                    std::string_view locale = qv_sdk::i18n::ENGLISH);
 

@@ -25,7 +25,7 @@ using text::JsonObject;
 
 constexpr std::int64_t FORMAT = 1;
 
-/// In characters. What is found in an envelope that nobody has signed mustn't fill the log.
+/// In characters. The content of an envelope that nobody has signed mustn't fill the log.
 constexpr std::size_t LONGEST_REASON = 2000;
 
 template <class... Values>
@@ -33,7 +33,7 @@ template <class... Values>
   throw IndexRefused(std::string(text::cut(fmt::format(reason, values...), LONGEST_REASON)));
 }
 
-/// The members of an object, which the caller has no other use for.
+/// Moves the object out of `value`. Throws IndexRefused if it is no object.
 JsonObject members(Json&& value, std::string_view where) {
   if (!value.is<JsonObject>()) {
     refuse("{}: an object", where);
@@ -41,7 +41,7 @@ JsonObject members(Json&& value, std::string_view where) {
   return std::move(*value.get_if<JsonObject>());
 }
 
-/// Reads a whole document, whose form must be the one that this build knows.
+/// Parses a document. Throws IndexRefused unless this build reads its "format".
 JsonObject document(std::string_view bytes, std::string_view what) try {
   JsonObject read = members(text::read_json(bytes, text::STRICT_JSON), what);
   if (read["format"].number() != FORMAT) {
@@ -86,7 +86,7 @@ bool is_sha256(const Json& value) {
          std::ranges::all_of(*digits, [](char c) { return text::is_digit(c) || (c >= 'a' && c <= 'f'); });
 }
 
-/// Whether a file of this name lies in its entry's folder, on any system.
+/// Returns whether a file of this name stays in its entry's folder, on any system.
 bool is_plain_name(std::string_view name) {
   using namespace std::string_view_literals;
   return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\:\0"sv) == std::string_view::npos &&
@@ -114,7 +114,7 @@ class EntryReader {
   }
 
  private:
-  /// A text that isn't empty, and that UTF-8 can carry: it may become a name on the disk.
+  /// Returns a text that isn't empty and is valid in UTF-8: it may become a name on the disk.
   std::string text_member(std::string_view name) const {
     const auto* const value = raw_[name].get_if<std::string>();
     if (value == nullptr || value->empty() || !text::is_utf8(*value)) {
@@ -139,7 +139,7 @@ class EntryReader {
     return text::optional_text(author);
   }
 
-  /// Takes them out of what the plug-in is told.
+  /// Removes the files from `raw_`, since the plug-in isn't told of them.
   std::map<std::string, std::string> files(const std::string& id) {
     const std::string where = where_ + ".files";
     const JsonObject listed = members(raw_.extract("files"), where);

@@ -32,7 +32,8 @@ void write_downloaded(const fs::path& file, std::string_view bytes, std::string_
   write(file, bytes);
 }
 
-/// Answers whether the program has brought the file.
+/// Writes the file from the catalogue that ships with the program. Returns false if that lacks it, or has a damaged
+/// copy.
 bool write_shipped(const fs::path& file, const fs::path& shipped, std::string_view sha256, std::string_view entry) {
   std::string bytes;
   try {
@@ -59,7 +60,7 @@ awaitable<void> fetch(const Sources& sources, const std::string& entry, const st
   }
 }
 
-/// Whether the folder holds the files of the entry and nothing else.
+/// Returns whether the folder holds the signed files of the entry and nothing else.
 bool is_intact(const fs::path& folder, const Entry& entry) {
   const auto is_as_signed = [&](const auto& file) {
     const fs::path path = folder / file.first;
@@ -69,7 +70,7 @@ bool is_intact(const fs::path& folder, const Entry& entry) {
          std::ranges::all_of(entry.files, is_as_signed);
 }
 
-/// Only the entry's plug-in knows what a recipe is. What it can't read would serve nobody.
+/// Has the entry's plug-in read the recipe, and throws if it can't. Only the plug-in knows what a recipe is.
 awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path& folder) {
   const mcp::CallOutcome outcome =
       co_await sources.ask(entry.plugin, "catalog_check", {{"folder", folder.string()}, {"id", entry.id}});

@@ -11,19 +11,19 @@
 
 namespace qv_core::catalog {
 
-/// Where recipes come from, and who can read them.
+/// Where recipes come from, and how their plug-ins are asked to check them.
 struct Sources {
   CatalogService service;
-  std::filesystem::path snapshot;  ///< the catalogue as it came with the program, if it did
+  std::filesystem::path snapshot;  ///< folder of the catalogue that ships with the program, if it does
 
-  /// Asks a plug-in by a tool that it offers to the core.
+  /// Calls a tool that the plug-in offers to the core alone.
   std::function<awaitable<mcp::CallOutcome>(std::string plugin_id, std::string tool,
                                             qv_sdk::text::JsonObject arguments)>
       ask;
   loop::Pool& pool;
 };
 
-/// Fetches an entry of the last index, has its plug-in read it, and puts it in its place. Throws InstallRefused.
+/// Fetches the files of an entry, has its plug-in check them, and installs them. Throws InstallRefused.
 awaitable<void> install(const Sources& sources, std::shared_ptr<LocalCatalog> local, Entry entry);
 
 }  // namespace qv_core::catalog

@@ -43,7 +43,7 @@ void LocalCatalog::accept_snapshot(const fs::path& snapshot) const {
   try {
     envelope = qv_sdk::read_file(snapshot / "index.json");
   } catch (const fs::filesystem_error&) {
-    return;  // none has come
+    return;  // the program ships without one
   }
   try {
     const Index index = open_index(envelope, keys_);
@@ -56,7 +56,8 @@ void LocalCatalog::accept_snapshot(const fs::path& snapshot) const {
   }
 }
 
-/// Nothing before there was any. It is checked each time, since the file is anybody's to change. Throws IndexRefused.
+/// Returns `std::nullopt` before there was an index. Verifies the signature each time, since any program can change the
+/// file. Throws IndexRefused.
 std::optional<Index> LocalCatalog::last_index() const {
   std::optional<std::string> envelope;
   try {
@@ -102,7 +103,7 @@ LocalCatalog::Changes LocalCatalog::follow(const Last& last, const std::optional
   return changes;
 }
 
-/// Null for an index that isn't to be used.
+/// Returns null if the index is refused.
 std::shared_ptr<const Index> LocalCatalog::accept(const CatalogService::Envelope& envelope) const try {
   auto index = std::make_shared<const Index>(open_index(envelope.bytes, keys_));
   const std::int64_t last = store_.state().number;
@@ -126,7 +127,7 @@ void LocalCatalog::confirm() const {
   store_.write_state(state);
 }
 
-/// Answers whether the recipe has gone.
+/// Returns false if the recipe can't be removed now.
 bool LocalCatalog::withdraw(const Key& key) const {
   const auto& [plugin_id, entry] = key;
   try {

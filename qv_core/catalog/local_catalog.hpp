@@ -16,7 +16,7 @@
 
 namespace qv_core::catalog {
 
-/// A recipe isn't installed, and `what()` says why. One that was there before is still there.
+/// A recipe can't be installed, and `what()` says why. A version that was installed before stays.
 class InstallRefused : public std::runtime_error {
  public:
   enum class Kind {
@@ -38,56 +38,58 @@ constexpr auto texts_of(InstallRefused::Kind) {
   return std::to_array<std::string_view>({"failed", "unknown", "too_new"});
 }
 
-/// The catalogue as far as it is on this machine: its last index, and the recipes that were installed by it. Here alone
-/// they change, one change at a time, and never but as an index says that somebody trusted has signed.
+/// The catalogue on this machine: the last accepted index, and the recipes that are installed from it. They are changed
+/// only through this class, one change at a time, and only as an index says that a trusted key has signed.
 ///
-/// Every call waits for the disk, so it belongs in the pool. What can't be read or written is a
-/// std::filesystem::filesystem_error.
+/// Thread-safe. All functions but `has_keys` block on the disk, so call them on the pool. They throw a
+/// std::filesystem::filesystem_error for what can't be read or written.
 class LocalCatalog {
  public:
   using Key = CatalogStore::Key;
 
-  /// The keys are PEM texts. Without any, no index is ever taken. Throws std::invalid_argument for one that is no key.
+  /// `keys` are PEM texts. Without any, no index is ever accepted. Throws std::invalid_argument if one isn't a key that
+  /// can be trusted.
   LocalCatalog(std::filesystem::path folder, const std::vector<std::string>& keys);
 
   bool has_keys() const { return !keys_.empty(); }
 
-  /// Before anything else: tidies up after an earlier launch that was killed, and takes the catalogue that has come
-  /// with the program, if that is newer.
+  /// Call this before anything else. Cleans up after an earlier launch that was killed, and accepts the index in
+  /// `snapshot`, the catalogue that ships with the program, if it is newer.
   void begin(const std::filesystem::path& snapshot);
 
-  /// An index that is fit to go by, and the tag that the service gave it.
+  /// The last accepted index, and the ETag that the service gave it.
   struct Last {
-    std::shared_ptr<const Index> index{};  ///< null when there is none, or it doesn't read any more
+    std::shared_ptr<const Index> index{};  ///< null if there is none, or if it is no longer valid
     std::optional<std::string> etag{};
   };
   Last last() const;
 
-  /// What an answer of the service has changed, and what is still to be done.
+  /// What `follow` has removed, and which installed recipes have a newer version.
   struct Changes {
-    std::set<std::string> withdrawn{};  ///< plug-ins that have lost a recipe, since the index has dropped it
+    std::set<std::string> withdrawn{};  ///< plug-ins that have lost a recipe, since the index no longer lists it
     std::vector<Key> outdated{};
   };
 
-  /// Goes by the fresh index, or without one by the last, which the service has confirmed. A fresh one that is refused
-  /// changes nothing.
+  /// Applies an answer of the service: accepts the fresh index or, without one, goes by `last`, which the service has
+  /// confirmed. Removes the recipes that the index no longer lists. A fresh index that is refused changes nothing.
   Changes follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh);
 
-  /// The entry that has to be installed so that its plug-in has it; nothing if that is so already. Throws
-  /// InstallRefused.
+  /// Returns the entry if it still has to be installed, and `std::nullopt` if this version or a newer one is. Throws
+  /// InstallRefused if it can't be.
   std::optional<Entry> missing(const Key& key) const;
 
-  /// A new folder for the files of a recipe, which is to be dropped in the end.
+  /// Creates a folder for the files of a recipe, and returns its path. The caller passes it to `drop` in the end, also
+  /// after `put`.
   std::filesystem::path staging(std::string_view entry) const { return store_.staging(entry); }
   void drop(const std::filesystem::path& folder);
 
-  /// Puts such a folder in the entry's place, unless the entry isn't missing any more. Throws InstallRefused.
+  /// Installs the recipe in such a folder, unless the entry isn't `missing` any more. Throws InstallRefused.
   void put(const Entry& entry, const std::filesystem::path& folder);
 
   CatalogStore::State state() const { return store_.state(); }
 
-  /// A newer version of the entry that only a newer program can take, as its "version" and the program's that it
-  /// "requires". Null when there is none.
+  /// If the entry has a newer version that only a newer program can install, returns that "version" and the program's
+  /// version that it "requires". Otherwise returns null.
   qv_sdk::text::Json fix_for(std::string_view plugin_id, std::string_view entry, std::int64_t version) const;
 
  private:

@@ -26,7 +26,7 @@ awaitable<JsonObject> ProjectRecipes::recipe_of(std::string project_id) const {
     co_return JsonObject();
   }
   Json fix = co_await core_.updater.fix_for(*project.plugin_id, *entry, *version);
-  recipe.erase("fix");  // the plug-in may have one of its own, and the core's comes last
+  recipe.erase("fix");  // the plug-in may have sent one, and the core's comes last
   recipe.set("fix", std::move(fix));
   co_return recipe;
 }
@@ -42,8 +42,8 @@ awaitable<void> ProjectRecipes::signal(std::string project_id) const {
                                   brought);
 }
 
-/// What the project's run has brought, or its last one. Nothing for one from before the core's start: its count is
-/// gone, and a 0 would read as if it had found nothing.
+/// Returns how many files the project's present run has landed, or its last one. Returns `std::nullopt` for a run from
+/// before the core's start: its count is gone, and a 0 would read as if the run had found nothing.
 awaitable<std::optional<std::int64_t>> ProjectRecipes::landed(std::string project_id) const {
   const auto runs = co_await core_.runs.for_projects({project_id});
   const auto run = runs.find(project_id);

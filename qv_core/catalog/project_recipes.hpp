@@ -11,14 +11,14 @@
 
 namespace qv_core::catalog {
 
-/// There is no recipe of the catalogue that a person could say anything about.
+/// The project doesn't run on a recipe of the catalogue.
 class NotCatalogRecipe : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// Which recipe a project runs on. Only its plug-in knows how it chooses one, so that is asked each time. All of it
-/// throws UnknownProject.
+/// Finds out which recipe a project runs on. Only its plug-in knows how it chooses one, so every call asks the plug-in.
+/// Both functions throw UnknownProject.
 class ProjectRecipes {
  public:
   struct Services {
@@ -32,11 +32,11 @@ class ProjectRecipes {
 
   explicit ProjectRecipes(const Services& core) : core_(core) {}
 
-  /// What the plug-in tells of the recipe, with at least its "entry" and "version", and as "fix" what
-  /// `CatalogUpdater::fix_for` does. Empty when it is none of the catalogue's.
+  /// Returns what the plug-in says of the recipe: at least its "entry" and "version". The core adds "fix", the result
+  /// of `CatalogUpdater::fix_for`. Returns an empty object if the recipe isn't from the catalogue.
   awaitable<qv_sdk::text::JsonObject> recipe_of(std::string project_id) const;
 
-  /// Tells the makers that the recipe doesn't work. Throws NotCatalogRecipe and SubmitFailed.
+  /// Tells the makers of the recipe that it doesn't work. Throws NotCatalogRecipe and SubmitFailed.
   awaitable<void> signal(std::string project_id) const;
 
  private:

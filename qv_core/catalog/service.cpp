@@ -14,7 +14,8 @@ namespace http = qv_sdk::http;
 
 constexpr std::size_t MAX_FILE = 1 << 20;
 
-/// A tag that a request can't carry would keep the next one from being made at all, and a server may refuse a long one.
+/// Returns whether a request can carry this ETag. A request with an invalid one couldn't be made at all, and a server
+/// may refuse a long one.
 bool can_be_sent(const std::string& etag) {
   return !etag.empty() && etag.size() <= 1024 && qv_sdk::is_header_value(etag);
 }

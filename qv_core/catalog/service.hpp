@@ -9,14 +9,14 @@
 
 namespace qv_core::catalog {
 
-/// What has come can't be what was asked for.
+/// The data that has arrived isn't what was asked for.
 class Damaged : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The service that publishes the catalogue. Nothing here looks into what it sends. All of it throws http::Failure and
-/// Damaged.
+/// A client of the service that publishes the catalogue. It doesn't look into what the service sends. Every function
+/// throws http::Failure, and Damaged for an answer that is too large.
 class CatalogService {
  public:
   struct Envelope {
@@ -27,10 +27,10 @@ class CatalogService {
   CatalogService(qv_sdk::http::Client& client, std::string base_url)
       : client_(client), base_url_(std::move(base_url)) {}
 
-  /// The index in its envelope, or nothing while it is still the one with this tag.
+  /// Returns the index in its envelope, or `std::nullopt` if the service still has the one with this ETag.
   awaitable<std::optional<Envelope>> index(std::optional<std::string> etag) const;
 
-  /// A file of an entry, which the service and the program's own copy of the catalogue keep at `file_path`.
+  /// Returns the content of an entry's file. `name` is for messages only.
   awaitable<std::string> file(std::string entry, std::string sha256, std::string name) const;
 
  private:
@@ -38,10 +38,11 @@ class CatalogService {
   std::string base_url_;
 };
 
-/// "files/17/<hash>"
+/// Returns the path of a file, such as "files/17/<hash>", both at the service and in the catalogue that ships with the
+/// program.
 std::string file_path(std::string_view entry, std::string_view sha256);
 
-/// The address of the service. Empty when neither the environment nor the build names one.
+/// Returns the address of the service, which is empty if neither the environment nor the build names one.
 std::string catalog_url();
 
 }  // namespace qv_core::catalog

@@ -29,7 +29,7 @@ enum Tag : unsigned char { INTEGER = 0x02, BIT_STRING = 0x03, SEQUENCE = 0x30 };
 /// The AlgorithmIdentifier of rsaEncryption, with its NULL, in DER.
 constexpr std::string_view RSA_ALGORITHM = "\x30\x0d\x06\x09\x2a\x86\x48\x86\xf7\x0d\x01\x01\x01\x05\x00"sv;
 
-/// What stands before the digest in the DER of a DigestInfo for SHA-256.
+/// The bytes before the digest in the DER of a DigestInfo for SHA-256.
 constexpr std::string_view SHA256_DIGEST_INFO =
     "\x30\x31\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x01\x05\x00\x04\x20"sv;
 
@@ -51,7 +51,7 @@ std::string der_in(std::string_view pem) {
   }
 }
 
-/// Takes the element that the data begins with off it, and answers with what the element holds.
+/// Removes the first element from `data`, and returns its content.
 std::string_view take_element(std::string_view& data, Tag tag) {
   if (data.size() < 2 || data.front() != tag) {
     throw std::invalid_argument(
@@ -59,7 +59,7 @@ std::string_view take_element(std::string_view& data, Tag tag) {
   }
   std::size_t length = static_cast<unsigned char>(data[1]);
   data.remove_prefix(2);
-  if (length >= 0x80) {  // then it is how many bytes the length takes
+  if (length >= 0x80) {  // then the other bits say how many bytes the length takes
     const std::size_t count = length - 0x80;
     if (count == 0 || count > 4 || count > data.size()) {
       throw std::invalid_argument("a trusted key is not DER: bad length");
@@ -78,7 +78,7 @@ std::string_view take_element(std::string_view& data, Tag tag) {
   return content;
 }
 
-/// What the one element of the data holds.
+/// Returns the content of the only element in `data`. Throws if anything follows it.
 std::string_view only_element(std::string_view data, Tag tag) {
   const std::string_view content = take_element(data, tag);
   if (!data.empty()) {
@@ -91,7 +91,7 @@ std::string_view without_zeros(std::string_view number) {
   return number.substr(std::min(number.find_first_not_of('\0'), number.size()));
 }
 
-/// An INTEGER has a sign, which is its highest bit.
+/// Throws unless the INTEGER is positive. Its highest bit is the sign.
 void check_positive(std::string_view integer) {
   if (without_zeros(integer).empty() || static_cast<unsigned char>(integer.front()) >= 0x80) {
     throw std::invalid_argument("a trusted key holds a number that is not positive");
@@ -104,7 +104,7 @@ struct Free {
 };
 using Number = std::unique_ptr<BIGNUM, Free<BN_free>>;
 
-/// OpenSSL's functions for numbers fail only when there is no memory.
+/// Throws if `result` is null: OpenSSL's functions for numbers fail only for lack of memory.
 template <class T>
 T made(T result) {
   if (!result) {
@@ -123,7 +123,7 @@ std::string decimal(std::string_view bytes) {
   return made(std::unique_ptr<char, decltype(free)>(BN_bn2dec(number(bytes).get()))).get();
 }
 
-/// The block that the key's owner has signed: the signature to the power of the exponent.
+/// Returns the block that the key's owner has signed: the signature to the power of the exponent.
 std::string signed_block(const RsaPublicKey& key, std::string_view signature) {
   const std::unique_ptr<BN_CTX, Free<BN_CTX_free>> context(made(BN_CTX_new()));
   const Number power(made(BN_new()));
@@ -134,7 +134,7 @@ std::string signed_block(const RsaPublicKey& key, std::string_view signature) {
   return block;
 }
 
-/// The only block of this size that stands for the message.
+/// Returns the only block of this size that is valid for the message.
 std::string expected_block(std::string_view message, std::size_t size) {
   Sha256 sha256;
   sha256.add(message);
@@ -179,7 +179,7 @@ RsaPublicKey load_public_key(std::string_view pem) {
 }
 
 bool verify(const RsaPublicKey& key, std::string_view signature, std::string_view message) {
-  // Big-endian numbers of one length compare as their bytes do.
+  // Big-endian numbers of the same length compare as their bytes do.
   return signature.size() == key.size() && signature < key.modulus() &&
          same_secret(signed_block(key, signature), expected_block(message, key.size()));
 }

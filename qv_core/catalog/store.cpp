@@ -32,7 +32,7 @@ constexpr const char* DOORS_FILE = "doors.json";
 /// On the same disk as the rest, or no folder could be moved between the two.
 constexpr const char* STAGING = ".staging";
 
-// What a folder there is for. A start puts back what was moved aside, if nothing has come in its place.
+// Prefixes of the names in that folder. `settle` moves an `ASIDE` folder back if nothing has taken its place.
 constexpr std::string_view NEW = "new";
 constexpr std::string_view ASIDE = "old-";
 constexpr std::string_view GONE = "gone";
@@ -40,7 +40,7 @@ constexpr std::string_view GONE = "gone";
 constexpr std::size_t SUFFIX_BYTES = 4;
 constexpr std::size_t SUFFIX_SIZE = 1 + 2 * SUFFIX_BYTES;
 
-/// Null when there is none.
+/// Returns null if the file doesn't exist. Returns null and logs a warning if it can't be read.
 Json read(const fs::path& file) {
   try {
     return is_taken(file) ? text::read_json(qv_sdk::read_file(file)) : Json();
@@ -55,7 +55,7 @@ void write(const fs::path& file, const JsonObject& value) {
   qv_sdk::replace_file(file, text::write_any_json(value, text::INDENTED));
 }
 
-/// Without links: whoever made one had something else in mind than to have its target cleared.
+/// Returns the visible folders in `folder`, without links: whoever made a link doesn't expect its target to be cleared.
 std::vector<fs::path> folders_in(const fs::path& folder) {
   std::vector<fs::path> folders = entries_of(folder);
   std::erase_if(folders, [](const fs::path& entry) {
@@ -64,7 +64,7 @@ std::vector<fs::path> folders_in(const fs::path& folder) {
   return folders;
 }
 
-/// What a kill has left of files that were being replaced.
+/// Removes what a killed core has left of files that it was replacing.
 void remove_half_written(const fs::path& folder) {
   for (const fs::path& entry : entries_of(folder)) {
     if (entry.extension() == ".part") {
@@ -98,7 +98,7 @@ void CatalogStore::accept(std::string_view envelope, const Index& index, std::op
                           std::optional<std::string> checked_at) const {
   std::map<std::string, JsonArray> doors;
   for (const fs::path& plugin : folders_in(root_)) {
-    doors[plugin.filename()];  // one that isn't in the index any more has none
+    doors[plugin.filename()];  // a plug-in that isn't in the index any more has no entries
   }
   for (const Entry& entry : index.entries) {
     doors[entry.plugin].emplace_back(entry.door);
@@ -108,7 +108,7 @@ void CatalogStore::accept(std::string_view envelope, const Index& index, std::op
   for (auto& [plugin_id, entries] : doors) {
     write(root_ / plugin_id / DOORS_FILE, {{"entries", std::move(entries)}});
   }
-  write_state({index.number, std::move(etag), std::move(checked_at)});  // the last, since it says that all was taken
+  write_state({index.number, std::move(etag), std::move(checked_at)});  // last, since it says that all was stored
 }
 
 std::optional<std::int64_t> CatalogStore::installed_version(const Key& key) const {
@@ -127,7 +127,7 @@ std::set<CatalogStore::Key> CatalogStore::folders() const {
   return keys;
 }
 
-/// A name in the staging folder that nothing has.
+/// Returns an unused path in the staging folder.
 fs::path CatalogStore::staged(std::string_view name) const {
   const fs::path staging = root_ / STAGING;
   qv_sdk::platform::create_private_folder(staging);
@@ -181,8 +181,8 @@ void CatalogStore::remove(const Key& key) const {
   }
 }
 
-/// Takes its place from a folder, and then deletes it: nobody ever reads half of it, and no start puts it back. What
-/// can't be deleted is left to the next start.
+/// Moves a folder away before it deletes it, so that nobody reads half of it and no start puts it back. Returns an
+/// error only if it can't be moved. What can't be deleted is left to the next start.
 std::error_code CatalogStore::discard(const fs::path& folder) const {
   const fs::path gone = staged(GONE);
   std::error_code error;
@@ -205,7 +205,8 @@ void CatalogStore::settle() const {
   }
 }
 
-/// "old-my-site-17-0a1b2c3d" is the entry 17 of "my-site".
+/// Moves a folder that was moved aside back to its place, unless that is taken. "old-my-site-17-0a1b2c3d" belongs to
+/// entry 17 of "my-site".
 void CatalogStore::put_back(const fs::path& aside) const {
   const std::string name = aside.filename();
   if (!name.starts_with(ASIDE) || name.size() < ASIDE.size() + SUFFIX_SIZE) {

@@ -12,55 +12,56 @@
 
 namespace qv_core::catalog {
 
-/// The folder "catalog" of an installation: the index that was taken last, and in a folder for each plug-in, which that
-/// may read at any moment, its entries of the index and the recipes that are installed. So every file is replaced
-/// whole, and a recipe's folder is swapped in one step.
+/// The folder "catalog" of an installation. It holds the index that was accepted last and a folder for each plug-in,
+/// with its entries of the index and its installed recipes. Plug-ins may read theirs at any moment. So every file is
+/// replaced whole, and a recipe's folder is swapped in one step, where the disk can do that.
 ///
-/// It keeps nothing but its place, and every call reads the disk again. Only one at a time may change anything. What
-/// can't be read or written is a std::filesystem::filesystem_error.
+/// Keeps nothing in memory but the path, and reads the disk at every call. The caller sees to it that only one call at
+/// a time changes anything. Throws a std::filesystem::filesystem_error for what can't be read or written.
 class CatalogStore {
  public:
-  /// A plug-in's id, and the number of an entry.
+  /// The id of a plug-in and the number of an entry.
   using Key = std::pair<std::string, std::string>;
 
-  /// What is known of the last index.
+  /// What is known of the last accepted index.
   struct State {
-    std::int64_t number = 0;  ///< 0 before there was any
+    std::int64_t number = 0;  ///< 0 before there was an index
     std::optional<std::string> etag{};
     std::optional<std::string> checked_at{};
   };
 
   explicit CatalogStore(std::filesystem::path root) : root_(std::move(root)) {}
 
-  /// A state that doesn't read is a fresh one.
+  /// Returns a default-constructed state if there is none, or if it can't be parsed.
   State state() const;
   void write_state(const State& state) const;
 
-  /// The envelope of the last index, as it came.
+  /// Returns the envelope of the last accepted index, byte for byte, or `std::nullopt` before there was one.
   std::optional<std::string> accepted() const;
 
-  /// Takes an index. If this breaks off, the state is still the old one, and the next check does it all again.
+  /// Stores an index, and its entries for each plug-in. The state is written last: if this is interrupted, the next
+  /// check does it all again.
   void accept(std::string_view envelope, const Index& index, std::optional<std::string> etag,
               std::optional<std::string> checked_at) const;
 
-  /// Nothing for what isn't installed, or never became whole.
+  /// Returns `std::nullopt` if the recipe isn't installed, or not completely.
   std::optional<std::int64_t> installed_version(const Key& key) const;
 
-  /// All recipes that there are, whole or not.
+  /// Returns the keys of all recipes that have a folder, even an incomplete one.
   std::set<Key> folders() const;
 
-  /// A new folder for the files of a recipe.
+  /// Creates a folder for the files of a recipe, outside of the plug-ins' folders, and returns its path.
   std::filesystem::path staging(std::string_view entry) const;
 
-  /// Puts such a folder in the place of what is installed of this entry. That may be in the folder afterwards.
+  /// Moves such a folder to the entry's place. `assembled` may hold the version that was installed before, afterwards.
   void put(const Entry& entry, const std::filesystem::path& assembled) const;
 
-  /// Removes it, if it is still there.
+  /// Removes a folder that `staging` has created, if it still exists. What can't be removed stays until the next start.
   void drop(const std::filesystem::path& folder) const;
 
   void remove(const Key& key) const;
 
-  /// Tidies up after an earlier launch that was killed.
+  /// Cleans up after an earlier launch that was killed.
   void settle() const;
 
  private:

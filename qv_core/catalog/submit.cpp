@@ -24,8 +24,8 @@ constexpr std::size_t MAX_DESCRIPTION = 2000;
   throw BadRequest("not a web address: " + text::quote(typed));
 }
 
-/// The address without the parts that a person's logins live in: the name and password before the host, the query and
-/// the fragment.
+/// Returns the address without the parts that may hold a person's logins: the name and password before the host, the
+/// query and the fragment.
 std::string site_address(std::string_view typed) {
   const std::string address = qv_sdk::tidy_address(typed);
   const auto web = qv_sdk::read_web_address(address);

@@ -13,7 +13,7 @@
 
 namespace qv_core::catalog {
 
-/// The service hasn't taken it, for whatever reason. `what()` names what was sent.
+/// A message couldn't be sent, or the service refused it. `what()` names the message.
 class SubmitFailed : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -25,17 +25,17 @@ class BadRequest : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// Tells the makers of recipes what a person says about them. Nothing names the person or the installation, and each
-/// message is sent once.
+/// Tells the makers of recipes what a person says about them. No message names the person or the installation. Each is
+/// sent once, without a second try: if it fails, the functions throw SubmitFailed.
 class Submitter {
  public:
   Submitter(qv_sdk::http::Client& client, std::string base_url) : client_(client), base_url_(std::move(base_url)) {}
 
-  /// The recipe doesn't work. `landed` is how many files the last run brought, if that is known.
+  /// Reports a recipe that doesn't work. `landed` is how many files the last run brought, if that is known.
   awaitable<void> signal(std::string plugin_id, std::string entry, std::int64_t version,
                          std::optional<std::int64_t> landed);
 
-  /// A recipe is wanted for the site at this address. Of it, only what names a page leaves the machine. Throws
+  /// Asks for a recipe for the site at this address, which is sent without its login, query and fragment. Throws
   /// BadRequest.
   awaitable<void> request(std::string url, std::optional<std::string> description);
 
@@ -46,7 +46,7 @@ class Submitter {
   const std::string base_url_;
 };
 
-/// The address of the service. Empty when neither the environment nor the build names one.
+/// Returns the address of the service, which is empty if neither the environment nor the build names one.
 std::string submit_url();
 
 }  // namespace qv_core::catalog

@@ -65,7 +65,8 @@ awaitable<ClockSeconds> CatalogUpdater::beat() {
   co_return nap_within_day(core_.enabled() ? due_in() : DAY);
 }
 
-/// A day in which the core was awake throughout is over, whatever has been done to the wall clock meanwhile.
+/// Returns the time until the next check. A day in which the core was awake throughout is over, even if the wall clock
+/// was set back meanwhile.
 RealSeconds CatalogUpdater::due_in() const {
   if (!last_check_) {
     return {};
@@ -125,7 +126,7 @@ awaitable<void> CatalogUpdater::carry_out(LocalCatalog::Key key, std::shared_ptr
     co_await bring(key);
   } catch (const std::exception&) {
     install->failure = std::current_exception();
-    if (loop::is_cancellation(install->failure)) {  // which isn't theirs who wait
+    if (loop::is_cancellation(install->failure)) {  // the install was cancelled, not those who wait for it
       install->failure = std::make_exception_ptr(InstallRefused(CLOSING));
     }
   }
@@ -134,7 +135,8 @@ awaitable<void> CatalogUpdater::carry_out(LocalCatalog::Key key, std::shared_ptr
   install->ending.notify();
 }
 
-/// Installs what is missing. There may be a newer index by the end of that, which is why it looks again.
+/// Installs the recipe if it is missing. There may be a newer index by the end of that, so it looks again until nothing
+/// is missing.
 awaitable<void> CatalogUpdater::bring(LocalCatalog::Key key) {
   const auto missing = [&] {
     return core_.sources.pool.run([local = core_.local, key] { return local->missing(key); });

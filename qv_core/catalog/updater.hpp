@@ -14,9 +14,9 @@
 
 namespace qv_core::catalog {
 
-/// Installs the recipes that a person or a plug-in asks for. Once a day it also asks the service for the index, brings
-/// what is installed up to date, and removes what the index has dropped. An index that doesn't come, or that nobody
-/// trusted has signed, changes nothing.
+/// Installs the recipes that a person or a plug-in asks for. Once a day, it also fetches the index from the service,
+/// updates what is installed, and removes what the index no longer lists. An index that can't be fetched, or that no
+/// trusted key has signed, changes nothing.
 ///
 /// Belongs to the loop's thread.
 class CatalogUpdater {
@@ -26,8 +26,8 @@ class CatalogUpdater {
   struct Services {
     std::shared_ptr<LocalCatalog> local;
     Sources sources;
-    std::function<bool()> enabled;                ///< the person's switch for what happens by itself
-    std::function<void(const Plugins&)> changed;  ///< hears whose recipes are others now
+    std::function<bool()> enabled;                ///< the person's setting for automatic updates
+    std::function<void(const Plugins&)> changed;  ///< is called with the plug-ins whose recipes have changed
     std::function<qv_sdk::text::Instant()> now;
     loop::Executor executor;
     qv_sdk::Clock& clock;
@@ -35,22 +35,22 @@ class CatalogUpdater {
 
   explicit CatalogUpdater(Services core);
 
-  /// The service is asked right afterwards, if the switch is on.
+  /// Begins the daily checks. The first follows at once, if `enabled`.
   void start();
 
-  /// For a switch that may have been turned.
+  /// Call this when the result of `enabled` may have changed.
   void wake() { rhythm_.wake(); }
 
   awaitable<void> stop();
 
-  /// Returns once the recipe is in place, in the version of the last index or a newer one. Throws InstallRefused. All
-  /// who ask for the same one meanwhile wait for the same install, which goes on when they leave.
+  /// Returns once the recipe is installed, in the version of the last index or a newer one. Throws InstallRefused.
+  /// Callers that ask for the same recipe meanwhile wait for the same install, which goes on if they are cancelled.
   awaitable<void> install(std::string plugin_id, std::string entry);
 
-  /// What is known of the catalogue, without asking anybody.
+  /// Returns what is known of the catalogue, without a request to the service.
   awaitable<qv_sdk::text::JsonObject> status() const;
 
-  /// As `LocalCatalog::fix_for`.
+  /// See `LocalCatalog::fix_for`.
   awaitable<qv_sdk::text::Json> fix_for(std::string plugin_id, std::string entry, std::int64_t version) const;
 
  private:
@@ -71,9 +71,9 @@ class CatalogUpdater {
   const Services core_;
   bool has_begun_ = false;
   loop::Condition beginning_;
-  std::optional<bool> is_reachable_;  ///< as the last check has shown
+  std::optional<bool> is_reachable_;  ///< in the last check; empty before that
   std::optional<CheckTime> last_check_;
-  std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< that are under way
+  std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< those under way
   loop::TaskGroup tasks_;
   loop::BackgroundLoop rhythm_;
 };

@@ -19,13 +19,14 @@ namespace {
 namespace text = qv_sdk::text;
 using qv_sdk::platform::Pipe;
 
-/// A refusal holds an engine's own words, which may be many. What comes before it is of no use.
+/// In bytes. A refusal holds an engine's own words, which may be many. What comes before it is of no use.
 constexpr std::size_t MOST_KEPT = 256 << 10;
 
-/// Each look at a plug-in's engines reads all the reasons again.
+/// In code points. Each look at a plug-in's engines reads all its reasons again.
 constexpr std::size_t LONGEST_REASON = 2000;
 
-/// For output that is still on its way. Some program in a session of its own may hold the pipes for ever.
+/// How long to wait for output after the process has ended. A program that it has started in a session of its own may
+/// hold the pipes open for ever.
 constexpr RealSeconds LAST_WORDS{5.0};
 
 awaitable<void> until_silent(ipc::ChildProcess& process, loop::Deadline deadline) {
@@ -48,7 +49,7 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
                                        .in_background = true});
   loop::Watched output(executor, std::move(output_pipe->reading));
   loop::Watched errors(executor, std::move(error_pipe->reading));
-  output_pipe.reset();  // their other ends are the process's alone, so that its end is seen
+  output_pipe.reset();  // only the process holds the other ends now, so that its end is seen
   error_pipe.reset();
 
   FinishedCheck finished{};

@@ -9,32 +9,34 @@
 #include "qv_core/platform/environment.hpp"
 #include "qv_core/support/loop.hpp"
 
-/// The process that checks an engine, as the core sees it: an engine's code runs in there, and may do anything.
+/// Runs the process that checks an engine. The engine's code runs in there, and may do anything.
 namespace qv_core::engines {
 
-/// One that has ended by itself.
+/// The result of a process that has ended by itself.
 struct FinishedCheck {
-  int code;            ///< or minus the signal that ended it
-  std::string output;  ///< the last that it wrote, in sound UTF-8
+  int code;            ///< exit code, or minus the number of the signal that ended it
+  std::string output;  ///< end of its standard output, in valid UTF-8
   std::string errors;
 };
 
-/// It came to no end in its time, and was ended.
+/// The process didn't end in time, and was killed.
 class Hung : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// Runs it in the background. Whatever it has started ends with it, and it ends when the task that waits
-/// is cancelled. Throws Hung, and a std::system_error for a process that can't be started.
+/// Runs a command with the processor time that the core and its workers leave, and returns once it has ended. The
+/// process is killed if it takes longer than `timeout`, or if the waiting task is cancelled. What it has started ends
+/// with it. Throws Hung, and a std::system_error if it can't be started.
 awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::Environment environment,
                                    RealSeconds timeout);
 
-/// The refusal that the process has written as its last line. Without such a line the kind is "unknown", and the reason
-/// what it wrote last. An engine's own words may be endless, so only some of them are taken.
+/// Returns the refusal that the process has written as its last line. Without such a line, the kind is "unknown", and
+/// the reason is the end of the output. Long reasons are cut: they may hold an engine's own words, which may be
+/// endless.
 Refusal refusal_in(std::string_view output);
 
-/// The last so many code points.
+/// Returns the last `most` code points of `text`.
 std::string_view tail(std::string_view text, std::size_t most = 500);
 
 }  // namespace qv_core::engines

@@ -21,7 +21,7 @@ using namespace qv_sdk::packaging;
 
 constexpr qv_sdk::Logger LOG("qv_core.engines.declaration");
 
-/// Python's idea of where a line ends.
+/// The line ends of Python's `str.splitlines`.
 constexpr std::string_view LINE_ENDS[] = {"\n", "\r", "\v", "\f", "\x1c", "\x1d", "\x1e", "\u0085", "\u2028", "\u2029"};
 
 std::vector<std::string_view> lines_of(std::string_view content) {

@@ -7,8 +7,8 @@
 
 #include "qv_sdk/manifest.hpp"
 
-/// Which engines the core keeps fresh: those that a plug-in's manifest declares, and that it ships pinned. Without a
-/// pin nobody knows which version the plug-in was made for.
+/// Which engines the core keeps up to date: those that a plug-in's manifest declares, and that the plug-in ships
+/// pinned. Without a pin, nobody knows which version the plug-in was made for.
 namespace qv_core::engines {
 
 inline constexpr std::string_view LIBS_FILE = "libs.txt";
@@ -28,16 +28,18 @@ struct Engine {
   std::vector<std::string> extras{};
 };
 
-/// What a plug-in's `libs.txt` says of packages, by their canonical names. One may stand on both sides.
+/// What a plug-in's `libs.txt` says of packages, by their canonical names. A package may be in both maps.
 struct Pins {
   std::map<std::string, Pin, std::less<>> pins;
-  std::map<std::string, std::string, std::less<>> others;  ///< why it isn't pinned, after the words "its libs.txt"
+  std::map<std::string, std::string, std::less<>> others;  ///< why it isn't pinned, to follow "its libs.txt"
 };
 
-/// Throws a std::filesystem::filesystem_error for a file that doesn't read. No line of it is an error.
+/// Parses a plug-in's `libs.txt`. Throws a std::filesystem::filesystem_error if the file can't be read, but never for
+/// what a line says.
 Pins read_pins(const std::filesystem::path& plugin_dir);
 
-/// In the manifest's order. A declaration that can't act is a warning, and the plug-in runs on what it ships.
+/// Returns the engines to keep up to date, in the manifest's order. If one isn't pinned, leaves it out and logs a
+/// warning: the plug-in then runs on the version that it ships.
 std::vector<Engine> engines_of(const qv_sdk::Manifest& manifest);
 
 }  // namespace qv_core::engines

@@ -32,7 +32,7 @@ constexpr std::string_view PUBLIC_INDEX = "https://pypi.org/simple";
 constexpr std::string_view SIMPLE_JSON = "application/vnd.pypi.simple.v1+json";
 constexpr std::chrono::hours HOLD(24);
 
-/// A package with a release a day has a few megabytes.
+/// In bytes. The listing of a package with a release a day has a few megabytes.
 constexpr std::size_t LONGEST_LISTING = 32 << 20;
 
 bool is_yanked(const Json& yanked) {  // true, or the reason
@@ -62,11 +62,11 @@ std::optional<WheelFile> wheel_from(const Json& entry, std::string_view package,
       .requires_python = needed == nullptr || text::is_blank(*needed) ? std::nullopt : std::optional(*needed),
       .pure = name->is_pure,
       .size = size == nullptr ? std::nullopt : std::optional(*size)};
-} catch (const http::Failure&) {  // its address is none
+} catch (const http::Failure&) {  // its address isn't valid
   return std::nullopt;
 }
 
-/// Whether the interpreter that ships will do.
+/// Returns whether the interpreter that ships is among the versions that the file requires.
 bool fits(const std::optional<std::string>& requires_python) {
   static const Version shipped(qv_sdk::shipped_python::VERSION);
   try {

@@ -14,20 +14,20 @@
 #include "qv_sdk/packaging/version.hpp"
 #include "qv_sdk/text/dates.hpp"
 
-/// What a Python package index offers of an engine (PEP 691 and 700), and which of it may be taken.
+/// What a Python package index offers of an engine (PEP 691 and 700), and which of it may be installed.
 namespace qv_core::engines {
 
-/// Names another index than the public one.
+/// The environment variable that names another index than the public one.
 inline constexpr const char* INDEX_URL_ENV = "QV_PYPI_URL";
 
 struct WheelFile {
   std::string url;
-  std::string sha256;  ///< in small letters
+  std::string sha256;  ///< in lowercase
   qv_sdk::packaging::Version version;
   qv_sdk::text::Instant uploaded_at;
   bool yanked = false;
   std::optional<std::string> requires_python{};
-  bool pure = false;  ///< it is for any Python 3 on any system
+  bool pure = false;  ///< whether it runs on any Python 3 and any system
   std::optional<std::int64_t> size{};
 };
 
@@ -36,7 +36,7 @@ struct Listing {
   std::vector<WheelFile> files;
 };
 
-/// It can't be asked, or its answer is none. That is another thing than an empty listing.
+/// The index can't be reached, or its answer can't be read. It may still have the package.
 class IndexUnreachable : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -47,29 +47,32 @@ class PackageNotListed : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// The address of the index, without a "/" at its end.
+/// Returns the address of the index, without a "/" at its end.
 std::string index_url();
 
-/// Throws IndexUnreachable and PackageNotListed. A file of which the index doesn't say enough is left out.
+/// Asks the index for a package's wheels. Leaves out those of which the index doesn't say enough. Throws
+/// IndexUnreachable and PackageNotListed.
 awaitable<Listing> fetch_listing(qv_sdk::http::Client& client, loop::Pool& pool, std::string index,
                                  std::string package);
 
-/// The answer from `url`, whose links may be relative to that. Throws http::Failure for what is no listing.
+/// Parses the answer of the index for a package. `url` is the address that it came from, to which its links may be
+/// relative. Throws http::Failure if it isn't a listing.
 Listing read_listing(std::string body, std::string_view package, const std::string& url);
 
 struct Wanted {
   qv_sdk::EngineChannel channel{};
-  std::string floor;                    ///< only what is newer than this,
-  std::optional<std::string> active{};  ///< and than this
+  std::string floor;                    ///< the version that the plug-in ships; only newer ones are wanted
+  std::optional<std::string> active{};  ///< the version in use, if it is another; only newer ones are wanted
   std::vector<std::string> rejected{};  ///< versions
   qv_sdk::text::Instant now{};
 };
 
-/// The file of the newest version that may be taken. It has been there for a day: a release that was a mistake, or
-/// somebody else's, is mostly found out by then. Throws InvalidVersion.
+/// Returns the file of the newest version that is wanted, or `std::nullopt` if there is none. Files that were uploaded
+/// less than a day ago don't count: a release that was a mistake, or somebody else's, is mostly found out by then.
+/// Throws InvalidVersion if `floor` or `active` isn't a version.
 std::optional<WheelFile> newest(const Listing& listing, const Wanted& wanted);
 
-/// Whether the index still stands by the very file with this hash.
+/// Returns whether the index still lists the file with this hash, and hasn't yanked it.
 bool offered(const Listing& listing, std::string_view sha256);
 
 }  // namespace qv_core::engines

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-/// How the core has one fresher version of an engine packed and tried out. That imports the engine, which the core
-/// itself never does:
+/// How the core has a newer version of an engine packed and tried out, in a process of its own. That process imports
+/// the engine, which the core itself never does:
 ///
 ///   request.write(file);
 ///   ... run pack_engine_command(file), and go by its exit code ...
@@ -14,11 +14,11 @@
 /// The process finds the plug-in's other engines as a worker does, in QV_ENGINE_PATHS.
 namespace qv_core::engines {
 
-/// The archive has this name only once all is well with it.
+/// The name of the packed archive. It only gets this name after the engine has passed every check.
 inline constexpr std::string_view ARCHIVE_NAME = "engine.zip";
 
-/// The exit code for a version that will not do. The last line on standard output is then a Refusal: an object with the
-/// texts "kind" and "reason", and for some "other".
+/// The exit code for a version that can't be used. The last line on standard output is then a Refusal: an object with
+/// the texts "kind" and "reason", and for some "other".
 inline constexpr int REFUSED = 3;
 
 struct Refusal {
@@ -31,11 +31,11 @@ struct Refusal {
 
 struct Request {
   std::filesystem::path wheel;
-  std::filesystem::path out;         ///< a folder to make, with the archive in it; after a failure the core removes it
+  std::filesystem::path out;         ///< folder to create, with the archive in it; after a failure, the core removes it
   std::filesystem::path plugin_dir;  ///< the folder of the plug-in whose engine this is
   std::string package;
   std::string version;
-  std::string replaced;             ///< the version that workers get so far
+  std::string replaced;             ///< version that workers get so far
   std::vector<std::string> extras;  ///< those that the plug-in asks for, which decide what the engine requires
 
   void write(const std::filesystem::path& path) const;

@@ -48,7 +48,7 @@ JsonObject form_of(const ActiveCopy& copy) {
   return form;
 }
 
-/// A refusal that can't be read is worth less than the rest: it costs one more try of that version.
+/// Leaves out refusals that can't be read, rather than fail: each only costs one more try of that version.
 JsonObject refusals_from(const JsonObject& packages) {
   JsonObject rejected;
   for (const auto& [package, versions] : packages) {
@@ -111,7 +111,8 @@ std::string version_in_use(const PluginState& state, std::string_view package) {
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package) {
   std::vector<std::string> versions;
   for (const auto& [version, refusal] : or_empty<JsonObject>(state.rejected[package])) {
-    // Earlier releases haven't noted the other package, and looked at nothing but what the plug-in ships.
+    // Refusals by earlier releases name no other package, and don't count: those releases only looked at what the
+    // plug-in ships.
     if (refusal["kind"] != Json("deps") ||
         refusal["other_version"] == Json(version_in_use(state, text_or_empty(refusal["other"])))) {
       versions.push_back(version);

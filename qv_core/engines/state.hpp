@@ -11,7 +11,7 @@
 #include "qv_sdk/support/ordered_map.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// What is on record of one plug-in's engines, and the file that keeps it. Packages go by their canonical names.
+/// The recorded state of one plug-in's engines, and the file that keeps it. Packages go by their canonical names.
 namespace qv_core::engines {
 
 inline constexpr std::string_view STATE_FILE = "state.json";
@@ -21,24 +21,24 @@ struct ActiveCopy {
   std::string version;
   std::string folder;                                ///< its name in the plug-in's folder
   std::string sha256;                                ///< of the wheel that it was packed from
-  std::string uploaded_at;                           ///< that wheel, to the index
-  std::string installed_at;                          ///< here
-  std::string magic{qv_sdk::shipped_python::MAGIC};  ///< of the interpreter that compiled it
+  std::string uploaded_at;                           ///< when that wheel was uploaded to the index
+  std::string installed_at;                          ///< when this copy was installed
+  std::string magic{qv_sdk::shipped_python::MAGIC};  ///< bytecode magic of the interpreter that compiled it
   std::vector<std::string> beside{};                 ///< the packages of which a copy was in use when it was tried out
 };
 
 struct PluginState {
   qv_sdk::text::JsonObject floor;         ///< the version of each package that the plug-in shipped when last looked at
   qv_sdk::OrderedMap<ActiveCopy> active;  ///< by package
-  qv_sdk::text::JsonObject rejected;      ///< by package and version: a Refusal, when, and the other's version then
+  qv_sdk::text::JsonObject rejected;      ///< by package and version: a Refusal, its time and the other's version
   std::optional<std::string> checked_at;
 };
 
-/// The version of a package that workers get. Empty for one that isn't kept fresh.
+/// Returns the version of a package that workers get, or an empty text for a package that isn't kept up to date.
 std::string version_in_use(const PluginState& state, std::string_view package);
 
-/// The versions of a package that aren't to be fetched again. One that didn't get along with another package is worth
-/// another try as soon as workers get another version of that.
+/// Returns the versions of a package that aren't to be fetched again. One that didn't get along with another package is
+/// worth another try as soon as workers get another version of that package.
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package);
 
 struct Retired {
@@ -47,21 +47,22 @@ struct Retired {
   std::string why;
 };
 
-/// Takes a copy out of use, if there is one, and with it those that were tried out beside it: they may not get along
-/// with the version that the plug-in ships. Returns all that have gone.
+/// Removes the package's copy from `state.active`, if there is one, and with it those that were tried out beside it:
+/// they may not get along with the version that the plug-in ships. Returns all that were removed.
 std::vector<Retired> retire(PluginState& state, const std::string& package, std::string why);
 
-/// The file is there and doesn't read. It must never pass for an absent one: the copies that work would be removed.
+/// The file exists but can't be read. It must never pass for a missing one: the copies that work would be removed.
 class UnreadableState : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// What is on record in a plug-in's folder: nothing when there is no file yet. Throws UnreadableState.
+/// Returns the state in a plug-in's folder, or a default-constructed one if there is no file yet. Throws
+/// UnreadableState.
 PluginState read_state(const std::filesystem::path& folder);
 
-/// Replaces the whole file, and makes the folder. It doesn't wait for the disk. Throws a
-/// std::filesystem::filesystem_error, and the file is as it was.
+/// Replaces the whole file, and creates the folder if it is missing. Doesn't wait for the disk. If it throws a
+/// std::filesystem::filesystem_error, the file is as it was.
 void write_state(const std::filesystem::path& folder, const PluginState& state);
 
 }  // namespace qv_core::engines

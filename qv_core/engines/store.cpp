@@ -23,7 +23,7 @@ using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.engines.store");
 
-// Names that begin so are of no use to a later launch.
+// Files and folders with these prefixes are of no use to a later launch.
 constexpr std::string_view DOWNLOAD_PREFIX = ".download-";
 constexpr std::string_view REQUEST_PREFIX = ".request-";
 constexpr std::string_view TRASH_PREFIX = ".trash-";
@@ -32,13 +32,14 @@ constexpr std::size_t NAME_BYTES = 4;
 
 bool begins_with(const fs::path& path, std::string_view prefix) { return path.filename().string().starts_with(prefix); }
 
-/// Also what a launch has left that was killed while it replaced the state.
+/// Returns whether a file is of no use any more. One such is what a launch has left that was killed while it replaced
+/// the state.
 bool is_left_over(const fs::path& file) {
   return begins_with(file, DOWNLOAD_PREFIX) || begins_with(file, REQUEST_PREFIX) ||
          (begins_with(file, std::string(STATE_FILE) + ".") && file.extension() == ".part");
 }
 
-/// Until its bytes are on the disk, a power cut can leave the file empty, and such a state never reads again.
+/// Until its bytes are on the disk, a power cut can leave the file empty, and an empty state can never be read again.
 void flush(const fs::path& file) {
   try {
     qv_sdk::platform::File(file, qv_sdk::platform::File::Use::READ).flush();
@@ -79,7 +80,7 @@ std::vector<fs::path> EngineStore::archives_beside(std::string_view plugin_id, s
   return archives_in(std::move(state), plugin_id);
 }
 
-/// Without those whose archive is gone, and without what was tried out beside them.
+/// Returns the archives in use, without those that are gone and what was tried out beside them.
 std::vector<fs::path> EngineStore::archives_in(PluginState state, std::string_view plugin_id) const {
   std::vector<std::string> lost;
   for (const auto& [package, copy] : state.active) {
@@ -217,7 +218,7 @@ void EngineStore::settle(const Manifests& manifests, const fs::path& plugins) {
       if (!manifest->engine_updates.empty()) {
         settle_plugin(*manifest);
       }
-    } catch (const std::runtime_error& error) {  // the state doesn't read, or the disk takes no other one
+    } catch (const std::runtime_error& error) {  // the state can't be read or written
       LOG.warning("Engines of {} are left as they are: {}", manifest->id, error.what());
     }
   }
@@ -295,7 +296,7 @@ std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy&
   return has_archive(plugin_id, copy) ? "" : "its archive is gone";
 }
 
-/// Removes what the state doesn't name and nobody holds.
+/// Removes the copies that neither the state names nor a worker holds, and what earlier launches have left.
 void EngineStore::sweep(std::string_view plugin_id, const PluginState& state) {
   const fs::path home = plugin_dir(plugin_id);
   std::set<fs::path> in_use;
@@ -320,7 +321,7 @@ void EngineStore::write(std::string_view plugin_id, const PluginState& state) {
   later_([file = plugin_dir(plugin_id) / STATE_FILE] { flush(file); });
 }
 
-/// Its name is free at once, and nobody finds half a copy under it.
+/// Renames the folder and removes it later, so that its name is free at once and nobody finds half a copy under it.
 void EngineStore::remove_folder(const fs::path& folder) {
   const fs::path trash =
       folder.parent_path() / fmt::format("{}{}-{}", TRASH_PREFIX, folder.filename().string(), random_hex(NAME_BYTES));

@@ -19,76 +19,78 @@
 
 namespace qv_core::engines {
 
-/// The store's folder, in the installation's.
+/// The name of the store's folder in the installation.
 inline constexpr std::string_view ENGINES_DIR = "engines";
 
 using Manifests = std::vector<std::shared_ptr<const qv_sdk::Manifest>>;
 
-/// The folder "engines" of an installation: for each plug-in the fresher copies of its engines, and a file that says
-/// which of them are in use. It knows neither the network nor Python.
+/// The folder "engines" of an installation: for each plug-in the newer copies of its engines, and a file that says
+/// which of them are in use. It needs neither the network nor Python.
 ///
-/// A copy is only ever switched on, never written into, and its folder goes when no state names it and no worker runs
-/// on it: a worker imports parts of an engine for as long as it lives.
+/// A copy is never changed once it is in use. Its folder is removed when no state names it and no worker runs on it,
+/// since a worker imports parts of an engine for as long as it lives.
 ///
-/// Belongs to the loop's thread. What it does there is short, and uninterrupted; folders that may be large are removed
-/// later.
+/// Belongs to the loop's thread. Every function is short and runs uninterrupted; folders that may be large are removed
+/// through `Later`.
 class EngineStore final : public Leases {
  public:
-  /// Gets what waits for the disk and nobody waits for.
+  /// Runs work that blocks on the disk elsewhere. Nobody waits for its end.
   using Later = std::function<void(std::function<void()>)>;
 
-  /// Is told of a plug-in whose engines have changed.
+  /// Called with a plug-in whose engines have changed.
   using Changed = std::function<void(const std::string& plugin_id)>;
 
   EngineStore(std::filesystem::path root, Later later, Changed changed)
       : root_(std::move(root)), later_(std::move(later)), changed_(std::move(changed)) {}
 
-  /// Throws UnreadableState, as do all the changes below. Those throw a std::filesystem::filesystem_error for what
-  /// can't be written, too, and nothing has changed then.
+  /// Returns a plug-in's state. Throws UnreadableState, as do the functions below that change the state. Those also
+  /// throw a std::filesystem::filesystem_error if it can't be written, and then nothing has changed.
   PluginState read(std::string_view plugin_id) const { return read_state(plugin_dir(plugin_id)); }
 
-  /// The copies in use. A plug-in that declares no engine costs no look at the disk, and one whose state doesn't read
-  /// runs on what it ships.
+  /// Returns the copies in use. Doesn't look at the disk if the plug-in declares no engine. Returns none if the state
+  /// can't be read: the plug-in then runs on what it ships.
   std::vector<std::filesystem::path> archives(const qv_sdk::Manifest& manifest) const;
 
-  /// What a worker would get besides a new copy of this package.
+  /// Returns what a worker would get beside a new copy of this package.
   std::vector<std::filesystem::path> archives_beside(std::string_view plugin_id, std::string_view package) const;
 
-  /// Names these copies to a worker, and keeps them while it runs.
+  /// Lends the copies in use to a worker. They aren't removed until the lease is released.
   Lease lease(const qv_sdk::Manifest& manifest) override;
 
-  /// What one install may write, all in the plug-in's folder. Nothing of it is there yet, and while this exists it
-  /// isn't swept.
+  /// The paths that one install may write to, all in the plug-in's folder. None of them exists yet. While this object
+  /// exists, none of them is removed as a leftover.
   struct InstallFiles {
-    std::filesystem::path copy;  ///< the folder
+    std::filesystem::path copy;  ///< the folder of the new copy
     std::filesystem::path wheel;
     std::filesystem::path request;
     std::vector<qv_sdk::Claims<>::Claim> claims;
   };
   InstallFiles begin_install(std::string_view plugin_id);
 
-  /// Workers get this copy from now on. It was tried out beside those that are in use.
+  /// Gives workers this copy from now on. It must have been tried out beside those that are in use.
   void activate(const std::string& plugin_id, std::string_view package, ActiveCopy copy);
 
-  /// Workers get what the plug-in ships from now on, also of the packages whose copies were tried out beside this one.
+  /// Takes the package's copy out of use, and those that were tried out beside it. From now on, workers get what the
+  /// plug-in ships of them.
   void deactivate(const std::string& plugin_id, std::string_view package, std::string_view why);
 
-  /// Remembers that a version isn't to be fetched again while the plug-in ships the same one, and while workers get the
-  /// same version of the package that it doesn't get along with.
+  /// Remembers that a version isn't to be fetched again, as long as the plug-in ships the same version, and workers get
+  /// the same version of the package that it doesn't get along with.
   void reject(std::string_view plugin_id, std::string_view package, std::string_view version, const Refusal& refusal,
               qv_sdk::text::Instant now);
 
   void note_check(std::string_view plugin_id, qv_sdk::text::Instant now);
 
-  /// Gives up a folder that no state names.
+  /// Removes a copy's folder that no state names, if it exists.
   void discard(const std::filesystem::path& folder);
 
-  /// Brings the store in line with the plug-ins that are installed now, in the folder `plugins`. One that isn't among
-  /// them keeps its copies while its folder is there: its manifest may be just being written. A trouble with one of
-  /// them is logged, and costs the others nothing.
+  /// Brings the store in line with the plug-ins that are installed now, in the folder `plugins`. A plug-in without a
+  /// manifest keeps its copies while its folder is there: the manifest may just be being written. A failure with one
+  /// plug-in is logged, and doesn't affect the others.
   void settle(const Manifests& manifests, const std::filesystem::path& plugins);
 
-  /// How often that has been done. What has begun before the last time was about plug-ins that may be others now.
+  /// Returns how often `settle` was called. If that changes while some work is under way, the plug-ins may have changed
+  /// too.
   std::uint64_t settlings() const { return settlings_; }
 
  private:

@@ -30,15 +30,15 @@ using text::Instant;
 
 constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 
-/// The process compiles every module of the package, and has only what the rest leaves of the processor.
+/// The process compiles every module of the package, and only gets the processor time that others leave.
 constexpr RealSeconds PACK_TIMEOUT{300.0};
 
-/// A file that the index has described, as it arrives.
+/// Writes a download to a file, and compares it with what the index has said of it.
 class Arrival {
  public:
   Arrival(WheelFile wheel, const fs::path& path) : wheel_(std::move(wheel)), file_(path, File::Use::CREATE) {}
 
-  /// Stops a server that has more to say than the index promised.
+  /// Throws as soon as more bytes arrive than the index said.
   void add(std::string_view bytes) {
     count_ += static_cast<std::int64_t>(bytes.size());
     if (wheel_.size && count_ > *wheel_.size) {
@@ -69,7 +69,7 @@ class Arrival {
   std::int64_t count_ = 0;
 };
 
-/// Piece by piece, so that a large file takes no more memory than a small one.
+/// Writes the file piece by piece, so that a large one takes no more memory than a small one.
 awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel, fs::path path) {
   http::Answer answer = co_await http::get(client, outside::request(wheel.url));
   const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<Arrival>(wheel, path); });
@@ -79,10 +79,11 @@ awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel
   co_await pool.run([arrival] { arrival->finish(); });
 }
 
-/// What a worker would find besides the new copy, with which that has to get along.
+/// Returns the environment of the check. It names what a worker would get beside the new copy, which has to get along
+/// with that.
 platform::Environment environment_of_check(const std::vector<fs::path>& archives) {
   platform::Environment environment = ipc::environment_for_plugins();
-  environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the core's own
+  environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the one that the core itself was started with
   environment.merge(naming(archives));
   return environment;
 }
@@ -92,10 +93,11 @@ std::string on_one_line(std::string_view errors) {
   return std::string(tail(fmt::to_string(fmt::join(text::words(tail(errors, ENOUGH)), " "))));
 }
 
-/// The installing of one version. It belongs to one call, and refers to what that was given.
+/// The install of one version. It refers to the constructor's arguments, which must outlive it.
 class Installing {
  public:
-  /// `settlings` is the store's number from before anything was asked for this engine.
+  /// `settlings` is `EngineStore::settlings` from before the index was asked. If it has changed in the end, the result
+  /// isn't used.
   Installing(const UpdateServices& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
       : core_(core),
         engine_(engine),
@@ -136,7 +138,7 @@ class Installing {
 
   awaitable<void> clean_up() {
     return core_.pool.run([wheel = files_.wheel, request = files_.request] {
-      std::error_code harmless;  // the next sweep takes what stays
+      std::error_code harmless;  // the next sweep removes what stays
       fs::remove(wheel, harmless);
       fs::remove(request, harmless);
     });
@@ -185,7 +187,7 @@ awaitable<void> look(const UpdateServices& core, const Engine& engine, const fs:
                       .active = copy == nullptr ? std::nullopt : std::optional(copy->version),
                       .rejected = refused_versions(state, engine.package),
                       .now = now};
-  const auto wheel = co_await core.pool.run(  // there may be many to choose from
+  const auto wheel = co_await core.pool.run(  // on the pool, since there may be many files
       [listing = std::move(listing), wanted] { return newest(listing, wanted); });
   if (wheel) {
     co_await Installing(core, engine, *wheel, settlings).run(plugin_dir, now);

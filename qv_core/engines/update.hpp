@@ -11,18 +11,18 @@
 
 namespace qv_core::engines {
 
-/// What a look for a newer engine uses of the core.
+/// What `update_engine` uses of the core.
 struct UpdateServices {
   EngineStore& store;
   qv_sdk::http::Client& http;
   loop::Pool& pool;
-  std::string index;  ///< its address
+  std::string index;  ///< address of the package index
 };
 
-/// Looks for a newer version of one engine, and has it fetched, checked and switched on. `plugin_dir` is the plug-in's
-/// own folder, with whose packages the engine must get along.
+/// Looks for a newer version of one engine, downloads it, has it checked, and puts it into use. `plugin_dir` is the
+/// plug-in's own folder: the engine must get along with the packages in it.
 ///
-/// The log has whatever comes of it, every trouble that can be expected included. This throws for faults of ours alone.
+/// Logs the result, and every failure that can be expected. Throws only for a fault in the core itself.
 awaitable<void> update_engine(UpdateServices core, Engine engine, std::filesystem::path plugin_dir,
                               qv_sdk::text::Instant now);
 

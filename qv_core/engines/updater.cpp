@@ -25,7 +25,7 @@ awaitable<ClockSeconds> EngineUpdater::turn() {
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
-  // A check may take minutes. The switch and the plug-ins may be others by then.
+  // A check may take minutes. The setting and the plug-ins may have changed by then.
   while (const auto manifest = core_.enabled() ? first_due() : nullptr) {
     co_await check(*manifest);
   }
@@ -44,7 +44,7 @@ awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
     for (const Engine& engine : engines_of(manifest)) {
       co_await core_.update(engine, manifest.directory, core_.now());
       if (!core_.enabled() ||
-          core_.store.settlings() != settlings) {  // then it isn't done, or was about another plug-in
+          core_.store.settlings() != settlings) {  // then the check isn't complete, or the plug-in may have changed
         co_return;
       }
     }
@@ -67,7 +67,7 @@ Manifests EngineUpdater::declaring() const {
   return manifests;
 }
 
-/// Nothing for a plug-in whose state doesn't read: it is left alone, rather than asked about every minute.
+/// Returns `std::nullopt` if the plug-in's state can't be read: it is left alone, rather than checked every minute.
 std::optional<RealSeconds> EngineUpdater::due_in(std::string_view plugin_id) const {
   std::optional<Instant> last;
   try {

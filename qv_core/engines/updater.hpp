@@ -12,13 +12,13 @@
 
 namespace qv_core::engines {
 
-/// Has each plug-in's engines looked after once a day, one after the other.
+/// Updates the engines of each plug-in once a day, one after the other. Belongs to the loop's thread.
 class EngineUpdater {
  public:
   struct Services {
     EngineStore& store;
-    std::function<Manifests()> manifests;  ///< of the plug-ins that are installed now
-    std::function<bool()> enabled;         ///< the person's switch
+    std::function<Manifests()> manifests;  ///< returns those of the plug-ins that are installed now
+    std::function<bool()> enabled;         ///< the person's setting for automatic updates
     std::function<awaitable<void>(Engine, std::filesystem::path plugin_dir, qv_sdk::text::Instant now)> update;
     std::function<qv_sdk::text::Instant()> now;
     loop::Executor executor;
@@ -27,10 +27,10 @@ class EngineUpdater {
 
   explicit EngineUpdater(Services core);
 
-  /// What is due is looked after at once, if the switch is on.
+  /// Begins the daily checks. What is due is checked at once, if `enabled`.
   void start() { rhythm_.start(core_.executor); }
 
-  /// For a changed setting or a new plug-in: the switch and all that may be due are looked at again.
+  /// Call this when the setting or the plug-ins have changed: it looks at once for what is due.
   void wake() { rhythm_.wake(); }
 
   awaitable<void> stop() { return rhythm_.stop(); }
@@ -45,7 +45,7 @@ class EngineUpdater {
   RealSeconds next_due() const;
 
   Services core_;
-  std::map<std::string, qv_sdk::text::Instant, std::less<>> unwritten_;  ///< last checks that the store couldn't note
+  std::map<std::string, qv_sdk::text::Instant, std::less<>> unwritten_;  ///< last checks that the store couldn't write
   loop::BackgroundLoop rhythm_;
 };
 

@@ -24,10 +24,10 @@ using asio::ip::tcp;
 
 constexpr qv_sdk::Logger LOG("qv_core.http.connection");
 
-/// A client that goes away is no exception.
+/// Has a wait return its error instead of throwing it: a client that goes away is nothing exceptional.
 constexpr auto WITH_ERROR = asio::as_tuple(USE_AWAITABLE);
 
-/// A body that nobody wanted is read and dropped up to this length, which saves the connection.
+/// An unwanted body of up to this length is read and dropped, so that the connection can be used again.
 constexpr std::uint64_t MOST_DROPPED = 64UL * 1024;
 
 const std::string& date_now() {
@@ -70,13 +70,13 @@ class Connection {
  public:
   Connection(tcp::socket socket, Service& service)
       : socket_(std::move(socket)), service_(service), buffer_(service.limits.header_bytes) {
-    boost::system::error_code gone;  // which the first read will tell
+    boost::system::error_code gone;  // ignored, since the first read fails then too
     socket_.set_option(tcp::no_delay(true), gone);
   }
 
   awaitable<void> converse();
 
-  /// Ends when the conversation is to be cut off. One timer for the connection costs less than one for each wait.
+  /// Returns when the conversation must be cut off. One timer for the connection costs less than one for each wait.
   awaitable<void> watch();
 
  private:
@@ -139,7 +139,7 @@ awaitable<void> Connection::converse() {
     for (bool goes_on = true; goes_on;) {
       parser_.emplace();
       parser_->header_limit(service_.limits.header_bytes);
-      parser_->body_limit(std::numeric_limits<std::uint64_t>::max());  // whoever reads it says how much
+      parser_->body_limit(std::numeric_limits<std::uint64_t>::max());  // `read_body` sets the real one
       body_is_asked_ = false;
       wait_for_client();
       const auto [error, count] = co_await beast::http::async_read_header(socket_, buffer_, *parser_, WITH_ERROR);
@@ -165,7 +165,7 @@ awaitable<void> Connection::converse() {
       throw;
     }
   }
-  // Closing with bytes of the client's unread would reset the connection, and might take the answer with it.
+  // Closing while bytes of the client's are unread would reset the connection, and might take the answer with it.
   if (!is_broken_ && !parser_->is_done()) {
     boost::system::error_code gone;
     socket_.shutdown(tcp::socket::shutdown_send, gone);
@@ -246,7 +246,7 @@ awaitable<void> Connection::drop_unwanted_body() {
   }
 }
 
-/// Answers whether another request may follow.
+/// Returns whether another request may follow.
 awaitable<bool> Connection::send(const Response& response) {
   const std::optional<std::uint64_t> length = response.stream ? response.stream->length : response.body.size();
   const Framing framing{
@@ -261,13 +261,13 @@ awaitable<bool> Connection::send(const Response& response) {
   co_return (is_whole && framing.keep_alive);
 }
 
-/// Answers whether the client has got all that it was promised.
+/// Returns whether the client has got all that it was promised.
 awaitable<bool> Connection::send_stream(const Stream& stream, bool chunked) {
   std::uint64_t sent = 0;
   const Send send = [&](std::string_view piece) -> awaitable<void> {
     if (!chunked) {
       co_await write(piece);
-    } else if (!piece.empty()) {  // an empty chunk would be the last
+    } else if (!piece.empty()) {  // an empty chunk would end the body
       co_await write(fmt::format("{:x}\r\n", piece.size()), piece, "\r\n");
     }
     sent += piece.size();
@@ -302,8 +302,8 @@ awaitable<void> Connection::until_client_closes() {
   }
 }
 
-/// As above, but reads nothing of what may be the client's next request. Once there is one, the client counts as there:
-/// nobody can tell without reading on.
+/// Like `until_client_closes`, but reads nothing, since that may be the client's next request. Once a request has come,
+/// this never returns: nobody can tell without reading on whether the client has gone.
 awaitable<void> Connection::until_client_leaves() {
   boost::system::error_code gone = std::get<0>(co_await socket_.async_wait(tcp::socket::wait_read, WITH_ERROR));
   if (!gone && socket_.available(gone) > 0) {

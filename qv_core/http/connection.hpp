@@ -14,13 +14,13 @@
 
 namespace qv_core::http {
 
-/// An HttpError that it throws is answered as it says, and any other failure is logged and answered with 500. It runs
-/// to its end also when the client has gone: work on a person's files isn't left half done for that. Where nothing is
-/// lost, it may race with `Request::until_unwanted`.
+/// Returns the answer to a request. An HttpError that it throws becomes the answer; any other exception is logged and
+/// answered with 500. A handler runs to its end even if the client has gone, so that work on a person's files isn't
+/// left half done. Where nothing is lost, it may race with `Request::until_unwanted`.
 using Handler = std::function<awaitable<Response>(const Request&)>;
 
 struct Limits {
-  /// Of a request's first line and headers. A browser sends the cookies of every program on the loopback address.
+  /// Most bytes of a request's first line and headers. A browser sends the cookies of every program on this machine.
   std::uint32_t header_bytes = 64 * 1024;
 
   /// How long a client may take to begin and finish a request's head, to send a body, or to read a piece of an answer.
@@ -29,12 +29,12 @@ struct Limits {
   /// How long the requests that are being handled may hold up the server's stop.
   RealSeconds grace = std::chrono::seconds(5);
 
-  /// How many may be open. A further one takes the place of the one that has kept the server waiting longest: anybody
-  /// can connect without a token, and must not be able to lock others out or use up the process's descriptors.
+  /// Most open connections. A further one takes the place of the one that has been idle longest: anybody can connect
+  /// without a token, and must not be able to lock others out or use up the process's descriptors.
   std::size_t connections = 4096;
 };
 
-/// A connection's place among those that wait for their clients. It leaves the list when it goes.
+/// A connection that waits for its client, in the list of all of them. Leaves the list when it is destroyed.
 struct Idle : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
   boost::asio::ip::tcp::socket& socket;
 };
@@ -47,11 +47,12 @@ struct Service {
   loop::Condition changed{};
   boost::intrusive::list<Idle, boost::intrusive::constant_time_size<false>> idle{};  ///< the longest first
 
-  /// Answers whether any connection was idle. Its descriptor is free a few turns of the loop later.
+  /// Closes the connection that has been idle longest. Returns false if none is idle. The descriptor is free a few
+  /// turns of the loop later.
   bool drop_longest_idle();
 };
 
-/// Answers one client's requests in their order, until it goes, has tried the server's patience, or the server stops.
+/// Answers one client's requests in their order, until the client leaves or exceeds `patience`, or the server stops.
 awaitable<void> serve_connection(boost::asio::ip::tcp::socket socket, Service& service);
 
 }  // namespace qv_core::http

@@ -20,7 +20,7 @@ class Headers {
   Headers() = default;
   Headers(std::initializer_list<Header> headers);
 
-  /// The value of the first header of that name.
+  /// Returns the value of the first header of that name.
   std::optional<std::string_view> find(std::string_view name) const;
 
   /// Throws std::invalid_argument for a line break, with which a value could write headers of its own.
@@ -35,7 +35,7 @@ class Headers {
   std::vector<Header> headers_;
 };
 
-/// Whether two words of the protocol are one: ASCII letters count without their case.
+/// Returns whether two words of the protocol are equal, ignoring the case of ASCII letters.
 bool same_word(std::string_view one, std::string_view other);
 
 }  // namespace qv_core::http

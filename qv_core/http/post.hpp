@@ -27,9 +27,9 @@ struct Reply {
   std::string body;
 };
 
-/// Sends one request to a server of this machine, and waits for its whole answer. For a process that has no event loop,
-/// and nothing else to do meanwhile. `patience` is for each wait, so a long answer may take longer. Throws the two
-/// errors above, and std::runtime_error for an answer that isn't one, or ends too soon.
+/// Sends one request to a server of this machine, and blocks until its whole answer has come. For a process that has no
+/// event loop. `patience` is for each wait, so a long answer may take longer. Throws the two errors above, and
+/// std::runtime_error for an answer that isn't HTTP, or ends too soon.
 Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
            qv_sdk::RealSeconds patience);
 

@@ -11,7 +11,7 @@
 
 namespace qv_core::http {
 
-/// What a request asks for. It is decoded once, here, so that guards, routes and files can't read it differently.
+/// The path and query of a request. Decoded once, here, so that guards, routes and files can't read them differently.
 class Target {
  public:
   /// Throws HttpError 400 unless it is a path, and for a path that holds a NUL or a step "..", however it is written.
@@ -19,10 +19,10 @@ class Target {
 
   const std::string& path() const { return path_; }
 
-  /// The decoded value of the last query parameter of that name.
+  /// Returns the decoded value of the last query parameter of that name.
   std::optional<std::string> parameter(std::string_view name) const;
 
-  /// As it was sent, but for every query parameter of that name.
+  /// Returns the target as it was sent, without the query parameters of that name.
   std::string without_parameter(std::string_view name) const;
 
  private:
@@ -33,7 +33,7 @@ class Target {
   std::string path_;
 };
 
-/// A host and a port as they stand in an address: "127.0.0.1:80", "[::1]:80".
+/// Returns a host and a port as they stand in an address: "127.0.0.1:80", "[::1]:80".
 std::string authority(std::string_view host, std::uint16_t port);
 
 struct Request {
@@ -41,12 +41,12 @@ struct Request {
   Target target;
   Headers headers{};
 
-  /// A body stays with the client until somebody wants it, so a request that is refused costs no memory. To be called
-  /// once. Throws HttpError 413 for one that is longer than `most`; when its length is declared, before it is read.
+  /// Reads the body, which stays with the client until then, so a request that is refused costs no memory. Call it
+  /// once. Throws HttpError 413 for a body that is longer than `most`; when its length is declared, before it is read.
   std::function<awaitable<std::string>(std::uint64_t most)> read_body{};
 
-  /// Ends when nobody waits for the answer any more, since the client has gone or the server stops. To be called once
-  /// the body is read. A client that has sent its next request already is taken to be there.
+  /// Returns when nobody waits for the answer any more, since the client has gone or the server stops. Call it once the
+  /// body is read. A client that has sent its next request already is taken to be there.
   std::function<awaitable<void>()> until_unwanted{};
 
   std::optional<std::string_view> cookie(std::string_view name) const;

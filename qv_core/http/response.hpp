@@ -14,17 +14,17 @@
 
 namespace qv_core::http {
 
-/// Hands the client the next piece of a body, and waits while it doesn't read.
+/// Sends the client the next piece of a body, and waits while the client doesn't read.
 using Send = std::function<awaitable<void>(std::string_view piece)>;
 
-/// A body that is made while it is sent. `write` is cancelled where it waits when the server stops, and, unless its
-/// length is known, when the client goes.
+/// A body that is made while it is sent. `write` is cancelled when the server stops, and also when the client goes if
+/// `length` is unknown. If it is known, the next `send` throws then.
 struct Stream {
   std::function<awaitable<void>(const Send& send)> write;
   std::optional<std::uint64_t> length{};
 };
 
-/// The server adds the headers that are its own business: the date, the length, the fate of the connection.
+/// An answer. The server itself adds the headers for the date, the length and the connection.
 struct Response {
   unsigned status = 200;
   Headers headers{};
@@ -34,7 +34,7 @@ struct Response {
 
 Response json_response(const qv_sdk::text::Json& value, unsigned status = 200);
 
-/// The same for JSON that is written already.
+/// Like `json_response`, for JSON that is written already.
 Response written_json_response(std::string written, unsigned status = 200);
 
 /// A refusal, which is answered with its status and {"detail": ...}. The detail is a sentence where a developer reads

@@ -18,7 +18,7 @@ using qv_sdk::platform::File;
 
 constexpr std::uint64_t PIECE_BYTES = 1024UL * 1024;  // each costs two trips between threads
 
-/// How opening a name fails that leads to no regular file. The last is what a socket says.
+/// The errors of opening a path that leads to no regular file. The last is that of a socket.
 constexpr std::errc NO_FILE_THERE[] = {std::errc::no_such_file_or_directory, std::errc::not_a_directory,
                                        std::errc::filename_too_long, std::errc::too_many_symbolic_link_levels,
                                        std::errc::no_such_device_or_address};
@@ -32,8 +32,8 @@ std::optional<std::uint64_t> position(std::string_view digits) {
   return text::is_digits(digits) ? text::whole_number(digits) : std::nullopt;
 }
 
-/// The bytes of the file that a Range header means, which may be none. Nothing for a header that is broken or names
-/// several ranges: a server is free to send the whole file then.
+/// Returns the bytes of the file that a Range header asks for, which may be none. Returns `std::nullopt` for a header
+/// that is broken or names several ranges: a server is free to send the whole file then.
 std::optional<Range> read_range(std::string_view header, std::uint64_t size) {
   if (!text::consume_prefix(header, "bytes=") || !text::contains(header, "-")) {
     return std::nullopt;
@@ -55,7 +55,7 @@ awaitable<void> send_range(std::shared_ptr<const File> file, Range rest, loop::P
     const std::string piece = co_await pool.run(
         [file, rest] { return file->read(rest.begin, std::min(rest.end - rest.begin, PIECE_BYTES)); });
     if (piece.empty()) {
-      co_return;  // it has been cut short since; the server closes the connection, which tells the client
+      co_return;  // the file was cut short meanwhile; the server closes the connection, which tells the client
     }
     co_await send(piece);
     rest.begin += piece.size();

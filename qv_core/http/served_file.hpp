@@ -14,22 +14,23 @@
 
 namespace qv_core::http {
 
-/// A file on its way to a client. It is held open, so its length and its validators are those of the bytes that are
-/// sent, whatever has its name by then.
+/// An open file on its way to a client. Its length and its validators are those of the bytes that are sent, even if
+/// another file has its name by then.
 class ServedFile {
  public:
-  /// Nothing unless a regular file is there. It waits for the disk, so it is for the pool.
+  /// Returns `std::nullopt` unless a regular file is there. Throws std::filesystem::filesystem_error if it can't be
+  /// opened. Blocks on the disk, so call it in the pool.
   static std::optional<ServedFile> open(const std::filesystem::path& path);
 
   std::string etag() const;
 
-  /// The first bytes, at most so many. Blocks.
+  /// Returns the first bytes, at most `most`. Blocks.
   std::string read_beginning(std::size_t most) const { return file_->read(0, most); }
 
-  /// Whether the request's validators say that the client has this very file.
+  /// Returns whether the request's validators say that the client has this very file.
   bool is_unchanged(const Request& request) const;
 
-  /// The file with its type and its validators, or the one range of its bytes that the request asks for.
+  /// Returns the file with its type and its validators, or the one range of its bytes that the request asks for.
   Response response(const Request& request, std::string_view media_type, loop::Pool& pool) const;
 
  private:
@@ -41,7 +42,7 @@ class ServedFile {
   qv_sdk::platform::File::Status status_;
 };
 
-/// Whether the request's If-None-Match names the entity tag.
+/// Returns whether the request's If-None-Match names the entity tag.
 bool offers_tag(const Request& request, std::string_view etag);
 
 }  // namespace qv_core::http

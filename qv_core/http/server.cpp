@@ -16,11 +16,11 @@ using asio::ip::tcp;
 
 constexpr qv_sdk::Logger LOG("qv_core.http.server");
 
-/// Before another try at taking a connection.
+/// Between two tries to accept a connection.
 constexpr std::chrono::milliseconds PAUSE(100);
 
-/// Connections of the port's last owner linger for a minute, and only a socket that offers to share gets past them.
-/// Two such sockets may both be bound, as those of two cores that start together are; only listening decides.
+/// Connections of the port's last owner linger for a minute, and only a socket that offers to share the port can bind
+/// it then. Two such sockets may both be bound, as those of two cores that start together are; only one can listen.
 tcp::acceptor listening_at(const asio::any_io_executor& executor, const tcp::endpoint& place) {
   tcp::acceptor acceptor(executor);
   boost::system::error_code error;
@@ -84,7 +84,7 @@ awaitable<void> Server::accept_all(tcp::acceptor& acceptor) {
   }
 }
 
-/// While all connections are at work, the newcomer waits, and those behind it wait in the system's queue.
+/// Waits until there is a place for another connection. Those behind it wait in the system's queue.
 awaitable<void> Server::make_room() {
   const auto connections = [this] { return tasks_.size() - acceptors_.size(); };
   const std::size_t most = service_.limits.connections;

@@ -11,23 +11,23 @@
 
 namespace qv_core::http {
 
-/// HTTP/1.1 on one port. It belongs to the loop's thread.
+/// An HTTP/1.1 server on one port. Belongs to the loop's thread.
 class Server {
  public:
-  /// Takes the port, or any free one for 0, so a process learns that the port is another's before it has touched
-  /// anything. Clients may connect from now on, and wait until `accept` is called.
+  /// Binds the port, or any free one for 0. Throws std::system_error if another process has it, so that this one learns
+  /// so before it has touched anything. Clients may connect from now on, and wait until `accept` is called.
   Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
          Limits limits = {});
 
-  /// Takes the same port of a further address, which must happen before `accept`. Throws std::system_error if it can't.
+  /// Binds the same port of a further address, which must happen before `accept`. Throws std::system_error if it can't.
   void listen_at(const boost::asio::ip::address& address);
 
   std::uint16_t port() const { return port_; }
 
   void accept();
 
-  /// Gives up the port, and ends streams and idle connections at once. A request that is being handled may finish
-  /// within the limits' `grace`, and is cancelled then.
+  /// Closes the port, and ends streams and idle connections at once. A request that is being handled may finish within
+  /// `Limits::grace`, and is cancelled then.
   awaitable<void> stop();
 
  private:

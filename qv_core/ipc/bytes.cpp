@@ -10,7 +10,7 @@
 namespace qv_core::ipc {
 namespace {
 
-/// What is there: empty after the end, and nothing when that is still to come.
+/// Returns the bytes that have come, `std::nullopt` if there are none yet, or an empty string at the end of the stream.
 std::optional<std::string> read_present(loop::Watched& pipe, std::size_t most) {
   std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
   const auto bytes = qv_sdk::platform::read_some(pipe.descriptor(), std::span(room).first(std::min(room.size(), most)));

@@ -7,16 +7,17 @@
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/watched.hpp"
 
-/// Plain bytes through a pipe, where no frames travel. However many they are, the loop goes on. A broken pipe is a
-/// std::system_error.
+/// Reads and writes the plain bytes of pipes that carry no frames. However many there are, other tasks of the loop run
+/// in between. Everything here throws std::system_error if the pipe is broken.
 namespace qv_core::ipc {
 
 awaitable<void> write_bytes(loop::Watched& pipe, std::string_view bytes);
 
-/// So many bytes, or fewer when the other end closes before.
+/// Returns `count` bytes, or fewer if the other end closes before.
 awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count);
 
-/// Reads to the end, and keeps the last `most` bytes or more in `last`. When it is cancelled, they are there too.
+/// Reads until the other end closes, and keeps the latest bytes in `last`: at least `most`, if there were so many. If
+/// this is cancelled, `last` has what came until then.
 awaitable<void> read_last(loop::Watched& pipe, std::string& last, std::size_t most);
 
 }  // namespace qv_core::ipc

@@ -93,7 +93,7 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
                                   .in_background = true,
                                   .most_memory = limits.memory});
   loop::Watched output(executor, std::move(pipe->reading));
-  pipe.reset();  // its other end is the program's alone, so that its end is seen
+  pipe.reset();  // closes the core's copy of the writing end; with it open, `output` would never end
   auto written = co_await loop::with_limit(read_bytes(output, limits.output + 1), process.worn_out(limits.work));
   if (!written || written->size() > limits.output || !co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
     co_return std::nullopt;

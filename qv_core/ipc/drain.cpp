@@ -21,7 +21,7 @@ constexpr qv_sdk::Logger LOG("qv_core.ipc.drain");
 /// Bytes read in one turn of the loop. Each of them may be a line.
 constexpr std::size_t ONE_READ = 16'384;
 
-/// A line that is being read. A progress bar may go on for hours without ending its own.
+/// A line that is being read, kept up to `LONGEST_LINE`: a progress bar may go on for hours without ending its own.
 class Line {
  public:
   void add(std::string_view bytes) {
@@ -53,7 +53,7 @@ class TokenBucket {
  public:
   explicit TokenBucket(RealSeconds now) : last_(now) {}
 
-  /// Answers whether there was a token.
+  /// Returns whether there was a token.
   bool spend(RealSeconds now) {
     tokens_ = std::min(BURST, tokens_ + (now - std::exchange(last_, now)).count() * RATE);
     if (tokens_ < 1.0) {
@@ -70,13 +70,13 @@ class TokenBucket {
 
 }  // namespace
 
-/// Where the streams of one worker meet.
+/// Takes the lines of all streams of one worker, and passes on to the sink what the limit allows.
 class OutputDrain::Lines {
  public:
   Lines(std::size_t streams, Sink sink, TimeSource clock)
       : open_streams_(streams), sink_(std::move(sink)), clock_(std::move(clock)) {}
 
-  /// Leaves the line empty.
+  /// Passes the line on or drops it, and leaves it empty.
   void log(std::string_view stream, Line& line) {
     const RealSeconds now = clock_();
     const bool passes = bucket_.spend(now);
@@ -142,7 +142,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   }
 
  private:
-  /// Reads from the pipe once, and answers whether more may come.
+  /// Reads from the pipe once. Returns whether more may come.
   bool read() {
     std::array<char, ONE_READ> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
     try {

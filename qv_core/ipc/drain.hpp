@@ -11,19 +11,20 @@
 #include "qv_sdk/loop/task.hpp"
 #include "qv_sdk/platform/descriptor.hpp"
 
-/// What a worker prints: tracebacks and debugging. It is always read, or the worker would hang on a full pipe, but only
-/// so much of it is passed on, or one talkative plug-in would push all else out of the log.
+/// Reads what a worker prints: tracebacks and debugging. All of it is read, or the worker would hang on a full pipe.
+/// But only so many lines are passed on, or one talkative plug-in would push everything else out of the log.
 namespace qv_core::ipc {
 
 inline constexpr double RATE = 100.0;  ///< lines a second, of all streams together
 inline constexpr double BURST = 200.0;
 inline constexpr RealSeconds DROP_REPORT_INTERVAL{1.0};
-inline constexpr std::size_t LONGEST_LINE = 8192;  ///< bytes; the rest of a line is counted, and the line says so
+inline constexpr std::size_t LONGEST_LINE = 8192;  ///< bytes; the line then says how many more were cut off
 
-/// Gets sound UTF-8 without the line's end. It owns what it uses, since it may be called for as long as the loop runs.
+/// Called with each line, as valid UTF-8 without its line ending. Must own what it uses, since it may be called for as
+/// long as the loop runs.
 using Sink = std::function<void(std::string_view stream, std::string_view line)>;
 
-/// The time since some moment.
+/// Returns the time since some fixed moment.
 using TimeSource = std::function<RealSeconds()>;
 
 struct OutputStream {
@@ -31,19 +32,19 @@ struct OutputStream {
   qv_sdk::platform::Descriptor end;
 };
 
-/// Reads the streams from now until they end. Lines over the limit are dropped, and the sink is told how many, under
-/// the name "drain", so that nobody takes half a traceback for the whole.
+/// Reads streams from its construction until they end, even after this object is destroyed. Lines over the limit are
+/// dropped, and the sink is told how many, under the name "drain", so that nobody takes half a traceback for the whole.
 class OutputDrain {
  public:
   OutputDrain(const loop::Executor& executor, std::vector<OutputStream> streams, Sink sink,
               TimeSource clock = qv_sdk::real_monotonic);
 
-  /// For when the worker is gone: waits for the streams to end, and reports what was dropped since the last report. A
-  /// stream that some program of the worker's still holds after `timeout` goes on being read.
+  /// Waits for the streams to end, and tells the sink what was dropped since the last report. Call it once the worker
+  /// has ended. A stream that another program still holds open after `timeout` goes on being read.
   awaitable<void> stop(RealSeconds timeout);
 
-  /// The latest line on "stderr" that wasn't blank, as a sink gets it, whether or not it was over the limit. A Python
-  /// script that fails says there why.
+  /// Returns the latest line on "stderr" that wasn't blank, even if it was over the limit. A Python script that fails
+  /// says there why.
   std::string last_error() const;
 
  private:

@@ -12,7 +12,7 @@ namespace {
 
 using qv_sdk::platform::read_some;
 
-/// What is read here is used before the loop goes on, so all readers share it.
+/// Shared by all readers of a loop, since each uses what it has read before the loop goes on.
 thread_local std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;
 
 }  // namespace
@@ -20,7 +20,7 @@ thread_local std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;
 awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
   co_await loop::next_turn();
   while (!frames_.is_ready() && stage_ != Stage::ENDED) {
-    // The pipe is asked before the clock: a frame that has come in time counts, however late the core looks.
+    // The pipe is read before the clock: a frame that has come in time counts, however late the core looks.
     if (fill()) {
       co_await loop::next_turn();
       continue;
@@ -39,7 +39,7 @@ awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
   co_return true;
 }
 
-/// Reads from the pipe once, and answers whether that brought bytes or the end.
+/// Reads from the pipe once. Returns whether that brought bytes or the end of the stream.
 bool FrameReader::fill() {
   const auto bytes = read_some(pipe_.descriptor(), std::span(room).first(std::min(room.size(), last_bytes_)));
   if (!bytes && stage_ == Stage::OPEN) {

@@ -10,8 +10,8 @@
 
 namespace qv_core::ipc {
 
-/// The core's end of the pipe from a worker, for one reading task at a time. It reads only when it is asked for a
-/// frame, so a worker that says more than the core can deal with is slowed down by its pipe.
+/// Reads frames from the pipe of a worker, for one task at a time. It reads only while that task waits for a frame, so
+/// a worker that says more than the core can deal with is slowed down by its full pipe.
 class FrameReader {
  public:
   FrameReader(const loop::Executor& executor, qv_sdk::platform::Descriptor end) : pipe_(executor, std::move(end)) {}
@@ -19,22 +19,23 @@ class FrameReader {
   FrameReader& operator=(const FrameReader&) = delete;
   ~FrameReader() = default;
 
-  /// Answers whether a frame or the end has come by the deadline. It always lets the loop take a turn, since a thousand
-  /// frames may be there at once. Cancelling it loses nothing.
+  /// Returns false if neither a frame nor the end of the stream has come by the deadline. Always lets other tasks run
+  /// first, since a thousand frames may be there at once. No frame is lost if this is cancelled.
   awaitable<bool> wait(loop::Deadline deadline);
 
-  /// What `wait` has found. Throws as `FrameBuffer` does.
+  /// Returns the frame that `wait` has found. Throws as `FrameBuffer::read_message` does, at the end of the stream too.
   qv_sdk::Message read_message() { return frames_.read_message(); }
 
-  /// Whether that would hold the loop for long, so that `qv_sdk::decode_body` of `take_body` belongs in a pool.
+  /// Returns whether `read_message` would hold up the loop. Then decode `take_body()` in a pool instead.
   bool is_large() const { return frames_.next_length() > LARGE; }
   std::string take_body() { return frames_.take_body(); }
 
-  /// The worker is gone, and all that it wrote is in the pipe. The stream ends after that, even if a process that the
-  /// worker has forked keeps the pipe open, or goes on writing to it.
+  /// Ends the stream after the bytes that are in the pipe now. Call it once the worker has ended: a process that the
+  /// worker has forked may keep the pipe open, or go on writing to it.
   void end_when_empty();
 
-  /// The stream ends here for the reader. Whatever still comes is read and dropped, so that the worker can leave.
+  /// Ends the stream for the reader now. Bytes that still come are read and dropped, so that the worker doesn't block
+  /// on a full pipe and can leave.
   void discard_the_rest();
 
   void close();
@@ -51,7 +52,7 @@ class FrameReader {
   loop::Watched pipe_;
   qv_sdk::FrameBuffer frames_;
   Stage stage_ = Stage::OPEN;
-  std::size_t last_bytes_ = SIZE_MAX;  ///< that are still to be read
+  std::size_t last_bytes_ = SIZE_MAX;  ///< still to be read in the stage LAST_BYTES
   bool is_watching_ = false;
   loop::Condition stirred_;
 };

@@ -21,7 +21,7 @@ void FrameWriter::send_frame(std::string frame) {
   }
   waiting_bytes_ += frame.size();
   waiting_.push_back(std::move(frame));
-  if (waiting_.size() == 1) {  // else the loop is watching for room already
+  if (waiting_.size() == 1) {  // otherwise the loop is watching for room already
     flush();
   }
 }
@@ -39,7 +39,7 @@ void FrameWriter::close() {
   waiting_.clear();
 }
 
-/// At most a pipe's worth in one turn of the loop, however fast the worker reads.
+/// Writes at most a pipe's capacity in one turn of the loop, however fast the worker reads.
 void FrameWriter::flush() {
   for (std::size_t total = 0; !waiting_.empty();) {
     const std::string_view left = std::string_view(waiting_.front()).substr(written_);
@@ -65,7 +65,7 @@ void FrameWriter::flush() {
   }
 }
 
-/// The next sender finds the pipe closed, and the reader finds the worker gone.
+/// Called by the loop, to which it can't throw: the next sender finds the pipe closed, and the reader the worker gone.
 void FrameWriter::flush_unattended() {
   try {
     flush();

@@ -10,11 +10,10 @@
 
 namespace qv_core::ipc {
 
-/// The core's end of the pipe to a worker. Frames leave in their order, as fast as the worker takes them; nobody ever
-/// waits for that.
+/// Writes frames to the pipe of a worker, in their order and as fast as the worker reads. Sending never blocks.
 class FrameWriter {
  public:
-  /// Bytes of waiting frames at which no more are taken: a worker that asks and never reads mustn't fill the memory.
+  /// Frames are refused while so many bytes are queued: a worker that asks and never reads mustn't fill the memory.
   static constexpr std::size_t MOST_WAITING = 64 << 20;
 
   FrameWriter(const loop::Executor& executor, qv_sdk::platform::Descriptor end) : pipe_(executor, std::move(end)) {}
@@ -22,17 +21,17 @@ class FrameWriter {
   FrameWriter& operator=(const FrameWriter&) = delete;
   ~FrameWriter() = default;
 
-  /// Throws what `encode_frame` does, and std::system_error when the pipe is broken or closed, or too much is waiting.
-  /// A frame that was taken is lost if the pipe breaks before its turn, as one is that lies in the pipe.
+  /// Throws as `encode_frame` does, and std::system_error if the pipe is broken or closed, or too much is queued. If
+  /// the pipe breaks later, the frames that the worker hasn't read are lost, and no caller is told.
   void send_message(qv_sdk::Message message) { send_frame(qv_sdk::encode_frame(std::move(message))); }
 
-  /// The same for a message that was encoded elsewhere, since a large one would hold the loop.
+  /// Like `send_message`, for one that was encoded elsewhere, since encoding a large message would hold up the loop.
   void send_frame(std::string frame);
 
-  /// Takes no more frames, and closes after the last of those that wait.
+  /// Refuses new frames from now on, and closes the pipe after the last one that is queued.
   void finish();
 
-  /// Closes the pipe now, and drops the frames that still wait.
+  /// Closes the pipe now, and drops the queued frames.
   void close();
 
  private:
@@ -42,7 +41,7 @@ class FrameWriter {
   loop::Watched pipe_;
   std::deque<std::string> waiting_;
   std::size_t waiting_bytes_ = 0;
-  std::size_t written_ = 0;  ///< bytes of the first waiting frame
+  std::size_t written_ = 0;  ///< bytes of the first queued frame that are in the pipe already
   bool is_finished_ = false;
 };
 

@@ -5,13 +5,13 @@
 
 #include "qv_core/ipc/session.hpp"
 
-/// How a worker's request is answered, whatever the worker is for. Which methods it may call is its handler's business.
+/// Answers the requests of workers, whatever they are for. A worker's handler decides which methods it may call.
 namespace qv_core::ipc {
 
-/// Answers a worker's request, or refuses it by failing: the worker gets the error's text.
+/// Returns the result of a worker's request, or throws to refuse it: the worker gets the text of the exception.
 using RpcHandler = std::function<awaitable<qv_sdk::text::Json>(std::string method, qv_sdk::text::JsonObject params)>;
 
-/// What a frame of the class "rpc" holds: a worker's request, or its answer to a question of the core's.
+/// The content of a frame of the class "rpc": a worker's request, or its answer to a question of the core.
 struct Rpc {
   std::string request_id;
   std::string method;
@@ -20,9 +20,10 @@ struct Rpc {
   static Rpc read(qv_sdk::Message frame);
 };
 
-/// Gives the request exactly one answer: the handler's result, or why there is none, be it that no frame could carry
-/// it. A task that is cancelled answers nothing. Neither a refusal nor a worker that has left meanwhile is a failure,
-/// so the caller goes on reading; a worker that asks and never reads is one, at `FrameWriter::MOST_WAITING`.
+/// Sends the worker exactly one answer: the handler's result, or an error if the handler throws or no frame can carry
+/// the result. Sends none if the task is cancelled. Doesn't throw for a refusal, nor if the worker has left meanwhile,
+/// so the caller can go on reading. Throws std::system_error for a worker that never reads, at
+/// `FrameWriter::MOST_WAITING`.
 awaitable<void> answer_request(WorkerSession& session, Rpc request, const RpcHandler& handler);
 
 }  // namespace qv_core::ipc

@@ -30,7 +30,8 @@ struct WorkerSession::Held {
     }
   }
 
-  /// For where a failure of `on_close` can't be thrown, or would hide the one that matters.
+  /// Kills the worker and calls `on_close`. Only logs what that throws: a destructor can't throw, and an exception that
+  /// is already on its way matters more.
   void abandon() noexcept {
     worker.reset();
     try {
@@ -42,7 +43,7 @@ struct WorkerSession::Held {
 
   std::function<void()> on_close;
   loop::Pool* const pool;
-  std::optional<loop::Executor> executor;  ///< this and the next two are empty until the worker is started
+  std::optional<loop::Executor> executor;  ///< this and the next two are set by `open`
   std::unique_ptr<WorkerProcess> worker;
   std::optional<OutputDrain> drain;
 };
@@ -51,7 +52,8 @@ namespace {
 
 using Held = WorkerSession::Held;
 
-/// The drain is stopped last, so that a traceback on the way out still reaches the log.
+/// Waits until the worker has left, and kills it if it hasn't after `to_leave`. The drain is stopped after that, so
+/// that a traceback on the way out still reaches the log.
 awaitable<void> see_off(std::shared_ptr<Held> held, RealSeconds to_leave, RealSeconds to_drain) {
   WorkerProcess& worker = *held->worker;
   worker.reader.discard_the_rest();
@@ -75,7 +77,7 @@ awaitable<int> exit_code_after(awaitable<void> closing, std::shared_ptr<Held> he
   co_return held->worker->process.poll().value_or(-1);
 }
 
-/// Nothing when the worker has ended without one.
+/// Returns `std::nullopt` if the worker has ended without one.
 awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& worker, RealSeconds timeout) {
   std::optional<Message> first;
   try {
@@ -86,7 +88,7 @@ awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& work
   co_return first ? std::optional(messages::parse_handshake(*first)) : std::nullopt;
 }
 
-/// Why a worker has ended without a handshake. All of its output has been read by then.
+/// Returns why a worker has ended without a handshake. Call it when all of the worker's output has been read.
 std::string last_words(const Held& held) {
   const int exit_code = held.worker->process.poll().value_or(-1);
   std::string error = held.drain->last_error();
@@ -111,7 +113,7 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
     held->worker = spawn_worker(*held->executor, std::move(command), std::move(options.env_extra));
     held->drain.emplace(*held->executor, std::move(held->worker->output), std::move(options.log_sink));
     handshake = co_await read_handshake(*held->worker, options.handshake_timeout);
-    to_leave = STOP_TIMEOUT;  // without a handshake, it is ending by itself, and its exit code tells how
+    to_leave = STOP_TIMEOUT;  // without a handshake, the worker is ending by itself, and its exit code tells why
   };
   co_await loop::finally(start(), [&]() -> awaitable<void> {
     if (handshake) {
@@ -154,7 +156,8 @@ awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSecon
   co_return messages::stamp_sender(*std::move(message), address_);
 }
 
-// This and `open_session` are no coroutines: one that a cancelled task awaits never begins, and would do nothing.
+// This and `open_session` aren't coroutines. One that a cancelled task awaits never begins, so it would neither end the
+// worker nor call `on_close`.
 awaitable<int> WorkerSession::close(RealSeconds timeout) {
   try {
     send(qv_sdk::commands::Stop());

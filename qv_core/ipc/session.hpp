@@ -11,38 +11,61 @@
 #include "qv_sdk/commands.hpp"
 #include "qv_sdk/messages.hpp"
 
-/// What the rest of the core sees of a worker. A session hands frames over and doesn't route them: its owner calls
-/// `receive` in a loop of its own, and `close` at the end, on every path.
+/// Worker sessions: how the core starts a worker process, talks with it and ends it.
+///
+/// # Purpose
+/// `open_session` starts a worker and returns once it has greeted. The owner of the `WorkerSession` then calls
+/// `receive` in a loop, sends commands meanwhile, and calls `close` at the end, on every path. What the worker prints
+/// goes to the log by itself.
+///
+/// A session hands frames over and doesn't interpret them. It neither starts a worker again nor knows how long one may
+/// rightly be silent: that is for its owner, which is a `run::Run`, a `plugins::WorkerHarness` or a
+/// `plugins::ToolProcess`.
+///
+/// # Threads and callers
+/// Everything here runs on the loop's thread, and nothing is thread-safe. Sending never blocks: what the pipe has no
+/// room for is queued in memory. Any task of the loop may send, but only one at a time may `receive`. The session must
+/// outlive a pending `receive`, but not a pending `close`.
+///
+/// # After a failure or a kill
+/// - If `open_session` throws or is cancelled, the worker has been ended and `on_close` has been called before.
+/// - If the worker dies, `receive` still returns the frames that it had sent, and then `std::nullopt`. Commands that it
+///   hadn't read are lost. Programs that it has started are killed with it, unless they left its process group.
+/// - Once `close` is called, the closing runs to its end, even if the caller is cancelled.
+/// - A session that is destroyed without `close` kills its worker.
+/// - If the core is killed, the system kills its workers; `on_close` isn't called then. A session keeps nothing on the
+///   disk, so there is nothing to repair after that or a loss of power.
+/// - Nobody can kill a process that hangs in a disk's driver. It is given up on ten seconds after the request to end.
 namespace qv_core::ipc {
 
 inline constexpr RealSeconds HANDSHAKE_TIMEOUT{30.0};
 inline constexpr RealSeconds STOP_TIMEOUT{5.0};  ///< for a worker to leave after "stop"
 
-/// Writes a worker's output to the core's log, as lines of that run.
+/// Returns a sink that writes a worker's output to the core's log, as lines of the run `run_id`.
 Sink worker_sink(std::string run_id = "");
 
 struct SessionOptions {
   Environment env_extra{};
   Sink log_sink = worker_sink();
   RealSeconds handshake_timeout = HANDSHAKE_TIMEOUT;
-  loop::Pool* pool = nullptr;  ///< reads the large frames, which would else hold the loop
+  loop::Pool* pool = nullptr;  ///< decodes large frames, which would hold up the loop; must outlive the session
 
-  /// Called exactly once, when the process is gone or was never started: also if the opening fails, or if the session
-  /// is dropped. It owns what it uses.
+  /// Called exactly once, when the process has ended, was killed or never started: also if the opening fails, or if the
+  /// session is destroyed without `close`. Must own what it uses, since it may be called after the session is gone.
   std::function<void()> on_close{};
 };
 
-/// A worker has ended without a handshake, or had none to give in time. Most often, its script is at fault: `what()` is
-/// the last line of its error output, or says what else is known.
+/// The worker ended without a handshake, or sent none in time. Most often, its script is at fault: `what()` is the last
+/// line of its error output, or says what else is known.
 class NotStarted : public qv_sdk::messages::HandshakeError {
  public:
   using HandshakeError::HandshakeError;
 };
 
-/// Dropping a session that isn't closed kills its worker outright.
+/// A running worker and the conversation with it. See the top of this file.
 class WorkerSession {
  public:
-  /// What the session shares with its closing, which may outlast it.
+  /// What the session shares with a pending `close`, which may outlive it.
   struct Held;
 
   WorkerSession(std::shared_ptr<Held> held, qv_sdk::messages::Handshake handshake, std::string address);
@@ -57,17 +80,17 @@ class WorkerSession {
   WorkerProcess& worker() const;
   std::int64_t pid() const { return worker().pid(); }
 
-  /// Returns at once, whether or not the worker reads. Throws as `FrameWriter::send_message` does.
+  /// Sends a command without waiting for the worker to read it. Throws as `FrameWriter::send_message` does.
   void send_control(std::string_view action, qv_sdk::text::JsonObject fields = {});
 
-  /// Sends one of `qv_sdk::commands` in that way.
+  /// Like `send_control`, for one of `qv_sdk::commands`.
   void send(const auto& command) { send_control(command.ACTION, command.fields()); }
 
-  /// Sends a message that was encoded elsewhere, since a large one would hold the loop.
+  /// Sends a message that was encoded elsewhere, since encoding a large one would hold up the loop.
   void send_frame(std::string frame) { worker().writer.send_frame(std::move(frame)); }
 
-  /// For a command that has no point once the worker has left: it is dropped then, and that is no failure. What the
-  /// worker said before it left, its outcome perhaps, still waits to be received.
+  /// Like `send`, but drops the command if the worker has left, instead of throwing. The caller can then go on to
+  /// receive what the worker said before it left, perhaps its outcome.
   void send_unless_gone(const auto& command) {
     try {
       send(command);
@@ -78,15 +101,16 @@ class WorkerSession {
     }
   }
 
-  /// As `read_message_async`, and "from" is this session's address whatever the worker wrote. Only the caller knows how
-  /// long a worker may rightly be silent. From the call of `close` on, there are no more frames.
+  /// Returns the next frame, or `std::nullopt` once the worker's output has ended or `close` was called. "from" is this
+  /// session's address, whatever the worker wrote. Throws as `read_message_async` does, and kills a worker that says
+  /// nothing for `timeout`. Only the caller knows how long one may rightly be silent.
   awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout);
 
-  /// Says "stop", closes the worker's input, and gives it `timeout` before `force_kill_process`. Answers with the exit
-  /// code, or -1 for a process that wouldn't die; fails as `on_close` does.
+  /// Sends "stop", closes the worker's input, and gives it `timeout` to leave before `force_kill_process`. Returns the
+  /// exit code, or -1 for a process that wouldn't die. Throws what `on_close` throws.
   ///
   /// The closing begins with the call, and runs to its end even if the caller is cancelled or never awaits it. A caller
-  /// that is cancelled while it waits goes on waiting, and fails with that cancelling once the worker is gone. A caller
+  /// that is cancelled while it waits goes on waiting, and throws `operation_aborted` once the worker is gone. A caller
   /// that was cancelled earlier can't wait at all, unless it calls this from the ending of a `loop::finally`.
   awaitable<int> close(RealSeconds timeout = STOP_TIMEOUT);
 
@@ -96,9 +120,8 @@ class WorkerSession {
   std::string address_;
 };
 
-/// Starts a worker under a node address and waits for its handshake. Throws NotStarted, another HandshakeError,
-/// ProtocolError, or what the start did. However it fails, its cancelling included, the worker is gone by then and
-/// `on_close` has been called.
+/// Starts a worker and waits for its handshake. `address` stands in each frame, and its role decides what the worker
+/// may ask for. Throws NotStarted, another HandshakeError, ProtocolError, or what `spawn_worker` throws.
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options = {});
 
 }  // namespace qv_core::ipc

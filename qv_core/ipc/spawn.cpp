@@ -20,7 +20,7 @@ using qv_sdk::platform::Pipe;
 
 constexpr qv_sdk::Logger LOG("qv_core.ipc.spawn");
 
-/// The folder of the outside programs that ship with the core, if there is one.
+/// Returns the folder of the outside programs that ship with the core, if there is one.
 std::optional<fs::path> bundled_tools_dir() {
   const fs::path folder = dist_dir() / TOOLS_DIR;
   std::error_code unknown;
@@ -39,7 +39,7 @@ Environment worker_environment(Environment extra, int reading, int writing) {
 Environment environment_for_plugins(Environment extra) {
   Environment variables = std::move(extra);
   variables.merge(platform::own_environment());
-  variables["PYTHONIOENCODING"] = "utf-8";  // as the drain reads it
+  variables["PYTHONIOENCODING"] = "utf-8";  // which the drain expects
   variables["PATH"] = with_bundled_tools(variables["PATH"], bundled_tools_dir());
   return variables;
 }
@@ -48,7 +48,7 @@ Command python_worker_command(const fs::path& script) { return {executable(), st
 
 std::string with_bundled_tools(std::string_view path_value, const std::optional<fs::path>& tools) {
   const std::string entry = tools.value_or("").string();
-  // A name with the separator in it would stand for two other folders, one of them relative.
+  // A folder with the separator in its name would be read as two other folders, one of them relative.
   if (!tools || text::contains(entry, platform::PATH_SEPARATOR)) {
     return std::string(path_value);
   }
@@ -75,7 +75,7 @@ void WorkerProcess::close() {
 }
 
 std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Command command, Environment env_extra) {
-  // The child's ends are closed here with this scope. It then holds the only ones, so its end is seen.
+  // This scope closes the core's copies of the child's ends, or the core wouldn't see when the child closes them.
   Pipe to_child;
   Pipe from_child;
   Pipe output;

@@ -15,50 +15,53 @@
 #include "qv_core/platform/environment.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
-/// A worker as a process with two pipes. All of it belongs to the loop's thread, and none of it holds the loop.
+/// A worker as a process with two pipes. Everything here runs on the loop's thread. Only the start of a process blocks
+/// it, for a moment: see `StartSlot`.
 namespace qv_core::ipc {
 
 using platform::Environment;
 using Command = std::vector<std::string>;
 
-/// Runs a plug-in's script in the core's own program, so that both ends of the pipe are of one build.
+/// Returns the command that runs a plug-in's script in this very program: both ends of the pipe must be of one build.
 Command python_worker_command(const std::filesystem::path& script);
 
-/// A value for PATH that finds `tools` first: engines look for `ffmpeg` themselves, and ours must win.
+/// Returns a PATH on which the folder `tools` comes first: engines look for `ffmpeg` themselves, and must find the one
+/// that ships with the core.
 std::string with_bundled_tools(std::string_view path_value, const std::optional<std::filesystem::path>& tools);
 
-/// What code of a plug-in finds in any process: the core's own environment, with `extra` over it.
+/// Returns the environment for a process that runs a plug-in's code: the core's own, with `extra` over it.
 Environment environment_for_plugins(Environment extra = {});
 
-/// Letting go of it kills the process.
+/// A worker's process with the core's ends of its pipes. Killed when this object is destroyed.
 struct WorkerProcess {
-  /// `writing` and `reading` are the core's ends of the pipes that `launch` hands over.
+  /// `writing` and `reading` are the core's ends of the pipes; the worker inherits the other ends with `launch`.
   WorkerProcess(const loop::Executor& executor, const platform::Launch& launch, qv_sdk::platform::Descriptor writing,
                 qv_sdk::platform::Descriptor reading);
 
   std::int64_t pid() const { return process.pid(); }
 
-  /// Closes both pipes, and leaves the process alone.
+  /// Closes both pipes. The process goes on.
   void close();
 
   FrameWriter writer;
   FrameReader reader;
   ChildProcess process;
-  std::vector<OutputStream> output;  ///< "stdout" and "stderr", to be handed to a drain at once
+  std::vector<OutputStream> output;  ///< "stdout" and "stderr"; move them to an `OutputDrain` at once
 };
 
-/// Starts a worker with the core's environment and `env_extra` over it. If that fails, nothing of it is left.
+/// Starts a worker with the core's environment and `env_extra` over it. Throws as `platform::Child` does, and leaves no
+/// process or pipe behind then.
 std::unique_ptr<WorkerProcess> spawn_worker(const loop::Executor& executor, Command command, Environment env_extra);
 
-/// A worker said nothing for too long, and was killed for it.
+/// The worker completed no frame in time, and was killed for that.
 class WorkerSilent : public std::runtime_error {
  public:
   WorkerSilent(std::int64_t pid, RealSeconds timeout);
 };
 
-/// The next frame, or nothing once the worker's output has ended, be it in the middle of a frame. Throws WorkerSilent
-/// after `timeout`, and ProtocolError for garbage, which doesn't end the worker. A large frame is read in the pool, if
-/// there is one.
+/// Returns the next frame, or `std::nullopt` once the stream has ended, even in the middle of a frame. Throws
+/// WorkerSilent after `timeout`, when it has killed the worker, and ProtocolError for garbage, which doesn't end the
+/// worker. Large frames are decoded in `pool`, if there is one; such a frame is lost if the caller is cancelled then.
 awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout,
                                                              loop::Pool* pool = nullptr);
 

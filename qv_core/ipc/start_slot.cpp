@@ -7,7 +7,7 @@
 namespace qv_core::ipc {
 namespace {
 
-// Of the loop that runs on this thread.
+// One of each per thread, and so per loop.
 thread_local std::list<const StartSlot*> taken;  ///< the oldest first
 thread_local loop::Condition freeing;
 

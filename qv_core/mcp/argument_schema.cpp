@@ -18,8 +18,8 @@ namespace {
 
 using Document = jsoncons::json;
 
-/// What one check may take. A schema can refer to itself without end, and some take ages over a few kilobytes.
-constexpr int DEEPEST = 4000;  ///< steps into the schema, which a thread's stack has room for
+/// Limits for one check. A schema can refer to itself without end, and some take ages over a few kilobytes.
+constexpr int DEEPEST = 4000;  ///< levels of recursion, which fit on a thread's stack
 constexpr qv_core::RealSeconds MOST_WORK{1.0};
 
 struct Check {
@@ -27,9 +27,9 @@ struct Check {
   unsigned steps = 0;
   qv_core::RealSeconds began = qv_core::platform::thread_work();
 };
-thread_local Check check;  ///< that this thread is at
+thread_local Check check;  ///< the one that this thread is running
 
-/// One step into the schema.
+/// One level of recursion into the schema. Throws SchemaError beyond the limits.
 class Descent {
  public:
   Descent() {
@@ -56,25 +56,25 @@ class Descent {
   }
 };
 
-/// As `matches_part`, as a part of a check.
+/// Like `matches_part`, but throws SchemaError if the check's time is up.
 bool matches(const std::string& pattern, const std::string& value) {
   Descent::look_at_the_time();
   return qv_core::matches_part(pattern, value);
 }
 
-/// For a text that a pattern can't be compared with in the time and the memory that it has.
+/// Returns the message for a text that can't be matched with the pattern in the time and memory allowed for that.
 std::string too_much_for(const std::string& pattern, const qv_core::PatternError& error) {
   return "The text is too much for the pattern '" + pattern + "': " + error.what() + ".";
 }
 
 }  // namespace
 
-// The library matches patterns with `std::regex`, which a long text sends through the end of the stack, and which may
-// take forever. It knows no other way, so these functions of its templates are ours. `std::regex` also refuses patterns
-// that are sound, and is never given one.
+// The library matches patterns with `std::regex`, which overflows the stack on a long text, and may take forever. It
+// has no hook for another engine, so these functions of its templates are specialized here. `std::regex` also rejects
+// valid patterns, so it never gets one.
 namespace jsoncons::jsonschema {
 
-// The way into the schema, which nobody reads. The library copies all of it at each step.
+// These leave out the path through the schema: nobody reads it, and the library would copy all of it at each step.
 template <>
 eval_context<Document>::eval_context(const eval_context& parent, const std::string& /*name*/)
     : dynamic_scope_(parent.dynamic_scope_), flags_(parent.flags_) {}
@@ -150,7 +150,7 @@ walk_result pattern_properties_validator<Document>::validate(const eval_context<
     return walk_result::advance;
   }
   for (const auto& member : instance.object_range()) {
-    auto schema_of = pattern_properties_.begin();  // in the order of the patterns
+    auto schema_of = pattern_properties_.begin();  // in the same order as the patterns
     for (const auto& pattern : schema().at("patternProperties").object_range()) {
       const auto& [unused, member_schema] = *schema_of++;
       const std::size_t errors = reporter.error_count();
@@ -180,7 +180,7 @@ bool unique_items_validator<Document>::array_has_unique_items(const Document& ar
   return std::ranges::all_of(array.array_range(), [&](const Document& item) { return seen.insert(&item).second; });
 }
 
-// What depends on a member is about the object that has it. The library looks at that, and names the member's place.
+// The library reports these faults at the member that others depend on. They belong to the object that has the member.
 template <>
 walk_result dependent_required_validator<Document>::do_validate(const eval_context<Document>& context,
                                                                 const Document& instance,
@@ -221,7 +221,7 @@ using Fault = jsonschema::validation_message;
 struct InDocument {
   Document operator()(std::nullptr_t) const { return Document::null(); }
   Document operator()(const text::BigInteger& number) const { return {number.digits, jsoncons::semantic_tag::bigint}; }
-  /// The library makes an integer of any whole number, also of 1e20, for which its own have no room.
+  /// The library converts every whole number to an integer type, which has no room for one such as 1e20.
   Document operator()(double number) const {
     const bool is_huge = std::isfinite(number) && std::abs(number) >= 0x1p63;
     return is_huge ? Document(fmt::format("{:.0f}", number), jsoncons::semantic_tag::bigint) : Document(number);
@@ -235,7 +235,7 @@ struct InDocument {
     return array;
   }
   Document operator()(const text::JsonObject& members) const {
-    std::map<std::string_view, const text::Json*> in_order;  // in which each finds its place at once, at the end
+    std::map<std::string_view, const text::Json*> in_order;  // sorted, so that each insertion below is at the end
     for (const auto& [name, value] : members) {
       in_order.emplace(name, &value);
     }
@@ -252,7 +252,7 @@ struct InDocument {
 ArgumentFault fault_of(const Fault& fault) {
   std::vector<std::string> path(fault.instance_location().begin(), fault.instance_location().end());
   if (fault.keyword() == "additionalProperties" && fault.message().ends_with("not allowed by schema.")) {
-    path.pop_back();  // it is the object that has one too many
+    path.pop_back();  // the fault is the object's, which has a member too many
   }
   return {std::move(path), fault.keyword(), fault.message()};
 }
@@ -263,13 +263,13 @@ const Schema& schema_of_schemas() {
   return schema;
 }
 
-/// Of what the library nests, the innermost is to the point.
+/// The library nests messages. The innermost one is specific.
 std::string words_of(const Fault& fault) {
   return fault.details().empty() ? fault.instance_location().string() + ": " + fault.message()
                                  : words_of(fault.details().front());
 }
 
-/// What is wrong with a schema, or nothing.
+/// Returns what is wrong with the schema, or `std::nullopt` if it is valid.
 std::optional<std::string> fault_of_schema(const text::Json& schema) {
   std::optional<std::string> found;
   schema_of_schemas().validate(std::visit(InDocument(), schema.variant()), [&](const Fault& fault) {
@@ -279,7 +279,8 @@ std::optional<std::string> fault_of_schema(const text::Json& schema) {
   return found;
 }
 
-/// The same for its first property that is unsound. Asked about the whole, the library names the property and no more.
+/// Like `fault_of_schema`, for the first invalid property. Asked about the whole schema, the library only names the
+/// property.
 std::optional<std::string> fault_of_property(const text::JsonObject& schema) {
   for (const auto& [name, property] : text::or_empty<text::JsonObject>(schema["properties"])) {
     if (const auto fault = fault_of_schema(property)) {
@@ -300,10 +301,10 @@ ArgumentSchema::ArgumentSchema(const text::JsonObject& schema) {
     throw SchemaError(fault_of_property(schema).value_or(*fault));
   }
   text::JsonObject own = schema;
-  own.erase("$schema");  // whatever it says, this is the draft that is spoken here
+  own.erase("$schema");  // every schema is read as draft 2020-12, whatever it declares
   try {
     compiled_ = std::make_shared<const Compiled>(jsonschema::make_json_schema(InDocument()(own)));
-  } catch (const std::exception& error) {  // of a pattern, or of a reference that leads nowhere
+  } catch (const std::exception& error) {  // for an invalid pattern, or a reference that can't be resolved
     throw SchemaError(error.what());
   }
 }

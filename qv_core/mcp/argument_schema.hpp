@@ -9,27 +9,28 @@
 
 namespace qv_core::mcp {
 
-/// What was declared is no JSON Schema. The text says why.
+/// Thrown if a tool's declared schema isn't valid JSON Schema, or can't be applied. `what()` says why.
 class SchemaError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// What is wrong with one of the values in a call's arguments.
+/// One value in a call's arguments that breaks the schema.
 struct ArgumentFault {
-  std::vector<std::string> path;  ///< the names and indices that lead to it; empty for the arguments as a whole
-  std::string rule;               ///< the keyword of the schema that it breaks
+  std::vector<std::string> path;  ///< names and indices from the root to the value; empty for the arguments as a whole
+  std::string rule;               ///< the schema's keyword that the value breaks
   std::string message;
 };
 
-/// The schema of a tool's arguments, ready for use: JSON Schema, draft 2020-12, with `format` as a mere remark. No
-/// reference leads out of it. Copies share what they hold, and any thread may use them.
+/// The compiled schema of a tool's arguments: JSON Schema, draft 2020-12, with `format` as a mere annotation. No `$ref`
+/// leads out of it. Thread-safe; copies share the compiled schema.
 class ArgumentSchema {
  public:
-  /// Throws SchemaError.
+  /// Throws SchemaError if `schema` isn't valid.
   explicit ArgumentSchema(const qv_sdk::text::JsonObject& schema);
 
-  /// All that is wrong, in no particular order. Throws SchemaError when the schema runs in circles or takes too long.
+  /// Returns every fault, in no particular order. Throws SchemaError if the schema refers to itself without end, or if
+  /// the check takes too long.
   std::vector<ArgumentFault> faults_in(const qv_sdk::text::JsonObject& arguments) const;
 
  private:

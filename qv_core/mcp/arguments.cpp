@@ -30,7 +30,7 @@ bool has(const Json& list, const Json& value) {
   return elements != nullptr && std::ranges::find(*elements, value) != elements->end();
 }
 
-/// Whether the schema names this value, null or an empty text, as one of its own.
+/// Returns whether the schema names `value`, which is null or an empty text. A `$ref` may lead to it, so it counts too.
 bool takes(const Json& schema, const Json& value) {
   const auto* const rules = schema.get_if<JsonObject>();
   if (rules == nullptr) {
@@ -50,7 +50,7 @@ std::string place_of(const Path& path) {
   return path.empty() ? "(arguments)" : text::replace_invalid(fmt::format("{}", fmt::join(path, "/")));
 }
 
-/// The way to the first text, a name included, that has half of a character. No file could hold it.
+/// Returns the path to the first text or name with a lone surrogate, which no file can hold, or `std::nullopt`.
 std::optional<Path> half_character_in(const Json& value) {
   const auto in_part = [](const std::string& name, const Json& part) {
     std::optional<Path> way = text::is_utf8(name) ? half_character_in(part) : Path();

@@ -4,12 +4,12 @@
 
 namespace qv_core::mcp {
 
-/// What the caller of a tool has really given. Some agents fill every optional parameter with an empty value, and an
-/// empty filter would find nothing. So an optional one that is null or an empty text counts as not given, unless its
+/// Returns the arguments that the caller meant to give. Some agents fill every optional parameter with an empty value,
+/// and an empty filter would find nothing. So an optional argument that is null or an empty text is dropped, unless its
 /// own schema names that value.
 qv_sdk::text::JsonObject sent(const qv_sdk::text::JsonObject& schema, qv_sdk::text::JsonObject arguments);
 
-/// Throws Refused for arguments that the schema doesn't take, with the first faults by the places where they are.
+/// Throws Refused if the arguments don't match the schema. Its details have the first faults, sorted by their paths.
 void check(const ArgumentSchema& schema, const qv_sdk::text::JsonObject& arguments);
 
 }  // namespace qv_core::mcp

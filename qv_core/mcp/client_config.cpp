@@ -35,16 +35,16 @@ constexpr std::string_view APP_NOT_FOUND = "APP_NOT_FOUND";
 constexpr std::string_view CONFIG_UNREADABLE = "CONFIG_UNREADABLE";
 constexpr std::string_view CONFIG_UNWRITABLE = "CONFIG_UNWRITABLE";
 
-/// A text that isn't understood, or not well enough to change it safely.
+/// Thrown for settings that can't be parsed, or can't be changed safely.
 class NotEditable : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-// The core's entry in the text of an AI app's settings. All else in there is somebody's, and means the same afterwards.
-// A text that holds the entry already comes back as it is.
+// These functions put the core's entry into the text of an AI app's settings. Everything else in there keeps its
+// meaning. A text that already has the entry is returned unchanged.
 
-/// In a line, which no key goes beyond. This limits how many parts a key has, since the library doesn't.
+/// Most dots in one line. A key can't span lines, so this limits how many parts it has, which the library doesn't.
 constexpr std::ptrdiff_t MOST_DOTS = 500;
 
 Json parsed_json(std::string_view source) {
@@ -78,7 +78,7 @@ toml::table parsed_toml(std::string_view source) {
   }
 }
 
-/// What the document says once the command is in the core's table.
+/// Returns the document with the command in the core's table. Throws NotEditable if there is no place for it.
 toml::table with_command(toml::table document, const Command& command) {
   const auto table_in = [](toml::table& parent, std::string_view name, const char* otherwise) {
     toml::table* const table = parent.insert(name, toml::table()).first->second.as_table();
@@ -95,11 +95,11 @@ toml::table with_command(toml::table document, const Command& command) {
   return document;
 }
 
-/// Swaps the lines with keys of the table that has this header. Comments on lines of their own stay, since those below
-/// the last key may belong to what follows. So do the tables below it, such as the entry's environment.
+/// Replaces the lines with keys in the table that has this header. Comments on lines of their own stay, since those
+/// below the last key may belong to what follows. So do the table's subtables, such as the entry's environment.
 std::string with_keys_swapped(std::string_view source, std::string_view header, std::string_view keys) {
   std::string result;
-  std::size_t place = 0;  // where the last key was, or else below the header
+  std::size_t place = 0;  // where the new keys go: after the last old one, or below the header
   int headers = 0;
   bool is_inside = false;
   for (const std::string_view line : text::split(source, "\n")) {
@@ -116,7 +116,7 @@ std::string with_keys_swapped(std::string_view source, std::string_view header, 
     headers += is_header ? 1 : 0;
   }
   result.insert(place, keys);
-  result.pop_back();  // nothing stood after the last line
+  result.pop_back();  // the line break after the last line, which the source lacks
   return headers == 1 ? result : throw NotEditable("the entry is not a table of its own");
 }
 
@@ -125,8 +125,8 @@ std::string with_table_added(std::string_view source, std::string_view table) {
   return fmt::format("{}{}{}", before, before.empty() ? "" : "\n\n", table);
 }
 
-/// Lays `entry` over what `SERVER` has in the document's member `section`, where the person may have added to it. The
-/// layout is written anew.
+/// Merges `entry` into what the document has for `SERVER` in its member `section`, where the person may have added
+/// more. The layout is written anew.
 std::string with_json_entry(std::string_view source, std::string_view section, const JsonObject& entry) {
   Json document = parsed_json(source);
   auto* const members = document.get_if<JsonObject>();
@@ -146,9 +146,9 @@ std::string with_json_entry(std::string_view source, std::string_view section, c
   return written(document, text::INDENTED) + "\n";
 }
 
-// The text is changed as such, since no writer of TOML keeps comments. What comes of it is read again, which refuses
-// all forms of an entry that this doesn't master.
-/// Puts the command into the table of `SERVER` among the "mcp_servers". Comments on lines of their own stay.
+/// Puts the command into the table of `SERVER` in "mcp_servers". Comments on lines of their own stay: the text itself
+/// is edited, since no writer of TOML keeps comments. The result is parsed again, which rejects every form of an entry
+/// that this can't edit.
 std::string with_toml_entry(std::string_view source, const Command& command) {
   const toml::table before = parsed_toml(source);
   const toml::table after = with_command(before, command);
@@ -163,7 +163,7 @@ std::string with_toml_entry(std::string_view source, const Command& command) {
   return parsed_toml(changed) == after ? changed : throw NotEditable("the entry is not one this can edit");
 }
 
-// Where each app has its settings.
+// Where each app keeps its settings.
 
 fs::path claude_desktop_folder(const Folders& folders, std::string_view platform) {
   if (platform == "macos") {
@@ -172,7 +172,7 @@ fs::path claude_desktop_folder(const Folders& folders, std::string_view platform
   if (platform != "windows") {
     return folders.home / ".config/Claude";
   }
-  // An app that came as a package reads what it has in a folder of its own, and the usual one only after that.
+  // An app that was installed as a package reads its own folder first, and the usual one only after that.
   for (const fs::path& package : entries_of(folders.local / "Packages")) {
     const fs::path own = package / "LocalCache/Roaming/Claude";
     if (package.filename().string().starts_with("Claude_") && fs::is_directory(own)) {
@@ -184,7 +184,7 @@ fs::path claude_desktop_folder(const Folders& folders, std::string_view platform
 
 fs::path claude_desktop_file(const Folders& folders, std::string_view platform) {
   const fs::path folder = claude_desktop_folder(folders, platform);
-  if (!fs::is_directory(folder)) {  // the app makes it when it first starts
+  if (!fs::is_directory(folder)) {  // the app creates it when it first starts
     throw ClientConfigError(APP_NOT_FOUND, "no " + folder.string());
   }
   return folder / "claude_desktop_config.json";
@@ -192,13 +192,13 @@ fs::path claude_desktop_file(const Folders& folders, std::string_view platform) 
 
 fs::path opencode_file(const Folders& folders) {
   const fs::path folder = folders.home / ".config/opencode";
-  if (is_taken(folder / "opencode.jsonc")) {  // it has comments to lose, and would contradict a second file
+  if (is_taken(folder / "opencode.jsonc")) {  // an edit would lose its comments, and a second file would contradict it
     throw NotEditable(folder.string() + " keeps its settings in opencode.jsonc");
   }
   return folder / "opencode.json";
 }
 
-/// What the file holds, or nothing when there is none.
+/// Returns the file's content, or `std::nullopt` if there is no file.
 std::optional<std::string> read(const fs::path& file) {
   const auto status = qv_sdk::platform::status_of(file);
   if (!status) {
@@ -210,7 +210,7 @@ std::optional<std::string> read(const fs::path& file) {
   return qv_sdk::read_file(file);
 }
 
-/// An earlier copy may be all that is left of what the person had, so its name isn't used again.
+/// Returns a name that isn't in use. An earlier backup may be all that is left of the person's settings, so it stays.
 fs::path unused_backup_name(const fs::path& file) {
   const fs::path first = fs::path(file) += BACKUP_SUFFIX;
   fs::path name = first;
@@ -225,7 +225,7 @@ void create(const fs::path& file, std::string_view content) {
   qv_sdk::create_file(file, content);
 }
 
-/// Gives each of two files the other's name, on disks that can't do so in one step, such as NFS.
+/// Swaps the names of two files on disks that can't do so in one step, such as NFS.
 void exchange_by_links(const fs::path& staged, const fs::path& file) {
   const fs::path old = unused_backup_name(file);
   std::error_code error;
@@ -240,13 +240,13 @@ void exchange_by_links(const fs::path& staged, const fs::path& file) {
   fs::rename(old, staged);
 }
 
-/// Puts `after` in the place of `before`, which gets the name that this answers with. Nothing when the app has written
-/// to the file meanwhile: then that stays.
+/// Replaces the file's content and returns the path of the backup, which is the old file. Returns `std::nullopt` if the
+/// app has written to the file since `before` was read: then the app's version stays.
 std::optional<fs::path> replace(const fs::path& file, std::string_view before, std::string_view after) {
   using qv_sdk::platform::exchange;
   fs::path backup = unused_backup_name(file);
   qv_sdk::create_file(backup, after, file);
-  // So the old file itself is the copy, and keeps also what the app may still be writing to it.
+  // The old file itself becomes the backup, so it also keeps what the app may still be writing to it.
   if (!exchange(backup, file)) {
     exchange_by_links(backup, file);
   }
@@ -265,7 +265,7 @@ using Change = std::function<std::string(std::string_view)>;
 
 Added rewrite(const fs::path& file, const Change& change) {
   constexpr int ATTEMPTS = 5;                                 // the app may write to it at the same moment
-  const fs::path target = qv_sdk::platform::real_path(file);  // a rename onto a link would cut it
+  const fs::path target = qv_sdk::platform::real_path(file);  // a rename onto a link would replace the link
   for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
     const std::optional<std::string> before = read(target);
     std::string_view text = before ? *before : std::string_view();
@@ -273,7 +273,7 @@ Added rewrite(const fs::path& file, const Change& change) {
     if (!text::is_utf8(text)) {
       throw NotEditable(file.string() + " is not UTF-8");
     }
-    if (before && text::is_blank(text) && attempt + 1 < ATTEMPTS) {  // who writes a file mostly empties it first
+    if (before && text::is_blank(text) && attempt + 1 < ATTEMPTS) {  // the app may be about to write it anew
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       continue;
     }

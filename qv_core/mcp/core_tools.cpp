@@ -25,10 +25,11 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// A plug-in that takes recipes claims any site with no more than this, and one that it has a recipe for with more.
+/// A plug-in that takes recipes claims any site with at most this weight, and a site that it has a recipe for with
+/// more.
 constexpr double GENERIC_WEIGHT = 0.5;
 
-/// A plug-in that takes any address whatever, and knows nothing of the site, claims it with less than this.
+/// A plug-in that takes any address, and knows nothing of the site, claims it with less than this.
 constexpr double CATCH_ALL_WEIGHT = 0.0;
 
 constexpr std::string_view NOT_ASKED = "not_asked";
@@ -71,7 +72,7 @@ ToolDeclaration get_environment_declaration() {
 
 double weight_of(const JsonObject& verdict) { return verdict["weight"].number().value_or(1.0); }
 
-/// The heaviest claim decides, and the first of several.
+/// Returns the advice by the claim with the most weight, and by the first of equals.
 std::string_view advice_from(const std::vector<Candidate>& candidates) {
   const Candidate* taker = nullptr;
   for (const Candidate& candidate : candidates) {
@@ -104,18 +105,18 @@ JsonObject candidate_dict(const Candidate& candidate, const Words& words) {
   return form;
 }
 
-/// What a lenient client takes off the front of an address before it opens it, as Python's `urlopen` does.
+/// Returns the length of what a lenient client strips off the front of an address, as Python's `urlopen` does.
 std::size_t wrapping_of(std::string_view address) {
   return address.starts_with('<') ? 1 : http::same_word(address.substr(0, 4), "url:") ? 4 : 0;
 }
 
-/// Whether a client that is given this would look into somebody's own network, or at the files of this machine.
+/// Returns whether a client that opens this address would reach somebody's own network, or this machine's files.
 awaitable<bool> leads_home(CoreFacts core, std::string source) {
   std::erase_if(source, [](char c) { return c >= '\0' && c <= ' '; });  // some drop a line break within a host's name
   while (const std::size_t size = wrapping_of(source)) {
     source.erase(0, size);
   }
-  // What begins with a slash is a path, or an address that lacks its scheme.
+  // An address that begins with a slash is a path, or lacks its scheme.
   if (http::same_word(std::string_view(source).substr(0, 5), "file:") || source.find_first_of("/\\") == 0) {
     co_return true;
   }
@@ -126,7 +127,7 @@ awaitable<bool> leads_home(CoreFacts core, std::string source) {
     co_return true;
   }
   if (begin == 0) {
-    co_return false;  // without a scheme, the first word may be anything else than a name
+    co_return false;  // without a scheme, the first word needn't be the name of a host
   }
   const bool is_ambiguous = text::contains(authority, "\\");  // clients disagree on where the host ends
   co_return is_ambiguous || co_await core.pool.run([resolve = core.resolve, host] {

@@ -5,17 +5,17 @@
 #include <string_view>
 #include <vector>
 
-/// What an AI app is told when it connects, before any tool.
+/// The instructions that an AI app gets when it connects, before any tool.
 namespace qv_core::mcp {
 
-/// In characters. Some apps cut a longer text, at a place of their own.
+/// Longest instructions, in characters. Some apps cut longer ones, at a place of their own choice.
 inline constexpr std::size_t LIMIT = 2048;
 
 /// The core's own paragraph, which is never cut.
 extern const std::string_view CORE_PARAGRAPH;
 
-/// That paragraph, and then the plug-ins' in their order, up to the limit. What doesn't fit is cut off, and the log
-/// says so.
+/// Returns the core's paragraph and then those of the plug-ins, in order, up to the limit. The rest is cut off, with a
+/// warning in the log.
 std::string compose(const std::vector<std::string>& plugin_paragraphs);
 
 }  // namespace qv_core::mcp

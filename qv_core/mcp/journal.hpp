@@ -8,13 +8,13 @@
 
 namespace qv_core::mcp {
 
-/// Directly in the installation's folder.
+/// The journal's folder, directly in the installation's.
 inline constexpr std::string_view JOURNAL_DIR = "agent-journal";
 
-/// What the developers of tools look at when they try them out with an AI model: every call of a tool, and what the
-/// model itself reports. Only a development build has one: what a person's agent does is nobody else's business.
+/// Notes every tool call, and what the AI model itself reports. Developers of tools read it when they try them out with
+/// a model. Only a development build has one: what a person's agent does is nobody else's business.
 ///
-/// A line that can't be written is lost, with a warning.
+/// A line that can't be written is dropped with a warning.
 class DevJournal {
  public:
   explicit DevJournal(std::filesystem::path folder) : folder_(std::move(folder)) {}
@@ -22,7 +22,7 @@ class DevJournal {
   /// Adds a call to the day's file.
   void record(const qv_sdk::text::JsonObject& call) const;
 
-  /// `report_issue`, by which an agent adds what it has to say to "issues.jsonl". The journal must outlive it.
+  /// Returns the tool `report_issue`, with which an agent adds a report to "issues.jsonl". The journal must outlive it.
   CoreTool tool() const;
 
  private:

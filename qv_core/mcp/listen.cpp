@@ -45,7 +45,7 @@ void withdraw(const fs::path& install_dir) {
     if (read(install_dir).pid == qv_sdk::platform::process_id()) {
       fs::remove(listen_path(install_dir));
     }
-  } catch (const std::runtime_error& error) {  // a file that stays names a process that is gone, which says the same
+  } catch (const std::runtime_error& error) {  // harmless: the file then names a process that is gone
     LOG.debug("{} not withdrawn: {}", LISTEN_FILE, error.what());
   }
 }
@@ -54,7 +54,7 @@ Listening read(const fs::path& install_dir) {
   try {
     const text::Json said = text::read_json(qv_sdk::read_file(listen_path(install_dir)));
     return {whole_member(said, "port"), whole_member(said, "pid")};
-  } catch (const std::runtime_error& error) {  // of the disk, of the text, or of its members
+  } catch (const std::runtime_error& error) {  // from the disk, the JSON, or its members
     throw NotListening(error.what());
   }
 }

@@ -36,7 +36,7 @@ JsonObject refusal(std::string_view code, std::string_view message, std::string_
   };
 }
 
-/// Empty when there is none that can be read.
+/// Returns an empty object if there is no cache that can be read.
 JsonObject cached(const fs::path& install_dir) {
   try {
     return text::or_empty<JsonObject>(text::read_json(qv_sdk::read_file(install_dir / TOOLS_CACHE), AS_WRITTEN));
@@ -45,7 +45,7 @@ JsonObject cached(const fs::path& install_dir) {
   }
 }
 
-/// What each request of a message asks for, by its id as text.
+/// Returns the method of each request in a message, by the request's id as text.
 std::map<std::string, std::string> methods_in(const Json& message) {
   std::map<std::string, std::string> methods;
   for (const Json& request : messages_in(message)) {
@@ -104,7 +104,7 @@ void remember(const fs::path& install_dir, const Json& message, const Json& answ
   }
   try {
     qv_sdk::replace_soon(install_dir / TOOLS_CACHE, write_any_json(cache, text::SPACED));
-  } catch (const fs::filesystem_error& error) {  // the one before still serves
+  } catch (const fs::filesystem_error& error) {  // the previous cache still serves
     LOG.debug("{} not written: {}", TOOLS_CACHE, error.what());
   }
 }

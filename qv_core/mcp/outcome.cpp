@@ -38,7 +38,7 @@ JsonArray images_in(Json raw) {
   return images;
 }
 
-/// The value with its stranger's texts marked, if it is for an agent and has any.
+/// Returns the value, with its untrusted texts marked if it is for an agent.
 JsonObject marked(JsonObject value, const Json& pointers, std::string_view tool, bool is_for_agent) {
   const auto* const places = pointers.get_if<JsonArray>();
   if (!is_for_agent || places == nullptr) {

@@ -9,10 +9,11 @@
 #include "qv_sdk/text/json.hpp"
 #include "qv_sdk/tools/answer.hpp"
 
-/// How a call of a tool ends for its caller. A refusal stands in two places, since some AI apps read only the text.
+/// How a tool call ends for its caller. A refusal is in `structured` and in `text`, since some AI apps read only the
+/// text.
 namespace qv_core::mcp {
 
-// The codes of the core's own refusals. A tool has others.
+// The codes of the core's own refusals. Tools have others.
 inline constexpr std::string_view AGENT_STOPPED = qv_sdk::tools::STOPPED_CODE;
 inline constexpr std::string_view UNKNOWN_TOOL = "UNKNOWN_TOOL";
 inline constexpr std::string_view INVALID_ARGUMENTS = "INVALID_ARGUMENTS";
@@ -21,26 +22,26 @@ inline constexpr std::string_view TIMEOUT = "TIMEOUT";
 inline constexpr std::string_view CONNECTION_LOST = "CONNECTION_LOST";  ///< the core went away; the bridge says it too
 inline constexpr std::string_view INTERNAL = qv_sdk::tools::INTERNAL_CODE;
 
-/// The hint of a refusal that came after the tool had been called.
+/// The hint for a refusal that came after the tool had been called.
 inline constexpr std::string_view MAY_HAVE_WORKED = "It may have taken effect: check the state before repeating it.";
 
 struct CallOutcome {
   qv_sdk::text::JsonObject structured;  ///< the result, or an object whose one member is "error"
-  std::string text;                     ///< the same to read
-  qv_sdk::text::JsonArray images{};     ///< beside a result, each with its "mime" and its "data" in Base64
+  std::string text;                     ///< the same, for a reader
+  qv_sdk::text::JsonArray images{};     ///< a result's images, each with its "mime" and its "data" in Base64
   bool is_error = false;
   agent::Outcome outcome = agent::Outcome::OK;
-  std::optional<std::string> code{};  ///< of a refusal
+  std::optional<std::string> code{};  ///< the refusal's code
 };
 
-/// A call that isn't done. Its caller can branch on the code, and do better by the hint.
+/// Thrown to refuse a call, or when it fails. The caller can branch on the code; the hint says what to do instead.
 class Refused : public std::runtime_error {
  public:
   Refused(std::string_view code, const std::string& message, std::optional<std::string> hint = {},
           std::optional<qv_sdk::text::JsonObject> details = {})
       : std::runtime_error(message), code_(code), hint_(std::move(hint)), details_(std::move(details)) {}
 
-  /// Throws JsonError for details that no JSON can hold.
+  /// Returns the outcome of the refused call. Throws JsonError for details that can't be written as JSON.
   CallOutcome outcome() const;
 
  private:
@@ -49,23 +50,24 @@ class Refused : public std::runtime_error {
   std::optional<qv_sdk::text::JsonObject> details_;
 };
 
-/// The person has stopped the agent.
+/// Returns the refusal for an agent that the person has stopped.
 Refused stopped();
 
-/// The core was told to end.
+/// Returns the refusal for a call that was cut off because the core is closing.
 Refused closed();
 
-/// The tool or the core is at fault, and the log says how.
+/// Returns the refusal for a fault of the tool or the core. The details are in the log.
 Refused failed(std::string_view tool);
 
-/// A tool's answer, read.
+/// A tool's answer, parsed.
 struct Answered {
   CallOutcome outcome;
   qv_sdk::text::Json activity{};  ///< the line about an agent's call, if the tool gave one
 };
 
-/// Reads what a plug-in's worker has sent, or a tool of the core's has answered in the same form. What the tool marked
-/// as a stranger's text is rendered as such if `is_for_agent`. It may be ten megabytes, so call this in the pool.
+/// Parses the answer of a plug-in's worker, or of one of the core's own tools, which has the same form. If
+/// `is_for_agent`, texts that the tool marked as untrusted are rendered as such. An answer may have ten megabytes, so
+/// call this in the pool.
 Answered read_answer(std::string_view tool, qv_sdk::text::JsonObject answer, bool is_for_agent);
 
 }  // namespace qv_core::mcp

@@ -15,7 +15,7 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.mcp.protocol");
 
-/// A request that is no sound one.
+/// Thrown for an invalid request, and answered as a JSON-RPC error.
 class RpcError : public std::runtime_error {
  public:
   RpcError(int code, const std::string& message) : std::runtime_error(message), code(code) {}
@@ -55,7 +55,7 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
     co_return rpc_error(nullptr, INVALID_REQUEST, "not a JSON-RPC 2.0 message");
   }
   if (!request->contains("id")) {
-    co_return std::nullopt;  // nothing may come of a notification, whatever it asks for
+    co_return std::nullopt;  // a notification is ignored, whatever it asks for
   }
   const Json id = request->extract("id");
   const Json method = request->extract("method");
@@ -88,7 +88,7 @@ awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params,
   if (method == "tools/list") {
     co_return JsonObject{{"tools", co_await core_.list_tools()}};
   }
-  if (method != "tools/call") {  // also `server/discover`, by which later apps ask whether they need the handshake
+  if (method != "tools/call") {  // also `server/discover`, with which newer apps ask whether they need the handshake
     throw RpcError(METHOD_NOT_FOUND, "method not found: " + method);
   }
   const std::string name = params["name"].is<std::string>() ? params["name"].as<std::string>() : "";

@@ -11,14 +11,14 @@
 
 namespace qv_core::mcp {
 
-/// A tool as `tools/list` has it.
+/// Returns a tool in the form that `tools/list` has.
 qv_sdk::text::JsonObject wire_tool(const qv_sdk::tools::ToolDeclaration& tool);
 
-/// The result of `tools/call`. The text goes first, since some AI apps read nothing else.
+/// Returns the result of `tools/call`. The text comes first, since some AI apps read nothing else.
 qv_sdk::text::JsonObject wire_result(CallOutcome outcome);
 
-/// Answers AI agents in MCP, whatever carries the messages. Nothing is kept between two of them, so every request may
-/// be an app's first. A tool that refuses or fails is no error here, but a result that says so.
+/// Answers AI agents in MCP, whatever carries the messages. It keeps no state between two of them, so every request may
+/// be an app's first. A tool that refuses or fails gives a result that says so, not a JSON-RPC error.
 class McpProtocol {
  public:
   struct Providers {
@@ -26,12 +26,13 @@ class McpProtocol {
     std::function<awaitable<CallOutcome>(std::string name, qv_sdk::text::JsonObject arguments, std::string client)>
         call_tool;
     std::function<awaitable<std::string>()> instructions;
-    std::function<void()> on_hello;  ///< an AI app has begun to talk
+    std::function<void()> on_hello;  ///< called when an AI app sends `initialize`
   };
 
   explicit McpProtocol(Providers providers) : core_(std::move(providers)) {}
 
-  /// The answer to one message, or nothing for a notification. `client` names the AI app. Fails only if cancelled.
+  /// Returns the answer to one message, or `std::nullopt` for a notification. `client` names the AI app. Throws only if
+  /// cancelled.
   awaitable<std::optional<qv_sdk::text::JsonObject>> handle(qv_sdk::text::Json message, std::string client) const;
 
  private:

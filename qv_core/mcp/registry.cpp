@@ -131,8 +131,9 @@ const std::vector<Tool>& ToolRegistry::core() {
   return core_;
 }
 
-/// Asks the plug-ins, or that one of them, and waits until `is_enough`, or each has answered, failed, or had `patience`
-/// since it was asked. A plug-in that is named is waited for even if it is known to be late.
+/// Asks the plug-ins, or only the one with `plugin_id`, for their tools. Returns when `is_enough` returns true, or when
+/// each has answered, failed, or had `patience` since it was asked. Waits for a plug-in that is known to be late only
+/// if `plugin_id` names it.
 awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSeconds patience,
                                         std::optional<std::string> plugin_id) {
   const loop::Deadline end = loop::after(patience);
@@ -228,7 +229,7 @@ ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_
   return offered;
 }
 
-/// Every tool that has its name to itself, and for the core also those that are meant for it alone.
+/// Returns every tool that owns its name, and for `Audience::CORE` also the tools that are meant for the core alone.
 std::vector<Tool> ToolRegistry::all(Audience audience) {
   std::vector<Tool> tools = core();
   std::map<std::string, std::string, std::less<>> owners;

@@ -26,7 +26,7 @@ namespace qv_core::mcp {
 
 using qv_sdk::tools::Audience;
 
-/// Answers a call of a tool that is the core's own, or refuses it with ToolError.
+/// Handles a call of one of the core's own tools. Throws ToolError to refuse it.
 using CoreHandler = std::function<awaitable<qv_sdk::tools::ToolResult>(qv_sdk::text::JsonObject arguments)>;
 
 struct CoreTool {
@@ -34,7 +34,7 @@ struct CoreTool {
   CoreHandler handler;
 };
 
-/// A tool that can be called, and how.
+/// A tool that can be called.
 struct Registered {
   qv_sdk::tools::ToolDeclaration declaration;
   ArgumentSchema schema;
@@ -46,53 +46,54 @@ struct Registered {
   bool needs_browser() const;
 };
 
-/// It stays as it is when the registry forgets it.
+/// Immutable, and valid for as long as it is held, also after the registry has dropped it.
 using Tool = std::shared_ptr<const Registered>;
 
-/// How long a plug-in may take to say what it offers, from when it is asked, before others are answered without it.
+/// How long a plug-in may take to list its tools, from when it is asked, before callers are answered without it.
 struct ListingPatience {
-  RealSeconds instructions{2.0};  ///< an AI app begins without the tools, or gives up, when its greeting takes longer
+  RealSeconds instructions{2.0};  ///< an AI app starts without the tools, or gives up, if `initialize` takes longer
   RealSeconds tools{10.0};
 };
 
-/// All tools: the core's, and then each plug-in's in the order of installation. A name has one owner, and the first to
-/// claim it keeps it. What a plug-in offers to the core alone stands outside of that, since the core says whom it asks.
+/// Finds tools: the core's own, and then each plug-in's in the order of installation. If several declare the same name,
+/// the first one keeps it. Tools for the core alone may share a name, since the core also names the plug-in that it
+/// calls.
 ///
-/// Plug-ins are asked when somebody first needs to know, so without an agent none has a tool worker. A bad declaration
-/// costs that tool. One that can't answer is asked again the next time.
+/// Plug-ins are asked for their tools when a caller first needs them, so without an agent none has a tool worker. An
+/// invalid declaration costs only that tool. A plug-in that fails to answer is asked again the next time.
 ///
-/// All who want to know share one question to a plug-in, which goes on when they have stopped waiting: its answer is
-/// there for the next. Until then, the plug-in has what it said last. One that has let `ListingPatience::tools` pass is
-/// still asked, but not waited for until it has answered.
+/// All callers share one question to a plug-in. It goes on after they have stopped waiting, so that the next caller
+/// finds its answer. Until then, the plug-in keeps the tools that it listed last. Once a question has failed after more
+/// than `ListingPatience::tools`, only a `find` that names the plug-in waits for it, until it has answered.
 ///
-/// Belongs to the loop's thread.
+/// Not thread-safe: use it on the loop's thread.
 class ToolRegistry {
  public:
   using Plugins = std::function<std::vector<plugins::InstalledPlugin>()>;
 
-  /// `plugins` gives those that are installed now.
+  /// `plugins` returns those that are installed now.
   ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
                const loop::Executor& executor, loop::Pool& pool, ListingPatience patience = {});
 
-  /// What this audience may call.
+  /// Returns the tools that this audience may call.
   awaitable<std::vector<Tool>> tools(Audience audience);
 
-  /// Null unless there is such a tool, of that plug-in if one is named, and this audience may call it. Returns as soon
-  /// as the tool is found. Otherwise this waits for longer than a listing does: an AI app that outlives the core goes
-  /// on calling the tools that it knows, before their plug-in has listed them again.
+  /// Returns the tool, or null if there is none of that name that this audience may call. With a `plugin_id`, it must
+  /// be that plug-in's. Returns as soon as the tool is found. Otherwise waits for longer than `tools` does: an AI app
+  /// that outlives the core goes on calling the tools that it knows, before their plug-in has listed them again.
   awaitable<Tool> find(std::string name, Audience audience, std::optional<std::string> plugin_id = {});
 
-  /// The same for what this worker lists now, whatever the others are at.
+  /// Like `find`, but among the tools that `worker` lists now. Waits for no other worker.
   awaitable<Tool> find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name, Audience audience);
 
-  /// What the plug-ins tell agents about their tools, a paragraph from each that does.
+  /// Returns what the plug-ins tell agents about their tools, a paragraph from each that does.
   awaitable<std::vector<std::string>> instructions();
 
-  /// The plug-ins were read again, and are asked again. Until one has answered, it has the tools that it had, unless it
-  /// is another one now.
+  /// Call this after the plug-ins were read again: all of them are asked anew. Until one has answered, it keeps its
+  /// tools, unless its manifest has changed.
   void forget();
 
-  /// Once the tool workers are closed.
+  /// Cancels all questions to plug-ins. Call this once the tool workers are closed.
   awaitable<void> close();
 
  private:
@@ -102,18 +103,18 @@ class ToolRegistry {
   };
 
   struct Question {
-    std::uint64_t edition;  ///< of the plug-ins, in which it was asked
+    std::uint64_t edition;  ///< the `edition_` in which it was asked
     loop::Deadline asked_at;
   };
 
   /// What is known of a plug-in's tools, for as long as its manifest stays the same.
   struct Listing {
     std::shared_ptr<const qv_sdk::Manifest> plugin;
-    Offered offered{};          ///< as it has said last
-    std::uint64_t edition = 0;  ///< in which it was asked for that; 0 if it has never answered
+    Offered offered{};          ///< its latest answer
+    std::uint64_t edition = 0;  ///< the `edition_` in which that was asked for; 0 if it has never answered
     std::optional<Question> question{};
-    bool is_late = false;       ///< its latest question took too long, and had no answer
-    bool is_forgotten = false;  ///< the plug-in is gone or another one, and nobody needs the answer
+    bool is_late = false;       ///< its last question failed after more than `ListingPatience::tools`
+    bool is_forgotten = false;  ///< the plug-in is gone or has another manifest, so nobody needs the answer
   };
 
   static Offered read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin, qv_sdk::text::JsonObject listing);
@@ -131,17 +132,17 @@ class ToolRegistry {
   void warn_once(const std::string& plugin_id, const std::string& tool, const std::string& warning);
 
   std::vector<CoreTool> core_tools_;
-  std::vector<Tool> core_;  ///< the same, once somebody has needed them
+  std::vector<Tool> core_;  ///< made of `core_tools_` on first use
   const Plugins plugins_;
   plugins::ToolWorkers& workers_;
   loop::Pool& pool_;
   const ListingPatience patience_;
   std::uint64_t edition_ = 1;                                              ///< counts how often the plug-ins were read
-  std::map<std::string, std::shared_ptr<Listing>, std::less<>> listings_;  ///< by each plug-in that was ever asked
+  std::map<std::string, std::shared_ptr<Listing>, std::less<>> listings_;  ///< by the ids of plug-ins that were asked
   loop::TaskGroup questions_;
   loop::Condition changed_;
-  std::uint64_t changes_ = 0;                             ///< answers, failures, and readings of the plug-ins
-  std::set<std::pair<std::string, std::string>> warned_;  ///< of a plug-in, and of its tool or of all of them
+  std::uint64_t changes_ = 0;                             ///< counts answers, failures, and readings of the plug-ins
+  std::set<std::pair<std::string, std::string>> warned_;  ///< a plug-in and its tool, which is empty for all of them
 };
 
 }  // namespace qv_core::mcp

@@ -8,10 +8,10 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// What an AI app is told in MCP, which is JSON-RPC 2.0, be it by the core or by the bridge while there is no core.
+/// What the core and the bridge share of MCP, which is JSON-RPC 2.0.
 namespace qv_core::mcp {
 
-/// The versions of MCP that begin with a handshake, the oldest first.
+/// The versions of MCP that begin with a handshake, oldest first.
 inline constexpr auto HANDSHAKE_VERSIONS =
     std::to_array<std::string_view>({"2024-11-05", "2025-03-26", "2025-06-18", "2025-11-25"});
 
@@ -27,16 +27,17 @@ inline constexpr int INTERNAL_ERROR = -32603;
 qv_sdk::text::JsonObject rpc_result(qv_sdk::text::Json id, qv_sdk::text::JsonObject result);
 qv_sdk::text::JsonObject rpc_error(qv_sdk::text::Json id, int code, std::string_view message);
 
-/// The messages of a batch, or the only one.
+/// Returns the messages of a batch, or the only one. The span is valid for as long as `sent` is.
 std::span<const qv_sdk::text::Json> messages_in(const qv_sdk::text::Json& sent);
 
-/// An object that may be left out, or be empty in any other way. Nothing for any other value.
+/// Returns an optional member that must be an object: an empty one for null and any other empty value, and
+/// `std::nullopt` for a value of another type.
 std::optional<qv_sdk::text::JsonObject> given_object(qv_sdk::text::Json value);
 
-/// The answer to `initialize`, with the version that the app has asked for or else the newest.
+/// Returns the answer to `initialize`, with the version that the app asked for if it is known, otherwise the newest.
 qv_sdk::text::JsonObject handshake(const qv_sdk::text::JsonObject& params, std::string_view instructions);
 
-/// How an AI app calls itself in its `initialize`: "name version". Empty when it doesn't.
+/// Returns what an AI app calls itself in its `initialize`, as "name version". Empty if it gives neither.
 std::string client_of(const qv_sdk::text::JsonObject& params);
 
 }  // namespace qv_core::mcp

@@ -30,15 +30,16 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// Of silence: a call may take longer than that only if the core says something meanwhile.
+/// Longest silence during a call. A call may take longer if the core says something meanwhile.
 constexpr RealSeconds CALL_TIMEOUT{300.0};
 
 constexpr std::string_view SPACE = " \t\r\n\v\f";
 
-/// Nothing was delivered: there is no core, or it isn't this installation's.
+/// Thrown if nothing was delivered: there is no core, or it isn't this installation's.
 class Offline {};
 
-/// What the bridge itself says: to each request, and to nothing else. A batch is answered with a batch.
+/// Returns what `answer` returns for each request in the message, and `std::nullopt` if it has none. A batch is
+/// answered with a batch.
 template <class Answer>
 std::optional<Json> answer_each(const Json& message, Answer answer) {
   JsonArray answers;
@@ -58,7 +59,7 @@ std::optional<Json> error_to_each(const Json& message, const std::string& error)
                      [&](const JsonObject& request) { return rpc_error(request["id"], INTERNAL_ERROR, error); });
 }
 
-/// As a header can carry it, and still to be read in a log.
+/// Encodes a client's name so that a header can carry it, and a person can still read it in a log.
 std::string encoded(std::string_view client) {
   std::string value;
   for (const char& byte : client) {
@@ -68,7 +69,8 @@ std::string encoded(std::string_view client) {
   return value;
 }
 
-/// Nothing where HTTP has refused the request in words of its own: an app would wait on for the answer to its message.
+/// Returns `std::nullopt` if the reply isn't in JSON-RPC, as when the HTTP server has refused the request. Passed on,
+/// such a reply would leave the app waiting for its answer.
 std::optional<Json> read_answer(const http::Reply& reply) {
   try {
     Json answer = text::read_json(reply.body, AS_WRITTEN);
@@ -83,7 +85,8 @@ struct Door {
   std::string token;
 };
 
-/// How to reach the installation's core, if one runs. Its process must be this person's, since it is sent the token.
+/// Returns how to reach the installation's core, or `std::nullopt` if none runs. Its process must be this person's,
+/// since it gets the token.
 std::optional<Door> find_core(const fs::path& install_dir) {
   try {
     const listen::Listening core = listen::read(install_dir);
@@ -91,7 +94,7 @@ std::optional<Door> find_core(const fs::path& install_dir) {
     const auto port = static_cast<std::uint16_t>(core.port);
     const bool is_ours = port == core.port && platform::is_own_process(core.pid);
     return is_ours ? std::optional(Door{port, std::string(text::trim(token))}) : std::nullopt;
-  } catch (const std::runtime_error&) {  // a file is missing, or says nothing
+  } catch (const std::runtime_error&) {  // a file is missing or invalid
     return std::nullopt;
   }
 }
@@ -137,7 +140,7 @@ std::optional<Json> Shim::post(const Json& message) const {
     throw Offline();
   }
   if (reply.status == 401 || reply.status == 403) {
-    throw Offline();  // whoever that is, it doesn't know our token
+    throw Offline();  // some other server, which doesn't know our token
   }
   if (reply.status == 202) {
     return std::nullopt;

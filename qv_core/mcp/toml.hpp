@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-/// Includes toml++ in a form that can be given any text. By itself, the library declares unreachable what some texts do
-/// reach, which is undefined behaviour: a "[" that no key follows, and a character like "é" where white space may
-/// stand, even in a string. Without these declarations, it refuses the former and reads the latter.
+/// Includes toml++ in a form that is safe for any text. By itself, the library declares code unreachable that some
+/// texts do reach, which is undefined behaviour: a "[" that no key follows, and a character like "é" where white space
+/// may stand, even in a string. Without these declarations, it rejects the former and reads the latter.
 
-// It copies, compares and frees a document by recursion. This limits how deep values nest, but not how many parts a key
-// has.
+// The library copies, compares and frees a document by recursion. This limits how deep values nest, but not how many
+// parts a key has.
 #define TOML_MAX_NESTED_VALUES 32
 
 #if __has_include(<toml++/impl/preprocessor.hpp>)  // since 3.4
@@ -19,7 +19,7 @@
 #undef TOML_ASSERT_ASSUME
 #define TOML_ASSERT_ASSUME(...) static_assert(true)
 
-// Where the test for white space declares itself unreachable, the answer is no.
+// Where the library's test for white space declares itself unreachable, it returns false instead.
 #pragma push_macro("TOML_UNREACHABLE")
 #undef TOML_UNREACHABLE
 #define TOML_UNREACHABLE return false

@@ -25,7 +25,7 @@ using text::JsonObject;
 constexpr std::string_view ELEMENT = "untrusted_data";
 constexpr std::size_t LONGEST_NAME = 64;
 
-/// The row of a table that the character is in, or null.
+/// Returns the row of a sorted table that contains the character, or null.
 template <class Row>
 const Row* row_of(std::span<const Row> table, char32_t point) {
   const auto row = std::ranges::lower_bound(table, point, {}, &Row::last);
@@ -34,7 +34,8 @@ const Row* row_of(std::span<const Row> table, char32_t point) {
 
 bool is_invisible(char32_t point) { return row_of(INVISIBLE, point) != nullptr; }
 
-/// Most characters are asked about only this.
+/// Returns whether a character is or looks like "<". Has a short table of its own, since it is asked about most
+/// characters.
 bool may_open_tag(char32_t point) {
   static const std::vector<char32_t> openers = [] {
     std::vector<char32_t> found;
@@ -48,7 +49,7 @@ bool may_open_tag(char32_t point) {
   return point == '<' || (point >= openers.front() && std::ranges::binary_search(openers, point));
 }
 
-/// What a character beyond ASCII looks like as a part of a tag.
+/// Returns what a character beyond ASCII looks like as a part of a tag, and "?" for one that no tag has.
 std::string_view look_of(char32_t point) {
   const Disguise* const disguise = row_of(DISGUISES, point);
   return disguise == nullptr ? "?" : disguise->looks_like;
@@ -58,11 +59,12 @@ constexpr bool is_white(char c) { return (c >= '\t' && c <= '\r') || (c >= '\x1c
 
 char small(char c) { return is_white(c) ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
 
-/// Looks for the beginning of a tag of ours: "<", perhaps a slash, and the element's name, with any white space
+/// Searches for the beginning of one of our tags: "<", perhaps a slash, and the element's name, with any white space
 /// between.
 class TagSearch {
  public:
-  /// Begins anew at a character that looks like "<". The text goes on with `opening`, and after it with `rest`.
+  /// Starts anew at a character that looks like "<". `opening` is the text from that character on, `rest` the text
+  /// after it.
   void open(std::string_view opening, std::string_view rest) {
     is_on_ = true;
     opening_ = opening;
@@ -74,7 +76,7 @@ class TagSearch {
   std::string_view opening() const { return opening_; }
   std::string_view after_opening() const { return after_opening_; }
 
-  /// Takes the next character, and answers whether it completes a tag's beginning.
+  /// Takes the next character. Returns whether it completes a tag's beginning.
   bool completes(char seen) {
     if (matched_ == 0 && seen == ' ') {
       return false;
@@ -96,12 +98,12 @@ class TagSearch {
   std::size_t matched_ = 0;
 };
 
-/// What was taken off the front of `before` to leave `rest`.
+/// Returns what was removed from the front of `before` to leave `rest`.
 std::string_view taken(std::string_view before, std::string_view rest) {
   return before.substr(0, before.size() - rest.size());
 }
 
-/// Takes off the ASCII at the front of a text that shows something, if only a blank.
+/// Removes printable ASCII and white space from the front of a text.
 void skip_visible_ascii(std::string_view& text) {
   const auto shows = [](char c) { return (c >= ' ' && c <= '~') || is_white(c); };
   text.remove_prefix(static_cast<std::size_t>(std::ranges::find_if_not(text, shows) - text.begin()));
@@ -122,7 +124,7 @@ std::string without_invisible(std::string_view written) {
   return shown;
 }
 
-/// Takes off ASCII in which no tag opens, by the word.
+/// Removes ASCII up to the first "<" from the front of a text, eight bytes at a time.
 void skip_plain(std::string_view& text) {
   constexpr std::uint64_t EACH = 0x0101010101010101;
   for (std::uint64_t word = 0; text.size() >= sizeof word; text.remove_prefix(sizeof word)) {
@@ -136,7 +138,7 @@ void skip_plain(std::string_view& text) {
   }
 }
 
-/// Replaces only what opens a tag. All else stays as it was written.
+/// Appends the text, with "&lt;" for each "<" that begins one of our tags. Everything else stays as it was written.
 void append_escaped(std::string& element, std::string_view written) {
   std::string_view uncopied = written;
   TagSearch search;
@@ -211,7 +213,7 @@ std::string render_untrusted(std::string_view text, std::string_view source) {
     element += text::is_letter(c) || text::is_digit(c) || text::contains("_.:-", {&c, 1}) ? c : '_';
   }
   element += "\">";
-  // In this order: a character that shows nothing would hide a tag.
+  // Invisible characters go first, since one of them would hide a tag from the search.
   std::string_view hiding = text;
   skip_visible_ascii(hiding);
   append_escaped(element, hiding.empty() ? text : std::string_view(without_invisible(text)));

@@ -25,8 +25,8 @@ constexpr qv_sdk::Logger LOG("qv_core.mcp.wrapper");
 
 constexpr const char* FALLBACK_LINE = "agent.tool";
 
-/// For a tool to answer once the core is closing. It must be shorter than `http::Limits::grace`: the server drops the
-/// request then, and its caller would hear nothing.
+/// How long a tool may still take to answer once the core is closing. Must be shorter than `http::Limits::grace`: after
+/// that the server drops the request, and the caller gets no answer.
 constexpr RealSeconds TO_ANSWER{4.0};
 
 std::optional<std::string> words_in(const Json& value) {
@@ -34,7 +34,7 @@ std::optional<std::string> words_in(const Json& value) {
   return words.empty() ? std::nullopt : std::optional(text::replace_invalid(words));
 }
 
-/// Does what must not change how a call ends.
+/// Runs `work`, and only logs its failure, which must not change how a call ends.
 void aside(const std::function<void()>& work, const std::string& trouble) {
   try {
     work();
@@ -77,7 +77,7 @@ awaitable<CallOutcome> ToolCaller::find_and_call(std::string name, JsonObject ar
     tool = call.caller.worker ? co_await core_.registry.find_at(call.caller.worker, name, call.caller.audience)
                               : co_await core_.registry.find(name, call.caller.audience, call.caller.plugin_id);
     if (is_stopped(call) || (!tool && core_.workers.is_closed())) {
-      throw cut_off(call);  // that may have ended the plug-in which was to say what it offers
+      throw cut_off(call);  // closing may have ended the worker before it listed its tools
     }
     if (!tool) {
       throw Refused(UNKNOWN_TOOL, fmt::format("No tool named {}.", text::quote(name)),
@@ -99,7 +99,7 @@ awaitable<CallOutcome> ToolCaller::find_and_call(std::string name, JsonObject ar
 }
 
 awaitable<Answered> ToolCaller::check_and_run(Tool tool, JsonObject arguments, Call call) {
-  // Both ends of a call may hold megabytes.
+  // Arguments and answers may have megabytes, so the pool handles both.
   JsonObject given = co_await core_.pool.run([tool, arguments = std::move(arguments)]() mutable {
     JsonObject really_given = sent(tool->declaration.input_schema, std::move(arguments));
     check(tool->schema, really_given);
@@ -179,18 +179,18 @@ awaitable<JsonObject> ToolCaller::run_in_plugin(Tool tool, JsonObject arguments,
   co_return said ? *std::move(said) : throw cut_off(call);
 }
 
-/// Until a call's answer would no longer reach its caller, since the core is closing.
+/// Returns when a call's answer would no longer reach its caller, since the core is closing.
 awaitable<void> ToolCaller::until_too_late() {
   co_await core_.workers.until_closed();
   co_await loop::sleep(TO_ANSWER);
 }
 
-/// The switch doesn't stop the person.
+/// A stop is for agents alone: the person's own calls go on.
 bool ToolCaller::is_stopped(const Call& call) const {
   return call.is_agents() && (core_.state.stopped() || core_.state.stops() != call.stops);
 }
 
-/// Why a tool was made to end: the person has stopped the agent, or the core is closing.
+/// Returns why a tool was made to end: the person has stopped the agent, or the core is closing.
 Refused ToolCaller::cut_off(const Call& call) const {
   return core_.workers.is_closed() && !is_stopped(call) ? closed() : stopped();
 }

@@ -24,14 +24,15 @@ namespace qv_core::mcp {
 struct Caller {
   Audience audience = Audience::AGENT;
   std::string client{};                    ///< the name of an agent's AI app, if it has one
-  std::optional<std::string> plugin_id{};  ///< whose tool it must be
+  std::optional<std::string> plugin_id{};  ///< the plug-in whose tool it must be, if any
 
-  /// Is asked in the place of the plug-in's usual worker, which may be busy.
+  /// If set, it is called instead of the plug-in's usual worker, which may be busy.
   std::shared_ptr<plugins::ToolWorker> worker{};
 };
 
-/// The one way to call a tool. Whoever does it, the same checks come in the same order. An agent is also refused while
-/// the person has stopped it, gets a stranger's words marked as such, and leaves a line for the person to read.
+/// Calls tools, and is the only way to do so: every call passes the same checks in the same order. An agent is also
+/// refused while the person has stopped it, gets untrusted text marked as such, and leaves a line for the person to
+/// read.
 class ToolCaller {
  public:
   struct Services {
@@ -42,20 +43,20 @@ class ToolCaller {
     loop::Pool& pool;
     std::function<bool()> browser_available;
     std::function<std::string()> locale;                        ///< the person's language
-    std::function<void(const std::string& plugin_id)> changed;  ///< it may now say something else about addresses
+    std::function<void(const std::string& plugin_id)> changed;  ///< its answers about addresses may have changed
     std::function<void(const qv_sdk::text::JsonObject& call)> journal{};  ///< notes every call, in a development core
   };
 
   explicit ToolCaller(Services services) : core_(std::move(services)) {}
 
-  /// Every failure of a tool is a refusal in the outcome. This fails only when it is cancelled.
+  /// Returns every failure of a tool as a refusal in the outcome. Throws only if cancelled.
   awaitable<CallOutcome> call(std::string name, qv_sdk::text::JsonObject arguments, Caller caller = {});
 
  private:
-  /// One that is being served. A stop ends an agent's, also when the agent may soon go on.
+  /// A call in progress. A stop ends an agent's calls, even if the person lets the agent go on right after it.
   struct Call {
     Caller caller;
-    std::uint64_t stops = 0;  ///< that there had been when it came
+    std::uint64_t stops = 0;  ///< how many there had been when the call came
 
     bool is_agents() const { return caller.audience == Audience::AGENT; }
   };

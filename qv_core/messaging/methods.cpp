@@ -61,7 +61,7 @@ std::function<awaitable<Json>(std::string, JsonObject)> CommonMethods::answers_f
   };
 }
 
-/// Any owner's: a worker runs with the person's own rights, and could read the database itself.
+/// A worker may read any owner's settings: it runs with the person's own rights, and could read the database itself.
 Json CommonMethods::read_settings(const JsonObject& params, std::string_view address) {
   const Json& asked = params["keys"];
   require(asked.is_null() || asked.is<JsonArray>(), requests::SETTINGS_GET, "needs a list of keys");
@@ -84,7 +84,8 @@ awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
   require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
   std::string_view plugin_id = owner;
   text::consume_prefix(plugin_id, qv_sdk::messages::PLUGIN_OWNER);
-  // Some callers read no frame meanwhile. Once the worker has given up, it may have sent what they wait for.
+  // Some callers read no frames while they await this. Once the worker has given up, it may have sent the one that they
+  // wait for.
   if (!co_await loop::with_limit(install_(std::string(plugin_id), *entry), loop::sleep(qv_sdk::DEFAULT_RPC_TIMEOUT))) {
     throw std::runtime_error("it takes longer than the worker waits");
   }

@@ -9,44 +9,47 @@
 
 namespace qv_core::messaging {
 
-/// Whoever asks has no such method, which is another thing than a method that fails. `what()` is its name.
+/// Thrown for a method that the caller doesn't have, as opposed to one that fails. `what()` is the method's name.
 class MethodNotFound : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The requests that a worker may make whatever it is for. Whoever answers a worker takes its own methods first, and
-/// then these. Every refusal is an exception, whose text the worker gets.
+/// Answers the requests that any worker may make, whatever it is for. Code that answers a worker looks at its own
+/// methods first, and then hands the request on to this. A request that is refused throws, and the worker gets the
+/// exception's text.
 class CommonMethods {
  public:
-  /// Stores settings of an owner, and answers with the keys that have changed.
+  /// Stores settings of an owner. Returns the keys that have changed.
   using Write = std::function<awaitable<settings::Keys>(std::string owner, qv_sdk::text::JsonObject values)>;
 
-  /// Installs an entry of the catalogue for a plug-in. It isn't awaited for longer than a worker does, and goes on.
+  /// Installs an entry of the catalogue for a plug-in. The call is cancelled when the worker has stopped waiting for
+  /// it, and what it has begun must go on by itself.
   using Install = std::function<awaitable<void>(std::string plugin_id, std::string entry)>;
 
   explicit CommonMethods(settings::SettingsService& settings) : settings_(settings) {}
 
-  // A worker whose caller gives it none of these may read settings, and change nothing.
+  // Without these, workers may read settings, and change nothing.
   void writes_through(Write write) { write_ = std::move(write); }
   void installs_through(Install install) { install_ = std::move(install); }
 
-  /// For a worker that has gone: it needn't hear of settings any more.
+  /// To be called when a worker has gone. It isn't told of changed settings any more.
   void forget(std::string_view address) { settings_.forget_reader(address); }
 
   static bool handles(std::string_view method);
 
-  /// `address` is the worker's, and `owner` whose settings it may change: both as the core knows them, never as the
-  /// worker says. An empty owner is nobody. Throws MethodNotFound for what it doesn't handle.
+  /// Answers a request. `address` is the worker's, and `owner` is the one whose settings it may change: the core must
+  /// know both, and never take them from the worker. With an empty `owner`, the worker may change nothing. Throws
+  /// MethodNotFound for a method that `handles` doesn't know.
   awaitable<qv_sdk::text::Json> dispatch(std::string method, qv_sdk::text::JsonObject params, std::string address,
                                          std::string owner = "");
 
-  /// As `dispatch`, once the worker's caller has taken the methods that are its own: what is left over is refused in
-  /// words for the plug-in's author.
+  /// Like `dispatch`, for a caller that has no further methods to offer. An unknown method throws a std::runtime_error
+  /// in words for the plug-in's author.
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params, std::string address,
                                        std::string owner);
 
-  /// The same for one worker, which has no methods of its own.
+  /// Returns a function that calls `answer` for one worker. This object must outlive it.
   std::function<awaitable<qv_sdk::text::Json>(std::string method, qv_sdk::text::JsonObject params)> answers_for(
       std::string address, std::string owner);
 

@@ -9,13 +9,13 @@
 namespace qv_core::pictures {
 namespace {
 
-/// Pixels that are turned from YUV into RGB at once. A small picture is done in one piece, since the library smooths
-/// chroma only within each.
+/// How many pixels are converted from YUV to RGB at once. A small picture is converted in one piece, since the library
+/// smooths chroma only within a piece.
 constexpr std::size_t PIECE = 1 << 20;
 
 void require(avifResult result) { pictures::require(result == AVIF_RESULT_OK); }
 
-/// Debian 12 and 13 have the library with different names for this.
+/// This field has another name in Debian 12 than in Debian 13.
 bool swaps_left_and_right(const auto& mirror) {
   if constexpr (requires { mirror.axis; }) {
     return mirror.axis == 1;
@@ -39,7 +39,7 @@ Orientation orientation_of(const avifImage& image) {
 
 using Decoder = std::unique_ptr<avifDecoder, decltype(&avifDecoderDestroy)>;
 
-/// Reads all but the picture itself.
+/// Parses everything but the picture itself.
 Decoder open(const std::vector<std::uint8_t>& contents, avifCodecChoice codec) {
   Decoder decoder(avifDecoderCreate(), avifDecoderDestroy);
   if (!decoder) {
@@ -56,7 +56,7 @@ Decoder open(const std::vector<std::uint8_t>& contents, avifCodecChoice codec) {
 }
 
 void add_rows(const avifImage& image, Canvas& canvas) {
-  // Two rows often share their chroma, and must come in one piece then.
+  // Two rows often share their chroma, and must be in the same piece then.
   const auto step = static_cast<std::uint32_t>(std::max<std::size_t>(PIECE / image.width, 2) & ~std::size_t{1});
   std::vector<std::uint8_t> rows(std::size_t{4} * image.width * std::min(step, image.height));
   const std::unique_ptr<avifImage, decltype(&avifImageDestroy)> piece(avifImageCreateEmpty(), avifImageDestroy);
@@ -85,7 +85,7 @@ void read_avif(std::FILE* file, Canvas& canvas) {
   canvas.measure({decoder->image->width, decoder->image->height});
   canvas.turn(orientation_of(*decoder->image));
   if (avifDecoderNextImage(decoder.get()) != AVIF_RESULT_OK) {
-    decoder = open(contents, AVIF_CODEC_CHOICE_AOM);  // slower, but it takes some large pictures that others refuse
+    decoder = open(contents, AVIF_CODEC_CHOICE_AOM);  // slower, but it decodes some large pictures that others refuse
     require(avifDecoderNextImage(decoder.get()));
   }
   add_rows(*decoder->image, canvas);

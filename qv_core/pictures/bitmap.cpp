@@ -10,13 +10,13 @@
 
 #include "qv_core/pictures/decoders.hpp"
 
-/// Windows' own bitmaps, as a file and as an icon.
+/// Windows bitmaps, as files and as icons.
 namespace qv_core::pictures {
 namespace {
 
 using Colour = std::array<std::uint8_t, 4>;
 
-/// The part of the file from `place` on. Every look into a file goes through here or `number_at`.
+/// Returns the part of the file from `place` on. All access to a file goes through here, so that none leaves it.
 Bytes from(Bytes bytes, std::size_t place) {
   if (place > bytes.size()) {
     throw NoPicture("it is cut short");
@@ -32,7 +32,7 @@ Bytes part_of(Bytes bytes, std::size_t place, std::size_t size) {
   return rest.first(size);
 }
 
-/// The lowest byte comes first.
+/// Returns a number that has its lowest byte first.
 std::uint32_t number_at(Bytes bytes, std::size_t place, std::size_t length = 4) {
   const Bytes part = part_of(bytes, place, length);
   std::uint32_t number = 0;
@@ -42,7 +42,7 @@ std::uint32_t number_at(Bytes bytes, std::size_t place, std::size_t length = 4) 
   return number;
 }
 
-/// Which bits of a pixel hold one of its colours.
+/// The bits of a pixel that hold one of its colours.
 class Channel {
  public:
   Channel() = default;
@@ -63,10 +63,10 @@ class Channel {
 
 enum class Packing : std::uint32_t { NONE = 0, RUNS_OF_8 = 1, RUNS_OF_4 = 2, MASKS = 3, MASKS_WITH_ALPHA = 6 };
 
-/// What stands before the pixels.
+/// The header, which comes before the pixels.
 class Header {
  public:
-  /// `bytes` begins with it.
+  /// `bytes` begins with the header.
   explicit Header(Bytes bytes) {
     const std::size_t length = number_at(bytes, 0);
     if (length == OLDEST) {
@@ -108,7 +108,7 @@ class Header {
   Size size;
   std::uint32_t bits = 0;  ///< of a pixel
   Packing packing = Packing::NONE;
-  bool is_upright = false;  ///< else the lowest row comes first
+  bool is_upright = false;  ///< otherwise the lowest row comes first
   std::size_t end = 0;      ///< where the pixels begin, unless the file says otherwise
   std::array<Colour, 256> colours{};
   Channel red, green, blue, alpha;
@@ -153,7 +153,7 @@ class Header {
   }
 };
 
-/// Turns runs of equal pixels into plain rows of a byte a pixel, the lowest first. Pixels that are skipped have the
+/// Unpacks runs of equal pixels into rows of one byte per pixel, the lowest row first. Pixels that are skipped have the
 /// first colour.
 std::vector<std::uint8_t> unpacked(Bytes runs, const Header& header) {
   const auto [width, height] = header.size;
@@ -188,7 +188,7 @@ std::vector<std::uint8_t> unpacked(Bytes runs, const Header& header) {
       x += jump[0];
       y += jump[1];
       place += 2;
-    } else {  // so many pixels one by one, filled up to an even number of bytes
+    } else {  // `value` single pixels, padded to an even number of bytes
       const std::size_t size = are_halves ? (value + 1) / 2 : value;
       const Bytes single = from(runs, place + 2);
       for (std::size_t i = 0; i < value && (are_halves ? i / 2 : i) < single.size(); ++i) {
@@ -230,8 +230,8 @@ void read_bmp(std::FILE* stream, Canvas& canvas) {
 
 namespace {
 
-/// An icon's bitmap has a second one below it, of one bit a pixel: what is set there is transparent. Newer ones say it
-/// in the pixels as well.
+/// Reads an icon's bitmap. A mask with one bit per pixel follows its pixels: where it is set, the icon is transparent.
+/// Newer icons also store the opacity in the pixels, which then counts instead.
 void read_icon_bitmap(Bytes bytes, Canvas& canvas) {
   Header header(bytes);
   header.size.height /= 2;

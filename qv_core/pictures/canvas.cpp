@@ -8,10 +8,11 @@
 namespace qv_core::pictures {
 namespace {
 
-/// A decoder leaves this many times the pixels of a side, so that the scaling that counts is ours.
+/// A decoder leaves this many times the final pixels of a side, so that the last scaling, on which the quality depends,
+/// is done here.
 constexpr std::uint32_t SPARE = 2;
 
-constexpr double REACH = 3.0;  ///< of the filter, in pixels of the smaller picture
+constexpr double REACH = 3.0;  ///< the filter's radius, in pixels of the smaller picture
 
 double lanczos(double x) {
   const double angle = std::numbers::pi * x;
@@ -86,7 +87,7 @@ void Canvas::begin(Size decoded, Alpha alpha) {
 void Canvas::add(const std::uint8_t* row) {
   const std::size_t place = rows_taken_++;
   if (first_open_row_ == rows_.size() || place < rows_[first_open_row_].first) {
-    return;  // it is cut off
+    return;  // it is outside the cover's square
   }
   for (std::size_t i = 0; i < line_.size(); ++i) {
     const std::uint8_t* const bytes = row + i * 4;

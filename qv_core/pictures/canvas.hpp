@@ -9,26 +9,27 @@
 
 namespace qv_core::pictures {
 
-/// Throws NoPicture for one that is empty, or that we don't take the memory for.
+/// Throws NoPicture if the size is empty, or has more than `MOST_PIXELS`.
 void check(Size size);
 
-/// Whether the colours of a transparent pixel are as strong as in an opaque one, or weaker by its opacity.
+/// Whether the colours of a transparent pixel are stored in full, or multiplied by its opacity.
 enum class Alpha : std::uint8_t { STRAIGHT, PREMULTIPLIED };
 
-/// Takes the rows of a picture as they are decoded, and keeps only the small one that they make. A decoder measures,
-/// may then decode to a smaller size than the picture's, begins, and adds rows of four bytes a pixel: red, green, blue
-/// and opacity.
+/// Scales a picture down while it is decoded, so that only the small one is kept. A decoder calls `measure`, may then
+/// decode to a smaller size than the picture's, calls `begin`, and adds the rows. These have four bytes per pixel: red,
+/// green, blue and opacity.
 class Canvas {
  public:
   explicit Canvas(Shape shape) : shape_(shape) {}
 
-  /// Checks the size, and answers how small a decoder may make the picture: its quality would suffer below that.
+  /// Checks the size of the whole picture. Returns how small a decoder may make it: below that, the quality would
+  /// suffer.
   Size measure(Size whole);
 
   void begin(Size decoded, Alpha alpha = Alpha::STRAIGHT);
   void add(const std::uint8_t* row);
 
-  /// For a decoder that has learned of it. It may come at any time.
+  /// Sets how the result is turned. A decoder may call this at any time.
   void turn(Orientation orientation) { orientation_ = orientation; }
 
   bool has_rows() const { return rows_taken_ > 0; }
@@ -36,13 +37,13 @@ class Canvas {
   /// The size of the whole picture, as a person sees it.
   Size size() const { return orientation_.apply(whole_); }
 
-  /// With colours that are STRAIGHT. Rows that never came are transparent.
+  /// Returns the small picture, with STRAIGHT colours. Missing rows are transparent.
   Pixels finish() const;
 
  private:
   using Pixel __attribute__((vector_size(16))) = float;
 
-  /// How one pixel is mixed from several that lie side by side.
+  /// How one pixel is mixed from several adjacent ones.
   struct Mix {
     std::size_t first = 0;
     std::vector<float> weights;
@@ -50,7 +51,7 @@ class Canvas {
     std::size_t end() const { return first + weights.size(); }
   };
 
-  /// For each of `count` pixels, from the `length` ones that begin with `first`.
+  /// Returns how each of `count` pixels is mixed from the `length` ones that begin with `first`.
   static std::vector<Mix> mixes(std::size_t first, std::size_t length, std::size_t count);
 
   Shape shape_;
@@ -63,8 +64,8 @@ class Canvas {
   std::vector<Mix> rows_;
   std::size_t rows_taken_ = 0;
   std::size_t first_open_row_ = 0;
-  std::vector<Pixel> line_;    ///< as it comes
-  std::vector<Pixel> narrow_;  ///< and as wide as it will be
+  std::vector<Pixel> line_;    ///< the latest row
+  std::vector<Pixel> narrow_;  ///< the latest row, scaled to the final width
   std::vector<Pixel> pixels_;
 };
 

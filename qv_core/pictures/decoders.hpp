@@ -5,8 +5,8 @@
 
 #include "qv_core/pictures/canvas.hpp"
 
-/// One for each kind of file. They put what they decode on the canvas, and throw NoPicture where they can't go on:
-/// what is there by then still counts.
+/// A decoder for each kind of file. It adds the rows to the canvas, and throws NoPicture if it can't go on: the rows
+/// that are there by then still count.
 namespace qv_core::pictures {
 
 void read_avif(std::FILE* file, Canvas& canvas);
@@ -18,10 +18,10 @@ void read_png(std::FILE* file, Canvas& canvas);
 void read_tiff(std::FILE* file, Canvas& canvas);
 void read_webp(std::FILE* file, Canvas& canvas);
 
-/// All of the file, for those that need to look here and there in it.
+/// Returns the whole file, for decoders that need random access.
 std::vector<std::uint8_t> contents_of(std::FILE* file);
 
-/// What a decoder does when its library has failed.
+/// Throws NoPicture if `worked` is false. Decoders check their libraries' results with it.
 void require(bool worked);
 
 }  // namespace qv_core::pictures

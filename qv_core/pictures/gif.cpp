@@ -19,7 +19,7 @@ int read(GifFileType* file, GifByteType* room, int most) {
   return static_cast<int>(std::fread(room, 1, static_cast<std::size_t>(most), static_cast<std::FILE*>(file->UserData)));
 }
 
-/// Goes on to the first picture, and answers which of its colours is transparent, if any.
+/// Reads on to the first picture. Returns which of its colours is transparent, or `NO_TRANSPARENT_COLOR`.
 int find_picture(GifFileType& file) {
   int transparent = NO_TRANSPARENT_COLOR;
   for (GifRecordType kind = UNDEFINED_RECORD_TYPE; kind != IMAGE_DESC_RECORD_TYPE;) {
@@ -55,7 +55,7 @@ std::array<Colour, 256> colours_of(const GifFileType& file, int transparent) {
   return colours;
 }
 
-/// The rows in the order in which they come.
+/// Returns the numbers of the rows, in the order in which the file has them.
 std::vector<std::size_t> order_of_rows(std::size_t height, bool is_interlaced) {
   struct Pass {
     std::size_t first;
@@ -72,7 +72,7 @@ std::vector<std::size_t> order_of_rows(std::size_t height, bool is_interlaced) {
   return order;
 }
 
-/// The first picture. It may cover a part of the file's screen, and hang over its edge.
+/// The first picture. It may cover only a part of the file's screen, and extend beyond its edge.
 class Part {
  public:
   explicit Part(GifFileType& file)

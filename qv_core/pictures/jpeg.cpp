@@ -1,6 +1,6 @@
 // clang-format off
 #include <cstdio>
-#include <jpeglib.h>  // forgets to include that
+#include <jpeglib.h>  // needs <cstdio>, and doesn't include it
 // clang-format on
 
 #include <vector>
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int EXIF_MARKER = JPEG_APP0 + 1;
 
-/// How often a picture may be refined. Each time costs as much as a plain one, and some say it thousands of times.
+/// Most scans of a progressive picture. Each costs as much as a plain picture, and some files have thousands.
 constexpr int MOST_SCANS = 100;
 
 constexpr unsigned LONGEST_MARKER = 0xFFFF;
@@ -53,7 +53,7 @@ class Decoder {
     return found;
   }
 
-  /// Leaves out all the detail that nobody will see.
+  /// Starts to decode at the smallest scale that gives at least `enough`. Returns the size at that scale.
   Size start(Size enough) {
     info_.scale_denom = 8;
     for (info_.scale_num = 1; info_.scale_num < 8; info_.scale_num *= 2) {
@@ -79,7 +79,8 @@ class Decoder {
   }
 
  private:
-  /// Inks take light away. Adobe's programs, which nearly all such files come from, write down what is left of it.
+  /// Turns CMYK into RGB. Inks take light away, but Adobe's programs, which nearly all such files come from, store how
+  /// much light is left.
   void to_light() {
     const auto left = [&](unsigned ink) { return info_.saw_Adobe_marker != 0 ? ink : 255 - ink; };
     for (std::size_t i = 0; i < row_.size(); i += 4) {

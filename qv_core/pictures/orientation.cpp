@@ -20,7 +20,7 @@ constexpr std::array<Orientation, 9> BY_NUMBER = {{
 
 constexpr std::array<std::uint8_t, 6> EXIF = {'E', 'x', 'i', 'f', 0, 0};
 
-/// The numbers of a TIFF structure, which may begin with either end. What lies outside of it is 0.
+/// Reads the numbers of a TIFF structure, in either byte order. A number that lies outside of it is 0.
 class Numbers {
  public:
   explicit Numbers(Bytes bytes) : bytes_(bytes), is_big_endian_(!bytes.empty() && bytes.front() == 'M') {}

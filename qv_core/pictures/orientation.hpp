@@ -7,8 +7,7 @@
 
 namespace qv_core::pictures {
 
-/// How a stored picture becomes what a person sees: first its sides change places, if they do, and then it is turned
-/// over.
+/// How a stored picture becomes what a person sees: it is transposed first, if at all, and then mirrored.
 struct Orientation {
   bool is_transposed = false;
   bool swaps_left_and_right = false;
@@ -19,10 +18,11 @@ struct Orientation {
   Size apply(Size size) const { return is_transposed ? Size{size.height, size.width} : size; }
 };
 
-/// By its number from 1 to 8, as Exif and TIFF have it. Any other one changes nothing.
+/// Returns the orientation with that number, 1 to 8, in Exif and TIFF. Any other number changes nothing.
 Orientation orientation_of(unsigned number);
 
-/// The one that a camera has written down, given a block of Exif data. Some files have that word in front.
+/// Returns the orientation that a camera has recorded in a block of Exif data. The block may begin with the word
+/// "Exif".
 Orientation orientation_in(Bytes exif);
 
 /// Pixels in rows without gaps.

@@ -6,8 +6,8 @@
 #include <stdexcept>
 #include <string>
 
-/// Makes a small picture of a large one. This is where a stranger's files are taken apart, so it runs in a process of
-/// its own (`thumbs/drawing_pool.hpp`), and is a module that no other process loads.
+/// Makes a small picture of a large one. This code parses strangers' files, so it runs in a process of its own
+/// (`thumbs/drawing_pool.hpp`), and is a module that no other process loads.
 namespace qv_core::pictures {
 
 using Bytes = std::span<const std::uint8_t>;
@@ -20,13 +20,13 @@ struct Size {
 };
 
 enum class Shape : std::uint8_t {
-  THUMBNAIL,  ///< the whole picture, and never larger than that
-  COVER,      ///< the square in its middle, and always of full size
+  THUMBNAIL,  ///< the whole picture, never enlarged
+  COVER,      ///< the square in its middle, always scaled to full size
 };
 
-inline constexpr std::uint32_t SIDE = 512;                 ///< the longer side of what is made
-inline constexpr std::uint32_t LARGEST_ICON = 48;          ///< the longest side that is encoded without loss
-inline constexpr float QUALITY = 80;                       ///< of the encoding of all that is larger
+inline constexpr std::uint32_t SIDE = 512;         ///< the longest side of a thumbnail, and each side of a cover
+inline constexpr std::uint32_t LARGEST_ICON = 48;  ///< the longest side that is encoded without loss
+inline constexpr float QUALITY = 80;               ///< of the lossy encoding of larger ones
 inline constexpr std::uint64_t MOST_PIXELS = 200'000'000;  ///< of a picture: the largest that telephones take
 
 struct Drawn {
@@ -34,20 +34,20 @@ struct Drawn {
   Size size;  ///< of the whole picture, as a person sees it
 };
 
-/// This is no picture, or none that we take.
+/// Thrown if the file is no picture, is damaged, or is of a kind or size that we don't accept.
 class NoPicture : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// What the file is, its content alone says: JPEG, PNG, GIF, WebP, BMP, TIFF, ICO or AVIF. One that is damaged or cut
-/// short is shown as far as it goes. Of several pictures in it the first counts, or the largest icon.
+/// Returns the small picture of what `file` holds. The content alone decides what that is: JPEG, PNG, GIF, WebP, BMP,
+/// TIFF, ICO or AVIF. A picture that is damaged or cut short is drawn as far as it goes. If the file has several, the
+/// first one is drawn, or the largest icon.
 ///
-/// Throws NoPicture, also when the file can't be read: `ferror` tells.
+/// Throws NoPicture, also if the file can't be read: `ferror` tells.
 Drawn draw(std::FILE* file, Shape shape);
 
-/// `draw`, as the library exports it: a process that draws pictures loads the library when it starts, and nobody else
-/// does.
+/// `draw`, as the module exports it. Only the processes that draw pictures load the module, when they start.
 using DrawFunction = void(std::FILE* file, Shape shape, Drawn& drawn);
 inline constexpr const char* DRAW_FUNCTION = "qv_draw_picture";
 

@@ -33,7 +33,7 @@ class Decoder {
     return png_get_eXIf_1(png_, info_, &size, &exif) == 0 ? Orientation() : orientation_in({exif, size});
   }
 
-  /// Asks for four bytes a pixel, whatever the file has.
+  /// Makes the library return four bytes per pixel, whatever the file has.
   void start() {
     constexpr png_uint_32 OPAQUE = 0xFF;
     trap_.run([&] { png_set_expand(png_); });

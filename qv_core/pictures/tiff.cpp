@@ -32,7 +32,7 @@ toff_t size(thandle_t handle) {
   return end;
 }
 
-/// How many rows are stored together: taking fewer would decode them again each time.
+/// Returns how many rows are stored together. Reading fewer at a time would decode them again each time.
 std::uint32_t rows_together(TIFF* file, std::uint32_t height) {
   std::uint32_t rows = height;
   TIFFGetField(file, TIFFIsTiled(file) != 0 ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &rows);
@@ -57,7 +57,7 @@ void read_tiff(std::FILE* bytes, Canvas& canvas) {
   constexpr int STOPS_ON_ERROR = 1;
   require(TIFFRGBAImageBegin(&image, file.get(), STOPS_ON_ERROR, why) != 0);
   const std::unique_ptr<TIFFRGBAImage, decltype(&TIFFRGBAImageEnd)> end(&image, TIFFRGBAImageEnd);
-  image.req_orientation = image.orientation;  // it would only turn some of them
+  image.req_orientation = image.orientation;  // the library would turn only some of them
   canvas.turn(orientation_of(image.orientation));
   canvas.begin(whole, Alpha::PREMULTIPLIED);
 

@@ -7,10 +7,10 @@
 
 namespace qv_core::pictures {
 
-/// Some libraries in C end a call that has failed with a long jump. It lands here, and becomes an exception.
+/// Turns the `longjmp` with which some C libraries end a failed call into an exception.
 class Trap {
  public:
-  /// `call` must be one call of the library: a jump skips the destructors of all that lives in it.
+  /// `call` must be a single call of the library: the jump skips the destructors of everything that lives in it.
   template <class Call>
   auto run(const Call& call) {
     static_assert(std::is_trivially_destructible_v<Call>);
@@ -20,6 +20,7 @@ class Trap {
     return call();
   }
 
+  /// For the library's error handler: makes the current `run` throw NoPicture.
   [[noreturn]] void spring() { longjmp(place_, 1); }  // NOLINT(cert-err52-cpp,modernize-avoid-setjmp-longjmp)
 
  private:

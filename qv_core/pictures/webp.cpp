@@ -10,7 +10,7 @@
 namespace qv_core::pictures {
 namespace {
 
-/// The smallest one of the same proportions that isn't below the other.
+/// Returns the smallest size with the proportions of `whole` that isn't below `enough`, and isn't larger than `whole`.
 Size reduced(Size whole, Size enough) {
   const double share =
       std::max(static_cast<double>(enough.width) / whole.width, static_cast<double>(enough.height) / whole.height);
@@ -53,8 +53,8 @@ void read_first_frame(const WebPData& file, Canvas& canvas) {
 
 }  // namespace
 
-/// Ignores the orientation in the file's Exif data, as browsers do for this format. Its thumbnail would lie on its side
-/// otherwise, next to the picture that a browser shows.
+/// Ignores the orientation in the file's Exif data, as browsers do for this format. Otherwise the thumbnail would lie
+/// on its side, next to the picture that a browser shows.
 void read_webp(std::FILE* file, Canvas& canvas) {
   const std::vector<std::uint8_t> contents = contents_of(file);
   const WebPData data{contents.data(), contents.size()};

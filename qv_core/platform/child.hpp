@@ -12,30 +12,30 @@
 
 namespace qv_core::platform {
 
-/// All that a child gets. It reads from the null device, and starts in this process's folder.
+/// How a child process is started. Its standard input is the null device, and its working folder is this process's.
 struct Launch {
-  std::vector<std::string> command;  ///< begins with the program's path: nothing is looked up
+  std::vector<std::string> command;  ///< begins with the program's path, which isn't looked up on PATH
   Environment environment;
   std::optional<int> output{};  ///< descriptors for its standard output and error; without one, the null device
   std::optional<int> errors{};
-  std::vector<int> inherited{};  ///< the only other descriptors that it has, under the same numbers
-  bool in_background = false;    ///< gets a processor when the core and its workers leave one
+  std::vector<int> inherited{};  ///< the only other descriptors that it inherits, with the same numbers
+  bool in_background = false;    ///< runs at a low priority, behind the core and its workers
 
-  /// Bytes that it can have, for one that opens a stranger's files. It leaves no copy of its memory on the disk either.
+  /// Limit on its memory in bytes, for a program that opens a stranger's files. Such a program leaves no core dump.
   std::optional<std::size_t> most_memory{};
 };
 
-/// A process that this one has started and alone may reap. Nothing here waits for it to end.
+/// A child process, which only this object may reap, and which is killed with it. No member waits for its end.
 ///
-/// It leads a group of its own. So Ctrl-C in a terminal reaches the core alone, which then stops its workers in order;
-/// and whatever the process has started, and hasn't sent off into a session of its own, ends with it.
+/// The child leads a process group of its own. So Ctrl-C in a terminal reaches the core alone, which then stops its
+/// workers in order. And the programs that the child has started end with it, unless they have left the group.
 ///
-/// The system kills it when the thread that started it is gone, even if that never had a chance to clean up. So the
-/// thread must be the loop's, which lasts as long as the core. Programs that the process has started in turn end with
-/// it then only if it has called `end_group_with_parent`.
+/// The system kills the child when the thread that started it ends, even if the core is killed. So start it on the
+/// loop's thread, which lasts as long as the core. The programs that the child has started end with it then only if it
+/// has called `end_group_with_parent`.
 class Child {
  public:
-  /// Throws std::system_error for a program that can't be started, and leaves no process behind.
+  /// Throws std::system_error if the program can't be started, and leaves no process behind then.
   explicit Child(const Launch& launch);
   Child(const Child&) = delete;
   Child& operator=(const Child&) = delete;
@@ -43,23 +43,23 @@ class Child {
 
   std::int64_t id() const { return id_; }
 
-  /// A descriptor that becomes readable when the process ends. There is one to take.
+  /// Returns a descriptor that becomes readable when the process ends. Call this once.
   qv_sdk::platform::Descriptor take_ending() { return std::move(ending_); }
 
   /// Collects the exit code, if the process has ended.
   void reap();
 
-  /// Nothing until the process is reaped. A negative code is the signal that ended it.
+  /// Returns `std::nullopt` until the process is reaped. A negative code is the signal that ended it.
   std::optional<int> exit_code() const { return exit_code_; }
 
-  /// For how long it has had a processor. Nothing once it has ended.
+  /// Returns the processor time that the process has used, or 0 once it is reaped.
   std::chrono::nanoseconds worked() const;
 
-  /// Whether somebody has ended it from outside, as a system does that shuts down. So its end says nothing of its work.
+  /// Returns whether the exit code is that of a process which was ended from outside, as by a system that shuts down.
+  /// Its end then says nothing about its work.
   bool was_ended() const;
 
-  // A request to end, and the end, for the whole group. Both do nothing once it is reaped: its id may be a stranger's
-  // by then.
+  // Ask the whole group to end, or kill it. Do nothing once the process is reaped: another may have its id by then.
   void terminate() const;
   void kill() const;
 
@@ -71,9 +71,10 @@ class Child {
   std::optional<int> exit_code_;
 };
 
-/// For the main thread of a `Child` that runs code which may start programs: if its parent is killed, its whole group
-/// ends, and not this process alone. A helper that a plug-in has started would else go on writing to a file beside the
-/// next run's. In any other process, this does nothing.
+/// Makes the whole group of this process end if its parent is killed, and not this process alone. Otherwise a helper
+/// that a plug-in has started would go on writing to a file beside the next run's.
+///
+/// Call this on the main thread of a `Child` that runs code which may start programs. Does nothing in other processes.
 void end_group_with_parent();
 
 }  // namespace qv_core::platform

@@ -53,7 +53,7 @@ std::vector<std::string> assignments(const Environment& environment) {
   return texts;
 }
 
-/// All that the child needs, made before it exists.
+/// All that the child needs, made before it exists, since the child itself can't allocate.
 struct Prepared {
   const Launch& launch;
   Words command{launch.command};
@@ -66,7 +66,7 @@ struct Prepared {
 // From here to `become`, the code runs in the child while it still shares the core's memory. It makes system calls and
 // nothing else: it neither allocates nor locks nor throws.
 
-/// A parent that died before the request has sent no signal, and never will.
+/// Asks for SIGKILL when the parent dies. Returns false if that has died before: no signal would come any more.
 bool die_with(pid_t parent) { return prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && getppid() == parent; }
 
 bool connect_descriptors(const Launch& launch) {
@@ -102,7 +102,8 @@ bool limit_memory(std::optional<std::size_t> most) {
   return setrlimit(RLIMIT_CORE, &none) == 0 && setrlimit(RLIMIT_AS, &memory) == 0;
 }
 
-/// What the core's own starter had it ignore stays ignored, so a core under `nohup` keeps its workers.
+/// Resets the signals that the core handles. Those that it was started to ignore stay ignored, so that a core under
+/// `nohup` keeps its workers.
 bool restore_signals() {
   for (int number = 1; number < NSIG; ++number) {
     struct sigaction action{};
@@ -125,8 +126,8 @@ bool restore_signals() {
   _exit(127);
 }
 
-/// Returns as soon as the child has left for its program, or has failed to. `fork` would copy the page tables of the
-/// whole core, on its loop; `posix_spawn` can't tie the child to the core's life.
+/// Blocks until the child runs its program, or has failed to. `fork` would copy the page tables of the whole core, on
+/// its loop; `posix_spawn` can't tie the child to the core's life.
 [[gnu::noinline]] pid_t start(Prepared& prepared) {
   sigset_t all;
   sigset_t before;
@@ -144,8 +145,8 @@ bool restore_signals() {
 
 Child::Child(const Launch& launch) {
   const std::string& program = launch.command.at(0);
-  std::signal(SIGPIPE, SIG_IGN);  // a child that dies mustn't take along whoever writes to it
-  std::signal(SIGCHLD, SIG_DFL);  // were it ignored, the system would reap, and free the id behind our back
+  std::signal(SIGPIPE, SIG_IGN);  // writing to a child that has died mustn't end the core
+  std::signal(SIGCHLD, SIG_DFL);  // if it were ignored, the system would reap the child, and free its id
 
   Prepared prepared{launch};
   id_ = start(prepared);
@@ -156,7 +157,7 @@ Child::Child(const Launch& launch) {
     ending_ = Descriptor(checked(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)), "cannot watch a process"));
     if (launch.in_background) {
       constexpr int NICE = 10;
-      setpriority(PRIO_PROCESS, static_cast<id_t>(id_), NICE);  // before its start, the loop would wait behind others
+      setpriority(PRIO_PROCESS, static_cast<id_t>(id_), NICE);  // earlier, it would make the loop wait behind others
     }
   } catch (...) {
     kill();
@@ -190,7 +191,7 @@ std::chrono::nanoseconds Child::worked() const {
 }
 
 bool Child::was_ended() const {
-  constexpr int AFTER_REQUEST = 255;  // as some programs leave when they are asked to
+  constexpr int AFTER_REQUEST = 255;  // the exit code of some programs that were asked to end
   constexpr std::array REQUESTS = {-SIGTERM, -SIGKILL, -SIGINT, -SIGHUP, -SIGQUIT, AFTER_REQUEST};
   return exit_code_ && std::ranges::find(REQUESTS, *exit_code_) != REQUESTS.end();
 }
@@ -216,7 +217,7 @@ void end_group_with_parent() {
   const int parent_is_gone = SIGRTMAX;  // which no plug-in handles, blocks or sends by chance
   struct sigaction action{};
   action.sa_handler = [](int) { ::kill(0, SIGKILL); };
-  // Until the handler stands, the parent's death sends what ends this process by itself.
+  // Until the handler is set, the parent's death still sends SIGKILL, which ends this process alone.
   if (sigaction(parent_is_gone, &action, nullptr) == 0) {
     prctl(PR_SET_PDEATHSIG, parent_is_gone);
   }

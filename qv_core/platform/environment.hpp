@@ -14,8 +14,7 @@ using qv_sdk::platform::environment_value;
 /// Variables by their names.
 using Environment = std::map<std::string, std::string>;
 
-/// Where the system says that the person's downloads go, if it says so. The folder may have been moved, and may have a
-/// name in the person's language.
+/// Returns the person's downloads folder, if the system knows it. It may lie anywhere, and have a name in any language.
 std::optional<std::filesystem::path> known_downloads();
 
 }  // namespace qv_core::platform

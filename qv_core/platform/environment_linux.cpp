@@ -38,7 +38,7 @@ std::optional<fs::path> known_downloads() {
     if (const std::string_view key = text::cut_off(line, "="); text::trim(key) == "XDG_DOWNLOAD_DIR") {
       const std::string value(unquoted(unquoted(text::trim(line), "\""), "'"));
       const fs::path folder = boost::replace_all_copy(value, "$HOME", qv_sdk::platform::home_folder().string());
-      // A relative one would lie wherever the core happens to be started.
+      // A relative path would depend on the folder in which the core is started.
       return folder.is_absolute() ? std::optional(folder) : std::nullopt;
     }
   }

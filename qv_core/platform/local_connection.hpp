@@ -9,18 +9,18 @@
 
 namespace qv_core::platform {
 
-/// A connection to a port of this machine where this process's own user listens, for a process that has no event loop.
-/// A wait that takes longer than `patience` is a failure, as is all that the system refuses.
+/// A connection to a port of this machine, for a process that has no event loop: everything here blocks. A single wait
+/// fails after `patience`.
 class LocalConnection {
  public:
-  /// The server may listen on either loopback address. Another user's counts as none: anybody may take a port that has
-  /// been left. Throws std::system_error.
+  /// Connects to a server on either loopback address. Throws std::system_error if there is none, or only one of another
+  /// user: anybody may take a port that the core has left.
   LocalConnection(std::uint16_t port, qv_sdk::RealSeconds patience);
 
-  /// Answers whether all went out. If not, the server may have refused it in time, and its answer can still be read.
+  /// Returns whether all bytes were sent. If not, the server may have refused them early, and its answer can be read.
   bool send(std::string_view bytes);
 
-  /// The bytes that came, in `room`: none at all once the other side has finished. Throws std::system_error.
+  /// Returns the bytes that came, in `room`, or none once the other side has finished. Throws std::system_error.
   std::string_view receive(std::span<char> room);
 
  private:

@@ -29,7 +29,7 @@ Descriptor connected(const Address& address, qv_sdk::RealSeconds patience) {
   const auto* const place = reinterpret_cast<const sockaddr*>(&address);
   Descriptor socket(checked(::socket(place->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0), "cannot make a socket"));
   const timeval limit{std::chrono::duration_cast<std::chrono::seconds>(patience).count(), 0};
-  for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO}) {  // the first goes for the connecting too
+  for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO}) {  // the first also limits `connect`
     checked(setsockopt(socket.number(), SOL_SOCKET, wait, &limit, sizeof limit), "cannot limit a socket's waits");
   }
   checked(connect(socket.number(), place, sizeof address), "cannot connect");
@@ -71,8 +71,8 @@ constexpr std::string_view ANY = "00000000000000000000000000000000";
 constexpr std::string_view AT_IPV4[] = {"0100007F", "00000000", "0000000000000000FFFF00000100007F", ANY};
 constexpr std::string_view AT_IPV6[] = {"00000000000000000000000001000000", ANY};
 
-/// Whether another user listens at one of these places. Reads about every socket of the system, which takes long when
-/// there are many.
+/// Returns whether another user listens at one of these places. Reads about every socket of the system, which takes
+/// long if there are many.
 bool is_anothers(std::uint16_t port, std::span<const std::string_view> places) {
   const std::string user = std::to_string(geteuid());
   const std::string end = fmt::format(":{:04X}", port);
@@ -111,7 +111,7 @@ Descriptor connected(std::uint16_t port, qv_sdk::RealSeconds patience) {
   return connected(sockaddr_in6{AF_INET6, htons(port), 0, IN6ADDR_LOOPBACK_INIT, 0}, patience);
 }
 
-/// A process that is paused and goes on has its limited waits ended by that.
+/// Repeats a wait that was interrupted: if a process is paused and goes on, that ends its waits with a time limit.
 ssize_t uninterrupted(const auto& wait) {
   ssize_t result = 0;
   do {

@@ -7,22 +7,22 @@
 
 namespace qv_core::platform {
 
-/// There is no parent's pipe to watch, and the core won't pretend to have one.
+/// Standard input is neither a pipe nor a socket, so the parent can't be watched.
 class ParentPipeRefused : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The pipe or socket whose other end the parent holds.
+/// The pipe or socket whose other end the parent holds. It closes when the parent ends.
 class ParentPipe {
  public:
-  /// Moves it off standard input, where the null device takes its place. Throws ParentPipeRefused for anything else
-  /// there: a file or the null device would soon read as a parent that has gone, and a terminal never.
+  /// Takes the pipe from standard input, and puts the null device in its place. Throws ParentPipeRefused for anything
+  /// else there: a file or the null device would soon read as a parent that has gone, and a terminal never.
   ParentPipe();
 
   int descriptor() const { return channel_.number(); }
 
-  /// Reads and drops all that comes. True when the other end has closed; false when `stop` was asked for first.
+  /// Blocks until the other end has closed, and drops all that comes. Returns false if `stop` was requested first.
   bool read_to_end(const std::stop_token& stop) const;
 
  private:

@@ -19,7 +19,7 @@ namespace {
 using qv_sdk::platform::checked;
 using qv_sdk::platform::Descriptor;
 
-/// As a long listing of a folder shows it: "crw-rw-rw-".
+/// Returns the mode as `ls -l` shows it: "crw-rw-rw-".
 std::string mode_text(mode_t mode) {
   std::string text = "?rwxrwxrwx";
   text[0] = "?pc?d?b?-?l?s???"[(mode & S_IFMT) >> 12];
@@ -46,7 +46,7 @@ Descriptor take_stdin() {
   Descriptor channel = qv_sdk::platform::duplicate(STDIN_FILENO);
   const Descriptor nothing(checked(open("/dev/null", O_RDONLY | O_CLOEXEC), "cannot open the null device"));
   checked(dup2(nothing.number(), STDIN_FILENO), "cannot replace stdin");
-  checked(fcntl(channel.number(), F_SETFL, O_NONBLOCK), "cannot watch the parent's pipe");  // only `poll` may wait
+  checked(fcntl(channel.number(), F_SETFL, O_NONBLOCK), "cannot watch the parent's pipe");  // only `poll` may block
   return channel;
 }
 

@@ -10,31 +10,32 @@
 
 namespace qv_core::platform {
 
-/// The system, in the word that agents and the interface read: "windows", "macos", "linux".
+/// Returns the system's name as agents and the interface read it: "windows", "macos" or "linux".
 std::string_view os_name();
 
-/// Whether a process of that number runs, and works for the same person as this one. It isn't disturbed.
+/// Returns whether a process with this id runs, and belongs to the same user as this one. Sends it no signal.
 bool is_own_process(std::int64_t id);
 
 Environment own_environment();
 
-/// Makes writing to standard output and error harmless, whatever has become of whoever was to read them. A reader that
-/// is gone would else end the process, and the number of a closed stream would go to the next socket.
+/// Makes writing to standard output and error safe, even if their reader is gone or they are closed. Otherwise such a
+/// write could end the process, or go to a socket that has got the number of the closed stream.
 void secure_standard_output();
 
-/// Writes to standard error, and drops what a pipe that nobody reads has no room for. A terminal may still be paused.
+/// Writes to standard error, and drops what a pipe that nobody reads has no room for. A terminal may still block.
 void write_to_console(std::string_view text);
 
-/// How many descriptors this process may have open.
+/// Returns how many descriptors this process may have open.
 std::size_t descriptor_limit();
 
 /// Raises that limit as far as the system lets a process do by itself. The usual 1,024 are few for a server.
 void raise_descriptor_limit();
 
-/// What the limit was before, if it has been raised. Children get that one: programs that use `select` break beyond it.
+/// Returns what the limit was before `raise_descriptor_limit`, or `std::nullopt` if it wasn't raised. Children get that
+/// one: programs that use `select` break beyond it.
 std::optional<std::size_t> descriptor_limit_at_start();
 
-/// For how long this thread has had a processor: a busy machine doesn't count.
+/// Returns the processor time that the calling thread has used. Time that it waits on a busy machine doesn't count.
 qv_sdk::RealSeconds thread_work();
 
 }  // namespace qv_core::platform

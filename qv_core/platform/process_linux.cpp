@@ -40,7 +40,7 @@ Environment own_environment() {
   for (char** entry = environ; *entry != nullptr; ++entry) {
     std::string_view value = *entry;
     const std::string_view name = qv_sdk::text::cut_off(value, "=");
-    variables.emplace(name, value);  // of a name that stands twice, `getenv` finds the first
+    variables.emplace(name, value);  // keeps the first value of a name that comes twice, as `getenv` does
   }
   return variables;
 }
@@ -74,7 +74,7 @@ std::size_t descriptor_limit() { return descriptor_limits().rlim_cur; }
 void raise_descriptor_limit() {
   const rlimit present = descriptor_limits();
   const rlimit raised{present.rlim_max, present.rlim_max};
-  // A system that refuses leaves the core with fewer connections, and no worse off than that.
+  // If the system refuses, the core can have fewer connections, and nothing worse happens.
   if (present.rlim_cur < present.rlim_max && setrlimit(RLIMIT_NOFILE, &raised) == 0) {
     limit_at_start = present.rlim_cur;
   }

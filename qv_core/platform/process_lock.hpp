@@ -8,8 +8,8 @@ namespace qv_core::platform {
 
 /// An exclusive lock on a file, for one process at a time. The file holds the id of the process that has it.
 ///
-/// It is never given back by hand: it lasts until the process has ended, however that ends, since what still runs on
-/// the way out may still write. Children don't inherit it.
+/// The lock can't be released: it lasts until the process has ended, however that ends, since what still runs on the
+/// way out may still write. Children don't inherit it.
 class ProcessLock {
  public:
   /// Opens the file, and creates it readable by its owner only if it is missing. Throws
@@ -20,7 +20,7 @@ class ProcessLock {
   /// the file system can't lock.
   bool try_lock();
 
-  /// The process that has the lock, or `std::nullopt` if the file doesn't say: on a full disk it is empty.
+  /// Returns the process that has the lock, or `std::nullopt` if the file doesn't say: on a full disk it is empty.
   std::optional<std::int64_t> holder() const;
 
  private:

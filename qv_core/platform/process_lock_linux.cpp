@@ -32,7 +32,7 @@ bool ProcessLock::try_lock() {
       fail("cannot lock");
     }
   }
-  // Emptied first, so that no reader sees the end of a longer number behind this one. The lock counts without it.
+  // Emptied first, so that no reader sees the end of a longer number behind this one. The lock holds without it.
   const std::string id = std::to_string(getpid());
   [[maybe_unused]] const bool is_written =
       ftruncate(descriptor_, 0) == 0 && pwrite(descriptor_, id.data(), id.size(), 0) > 0;

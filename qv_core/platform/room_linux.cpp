@@ -21,7 +21,7 @@ void claim_room(const std::filesystem::path& file, std::int64_t bytes) {
   rlimit limit{};
   if (result == 0 && getrlimit(RLIMIT_FSIZE, &limit) == 0 &&
       limit.rlim_cur < static_cast<rlim_t>(found.st_size + bytes)) {
-    result = -1;  // the files of some disks may be promised more than they may then hold
+    result = -1;  // some disks would reserve more than this limit lets the file hold
     errno = EFBIG;
   }
   if (result == 0) {

@@ -9,8 +9,8 @@
 
 #include "qv_core/ipc/requests.hpp"
 
-/// Hearing one run out, to see how a plug-in behaves, as the tests and the benchmarks do. It has none of the policy of
-/// the core's own runs: no queue, no database and no journal, and nothing that the worker says is checked.
+/// Collects all that a plug-in says in one run, for tests and benchmarks. It has none of the policy of the core's own
+/// runs: no queue, no database and no journal, and nothing that the worker says is checked.
 namespace qv_core::plugins {
 
 /// All that a worker has said in a run, in its order and as it said it.
@@ -22,20 +22,20 @@ struct RunResult {
   qv_sdk::text::JsonArray journal;              ///< "key", "params" and "category" of each line
   std::vector<qv_sdk::text::JsonArray> boards;  ///< the rows of each frame of progress
   std::vector<std::pair<std::string, qv_sdk::text::JsonObject>> rpc_calls;
-  std::size_t unknown = 0;  ///< frames and records that have no place here
+  std::size_t unknown = 0;  ///< frames and records that fit none of the other members
   qv_sdk::text::JsonArray resolutions;
 
-  /// What the last checkpoint says. Without one, a run can't be continued.
+  /// Returns whether the run can be continued, as its last checkpoint says. False without a checkpoint.
   bool resumable() const;
 
-  /// How the run has ended; nothing if the worker has died without saying.
+  /// Returns how the run has ended, or `std::nullopt` if the worker ended without saying.
   std::optional<std::string> result() const;
 };
 
-/// Sees each record as it comes, and may stop the run.
+/// Called with each record as it comes. It may stop the run.
 using OnRecord = std::function<void(const qv_sdk::text::Json& record)>;
 
-/// Reads until the worker ends, and answers its requests meanwhile. Fails as the session does.
+/// Receives frames until the worker ends, and answers its requests meanwhile. Throws as `WorkerSession::receive` does.
 awaitable<RunResult> collect(ipc::WorkerSession& session, RealSeconds silence_timeout, const ipc::RpcHandler& handler,
                              OnRecord on_record);
 

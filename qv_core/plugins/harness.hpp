@@ -13,24 +13,24 @@
 #include "qv_core/ipc/requests.hpp"
 #include "qv_core/plugins/collect.hpp"
 
-/// The core's half of one conversation with a worker that is started for it:
+/// Starts a worker for one conversation, such as a question to its plug-in, and ends it afterwards:
 ///
 ///   WorkerHarness harness(plugin.manifest, {.home_dir = home, .engines = engines});
 ///   const JsonArray verdicts = co_await harness.within(harness.probe(urls));
 ///
-/// It can also carry one run to its end, as `collect.hpp` describes.
+/// A conversation may also be a whole run, as `collect.hpp` describes.
 namespace qv_core::plugins {
 
 inline constexpr RealSeconds DEFAULT_SILENCE_TIMEOUT{30.0};    ///< for any one frame
 inline constexpr RealSeconds DEFAULT_QUESTION_TIMEOUT{120.0};  ///< for an answer, however much else the worker says
 
-/// The worker has ended without an answer, or was killed for not coming to one.
+/// The worker ended without an answer, or was killed because it gave none in time.
 class Unanswered : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// For one conversation, and never used again.
+/// Returns a random address, for one conversation.
 std::string fresh_address();
 
 struct HarnessOptions {
@@ -44,13 +44,14 @@ struct HarnessOptions {
   loop::Pool* pool = nullptr;  ///< as in `ipc::SessionOptions`
 };
 
-/// One task uses it at a time. All that talks to the worker does so inside `within`, and fails as a session does.
+/// One conversation with a plug-in's worker, for one task at a time. All that talks to the worker must run inside
+/// `within`, and throws as an `ipc::WorkerSession` does.
 class WorkerHarness {
  public:
   explicit WorkerHarness(std::shared_ptr<const qv_sdk::Manifest> manifest, HarnessOptions options = {});
 
-  /// Starts a worker, and then awaits `conversation`. However that ends, its cancelling included, the worker is gone
-  /// and its engines are given back before this does.
+  /// Starts a worker, and then awaits `conversation`. However that ends, even if it is cancelled, the worker is ended
+  /// and its engines are given back before this returns or throws.
   awaitable<void> within(awaitable<void> conversation);
 
   template <class Answer>
@@ -63,10 +64,10 @@ class WorkerHarness {
   /// Throws std::logic_error outside `within`.
   ipc::WorkerSession& session();
 
-  // The questions. They answer the worker's requests meanwhile, and pass over all else that it says. Beyond the
-  // failures of a session, they throw Unanswered and UnknownMessageClass.
+  // Questions to the plug-in. They answer the worker's requests meanwhile, and ignore everything else that it says.
+  // Besides what a session throws, they throw Unanswered and UnknownMessageClass.
 
-  /// The verdicts as they came: match them to the addresses by their "url".
+  /// Returns the verdicts as the plug-in sent them, in any order: match them to the addresses by their "url".
   awaitable<qv_sdk::text::JsonArray> probe(std::vector<std::string> urls);
   awaitable<qv_sdk::text::JsonObject> ask_about(std::string url, qv_sdk::text::JsonObject answers = {},
                                                 bool wizard = false);
@@ -74,13 +75,13 @@ class WorkerHarness {
 
   // A run.
 
-  /// Fills in the plug-in's `state_dir`.
+  /// Sends the order, with the plug-in's `state_dir` filled in.
   void start(qv_sdk::commands::Start order);
   void stop() { session().send_unless_gone(qv_sdk::commands::Stop()); }
   awaitable<RunResult> collect(OnRecord on_record = {});
 
  private:
-  /// `name` is what a failure calls the question.
+  /// `name` stands for the question in the text of an exception.
   template <class Command>
   awaitable<qv_sdk::text::JsonObject> ask(Command question, std::string request_id, const char* name);
   awaitable<qv_sdk::text::JsonObject> answer_to(std::string request_id, const char* name);

@@ -25,7 +25,7 @@ void move_back(std::span<const fs::path> entries, const fs::path& from) {
   }
 }
 
-/// Answers whether all of them are there now.
+/// Returns false if one can't be moved. Those before it are moved back then.
 bool move_into(std::span<const fs::path> entries, const fs::path& after) {
   for (std::size_t i = 0; i < entries.size(); ++i) {
     try {

@@ -5,16 +5,16 @@
 
 #include "qv_core/paths.hpp"
 
-/// Before plug-ins had data folders, the recipe editor kept two folders at the top of the installation.
+/// An installation that is older than the data folders of plug-ins has two folders of the recipe editor at its top.
 namespace qv_core::plugins {
 
 inline constexpr std::string_view EDITOR_PLUGIN = "qv-crawler";
 inline constexpr auto EDITOR_FOLDERS = std::to_array<std::string_view>({"recipes", "material"});
 
-/// Moves them into the data folder of the plug-in that owns them now, and answers how many entries moved.
+/// Moves these folders into the data folder of `EDITOR_PLUGIN`, which owns them now. Returns how many entries it moved.
 ///
-/// Each moves whole or not at all, and nothing is overwritten: a database that is parted from its log, or gets
-/// another's, is corrupt. Every failure is a warning, and the next start tries again.
+/// Each folder moves whole or not at all, and nothing is overwritten: a database without its log, or with another's, is
+/// corrupt. A failure is logged, and the next start tries again.
 std::size_t move_editor_folders(const CorePaths& paths);
 
 }  // namespace qv_core::plugins

@@ -31,7 +31,7 @@ constexpr qv_sdk::Logger LOG("qv_core.plugins.notices");
 constexpr std::string_view DIST_INFO = ".dist-info";
 constexpr const char* METADATA = "METADATA";
 
-/// What Python's tools keep of one package, on the disk or in an archive.
+/// The ".dist-info" folder of one package, on the disk or in an archive.
 struct DistInfo {
   std::string name;                ///< the folder's
   std::vector<std::string> files;  ///< their paths in the folder, sorted
@@ -40,7 +40,7 @@ struct DistInfo {
   std::string text_of(const std::string& file) const { return text::replace_invalid(read(file)); }
 };
 
-/// Takes the first line off the block, with the lines that continue it.
+/// Removes the first line from the block, with the lines that continue it, and returns them.
 std::string_view take_field(std::string_view& block) {
   std::size_t end = block.find('\n');
   while (end != std::string_view::npos &&
@@ -56,15 +56,14 @@ bool is_field_name(std::string_view name) {
   return std::ranges::all_of(name, [](char c) { return c > ' ' && c < '\x7f'; });
 }
 
-/// The values of all fields of one name, in any case of letters, at the head of a text, such as a mail or a Python
-/// package's METADATA:
+/// Returns the values of all fields of one name, ignoring case, from the header of a text, such as a mail or METADATA:
 ///
 ///     Name: chardet
 ///     License: a value goes on
 ///       in lines that begin with a blank
 ///
-/// They come without white space at either end. The head ends at the first line that belongs to no field, as an empty
-/// one does, so any text will do: what can't be read as a field just isn't there.
+/// The values are trimmed. The header ends at the first line that belongs to no field, such as an empty one. Any text
+/// is accepted: one that has no header has no values.
 std::vector<std::string_view> field_values(std::string_view block [[clang::lifetimebound]], std::string_view name) {
   const std::string wanted = text::lower(name);
   std::vector<std::string_view> values;
@@ -93,7 +92,7 @@ bool reads_as_a_name(std::string_view licence) {
          text::length(licence) <= LONGEST;
 }
 
-/// Asks the most reliable field first.
+/// Looks at the most reliable field first.
 std::string_view declared_licence(std::string_view metadata) {
   if (const std::string_view expression = first_value(metadata, "License-Expression"); !expression.empty()) {
     return expression;
@@ -111,7 +110,7 @@ std::string_view declared_licence(std::string_view metadata) {
 
 bool is_in_licence_folder(std::string_view file) { return file.starts_with("licenses/"); }
 
-/// Where older packages have their licence.
+/// Older packages have their licence there.
 bool is_licence_beside_metadata(std::string_view file) {
   return !text::contains(file, "/") &&
          std::ranges::any_of(std::array{"LICENSE", "LICENCE", "COPYING", "NOTICE"},
@@ -195,7 +194,7 @@ std::vector<Notice> packages_in_archive(const fs::path& path) {
   return notices;
 }
 
-/// What a worker finds in one place on its module search path, a folder or an archive.
+/// Returns the packages in one place on a worker's module search path, a folder or an archive.
 std::vector<Notice> packages_in(const fs::path& place) {
   try {
     return fs::is_directory(place) ? packages_in_folder(place) : packages_in_archive(place);

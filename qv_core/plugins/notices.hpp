@@ -6,7 +6,7 @@
 
 namespace qv_core::plugins {
 
-/// What a person reads of a Python package that a plug-in carries. All of it is sound UTF-8.
+/// The licence of a Python package that a plug-in carries, for a person to read. All members are valid UTF-8.
 struct Notice {
   std::string name;
   std::string version;
@@ -16,13 +16,13 @@ struct Notice {
   bool operator==(const Notice&) const = default;
 };
 
-/// The packages that a plug-in's worker imports from `libs`, a folder that needn't be there, and from `overlays`, the
-/// fresher archives that go before it: a package in one of these hides the copy in `libs`. They are sorted by name,
-/// in any case of letters.
+/// Returns the packages that a plug-in's worker imports, sorted by name, ignoring case. They come from `libs`, a folder
+/// that may be missing, and from `overlays`, the fresher archives that go before it: a package in one of these hides
+/// the copy in `libs`.
 ///
-/// All is read from what Python's tools keep with each package, its ".dist-info" folder, wherever that lies. What can't
-/// be read is a warning, and left out: a folder costs its package, an archive all that it holds.
-/// Waits for the disk.
+/// All is read from the ".dist-info" folder that Python's tools keep with each package, on the disk or in an archive.
+/// If one on the disk can't be read, its package is left out; if an archive can't, all of its packages are. Either is
+/// logged. Blocks on the disk.
 std::vector<Notice> notices_for(const std::filesystem::path& libs, const std::vector<std::filesystem::path>& overlays);
 
 }  // namespace qv_core::plugins

@@ -14,11 +14,11 @@
 #include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/manifest.hpp"
 
-/// What the core knows of its plug-ins from their manifests alone. No line of theirs is run, so one that lacks its
-/// runtime is listed all the same, and a person can be told what to install. Nothing is ranked.
+/// Finds the installed plug-ins and reads their manifests. None of their code is run, so a plug-in that lacks its
+/// runtime is listed all the same, and a person can be told what to install. Plug-ins aren't ranked.
 namespace qv_core::plugins {
 
-/// Cheap to copy, and a copy stays as it is through a reload: a run keeps the manifest that it was started with.
+/// A plug-in whose manifest loads. Cheap to copy. A reload changes no copy, so a run keeps its manifest to its end.
 struct InstalledPlugin {
   std::shared_ptr<const qv_sdk::Manifest> manifest;
   std::vector<Unmet> unmet{};
@@ -28,46 +28,48 @@ struct InstalledPlugin {
   bool usable() const { return compatible() && unmet.empty(); }
 };
 
-/// A folder that has a manifest which doesn't load.
+/// A folder whose manifest doesn't load.
 struct BrokenPlugin {
   std::filesystem::path directory;
   std::string error;
 };
 
-/// Each in the order of the folders' names.
+/// What a look at the disk has found, both in the order of the folders' names.
 struct Discovery {
   std::vector<InstalledPlugin> installed;
   std::vector<BrokenPlugin> broken;
 };
 
-/// Reads the folders directly under `root`, and checks no requirement. What can't be looked into, be it the root, is a
-/// warning, and stays as it was `earlier`: a share that is away for a moment hasn't uninstalled anything.
+/// Reads the manifests in the folders directly under `root`, and checks no requirement. Blocks on the disk.
+///
+/// Logs a warning if `root` or one of the folders can't be read, and returns what `earlier` has of it: a share that is
+/// away for a moment hasn't uninstalled anything.
 Discovery discover_plugins(const std::filesystem::path& root, const Discovery& earlier = {});
 
-/// Whether one of the plug-in's masks covers what a person typed, or the host in it, in any case of letters. That may
-/// be generous, since the plug-in itself is asked next.
+/// Returns whether one of the plug-in's masks matches what a person typed, or the host in it, ignoring case. A mask may
+/// match too much, since the plug-in itself is asked next.
 bool claims(const qv_sdk::Manifest& manifest, std::string_view source);
 
-/// Belongs to the loop's thread. The disk is never watched: it is read at the start, and when somebody asks.
+/// The installed plug-ins. Belongs to the loop's thread. The disk isn't watched: see `reload`.
 class PluginRegistry {
  public:
-  /// Gives a plug-in's installation-wide values, with which its requirements are checked. Called on the loop's thread.
+  /// Returns a plug-in's installation-wide settings, to check its requirements. Called on the loop's thread.
   using GlobalValues = std::function<qv_sdk::text::JsonObject(const qv_sdk::Manifest&)>;
 
-  /// Reads at once, on the caller's thread.
+  /// Reads and checks all plug-ins, and blocks the caller's thread meanwhile.
   PluginRegistry(std::filesystem::path root, loop::Pool& pool, GlobalValues values);
 
-  /// Reads and checks it all again in the pool, and then takes the result in one step. Of several reloads at once, the
-  /// one that began last has the last word.
+  /// Reads and checks all plug-ins again, in the pool, and then replaces the result in one step. Of several reloads at
+  /// once, the one that began last wins.
   awaitable<void> reload();
 
   std::vector<InstalledPlugin> installed() const { return found_.installed; }
   std::vector<BrokenPlugin> broken() const { return found_.broken; }
 
-  /// Usable or not.
+  /// Returns `std::nullopt` for an unknown id. The plug-in needn't be usable.
   std::optional<InstalledPlugin> find(std::string_view plugin_id) const;
 
-  /// All that claim it, usable or not.
+  /// Returns all plug-ins that claim `source`, usable or not.
   std::vector<InstalledPlugin> candidates_for(std::string_view source) const;
 
  private:

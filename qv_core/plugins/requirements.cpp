@@ -23,7 +23,7 @@ using qv_sdk::PredicateKind;
 using text::Json;
 using text::JsonObject;
 
-/// Nothing when the requirement holds.
+/// What is missing, or `std::nullopt` if the requirement holds.
 using Lack = std::optional<std::string>;
 
 Lack lack_unless(bool holds, std::string detail) { return holds ? std::nullopt : Lack(std::move(detail)); }
@@ -37,10 +37,10 @@ bool is_on_workers_path(std::string_view name) {
                              [&](const fs::path& folder) { return platform::is_program(folder / program); });
 }
 
-/// False and zero are answers too.
+/// False and zero count as set.
 bool is_set(const Json& value) { return is_true(value) || value.is<bool>() || value.number(); }
 
-/// The setting on which a requirement hangs, if it does on any.
+/// Returns the id of the setting that a requirement is about, if it is about one.
 std::optional<std::string_view> setting_of(const qv_sdk::Predicate& predicate) {
   std::string_view id = predicate.subject;
   const bool is_reference =
@@ -67,7 +67,7 @@ bool exists(std::string_view path) {
   try {
     return !text::has_nul(path) && fs::exists(expand_home(text::to_path(path)));
   } catch (const std::runtime_error&) {
-    return false;  // behind a locked folder, or in a home that this account hasn't: a worker won't get there either
+    return false;  // in a locked folder, or in the home of an unknown account: a worker can't open it either
   }
 }
 

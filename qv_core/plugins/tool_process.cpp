@@ -58,7 +58,7 @@ awaitable<void> ToolProcess::serve(awaitable<ipc::WorkerSession> opening) {
   }
 }
 
-/// It may stay silent for as long as it likes between two calls.
+/// Sets no time limit: between two calls, the worker has nothing to say.
 awaitable<void> ToolProcess::read() {
   while (std::optional<qv_sdk::Message> frame = co_await session_->receive(std::nullopt)) {
     if (messages::known_class(*frame) != messages::RPC) {
@@ -142,7 +142,7 @@ awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds 
     co_await self->changed_.wait([&] { return self->is_over_; }, loop::after(patience));
   }
   co_await loop::stop_background(*self->life_);
-  if (!self->is_over_) {  // it had not even begun
+  if (!self->is_over_) {  // `live` was cancelled before it began
     self->set_over();
   }
 }

@@ -14,41 +14,43 @@
 
 namespace qv_core::plugins {
 
-/// One process that serves a plug-in's tools, from its start until nothing is left of it. It belongs to no call: a tool
-/// whose limit is short would else never see a plug-in come up that is slow to start.
+/// One process that serves a plug-in's tools, from its start to its end. It isn't tied to the call that started it:
+/// otherwise a tool with a short time limit would never see a plug-in come up that is slow to start.
 class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
  public:
-  /// Begins with `opening`. `handler` answers what the worker asks of the core, and the log has the plug-in's `name`.
+  /// Starts a process by awaiting `opening`. `handler` answers the worker's requests, and `name` names the plug-in in
+  /// the log.
   static std::shared_ptr<ToolProcess> start(const loop::Executor& executor, std::string name,
                                             awaitable<ipc::WorkerSession> opening, ipc::RpcHandler handler);
 
-  /// Waits until it can be asked, or is over. It takes one question at a time, and finishes the one in hand even when
-  /// nobody waits for that any more: whatever were sent meanwhile would still be done, long after its caller has given
-  /// up.
+  /// Waits until the process can be asked a question, or is over. It gets one question at a time, and finishes the one
+  /// in hand even if its caller has left: a question sent meanwhile would still be carried out, long after its caller
+  /// has given up.
   awaitable<void> until_ready();
 
   /// Whether there will be no more answers.
   bool is_over() const { return is_over_; }
 
-  /// Whether that is because somebody has stopped it.
+  /// Whether `stop` was called before the process was over.
   bool is_stopped() const { return is_stopped_; }
 
-  /// Why it never came up.
+  /// Why the process failed to start, or null.
   const std::exception_ptr& failure() const { return failure_; }
 
-  /// Whether it has answered anything, be it too late.
+  /// Whether the process has answered any question, even if its caller had left.
   bool has_answered() const { return has_answered_; }
 
-  /// Sends a frame with a question, once it is ready. Nothing when the process ends without an answer. If the caller
-  /// leaves before that, `on_late_end` is called once the plug-in is no longer at it.
+  /// Sends a frame with a question, and returns the answer, or `std::nullopt` if the process ends without one. Call it
+  /// after `until_ready`. If the caller is cancelled, `on_late_end` is called once the plug-in no longer works on the
+  /// question. Throws std::system_error if the worker's pipe is broken.
   awaitable<std::optional<qv_sdk::text::JsonObject>> ask(std::string frame, std::string request_id,
                                                          std::function<void()> on_late_end);
 
-  /// Tells it to leave, and ends it if it hasn't after `patience`: until then it can answer what it is at. Returns when
-  /// nothing of it is left, and goes on if the caller is cancelled.
+  /// Tells the process to leave, and ends it if it hasn't after `patience`: until then it can answer the question in
+  /// hand. Returns when the process is gone. Runs to its end even if the caller is cancelled.
   awaitable<void> stop(RealSeconds patience);
 
-  /// Waits until nothing of it is left.
+  /// Waits until the process is gone.
   awaitable<void> until_gone();
 
  private:
@@ -73,8 +75,8 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   const ipc::RpcHandler handler_;
   std::optional<ipc::WorkerSession> session_;
   std::exception_ptr failure_;
-  Question* question_ = nullptr;                       ///< whose caller waits
-  std::map<std::string, std::function<void()>> left_;  ///< what its caller has left, and whom to tell of its end
+  Question* question_ = nullptr;                       ///< the one whose caller waits
+  std::map<std::string, std::function<void()>> left_;  ///< `on_late_end` of the questions whose callers have left
   loop::TaskGroup requests_;                           ///< the worker's own, answered while reading goes on
   bool is_over_ = false;
   bool is_stopped_ = false;

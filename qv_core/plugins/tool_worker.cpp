@@ -105,7 +105,7 @@ awaitable<std::optional<JsonObject>> ToolWorker::request(std::string frame, std:
   co_return answer;
 }
 
-/// A process that can be asked; null if this worker would have to start one, and has handed over.
+/// Returns a process that can be asked, or null if this worker would have to start one, and has handed over.
 awaitable<std::shared_ptr<ToolProcess>> ToolWorker::running(const std::function<bool()>& is_stopped) {
   while (true) {
     if (is_stopped && is_stopped()) {

@@ -26,7 +26,7 @@ inline constexpr RealSeconds LIST_TIMEOUT{30.0};  ///< for a list of tools, the 
 /// A call that the plug-in's worker couldn't answer.
 class ToolWorkerError : public std::runtime_error {
  public:
-  /// What the tool's caller may branch on.
+  /// The error code that the tool's caller gets, and may branch on.
   std::string_view code() const { return code_; }
 
  protected:
@@ -36,40 +36,39 @@ class ToolWorkerError : public std::runtime_error {
   std::string_view code_;
 };
 
-/// The worker doesn't come up, or has been given up on.
+/// The worker doesn't start or has been given up on, or the plug-in's tools are no longer offered.
 class WorkerUnavailable : public ToolWorkerError {
  public:
   explicit WorkerUnavailable(const std::string& message) : ToolWorkerError("PLUGIN_UNAVAILABLE", message) {}
 };
 
-/// It went away with the call unanswered.
+/// The worker ended with the call unanswered.
 class WorkerDied : public ToolWorkerError {
  public:
   explicit WorkerDied(const std::string& message) : ToolWorkerError(qv_sdk::tools::INTERNAL_CODE, message) {}
 };
 
-/// The person has stopped the agent while the call was waiting.
+/// The person stopped the agent before the call was answered.
 class WorkerStopped : public ToolWorkerError {
  public:
   WorkerStopped() : ToolWorkerError(qv_sdk::tools::STOPPED_CODE, "the person stopped the agent") {}
 };
 
-/// What the caller of a tool would like to know or to hear meanwhile.
+/// What the caller of a tool may pass along. Both are called on the loop's thread.
 struct CallHooks {
-  std::function<bool()> is_stopped{};   ///< whether the person has stopped the agent; none for anybody else's call
-  std::function<void()> on_late_end{};  ///< the call has ended after its caller had left
+  std::function<bool()> is_stopped{};   ///< returns whether the person has stopped the agent; may be empty
+  std::function<void()> on_late_end{};  ///< called when the call ends after its caller has left
 };
 
-/// What is asked of a plug-in's tools goes through one of these, one request at a time. Its process is started by the
-/// first request, and lives on: between two calls, a tool may keep a page open. What ends it starts no other; that is
-/// left to the next request.
+/// Sends requests to the tools of one plug-in, one at a time. The first request starts a process, which then lives on:
+/// between two calls, a tool may keep a page open. Once that process has ended, the next request starts another.
 class ToolWorker {
  public:
   struct Options {
     loop::Executor executor;
     loop::Pool& pool;
     ipc::RpcHandler rpc_handler;                      ///< for what the worker asks of the core
-    std::function<std::filesystem::path()> home_dir;  ///< makes the plug-in's data folder; called in the pool
+    std::function<std::filesystem::path()> home_dir;  ///< creates and returns the plug-in's data folder, in the pool
     std::optional<std::filesystem::path> catalog_dir{};
     std::reference_wrapper<engines::Leases> engines = engines::NO_ENGINES;
   };
@@ -78,27 +77,31 @@ class ToolWorker {
 
   const std::shared_ptr<const qv_sdk::Manifest>& manifest() const { return manifest_; }
 
-  /// What the plug-in offers, as it says it. A worker that has its turn and stays silent is ended.
+  /// Returns the list of the plug-in's tools, as the worker sent it. Throws std::runtime_error after `LIST_TIMEOUT`,
+  /// and ends a worker that was asked and stayed silent.
   awaitable<qv_sdk::text::JsonObject> tools();
 
-  /// The tool's answer, as it says it. The time limit is the caller's: the worker isn't told of it, and goes on.
+  /// Returns the tool's answer, as the worker sent it. Throws ToolWorkerError if there is none. The caller sets the
+  /// time limit: the worker isn't told of it, and finishes the call all the same.
   awaitable<qv_sdk::text::JsonObject> call(qv_sdk::commands::ToolCall call, CallHooks hooks = {});
 
-  /// Ends the process, and with it what it is at. The next request starts another one.
+  /// Ends the process. The request in hand has `ipc::STOP_TIMEOUT` to be answered, and fails then. The next request
+  /// starts another process.
   awaitable<void> stop();
 
-  /// Starts no process from now on. Requests that would need one go to the successor, and fail without one.
+  /// Starts no process from now on. Requests that need one go to `successor`; if it is null, they throw
+  /// WorkerUnavailable.
   void hand_over(std::shared_ptr<ToolWorker> successor);
 
-  /// Stops once all is answered that was asked before.
+  /// Waits until all earlier requests are answered, and then ends the process.
   awaitable<void> stop_when_idle();
 
  private:
-  /// The frame with a question, made where it may take its time.
+  /// Encodes the frame with a question, in the pool.
   template <class Command>
   awaitable<std::string> frame_of(std::shared_ptr<const Command> command, std::string request_id) const;
 
-  /// Nothing when this worker has handed over.
+  /// Returns `std::nullopt` if this worker would have to start a process, and has handed over.
   awaitable<std::optional<qv_sdk::text::JsonObject>> request(std::string frame, std::string request_id,
                                                              const CallHooks& hooks);
   awaitable<std::shared_ptr<ToolProcess>> running(const std::function<bool()>& is_stopped);
@@ -110,7 +113,7 @@ class ToolWorker {
   const Options options_;
   std::shared_ptr<ToolProcess> process_;  ///< the latest
   int fruitless_ = 0;                     ///< starts since the last answer
-  std::int64_t last_id_ = 0;              ///< of a question; none is given twice, so a late answer is known for one
+  std::int64_t last_id_ = 0;              ///< of a question; never used twice, so that a late answer is recognised
   bool has_handed_over_ = false;
   std::shared_ptr<ToolWorker> successor_;
   loop::Lock lock_;

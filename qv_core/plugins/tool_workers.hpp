@@ -12,7 +12,7 @@
 
 namespace qv_core::plugins {
 
-/// The tool worker of each plug-in. One is made when it is first asked for, and stays until its plug-in changes.
+/// Owns the tool worker of each plug-in, which is made when it is first asked for, and stays until its plug-in changes.
 class ToolWorkers {
  public:
   using Plugin = std::shared_ptr<const qv_sdk::Manifest>;
@@ -21,20 +21,20 @@ class ToolWorkers {
   ToolWorkers(const loop::Executor& executor, Make make)
       : make_(std::move(make)), retirements_(executor, "the retiring tool workers") {}
 
-  /// The worker of the plug-in with this id, even if it was made for an earlier manifest. It starts nothing yet.
+  /// Returns the worker of the plug-in with this id, even if it was made for an earlier manifest. Starts no process.
   std::shared_ptr<ToolWorker> of(const Plugin& plugin);
 
-  /// Replaces the workers of plug-ins whose manifest is another one now. They finish what they are at, since nobody has
-  /// stopped the agent. `current` gives a plug-in's present manifest, or null.
+  /// Replaces the workers of plug-ins whose manifest has changed. They still answer the requests that they have, since
+  /// nobody has stopped the agent. `current` returns a plug-in's present manifest, or null if the plug-in is gone.
   void retire_changed(const std::function<Plugin(std::string_view plugin_id)>& current);
 
-  /// Returns when none has a process left, those that are being replaced included.
+  /// Ends the processes of all workers, also of those that are being replaced, and returns when none is left.
   awaitable<void> stop_all();
 
-  /// The same for good: no process is started any more.
+  /// Like `stop_all`, but no worker starts a process from now on.
   awaitable<void> close();
 
-  /// Whether that was called, which then ends what the tools are at.
+  /// Whether `close` was called. Callers of tools then give up.
   bool is_closed() const { return is_closed_; }
   awaitable<void> until_closed();
 
@@ -43,7 +43,7 @@ class ToolWorkers {
 
   const Make make_;
   std::map<std::string, std::shared_ptr<ToolWorker>, std::less<>> workers_;
-  std::list<std::shared_ptr<ToolWorker>> retired_;  ///< that may still have a process
+  std::list<std::shared_ptr<ToolWorker>> retired_;  ///< replaced workers that may still have a process
   loop::TaskGroup retirements_;
   bool is_closed_ = false;
   loop::Condition closing_;

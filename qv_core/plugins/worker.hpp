@@ -8,14 +8,14 @@
 
 namespace qv_core::plugins {
 
-/// What a person reads of a plug-in that has failed. It takes "error", in a word or two, and "detail".
+/// i18n key of the text for a plug-in that has failed. Its parameters are "error", in a word or two, and "detail".
 inline constexpr std::string_view CRASHED = "plugin.crashed";
 
-/// The parameters of `CRASHED` for a script that didn't start.
+/// Returns the parameters of `CRASHED` for a script that didn't start.
 qv_sdk::text::JsonObject crash_params(const ipc::NotStarted& failure);
 
-/// Starts a worker with the plug-in's script, as `ipc::open_session` does. Its environment and its `on_close` are those
-/// of the engines that it runs on.
+/// Like `ipc::open_session`, for the plug-in's script. `env_extra` and `on_close` of the options are replaced: they
+/// hand the worker its engines, and give them back.
 awaitable<ipc::WorkerSession> open_worker(const qv_sdk::Manifest& manifest, std::string address,
                                           engines::Leases& engines, ipc::SessionOptions options);
 

@@ -27,7 +27,8 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
-/// What a person can do without: nothing when it fails, and a warning that says what is missing.
+/// For an answer that a person can do without. If the question fails, logs `missing` as a warning, and returns
+/// `std::nullopt`.
 awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question, std::string missing) {
   try {
     co_return co_await std::move(question);
@@ -38,7 +39,7 @@ awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question,
   }
 }
 
-/// What a person reads in place of a plug-in's verdict.
+/// Returns what a person reads in place of a plug-in's verdict.
 JsonObject no_verdict(const std::exception_ptr& failure) {
   const auto unreachable = [](std::string_view key, JsonObject params) {
     return JsonObject{{"verdict", qv_sdk::Verdict::UNREACHABLE}, {"error_key", key}, {"params", std::move(params)}};

@@ -27,14 +27,14 @@ struct Candidate {
   qv_sdk::text::JsonObject verdict{};
 };
 
-/// Where a plug-in can start from a phrase. Nothing in the offers is checked.
+/// The searches with which a plug-in can start from a phrase. Nothing in the offers is checked.
 struct Offers {
   std::vector<qv_sdk::text::JsonObject> offers{};
   qv_sdk::i18n::Tables words{};
 };
 
-/// Each question has a worker of its own, which is gone before the answer is there, or when the task that asks is
-/// cancelled. Belongs to the loop's thread.
+/// Asks plug-ins questions. Each question has a worker of its own, which has ended before the answer is returned, or
+/// when the caller is cancelled. Belongs to the loop's thread.
 class Questions {
  public:
   struct Services {
@@ -49,36 +49,37 @@ class Questions {
 
   explicit Questions(const Services& services);
 
-  /// For workers that are asked about one address: they may fetch what they lack for it. What `install` has begun it
-  /// must end by itself, as the person may leave meanwhile.
+  /// Lets the workers of `ask_about` install what they lack for an address. If the person leaves meanwhile, the call of
+  /// `install` is cancelled, and what it has begun must go on by itself.
   void installs_through(messaging::CommonMethods::Install install) { installing_.installs_through(std::move(install)); }
 
-  /// One answer for each address, in their order. All that no verdict is remembered for go to one worker. Fails if
-  /// that does.
+  /// Returns one verdict for each address, in their order. Starts one worker for all addresses without a remembered
+  /// verdict, and throws if that worker fails.
   awaitable<std::vector<qv_sdk::text::JsonObject>> probe(plugins::InstalledPlugin plugin,
                                                          std::vector<std::string> urls);
 
-  /// Who takes an address. All are asked at once, and one that can't answer costs only its own verdict.
+  /// Returns the plug-ins whose masks claim an address, with what they say about it. All are asked at once. If one
+  /// fails, its own verdict says why, and the others stand.
   awaitable<std::vector<Candidate>> ask_candidates(std::string source);
 
-  /// What the plug-in wants to know about one address, with what it was told before. Asked anew each time: people edit
-  /// such forms. Nothing but the address when the plug-in doesn't ask, or fails.
+  /// Returns what the plug-in wants to know about one address, given the `answers` so far. Asks anew each time, since
+  /// people edit such forms. If the plug-in has no questions or fails, the result holds nothing but the address.
   awaitable<qv_sdk::AskAbout> ask_about(plugins::InstalledPlugin plugin, std::string url,
                                         qv_sdk::text::JsonObject answers, bool wizard);
 
-  /// Nothing when the plug-in has none, or fails.
+  /// Returns no offers if the plug-in has none, or fails.
   awaitable<Offers> searches(plugins::InstalledPlugin plugin);
 
-  /// The address of a picture for a project of these sources, as far as the plug-in has told of one. Empty without one.
+  /// Returns the address of a picture for a project of these sources, or an empty text if the plug-in has told of none.
   std::string preview_for(std::string_view plugin_id, const std::vector<std::string>& urls) const;
 
-  // For when a plug-in has become another one, or may have.
+  // To be called when a plug-in has changed, or may have.
   void forget_probes(std::string_view plugin_id) { verdicts_.forget(plugin_id); }
   void forget_all_probes() { verdicts_.forget_all(); }
   void catalog_changed(const std::set<std::string>& plugin_ids);
 
  private:
-  /// `ask` is given the harness of a fresh worker, which may call `methods` meanwhile.
+  /// Starts a worker, and returns what `ask` makes of its harness. The worker may call `methods` meanwhile.
   template <class Ask>
   std::invoke_result_t<Ask, plugins::WorkerHarness&> converse(plugins::InstalledPlugin plugin,
                                                               messaging::CommonMethods& methods, Ask ask);

@@ -41,11 +41,11 @@ JsonObject section_of(JsonObject header, JsonArray fields) {
 
 std::string id_in(const Json& value) { return std::string(text::trim(text_or_empty(value))); }
 
-/// The field that decides whether this one is shown, if it names one.
+/// Returns the id of the field that decides whether this one is shown, or an empty text.
 std::string condition_of(const Json& field) { return id_in(field["visible_when"]["field"]); }
 
-/// Whether a field reads alone in its section. Another stands in for the one that its condition names, which may be in
-/// any section.
+/// Returns whether a field can be read alone in its section. The field that its condition names may be in any section,
+/// so a stand-in takes its place.
 bool reads(const Entry& entry, const Json& field) {
   JsonArray fields{field};
   if (const std::string named = condition_of(field); !named.empty()) {
@@ -99,7 +99,7 @@ std::vector<SettingSection> readable_sections(const Json& schema, std::string_vi
   if (auto whole = parsed(schema)) {
     return *std::move(whole);
   }
-  // What is left is read as a whole once more: no id may stand twice in it.
+  // What is left is read once more as a whole, since no id may stand twice in it.
   auto sections = parsed(readable_part(schema)).value_or(std::vector<SettingSection>());
   LOG.warning("plugin {} answered ask_about with a schema this core could not read whole: kept {} of {} sections",
               plugin_id, sections.size(), entries->size());

@@ -14,26 +14,27 @@ namespace qv_core::questions {
 
 inline constexpr std::size_t PROBE_CACHE_LIMIT = 512;
 
-/// What plug-ins have said about addresses since the core was started. It describes exactly the address that it was
-/// given for, and nothing is told from it about another one of the same site.
+/// Remembers what plug-ins have said about addresses since the core's start. A verdict is about exactly the address
+/// that it was given for, and tells nothing of another one on the same site.
 class Verdicts {
  public:
-  /// For how long a person whose network is down, or who isn't signed in, is told so without another look.
+  /// How long a verdict is kept that may soon be wrong: the network is down, or the person isn't signed in.
   static constexpr qv_sdk::ClockSeconds PASSING{60.0};
 
   explicit Verdicts(qv_sdk::Clock& clock) : clock_(clock) {}
 
-  /// A copy of what the plug-in has said, marked as "cached". Nothing when it must be asked.
+  /// Returns a copy of what the plug-in has said, marked as "cached", or `std::nullopt` if it must be asked.
   std::optional<qv_sdk::text::JsonObject> recall(std::string_view plugin_id, std::string_view url) const;
 
-  /// The picture that the plug-in has seen at an address and that its author made for it. Empty without one. It is a
-  /// matter of the address, so any verdict tells, also an old one.
+  /// Returns the address of the picture that the plug-in has found for `url`, or an empty text. Such a picture belongs
+  /// to the address, so an old verdict tells too.
   std::string preview_of(std::string_view plugin_id, std::string_view url) const;
 
-  /// Differs once the plug-in's verdicts have been forgotten. Take it before the plug-in is asked.
+  /// Returns a number that changes when the plug-in's verdicts are forgotten. To be read before the plug-in is asked.
   std::uint64_t edition_of(std::string_view plugin_id) const;
 
-  /// Drops the verdict if they have been forgotten since: it comes from what the plug-in was before.
+  /// Stores a verdict, unless the plug-in's verdicts were forgotten since `edition` was read: it comes from what the
+  /// plug-in was before.
   void remember(std::string_view plugin_id, std::uint64_t edition, std::string_view url,
                 qv_sdk::text::JsonObject verdict);
 

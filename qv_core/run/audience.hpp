@@ -10,15 +10,16 @@
 #include "qv_sdk/loop/condition.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// The people who watch a run. What its plug-in relays goes to each of them, and the core never reads it.
+/// Shows the people who watch a run what its plug-in relays. The core never reads that.
 namespace qv_core::run {
 
-/// Payloads that wait for one viewer. Beyond that the oldest go: a slow viewer sees less, and slows nobody down.
+/// How many payloads may wait for one viewer. Beyond that, the oldest are dropped: a slow viewer sees less, and slows
+/// nobody down.
 inline constexpr std::size_t WATCH_QUEUE_LIMIT = 8;
 
 class Audience;
 
-/// One of them, who leaves with its scope.
+/// One person who watches, until this object is destroyed.
 class Viewer {
  public:
   explicit Viewer(std::shared_ptr<Audience> audience);
@@ -26,10 +27,10 @@ class Viewer {
   Viewer& operator=(const Viewer&) = delete;
   ~Viewer();
 
-  /// Answers whether there is a payload to take by the deadline. The end of the run cuts the waiting short.
+  /// Waits for a payload. Returns false if none has come by the deadline or the end of the run.
   awaitable<bool> wait(loop::Deadline deadline);
 
-  /// The oldest that waits, which all viewers share.
+  /// Removes the oldest payload that waits, and returns it. All viewers share it. There must be one, see `wait`.
   std::shared_ptr<const qv_sdk::text::JsonObject> next();
 
   bool is_run_over() const;
@@ -42,10 +43,10 @@ class Viewer {
   loop::Condition stirred_;
 };
 
-/// Belongs to the run, and outlives it for those viewers who are still there.
+/// All viewers of one run. Shared by the run and its viewers, so it may outlive the run.
 class Audience {
  public:
-  /// `on_change` is called when somebody has come or left, until the run is over.
+  /// `on_change` is called when a viewer has come or left, until `end` is called.
   explicit Audience(std::function<void()> on_change) : on_change_(std::move(on_change)) {}
 
   std::size_t size() const { return viewers_.size(); }

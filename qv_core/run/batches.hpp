@@ -10,24 +10,26 @@
 
 namespace qv_core::run {
 
-/// The batches of records that a worker has sent, on their way into the project. While the pool writes some, the loop
-/// reads the next.
+/// The queue between a worker's frames of records and the project's database. While the pool writes some batches, the
+/// loop reads the next. Belongs to the loop's thread.
 class Batches {
  public:
-  /// Records that may wait. One batch is taken however large it is.
+  /// While so many records wait, `add` waits too. A single batch may be larger.
   static constexpr std::size_t MOST_WAITING = 1000;
 
-  /// `on_applied` hears of each batch, in order.
+  /// `on_applied` is called for each batch that was written, in order.
   Batches(OpenRecords& project, std::function<void(Applied)> on_applied)
       : project_(project), on_applied_(std::move(on_applied)) {}
 
-  /// Waits while there are too many.
+  /// Queues a batch, as soon as there is room for it.
   awaitable<void> add(qv_sdk::text::JsonArray records);
 
-  /// Those that were added before.
+  /// Waits until all batches that were added before this call are written. It never returns if `write` fails, so race
+  /// it against `write`.
   awaitable<void> until_written();
 
-  /// Writes them, and ends only if that fails.
+  /// Writes batches as they come, and never returns. Throws if one can't be written, after `on_applied` was called for
+  /// those before it.
   awaitable<void> write();
 
  private:

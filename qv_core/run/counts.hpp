@@ -8,7 +8,7 @@
 
 namespace qv_core::run {
 
-/// How many of a project's items are in which state. What is discarded counts in `total` alone.
+/// How many of a project's items are in which state. Those that were discarded count in `total` alone.
 struct Counts {
   std::int64_t total = 0;
   std::int64_t done = 0;
@@ -17,18 +17,20 @@ struct Counts {
   std::int64_t pending = 0;
   std::int64_t active = 0;
   std::int64_t cancelled = 0;
-  std::int64_t failed_outside = 0;  ///< those of the failed that lie beyond what the project is about
+  std::int64_t failed_outside = 0;  ///< failed items that lie beyond what the project is about
 
-  /// Those to which nothing more will happen.
+  /// Returns how many items need no more work in this run.
   std::int64_t finished() const { return done + failed + filtered + cancelled; }
 
-  /// How many are in a state, or nothing for one that isn't counted.
+  /// Returns how many items are in a state, or `std::nullopt` for a state that isn't counted.
   std::optional<std::int64_t> in(storage::ItemState state) const;
 
-  /// Counts so many more items in a state, which is nothing for one that this build doesn't know.
+  /// Adds to the items in a state, or takes some away if `items` is negative. `std::nullopt` is a state that this build
+  /// doesn't know.
   void add(std::optional<storage::ItemState> state, bool outside, std::int64_t items = 1);
 
-  /// The same for a project that no run works on: what a killed core has left in flight waits for the next run.
+  /// Returns the counts of a project that no run works on. What a killed core has left in flight is pending then, since
+  /// it waits for the next run.
   Counts at_rest() const;
 
   qv_sdk::text::JsonObject to_dict() const;

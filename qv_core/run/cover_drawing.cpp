@@ -78,7 +78,8 @@ awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
   }
 }
 
-/// It is made rather than waited for, as the thumbnail may lie below a thousand others.
+/// Returns the thumbnail of a file, or `std::nullopt` if it can't have one. If there is none yet, it is made at once,
+/// since it may lie below a thousand others in the queue.
 awaitable<std::optional<std::string>> CoverDrawing::picture_of(thumbs::ThumbRequest picture) {
   if (auto cached = co_await core_.thumbs.read(picture.project_dir, picture.key)) {
     co_return cached;

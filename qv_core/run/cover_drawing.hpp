@@ -12,11 +12,11 @@
 
 namespace qv_core::run {
 
-inline constexpr std::size_t COVER_TRIES = 3;      ///< files that a run takes up as they land, and once more at its end
-inline constexpr ClockSeconds COVER_BUDGET{15.0};  ///< for the picture of one
+inline constexpr std::size_t COVER_TRIES = 3;      ///< files that a run tries as they land, and as many at its end
+inline constexpr ClockSeconds COVER_BUDGET{15.0};  ///< for the picture of one file
 
-/// Gives a project its cover while it runs, unless it has one: a run never takes the place of what a person or a site's
-/// author has chosen. Nothing that fails here is a failure of the run.
+/// Draws a project's cover while the project runs, unless it has one: a run never takes the place of what a person or a
+/// site's author has chosen. Nothing that fails here is a failure of the run.
 class CoverDrawing {
  public:
   CoverDrawing(const RunServices& core, const Project& project);
@@ -24,10 +24,12 @@ class CoverDrawing {
   /// What the project's thumbnails have in common.
   const std::shared_ptr<const thumbs::ThumbHome>& home() const { return home_; }
 
-  /// A file has landed that can have a thumbnail. It is drawn beside the run.
+  /// To be called when a file has landed that can have a thumbnail. Returns at once, and draws the cover beside the
+  /// run.
   void offer(std::string_view key, std::string_view path);
 
-  /// Waits for what is being drawn, and then tries the project's first pictures, from whichever run.
+  /// Waits for what is being drawn. If there is no cover then, tries the project's first pictures, whichever run has
+  /// brought them.
   awaitable<void> finish();
 
  private:
@@ -44,7 +46,7 @@ class CoverDrawing {
   std::optional<loop::Task> task_;
 };
 
-/// Gives a project a cover of what it has, unless it has one.
+/// Draws a project's cover from the files that it has, unless it has one.
 awaitable<void> draw_cover(const RunServices& core, Project project);
 
 }  // namespace qv_core::run

@@ -16,7 +16,7 @@ constexpr qv_sdk::Logger LOG("qv_core.run.deletions");
 constexpr std::string_view BEGUN = "project.deletion_begun";
 constexpr std::string_view FILES_GONE = "project.files_deleted";
 
-/// What can't be looked at counts as missing, as a share whose server sleeps.
+/// Returns false also for a path that can't be looked at, such as a share whose server sleeps.
 bool is_folder(const std::filesystem::path& path) {
   std::error_code unknown;
   return std::filesystem::is_directory(path, unknown);
@@ -95,7 +95,7 @@ awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
   const std::string& id = begun.project.id;
   cleanup::Removal removal;
   co_await core_.until_durable();
-  if (!begun.are_files_gone) {  // else files of these names are somebody's who has put them there since
+  if (!begun.are_files_gone) {  // otherwise, somebody may have put files of these names there since
     removal = co_await core_.files.remove_all(id);
     core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
     co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
@@ -113,7 +113,8 @@ awaitable<void> Deletions::drop(const std::string& project_id, bool files_remove
   });
 }
 
-/// The next start must not delete what a person has been told is still there.
+/// Removes the deletion's line from the journal: the next start must not delete what a person has been told is still
+/// there.
 void Deletions::call_off(const Begun& begun) {
   try {
     core_.core_db.execute("DELETE FROM core_journal WHERE id = ?", begun.line);

@@ -14,10 +14,10 @@ namespace qv_core::run {
 
 /// Deletes projects.
 ///
-/// Removing a project's files may take minutes, and the core may end meanwhile. So a line in the core's journal says
-/// that the deletion has begun before the first file goes, and the next start finishes what has such a line. It goes
-/// with the project, or when the deletion fails: what a person was told has failed isn't tried again. Nor does it count
-/// once the project has run again.
+/// Removing a project's files may take minutes, and the core may end meanwhile. So before the first file goes, a line
+/// in the core's journal says that the deletion has begun, and the next start finishes what has such a line. The line
+/// goes with the project, or when the deletion fails: what a person was told has failed isn't tried again. It doesn't
+/// count any more either once the project has run again.
 class Deletions {
  public:
   struct Services {
@@ -33,23 +33,24 @@ class Deletions {
 
   explicit Deletions(Services services) : core_(std::move(services)) {}
 
-  /// Moves the project to the trash, and removes its own folder and, if wanted, all that it has downloaded. Throws
-  /// RunError while it runs or is being deleted, and FileError if nobody knows which files are its own.
+  /// Moves the project to the trash, and removes its own folder and, if wanted, all files that it has downloaded.
+  /// Throws RunError if it runs or is being deleted already, and FileError if its records can't be read, since nobody
+  /// knows then which files are its own.
   awaitable<cleanup::Removal> remove(std::string project_id, bool with_files);
 
-  /// Finishes what the last launch of the core has left. From this call on, and not only once the result is awaited,
-  /// these projects can't run. One whose destination is missing while it may still hold files stays as it is: the disk
-  /// may only be unplugged, and the person may have changed their mind when it is back.
+  /// Finishes the deletions that the last launch of the core has begun. From this call on, and not only once the result
+  /// is awaited, these projects can't run. A project stays if its destination is missing while it may still hold files:
+  /// the disk may only be unplugged, and the person may have changed their mind when it is back.
   awaitable<void> finish_interrupted();
 
  private:
-  /// A deletion with files.
+  /// A deletion that also removes the project's files.
   struct Begun {
     std::int64_t line = 0;  ///< in the core's journal
     Project project;        ///< as it was then
     Hold hold;
     bool are_files_gone = false;
-    bool is_resumed = false;  ///< after another launch of the core has begun it
+    bool is_resumed = false;  ///< another launch of the core has begun it
   };
 
   std::vector<Begun> interrupted();

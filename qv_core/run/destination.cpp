@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// The words are those of a transfer that finds such a folder.
+/// Returns the error that a transfer would have reported for such a folder, with its i18n key.
 RunError unwritable(const fs::path& folder, const std::error_code& reason) {
   const std::string name = qv_sdk::text::replace_invalid(folder.string());
   if (platform::is_lack_of_room(reason)) {

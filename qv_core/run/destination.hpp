@@ -6,13 +6,13 @@
 
 namespace qv_core::run {
 
-/// Whether the disk with the destination seems to be away. A missing folder alone may just have been deleted; one that
-/// is missing with its parent is rebuilt only in the system's own two trees, since anywhere else the files would land
-/// on the wrong disk.
+/// Returns whether the disk with the destination seems to be away. If only the folder is missing, it may just have been
+/// deleted. If its parent is missing too, it is made anew only in the installation and the downloads folder: anywhere
+/// else, the files would land on the wrong disk.
 bool destination_is_stranded(const std::filesystem::path& destination, const CorePaths& paths);
 
-/// Makes the destination if it isn't there, and answers whether it did. Throws RunError if it is stranded or can't be
-/// made. Waits for the disk.
+/// Makes the destination if it isn't there. Returns whether it did. Throws RunError if the destination is stranded or
+/// can't be made. Waits for the disk.
 bool make_destination(const std::filesystem::path& destination, const CorePaths& paths);
 
 }  // namespace qv_core::run

@@ -31,8 +31,8 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_changes");
 constexpr const char* NO_FILE = "this item has no file to rename";
 constexpr const char* NAME_TAKEN = "a file with that name is already there";
 
-/// What the pumps of a plug-in have left on the disk and the records don't have: names in the destination, by the keys
-/// of the files. Nothing at all if it has never had a pump.
+/// Returns what a plug-in's pumps have left on the disk and the records don't have: paths from the destination, by the
+/// keys of the files. Returns `std::nullopt` if the plug-in has never had a pump.
 std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(const fs::path& state_dir,
                                                                             const ProjectRegistry& records,
                                                                             const fs::path& destination) {
@@ -43,13 +43,13 @@ std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(cons
   std::map<std::string, std::string, std::less<>> names;
   for (const auto& [key, trace] : *traces) {
     if (records.has_file(key) && !trace.replaces) {
-      continue;  // its partial file is history, and the name may be a browser's by now
+      continue;  // it has landed, and a browser may use its partial file's name by now
     }
     try {
       if (auto name = transfer::leftover_of(destination, trace)) {
         names.emplace(key, *std::move(name));
       }
-    } catch (const std::exception& error) {  // it leads out of the folder by now, or nobody may look at it
+    } catch (const std::exception& error) {  // its path leads out of the folder by now, or may not be looked at
       LOG.warning("what was begun of {} stays: {}", quote(key), error.what());
     }
   }
@@ -72,8 +72,8 @@ void move_file(const fs::path& destination, const std::string& current, const st
   }
 }
 
-/// What the log of a project's database may need when so many files go: each row may be on a page of its own, and so
-/// may its place in each index.
+/// Returns how many bytes the log of a project's database may need when so many files go: each row may be on a page of
+/// its own, and so may its place in each index.
 std::int64_t room_for_discarding(std::size_t files, const fs::path& project_db) {
   const auto scattered = static_cast<std::int64_t>(files) * 6 * 4096;
   return storage::SpareRoom::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
@@ -81,10 +81,10 @@ std::int64_t room_for_discarding(std::size_t files, const fs::path& project_db) 
 
 struct Removed {
   cleanup::Removal removal{};
-  std::vector<std::string> begun{};  ///< the keys of those that a pump has traces of
+  std::vector<std::string> begun{};  ///< the keys of files that a pump has traces of
 };
 
-/// Without a `state_dir`, what was begun of the files stays.
+/// Without a `state_dir`, partial files stay.
 Removed remove_files(ProjectRegistry& records, const std::vector<std::string>& keys, const fs::path& destination,
                      const std::optional<fs::path>& state_dir) {
   std::vector<std::string> paths = records.files().paths_of(keys);
@@ -139,7 +139,7 @@ Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
   });
 }
 
-/// Tells work in the pool when the task that waits for it has left, as a cancelled one does.
+/// Asks work in the pool to stop when the task that waits for it has left, as a cancelled one does.
 struct StopOnLeaving {
   std::stop_source source{};
 
@@ -163,8 +163,8 @@ awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Mar
   co_return co_await write_marks(std::move(project_id), std::move(keys), marks);
 }
 
-/// It may come to a file that was marked after it had begun. So what was marked meanwhile is written once more, and the
-/// windows hear of it once more too.
+/// This may come to a file that was marked by its key after this had begun, and would undo that. So what was marked
+/// meanwhile is written once more, and the interfaces hear of it once more too.
 awaitable<std::int64_t> FileChanges::mark_all(std::string project_id, Marks marks) {
   const auto marking = std::make_shared<MarkingAll>(project_id);
   std::erase_if(markings_, [](const auto& each) { return each.expired(); });
@@ -208,7 +208,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   const auto plugin_id = turn.project.plugin_id;
   const fs::path project_dir = core_.paths.project_dir(project_id);
   std::optional<fs::path> state_dir;
-  if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds what it has begun, and knows it best
+  if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds its partial files, and knows them best
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
   core_.runs.expect_recount(project_id);
@@ -228,14 +228,14 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   const auto write_all = [=, room = core_.spare_room] {
     const auto write = [&](ProjectRegistry& records) { return put_on_record(records, *keys, removed, state_dir); };
     PutOnRecord done = with_existing_records(project_dir, plugin_id, write);
-    room.keep();  // of what the files have left, and the records' log no longer needs
+    room.keep();  // takes it again from the room that the files have left
     return done;
   };
   const auto recount = [&] { return core_.runs.recount(project_id); };
   const PutOnRecord done =
       co_await loop::finally(core_.pool.run(write_all), recount);  // a failure may have written some
 
-  const Project project = core_.projects.get(project_id);  // or the windows would hear of a project that is gone
+  const Project project = core_.projects.get(project_id);  // throws if it is gone, before the interfaces hear of it
   if (done.held) {
     core_.runs.note_files(project_id, *done.held);
   }

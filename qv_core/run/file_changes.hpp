@@ -16,19 +16,19 @@
 
 namespace qv_core::run {
 
-inline constexpr std::size_t GONE_KEYS_CAP = 100;  ///< of an event; after a larger change, a list is asked for anew
+inline constexpr std::size_t GONE_KEYS_CAP = 100;  ///< in one event; after a larger change, clients ask anew
 
-using Keys = std::shared_ptr<const std::vector<std::string>>;  ///< there may be a hundred thousand
+using Keys = std::shared_ptr<const std::vector<std::string>>;  ///< shared, since there may be a hundred thousand
 
-/// A file can't be changed as the person wants it, and stays as it was.
+/// Thrown when a file can't be changed as the person wants it. The file stays as it was.
 class FileError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// What a person does to the files of a project: on the disk, then in its records and in what is counted of it, and
-/// then every window hears of it. A project without records has no files, which is no error but for a rename. One that
-/// is deleted meanwhile is an UnknownProject.
+/// Changes a project's files as a person asks: on the disk first, then in the project's records and in what is counted
+/// of it. Then it tells all interfaces. A project without records has no files, which is an error for `rename` alone.
+/// All functions throw UnknownProject if the project is deleted meanwhile.
 class FileChanges {
  public:
   struct Services {
@@ -44,8 +44,8 @@ class FileChanges {
 
   explicit FileChanges(Services services) : core_(std::move(services)) {}
 
-  /// Marks these files, or all for a null, and answers how many that are. To mark a million takes seconds, and whoever
-  /// marks some of them meanwhile has the last word.
+  /// Marks these files, or all files if `keys` is null. Returns how many files those are. Marking a million takes
+  /// seconds: what is marked by its key meanwhile keeps that later mark.
   awaitable<std::int64_t> mark(std::string project_id, Keys keys, Marks marks);
 
   struct Discarded {
@@ -53,37 +53,37 @@ class FileChanges {
     cleanup::Removal removal{};
   };
 
-  /// Throws files away for good, also in the eyes of later runs, and whether or not the disk gives them up. What a run
-  /// has begun of them goes too, unless it is still at it, and so do their thumbnails and a cover that was made of one.
-  /// On a full disk, they go only if that can be put on record.
+  /// Throws files away for good: no later run fetches them again, even if the disk doesn't give them up. Their
+  /// thumbnails go too, and a cover that was made of one. So do their partial files, unless a run is working on the
+  /// project. On a full disk, files go only if that can be put on record.
   awaitable<Discarded> discard(std::string project_id, Keys keys);
 
-  /// Gives a file another name in its folder, and answers with its new path. It never takes the place of another file:
-  /// that is a FileError, as is a file that isn't there.
+  /// Gives a file another name in its folder. Returns its new path from the destination. Throws FileError if the file
+  /// isn't there, or if another file has that name.
   awaitable<std::string> rename(std::string project_id, std::string key, std::string name);
 
-  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps it from running, and
-  /// has made sure that the deletion can be put on record. If its records can't be read, that is a FileError. When the
-  /// task is cancelled, the files that are left by then stay.
+  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps the project from
+  /// running, and has made sure that the deletion can be put on record. Throws FileError if the project's records can't
+  /// be read. If the task is cancelled, the files that are left by then stay.
   awaitable<cleanup::Removal> remove_all(std::string project_id);
 
   /// Removes the project's destination if the core has made it, no other project uses it, and nothing is left there.
-  /// Returns whether it went.
+  /// Returns whether the folder was removed.
   awaitable<bool> remove_destination(std::string project_id);
 
  private:
-  /// One change at a time may move the files of a project: between reading a path and deleting what lies there, another
-  /// file could come to lie there. Gives the project as it is by then.
+  /// Held by the one task that may move or delete files of a project: between reading a path and deleting what lies
+  /// there, another file could come to lie there. `project` is as it was when the turn began.
   struct Turn {
     qv_sdk::Claims<>::Claim claim;
     Project project;
   };
   awaitable<Turn> turn_of(std::string project_id);
 
-  /// The marking of all files of a project, from the wish on. Those of one project go one after the other.
+  /// A request to mark all files of a project. Those for one project are carried out one after the other.
   struct MarkingAll {
     std::string project_id;
-    std::deque<std::pair<Keys, Marks>> later{};  ///< what was marked since
+    std::deque<std::pair<Keys, Marks>> later{};  ///< what was marked by keys since the request
   };
   awaitable<std::int64_t> mark_all(std::string project_id, Marks marks);
   awaitable<std::int64_t> write_marks(std::string project_id, Keys keys, Marks marks);

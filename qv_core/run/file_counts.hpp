@@ -8,7 +8,7 @@
 
 namespace qv_core::run {
 
-/// What a run leaves behind.
+/// What a project holds after a run.
 struct Left {
   Holdings files{};  ///< of the whole project
   Tally items{};     ///< of the run's plug-in
@@ -18,7 +18,7 @@ struct Left {
 awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
                                                   std::string plugin_id);
 
-/// Counts the files of those projects that have run before files were counted.
+/// Counts the files of projects whose last run was before the core kept such counts.
 awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths);
 
 }  // namespace qv_core::run

@@ -25,7 +25,7 @@ constexpr std::string_view COLUMNS =
 
 constexpr std::string_view SHOWN_NAME = "COALESCE(NULLIF(path, ''), NULLIF(name_hint, ''), key)";
 
-/// Of a search. No name holds more, and SQLite takes no condition that is much longer.
+/// The most words of a search. No name holds more, and SQLite takes no condition that is much longer.
 constexpr std::size_t MOST_WORDS = 400;
 
 struct Order {
@@ -45,8 +45,8 @@ constexpr Order ORDERS[] = {
     {"duration", "duration", true},
 };
 
-/// A tie that was left to SQLite might fall otherwise on the next page, which would show a file twice and another
-/// never.
+/// Returns what follows ORDER BY. It ends in `seq`, which is unique: SQLite might order equal files otherwise on the
+/// next page, which would show one file twice and another never.
 std::string order_of(const Selection& selection) {
   const auto* const known = std::ranges::find(ORDERS, selection.order, &Order::name);
   const auto& [name, column, may_be_missing] = known == std::end(ORDERS) ? ORDERS[0] : *known;
@@ -70,7 +70,7 @@ std::vector<std::string> categories_in(std::string_view names) {
   return categories;
 }
 
-/// The states as they are stored that a person sees as this one.
+/// Returns the stored states that a person sees as the selected one.
 std::vector<std::string> stored_states(const Selection& selection) {
   const std::string pending(text_of(ItemState::PENDING));
   const std::string active(text_of(ItemState::ACTIVE));
@@ -81,7 +81,7 @@ std::vector<std::string> stored_states(const Selection& selection) {
   return wanted == pending ? std::vector{pending, active} : std::vector<std::string>();
 }
 
-/// How many files there are in the state that a person looks at, or nothing when that isn't counted.
+/// Returns how many files are in the selected state, or `std::nullopt` if that isn't counted.
 std::optional<std::int64_t> count_in_state(const Selection& selection, const Counts& counts) {
   std::int64_t files = 0;
   for (const std::string& state : stored_states(selection)) {
@@ -95,10 +95,11 @@ std::optional<std::int64_t> count_in_state(const Selection& selection, const Cou
   return files;
 }
 
-/// Both halves of a list, its rows and their order. `locate` numbers what `listing` shows, so they share them.
+/// Which rows a list has, and in which order. `listing` and `locate` share this, so that a place in the list is the
+/// same for both.
 struct Query {
-  /// One that `is_read_in_order` has SQLite go along the index of its order, up to the end of the page. Else it takes
-  /// all of the plug-in's files in that state, by their index, and sorts them.
+  /// If `is_read_in_order`, SQLite goes along the index of the order, up to the end of the page. Otherwise it takes all
+  /// of the plug-in's files in that state, by their index, and sorts them.
   Query(std::string_view plugin_id, const Selection& selection, std::optional<std::int64_t> since = {},
         bool is_read_in_order = false)
       : plugin(plugin_id),
@@ -136,7 +137,8 @@ struct Query {
   std::vector<std::int64_t> landed_after{};
 };
 
-/// A key that is named twice is one file, also when a portion ends between the two.
+/// Returns the keys without repetitions. Otherwise a file that is named twice would count twice if a portion ends
+/// between the two.
 std::vector<std::string_view> each_once(std::span<const std::string> keys) {
   std::vector<std::string_view> each(keys.begin(), keys.end());
   std::ranges::sort(each);
@@ -156,7 +158,7 @@ JsonObject shown(const Row& row, bool is_running) {
 
 }  // namespace
 
-/// Only the numbers of rows are sorted all together. With their columns, the last page would take ten times as long.
+/// The inner SELECT sorts only the numbers of rows. With their columns, the last page would take ten times as long.
 Listing FileList::listing(const Selection& selection, const Page& page, const Counts& counts) const {
   Listing listing{.offset = std::max<std::int64_t>(page.offset, 0), .latest_landed = latest_landed()};
   const Query query(plugin_id_, selection, page.since, is_read_in_order(selection, page.since, counts));
@@ -179,8 +181,9 @@ Listing FileList::listing(const Selection& selection, const Page& page, const Co
   return listing;
 }
 
-/// That pays when at least half of the files on the way are in the state that is asked for, even if a search then finds
-/// none among them. To find a few failures, SQLite would go through a million files that have landed.
+/// Returns whether SQLite should go along the index of the order. That pays if at least half of the files on the way
+/// are in the selected state, even if a search then finds none among them. Otherwise, to find a few failures, SQLite
+/// would go through a million files that have landed.
 bool FileList::is_read_in_order(const Selection& selection, std::optional<std::int64_t> since,
                                 const Counts& counts) const {
   const bool is_by_arrival = order_of(selection).starts_with("seq ");
@@ -193,7 +196,7 @@ bool FileList::is_read_in_order(const Selection& selection, std::optional<std::i
   return on_the_way / 2 <= count_in_state(selection, counts).value_or(0);
 }
 
-/// An index gives the latest at once.
+/// The "+" has SQLite begin at the end of the index by `landed_seq`, where the latest is.
 std::int64_t FileList::latest_landed() const {
   return db_
       .value<std::optional<std::int64_t>>(
@@ -203,8 +206,8 @@ std::int64_t FileList::latest_landed() const {
       .value_or(0);
 }
 
-/// The rows are numbered in the list's own order. To count those that come before one, by comparing with it, would need
-/// SQLite's collation and its place for NULL all over again.
+/// SQLite numbers the rows in the list's own order. To count those that come before the file, by comparing with it,
+/// would need SQLite's collation and its place for NULL all over again.
 std::optional<std::int64_t> FileList::locate(std::string_view key, const Selection& selection) const {
   const Query query(plugin_id_, selection);
   return db_.value<std::optional<std::int64_t>>(
@@ -234,14 +237,15 @@ std::vector<std::string> FileList::paths_of(std::span<const std::string> keys) c
 
 std::optional<JsonObject> FileList::meta_of(std::string_view key) const { return run::meta_of(db_, plugin_id_, key); }
 
-// All but a mark moves `updated_at`, the version of the file. If that did too, each file would count as changed since
-// it was seen.
+// Every change but a mark moves `updated_at`, the version of the file. If marks did too, each file would count as
+// changed since it was seen.
 
 namespace {
 
 constexpr std::string_view SET_MARKS = "seen_at = iif(?1 IS NULL, seen_at, ?2), favorite = COALESCE(?3, favorite)";
 
-/// A file that was fetched anew since the person looked at it is news.
+/// Whether a row has other marks than those that are wanted. A file that was fetched anew since the person looked at it
+/// counts as unseen.
 constexpr std::string_view MARKS_DIFFER =
     "(favorite != ?3 OR CASE ?1 WHEN TRUE THEN seen_at IS NULL OR seen_at < updated_at "
     "WHEN FALSE THEN seen_at IS NOT NULL END)";

@@ -12,7 +12,8 @@
 /// So the order of the records doesn't matter, and nothing has to be remembered outside the project's database.
 namespace qv_core::run {
 
-/// The id of the group that a file's or a group's record names as its parent. A blank one counts as none.
+/// Returns the id of the group that a file's or a group's record names as its parent, or `std::nullopt` if that is
+/// missing or blank.
 std::optional<std::string> parent_in(const qv_sdk::text::JsonObject& record);
 
 /// Stores a group that a record names, unless it is there.

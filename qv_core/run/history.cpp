@@ -9,8 +9,8 @@ using namespace qv_sdk::text;
 
 namespace {
 
-/// The counts lie with the settings, as values of this owner by the projects' ids: a table of their own would be a new
-/// version of the database, which no older version of the program opens.
+/// The counts are stored among the settings, as values of this owner whose keys are the projects' ids. A table of their
+/// own would be a new version of the database, which no older version of the program opens.
 constexpr std::string_view COUNTS = "run-counts";
 
 }  // namespace

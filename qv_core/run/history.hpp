@@ -11,26 +11,27 @@
 
 namespace qv_core::run {
 
-/// The runs of all projects as the core's database has them, with the lines about them in the core's own journal. A run
-/// that the core doesn't outlive keeps a row without an end.
+/// The record of all runs in the core's database, with the lines about them in the core's own journal. If the core is
+/// killed during a run, the run's row stays without an end.
 class History {
  public:
   explicit History(storage::Database& core_db) : db_(core_db) {}
 
   void begin(const RunStatus& run, std::string_view trigger);
 
-  /// Written as soon as it changes, so that a run can be continued even if nothing is left of this process.
+  /// Stores whether a run can be continued. To be called as soon as that changes, so that it is known even if the core
+  /// is killed.
   void note_resumable(std::string_view run_id, bool resumable);
 
-  /// Keeps the run's counts too. `resumable` is nothing when the run has never said.
+  /// Stores how a run has ended, with its counts. `resumable` is `std::nullopt` if the worker has never said.
   void finish(const RunStatus& run, std::optional<bool> resumable, std::string_view finished_at);
 
-  /// Says why a project couldn't start when its turn came. The project's own journal may not exist yet, and making it
-  /// would make the project's folder.
+  /// Writes to the core's journal why a project couldn't start when its turn came. The project's own journal may not
+  /// exist yet, and making it would make the project's folder.
   void refuse(std::string_view project_id, std::string_view reason);
 
-  /// Returns the run of the project that has started last. It has counts if they were kept for that run, and were not
-  /// dropped since.
+  /// Returns the run of the project that has started last, or `std::nullopt` if there is none. It has counts if they
+  /// were kept for that run, and were not dropped since.
   std::optional<RunStatus> last_of(std::string_view project_id) const;
 
   // What the projects held after their last runs, so that a list of thousands opens none of their own databases. It is

@@ -8,7 +8,7 @@ namespace {
 
 using namespace qv_sdk::text;
 
-/// The bytes that an object with this field alone takes, or nothing for one that has no JSON.
+/// Returns how many bytes an object with this field alone takes, or `std::nullopt` if it can't be written as JSON.
 std::optional<std::size_t> size_alone(const JsonMember& field) {
   try {
     return write_json(JsonObject{{field.name, field.value}}, SPACED).size();

@@ -14,11 +14,12 @@ namespace qv_core::run {
 inline constexpr std::size_t META_FIELD_LIMIT = 64;   ///< for one file
 inline constexpr std::size_t META_BYTE_LIMIT = 8192;  ///< of their JSON
 
-/// Replaces what is kept of the file, unless `meta` is no object or nothing of it can be kept. A field that doesn't fit
-/// costs only itself.
+/// Replaces the stored fields of a file. Does nothing if `meta` is no object, or if none of its fields can be stored. A
+/// field that doesn't fit is left out, and the others stay.
 void store_meta(storage::Database& project_db, std::string_view key, const qv_sdk::text::Json& meta);
 
-/// The "fields", and how many were "dropped". Nothing when this plug-in's file has none that can be read.
+/// Returns the "fields", and how many were "dropped". Returns `std::nullopt` if the plug-in has no such file, or if the
+/// file has no fields that can be read.
 std::optional<qv_sdk::text::JsonObject> meta_of(storage::Database& project_db, std::string_view plugin_id,
                                                 std::string_view key);
 

@@ -15,14 +15,15 @@ class Journal {
  public:
   explicit Journal(storage::Database& project_db) : db_(project_db) {}
 
-  /// The line is kept without the logins that addresses in `params` may have.
+  /// Adds a line, without the logins that addresses in `params` may have.
   void write(std::string_view key, const qv_sdk::text::JsonObject& params = {},
              std::optional<std::string_view> category = {});
 
-  /// Keeps so many of the newest lines, and answers how many it has removed.
+  /// Removes all but the newest `limit` lines. Returns how many it has removed.
   std::int64_t trim(std::int64_t limit);
 
-  /// The newest first, each with "at", "category", "key" and "params". A negative limit is none.
+  /// Returns at most `limit` lines, the newest first, each with "at", "category", "key" and "params". With a negative
+  /// `limit`, returns them all.
   qv_sdk::text::JsonArray entries(std::int64_t limit, const std::optional<std::string>& category = {}) const;
 
  private:

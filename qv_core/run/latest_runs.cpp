@@ -8,7 +8,7 @@ namespace {
 
 constexpr qv_sdk::Logger LOG("qv_core.run.latest_runs");
 
-/// With what lies in the projects' own databases.
+/// Returns the runs with counts from the projects' own databases.
 std::vector<std::shared_ptr<const RunStatus>> counted(std::vector<RunStatus> runs, const CorePaths& paths) {
   std::vector<std::shared_ptr<const RunStatus>> all;
   for (RunStatus& run : runs) {
@@ -45,7 +45,7 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   if (!uncounted.empty()) {
     const auto count = [runs = std::move(uncounted), paths = paths_] { return counted(runs, paths); };
     const auto now = co_await pool_.run(count);
-    if (recounts == recounts_) {  // else this may be the state of before
+    if (recounts == recounts_) {  // otherwise the counts may be old already
       keep_counts(now);
     }
     for (const auto& run : now) {

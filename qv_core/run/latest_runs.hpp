@@ -14,8 +14,9 @@
 
 namespace qv_core::run {
 
-/// How each project's last run has ended, and what the project holds since, for whoever lists them. A run from before
-/// the core's start is read from the core's database, and its project is counted if the counts weren't kept there.
+/// Remembers how each project's last run has ended, and what the project has held since, for lists of projects. A run
+/// from before the core's start is read from the core's database. If that doesn't have its counts, the project's items
+/// are counted.
 class LatestRuns {
  public:
   using ByProject = std::unordered_map<std::string, std::shared_ptr<const RunStatus>>;
@@ -28,16 +29,18 @@ class LatestRuns {
     known_.insert_or_assign(ended->project_id, ended);
   }
 
-  /// For those of the projects that have ever run. Of those that are `running`, it has only what is known at once.
+  /// Returns the last run of each project that has ever run. For projects that are `running`, it looks nothing up, and
+  /// returns only what is known at once.
   awaitable<ByProject> of(std::vector<std::string> project_ids, ProjectIds running = {});
 
-  /// To be called before the states of a project's items change, by a run or otherwise. Else a core that is killed then
-  /// would show the old counts after its next start. `note` or `recount` follows.
+  /// To be called before the states of a project's items change, by a run or otherwise, with `note` or `recount` after
+  /// it. Otherwise a core that is killed in between would show the old counts after its next start.
   void expect_recount(std::string_view project_id);
   awaitable<void> recount(std::string project_id);
 
-  /// Null for a project that has never run. Counts the project unless that has been done since the core's start: what
-  /// was kept is good for a list of projects, but another version of the program may have changed the project since.
+  /// Returns the project's last run, or null if it has never run. Counts the project's items unless that has been done
+  /// since the core's start: counts that were stored before are good for a list of projects, but another version of the
+  /// program may have changed the project since.
   awaitable<std::shared_ptr<const RunStatus>> surely_counted(std::string project_id);
 
   void forget(const std::string& project_id);

@@ -25,7 +25,8 @@ constexpr std::size_t RUN_ID_BYTES = 6;
 constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
 constexpr ClockSeconds TRY_AGAIN_EVERY{10.0};
 
-/// Whether a later try may succeed: once there is room on the disk, or another program has unlocked the database.
+/// Returns whether a later try may succeed: once there is room on the disk, or another program has unlocked the
+/// database.
 bool may_pass(const std::exception& error) {
   const auto* const refusal = dynamic_cast<const storage::DatabaseError*>(&error);
   return refusal != nullptr && (refusal->is_lack_of_room() || refusal->is_busy());
@@ -44,7 +45,7 @@ RunManager::RunManager(storage::Database& core_db, RunServices services)
       late_writes_("what a full disk or a locked database has held up", services_.clock,
                    [this, &core_db]() -> awaitable<ClockSeconds> {
                      queue_.save_if_owed();
-                     if (!core_db.is_locked()) {  // else the loop would wait for it, again and again
+                     if (!core_db.is_locked()) {  // otherwise the loop would wait for it, again and again
                        write_owed();
                        shift_window();
                      }
@@ -106,9 +107,9 @@ void RunManager::retune(const RunSettings& settings) {
   }
 }
 
-/// One that can't start leaves the queue, so that it never holds up those behind it. On a full disk, or while another
-/// program has locked the core's database, none can, and all wait on. Returns why the project `asked_for` couldn't
-/// start, or null.
+/// Starts projects that wait, until the window is full. One that can't start leaves the queue, so that it never holds
+/// up those behind it. On a full disk, or while another program has locked the core's database, none can start, and all
+/// wait on. Returns why the project `asked_for` couldn't start, or null.
 std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
   std::exception_ptr refusal;
   while (!is_closing_ && std::cmp_less(live_.size(), settings_.max_runs)) {
@@ -139,8 +140,8 @@ std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
   return refusal;
 }
 
-/// A caller hears at once that the project can't run. For one that has waited, a run fails with the reason: nobody
-/// would look for it anywhere else.
+/// Starts a project's run. If the project can't run, a caller who is waiting for the answer gets an exception. A
+/// project that has waited in the queue gets a run that fails with the reason: nobody would look for it anywhere else.
 void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   Project project = services_.projects.get(entry.project_id);
   std::shared_ptr<const qv_sdk::Manifest> manifest;
@@ -182,7 +183,8 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   }
 }
 
-/// Looked up when the project's turn has come: a plug-in may be removed while its project waits.
+/// Throws RunError if nothing can run the project. To be called when its turn has come: a plug-in may be removed while
+/// its project waits.
 std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& project) const {
   const std::string name = quote(project.name);
   if (!project.plugin_id) {
@@ -247,7 +249,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   run.end(left ? std::optional(left->items) : std::nullopt);
   RunStatus last = run.status();
   JsonObject told = last.to_dict();
-  last.rows = {};  // of progress, which would take more than all else that is kept of thousands of runs
+  last.rows = {};  // progress would take more memory than all else that is kept of thousands of runs
   last.waiting = {};
   last.in_flight = {};
   const auto final_status = std::make_shared<const RunStatus>(std::move(last));
@@ -278,7 +280,8 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   }
 }
 
-/// In order, so that the latest run has the last word.
+/// Writes what is owed in order, so that the latest run has the last word. Stops at the first write that has to wait
+/// for the disk or the database.
 void RunManager::write_owed() {
   for (; !owed_.empty(); owed_.pop_front()) {
     Owed& next = owed_.front();

@@ -25,105 +25,110 @@
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/support/claims.hpp"
 
-/// Which projects run, and which wait for that. There is one queue, and the projects that run are its front part.
+/// Which projects run, and which wait for their turn. All are in one queue, and those that run are its front part.
 namespace qv_core::run {
 
-inline constexpr ClockSeconds PROGRESS_EVERY{0.25};  ///< as it is published
+inline constexpr ClockSeconds PROGRESS_EVERY{0.25};  ///< how often progress is published, if it has changed
 inline constexpr ClockSeconds ARRIVALS_EVERY{1.0};   ///< the least time between two announcements of one run
 
-/// What became of the wish to run a project.
+/// What has come of a request to run a project.
 struct Placement {
   std::string project_id;
   std::optional<RunStatus> run{};          ///< if it began at once
-  std::optional<std::int64_t> position{};  ///< else its place among those that wait, from one
+  std::optional<std::int64_t> position{};  ///< otherwise its place among those that wait, from 1
 
   bool started() const { return run.has_value(); }
 };
 
-/// How a run was asked for.
+/// How a run is requested.
 struct Wish {
   std::string trigger = "manual";
   bool resume = false;     ///< go on where the last run has stopped
-  std::string asked_by{};  ///< as that caller names itself
+  std::string asked_by{};  ///< the name that the caller gives itself
 };
 
 /// While this is held, the project can't run.
 using Hold = qv_sdk::Claims<>::Claim;
 
-/// All that runs is started, stopped and ended here. What isn't awaited happens in one step, so nothing ever sees a run
-/// that has half begun or half ended.
+/// Starts, stops and ends all runs. Belongs to the loop's thread. A function that isn't awaited finishes in one step,
+/// so that nobody ever sees a run that has half begun or half ended.
 class RunManager {
  public:
   RunManager(storage::Database& core_db, RunServices services);
 
   // The window of projects that run at once.
 
-  /// Queues the project, which may begin at once. Throws RunError when it runs or waits already, and when its turn has
-  /// come and it can't run; or the DatabaseError when there is no room to put that on record.
+  /// Queues the project. Its run begins at once if there is room in the window. Throws RunError if the project runs or
+  /// waits already, if it is being deleted, or if its turn has come and it can't run. Throws DatabaseError if the run
+  /// can't be put on record for now, as on a full disk.
   Placement start(const Project& project, const Wish& wish = {});
 
-  /// Takes a project out that waits, and answers whether it did.
+  /// Takes a waiting project out of the queue. Returns false if it didn't wait.
   bool cancel_queued(std::string_view project_id);
 
-  /// Takes the project out of the queue and of the offer to restore one, and lets it neither wait nor run until its
-  /// files are gone. Throws RunError when it runs, or when somebody else deletes it already.
+  /// Takes the project out of the queue and of the offer to restore one. As long as the caller keeps the result, the
+  /// project can neither wait nor run. Throws RunError if it runs, or if somebody else deletes it already.
   Hold hold_for_deletion(const Project& project);
 
-  /// Waits until the queue, as it is now, would outlive the core.
+  /// Waits until the queue is in its file as it is now. Doesn't throw if that fails, see `RunQueue::until_saved`.
   awaitable<void> until_queue_saved() { return queue_.until_saved(); }
 
-  /// For runs that begin from now on. A wider window lets the next projects in.
+  /// Sets what holds for runs that begin from now on. If the window has become wider, the next projects begin at once.
   void retune(const RunSettings& settings);
   std::int64_t max_runs() const { return settings_.max_runs; }
 
-  // One run, by its id. All of these throw UnknownRun, but `status` also knows those that have ended since the start.
+  // One run, by its id. These throw UnknownRun unless the run is going, but `status` also knows those that have ended
+  // since the core's start.
 
   RunStatus status(std::string_view run_id) const;
 
-  /// Asks it to end, and answers at once.
+  /// Asks the run to end. Returns its status, without waiting for the end.
   RunStatus stop(std::string_view run_id);
   std::unique_ptr<Viewer> watch(std::string_view run_id) { return find_live(run_id).watch(); }
   void relay(std::string_view run_id, qv_sdk::text::JsonObject payload) { find_live(run_id).relay(std::move(payload)); }
 
-  /// Answers whether a run's worker has this address.
+  /// Sends the change to the worker with this address. Returns false if no run has it.
   bool tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change);
 
   // What a person sees.
 
-  /// The runs that are going, in the order in which they began.
+  /// Returns the runs that are going, in the order in which they began.
   std::vector<RunStatus> live() const;
   bool is_running(std::string_view project_id) const { return run_of(project_id) != nullptr; }
 
-  /// For each of these projects its run, or else its last one. Those that never ran aren't in it.
+  /// Returns the present run of each of these projects, or otherwise its last one. Leaves out projects that have never
+  /// run.
   awaitable<LatestRuns::ByProject> for_projects(std::vector<std::string> project_ids);
 
-  /// How many of a project's items are in which state, or nothing when only its database can tell. What a run writes at
-  /// this moment may be missing.
+  /// Returns how many of a project's items are in which state. What a run writes at this moment may be missing. Returns
+  /// `std::nullopt` if only the project's database can tell.
   awaitable<std::optional<Counts>> counts_of(const Project& project);
 
-  /// To be called before somebody else changes the states of a project's items, and `recount` after that.
+  /// To be called before anything but a run changes the states of a project's items. `recount` is to be called after
+  /// that.
   void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
   awaitable<void> recount(std::string project_id);
 
-  /// Notes what a project holds, unless that was counted before what is noted already.
+  /// Stores what a project holds, unless a later count is stored already.
   void note_files(const std::string& project_id, const Holdings& held);
 
-  /// For a project that is deleted.
+  /// Drops what is known of a project that is being deleted.
   void forget(const std::string& project_id);
 
   /// Draws a cover for a project that has lost its own, in the background.
   void renew_cover(Project project) { rhythms_.start(draw_cover(services_, std::move(project))); }
 
-  /// The places of the projects that wait, from one.
+  /// Returns the places of the projects that wait, from 1.
   std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
 
   // What the last launch of the core has left in the queue.
 
-  /// From then on, what a full disk or a locked database keeps from being written is tried again and again.
+  /// Offers the saved queue. To be called once, when the core starts: what a full disk or a locked database keeps from
+  /// being written is tried again and again from then on.
   void open_saved_queue();
   bool has_offer() const { return offer_.stands(); }
 
-  /// Queues what was offered, and answers how much of it was new.
+  /// Queues the projects that were offered. Returns how many weren't in the queue yet.
   std::int64_t accept_restore();
   void decline_restore() { offer_.withdraw(); }
 
@@ -132,7 +137,7 @@ class RunManager {
   std::vector<Event> queue_events() const;
   void note_interface_joined() { offer_.note_interface_joined(); }
 
-  /// Stops every run and waits for its end. From now on nothing begins.
+  /// Stops all runs, and waits for their ends. No run begins any more.
   awaitable<void> shutdown();
 
  private:
@@ -140,12 +145,12 @@ class RunManager {
     std::shared_ptr<Run> run;
     qv_sdk::text::JsonObject published{};  ///< its status, as the interfaces were last told
   };
-  /// What a run has left to be put on record.
+  /// Something about a run that is still to be written to the core's database.
   struct Owed {
     std::string run_id;
     std::string_view what;
     std::function<void()> write;
-    bool is_late = false;  ///< a first try has failed, and it may succeed later
+    bool is_late = false;  ///< a first try has failed, and a later one may succeed
   };
 
   Run& find_live(std::string_view run_id) const;
@@ -166,7 +171,7 @@ class RunManager {
   void tell_progress();
   void announce_arrivals(Run& run);
 
-  /// The end of every step that may have changed the queue.
+  /// Tells the interfaces if the queue has changed. Every step that may have changed it ends with this call.
   void publish_queue();
   qv_sdk::text::JsonObject queue_payload() const;
 

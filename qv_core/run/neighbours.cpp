@@ -21,12 +21,13 @@ namespace {
 namespace fs = std::filesystem;
 namespace transfer = qv_sdk::transfer;
 
-/// Databases that one run may keep open. Each has three descriptors, and other runs may be in the same folder.
+/// Returns how many databases one run may keep open. Each has three descriptors, and other runs may be in the same
+/// folder.
 std::size_t most_open() { return platform::descriptor_limit() / 32; }
 
 using ByName = std::multimap<std::string, Holder, std::less<>>;
 
-/// What the pumps of earlier runs have brought, or were about to, and the records don't have.
+/// Returns the files that pumps of earlier runs have fetched or begun, and that the records don't have.
 ByName leftovers_in(const fs::path& project_dir, const ProjectRegistry& records) {
   ByName leftovers;
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
@@ -45,7 +46,8 @@ struct NeighbourRecords::Held {
   Held(CorePaths its_paths, fs::path its_destination)
       : paths(std::move(its_paths)), destination(std::move(its_destination)) {}
 
-  /// What `work` makes of the records of a project, or nothing if it has none.
+  /// Returns what `work` makes of a project's records, or a default-constructed result if there are none or they can't
+  /// be read.
   template <class Work>
   auto ask(const std::string& project_id, const Work& work) {
     using Found = std::invoke_result_t<Work, const ProjectRegistry&>;
@@ -116,7 +118,8 @@ struct NeighbourRecords::Held {
     return file && file->modified >= moment - COARSEST;
   }
 
-  /// A project may have been deleted, or a run may have ended.
+  /// Forgets what may not hold any more when the neighbours have changed: a project may have been deleted, or a run may
+  /// have ended.
   void let_go_of_others() {
     leftovers.clear();
     std::erase_if(open, [&](const auto& entry) {

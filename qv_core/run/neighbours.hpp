@@ -15,13 +15,14 @@
 
 namespace qv_core::run {
 
-/// There may be hundreds, and they are handed to the pool for each file.
+/// Shared, since there may be hundreds, and they are handed to the pool for each file.
 using Neighbours = std::shared_ptr<const std::vector<Neighbour>>;
 
-/// What the neighbours of a project have in its destination, for as long as a run asks that for each of its files.
-/// Their databases stay open from the first question on, since opening one takes longer than fifty questions.
+/// Tells a run who else has a file of some name on record, among the projects that share the folder. The run asks that
+/// for each of its files, so the neighbours' databases stay open after the first question: opening one takes longer
+/// than fifty questions.
 ///
-/// Records that can't be read are a warning, and aren't asked again.
+/// If a neighbour's records can't be read, that is logged, and they aren't asked again.
 class NeighbourRecords {
  public:
   using Time = std::chrono::system_clock::time_point;
@@ -32,12 +33,12 @@ class NeighbourRecords {
     Neighbours neighbours;
     std::string name;                  ///< of a file in the destination
     std::vector<Holder> holders{};     ///< in the project itself
-    std::optional<Time> live_since{};  ///< when the first of the neighbours' runs began that go on
+    std::optional<Time> live_since{};  ///< when the oldest of the neighbours' present runs began
   };
 
-  /// Adds the neighbours' items that have the file on record. If nobody has, it may still be the file of a run that was
-  /// killed before it could say so, or have landed a moment ago: then whoever may have brought it counts as its holder,
-  /// be it without a key.
+  /// Returns `holders`, and the neighbours' items that have the file on record. If there are none, the file may still
+  /// belong to a run that was killed before it could say so, or may have landed a moment ago. Then whoever may have
+  /// brought it is returned as its holder, even if its key isn't known.
   awaitable<std::vector<Holder>> holders_of(Question question);
 
   awaitable<void> close();
@@ -46,10 +47,11 @@ class NeighbourRecords {
   struct Held;
 
   loop::Pool& pool_;
-  std::shared_ptr<Held> held_;  ///< by the work in the pool, too, which a cancelled task leaves behind
+  std::shared_ptr<Held> held_;  ///< shared with work in the pool, which may outlive a cancelled task
 };
 
-/// Those of the names in a project's destination that its neighbours have on record. For the pool.
+/// Returns those of the names in a project's destination that its neighbours have on record. Waits for the disk, so it
+/// is for the pool.
 std::vector<std::string> names_held_by(const std::vector<Neighbour>& neighbours, const CorePaths& paths,
                                        const std::vector<std::string>& names);
 

@@ -16,7 +16,7 @@ awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frame
   co_return co_await with([shared, found](ProjectRegistry& project) { return project.apply(*shared, found); });
 }
 
-/// Whoever works with the records holds `held`, and so outlives them.
+/// The callback may refer to `held`, which owns this object.
 OpenRecords::Open::Open(Held& held)
     : db(storage::open_project_db(held.project_dir, {.keeps_waiting = [&held] { return held.keeps_waiting(); }})),
       registry(db, held.plugin_id, held.destination) {}

@@ -14,11 +14,11 @@
 
 namespace qv_core::run {
 
-/// A project's records for as long as a run writes them. All work on them happens in the pool, one piece at a time:
-/// each commit waits for the disk, and a worker's frame may hold tens of thousands of records.
+/// A run's connection to its project's records. All work on them happens in the pool, one piece at a time: each commit
+/// waits for the disk, and a worker's frame may hold tens of thousands of records.
 ///
-/// When another connection holds the database's lock, be it a person's SQLite browser or a backup, the work waits until
-/// it is free, however long that takes.
+/// If another connection holds the database's lock, be it a person's SQLite browser or a backup, the work waits until
+/// the lock is free, however long that takes.
 class OpenRecords {
  public:
   OpenRecords(loop::Pool& pool, std::filesystem::path project_dir, std::string plugin_id,
@@ -29,8 +29,9 @@ class OpenRecords {
   OpenRecords& operator=(const OpenRecords&) = delete;
   ~OpenRecords() { limit_waiting(); }
 
-  /// Gives what `work` makes of the ProjectRegistry. It must own all else that it touches. After `close`, the records
-  /// are open only for as long as that takes.
+  /// Calls `work` with the ProjectRegistry in the pool, and returns its result. `work` must own all else that it
+  /// touches, since it may outlive a caller that is cancelled. After `close`, the records are opened for this call
+  /// alone.
   template <class Work>
   auto with(Work work) {
     return pool_.run([held = held_, work = std::move(work)] {
@@ -40,10 +41,12 @@ class OpenRecords {
     });
   }
 
-  /// Does `ProjectRegistry::apply`. The disk with the files may sleep, and keeps nobody from the records meanwhile.
+  /// Like `ProjectRegistry::apply`, but looks for the files first. Their disk may have to wake up, and nobody is kept
+  /// from the records meanwhile.
   awaitable<Written> apply(std::vector<qv_sdk::text::JsonArray> frames);
 
-  /// From now on, work fails that has waited `storage::BUSY_TIMEOUT_MS` for a lock, as it does everywhere else.
+  /// From now on, work throws a DatabaseError once it has waited for a lock for `storage::BUSY_TIMEOUT_MS`, as it does
+  /// everywhere else in the core.
   void limit_waiting() { held_->is_patient = false; }
 
   awaitable<void> close() {
@@ -73,13 +76,14 @@ class OpenRecords {
     const std::string plugin_id;
     const std::filesystem::path destination;
     std::mutex mutex;
-    std::optional<Open> open;  ///< from the first work on
+    std::optional<Open> open;  ///< opened by the first work
     bool is_closed = false;
     std::atomic<bool> is_patient = true;
     bool has_told_of_lock = false;
   };
 
-  /// Whatever is wrong with a connection on which work has failed, the next work needn't suffer from it.
+  /// Closes the connection if the work throws, since the connection may be at fault: the next work opens a new one.
+  /// After `OpenRecords::close`, closes it in any case.
   class Use {
    public:
     explicit Use(Held& held) : held_(held) {}

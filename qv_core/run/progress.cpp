@@ -11,7 +11,7 @@ using namespace qv_sdk::text;
 void Progress::update(qv_sdk::Message frame) {
   rows_.clear();
   for (JsonObject& row : objects_in(frame.extract("rows"))) {
-    row.set("source", "plugin");  // whatever it says: no plug-in's row passes for one of the core's
+    row.set("source", "plugin");  // whatever the row says: it mustn't pass for one of the core's
     rows_.emplace_back(hide_logins(row));
   }
   waiting_ = array_of(objects_in(frame.extract("waiting")));
@@ -81,7 +81,7 @@ void Progress::take_sample() {
   }
 }
 
-/// Over a window, and not since the start, or a stall would go on looking like movement.
+/// Measured over a window, and not since the start, or a stall would go on looking like movement.
 std::optional<double> Progress::speed() const {
   if (samples_.empty()) {
     return std::nullopt;
@@ -94,8 +94,9 @@ std::optional<double> Progress::speed() const {
   return std::max(0.0, static_cast<double>(now - before) / (last - first).count());
 }
 
-/// In files, since nobody knows all the bytes before the last header has come. Those in flight count for what they
-/// have, or for half if their size isn't known: else a run of two such files would show nothing until one has landed.
+/// Counted in files, since nobody knows all the bytes before the last header has come. Those in flight count for what
+/// they have, or for half if their size isn't known: otherwise a run of two such files would show nothing until one has
+/// landed.
 std::optional<double> Progress::fraction(const Counts& counts) const {
   if (counts.total <= 0) {
     return std::nullopt;

@@ -18,23 +18,23 @@ inline constexpr qv_sdk::ClockSeconds SPEED_WINDOW{5.0};
 inline constexpr qv_sdk::ClockSeconds MIN_SPEED_SPAN{0.5};  ///< two samples a moment apart say nothing
 inline constexpr qv_sdk::ClockSeconds STALE_SAMPLE{1.0};
 
-/// How far a run has come, by its worker's board and by the files that have landed.
+/// Follows how far a run has come, by its worker's frames of progress and by the files that have landed.
 class Progress {
  public:
   explicit Progress(qv_sdk::Clock& clock) : clock_(clock) {}
 
-  /// Takes a frame of progress. That is always the whole board, so it replaces what the last one has left.
+  /// Reads a frame of progress. Each frame has everything, so it replaces what the last one has left.
   void update(qv_sdk::Message frame);
 
   void landed(std::string_view key, std::int64_t size);
 
-  /// The file will not come.
+  /// To be called for a file that will not arrive.
   void dropped(std::string_view key) { in_flight_.erase(key); }
 
   /// Takes a sample of the speed if the last one is old: a download that has stalled brings no frames.
   void keep_speed_true();
 
-  /// Fills in its part of a status, whose counts are there.
+  /// Fills in the progress in a status, whose counts must be there.
   void describe(RunStatus& status) const;
 
  private:

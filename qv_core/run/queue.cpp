@@ -17,7 +17,7 @@ using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.queue");
 
-/// Answers with what has kept it from being written.
+/// Returns why the file couldn't be written, or an empty text.
 std::string write_queue(const fs::path& file, const std::string& text) {
   try {
     qv_sdk::platform::create_private_folder(file.parent_path());

@@ -12,7 +12,8 @@
 #include "qv_core/support/write_behind.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
-/// Every project that somebody has asked to run, those that run included. It outlives the core in a file.
+/// The queue of all projects that somebody has asked to run, including those that run now. It is kept in a file, for
+/// the next launch of the core.
 namespace qv_core::run {
 
 inline constexpr std::string_view QUEUE_FILE = "queue.json";
@@ -29,37 +30,37 @@ struct QueueEntry {
   bool was_active = false;  ///< its run has begun
 };
 
-/// Whether one stands before the other: those that have begun go first, and then the order is that of the list of
-/// projects, whichever was asked for first.
+/// Returns whether `one` stands before `other`. Those that have begun go first, and then the order is that of the list
+/// of projects, whichever was asked for first.
 bool stands_before(const QueueEntry& one, const QueueEntry& other);
 
-/// A project stands in it once. Whatever changes it also has the file written, and doesn't wait for that.
+/// Holds each project once. Every change is written to the file in the background.
 class RunQueue {
  public:
-  /// Reads and writes nothing yet.
+  /// Neither reads nor writes the file.
   RunQueue(std::filesystem::path file, loop::Executor executor, loop::Pool& pool);
 
-  /// In their order.
+  /// Returns all entries, as `stands_before` orders them.
   std::vector<QueueEntry> entries() const;
   std::vector<QueueEntry> waiting(const ProjectIds& running) const;
 
-  /// From one, among those that wait.
+  /// Returns the project's place among those that wait, from 1, or `std::nullopt` if it doesn't wait.
   std::optional<std::int64_t> position_of(std::string_view project_id, const ProjectIds& running) const;
 
   bool empty() const { return entries_.empty(); }
 
-  // These two answer whether that has changed anything.
+  // These two return whether that has changed anything.
   bool add(const QueueEntry& entry);
   bool remove(std::string_view project_id);
   void mark_active(std::string_view project_id);
 
   void clear();
 
-  /// Waits until the file holds all that was changed by now. That never fails: a queue that can't be written is lost
-  /// if the core is killed, which is the lesser harm.
+  /// Waits until the file holds all changes that were made by now. Doesn't throw if the file can't be written: the
+  /// queue is lost then if the core is killed, which does less harm than to refuse what a person has asked for.
   awaitable<void> until_saved() { return saving_.until_written(); }
 
-  /// For when the disk may have room again: has it written if the last time has failed.
+  /// Writes the file again if the last try has failed. To be called when the disk may have room again.
   void save_if_owed();
 
   awaitable<void> close();
@@ -72,14 +73,14 @@ class RunQueue {
   WriteBehind saving_;
 };
 
-/// A line of the file that an earlier launch has left.
+/// An entry of the file that an earlier launch has left.
 struct SavedEntry {
   std::string project_id;
   bool resume = false;
   bool was_active = false;
 };
 
-/// What can't be read is no saved queue.
+/// Returns no entries if the file is missing or can't be read.
 std::vector<SavedEntry> read_saved(const std::filesystem::path& file);
 
 }  // namespace qv_core::run

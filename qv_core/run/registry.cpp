@@ -38,8 +38,8 @@ using storage::Row;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.registry");
 
-/// To be taken before the counting begins: what is written meanwhile may be missing. It is for all registries, since
-/// each failure makes a run begin a new one.
+/// Returns the next `Tally::number`. To be called before the counting begins, since what is written meanwhile may be
+/// missing. All registries share the numbers, since a run opens a new registry after each failure.
 std::uint64_t next_count() {
   static std::atomic<std::uint64_t> latest = 0;
   return ++latest;
@@ -55,7 +55,7 @@ std::string trimmed(const JsonObject& record, std::string_view name) {
   return std::string(trim(text_in(record, name)));
 }
 
-/// Why the core can't let this record near the disk, if that is so.
+/// Returns why a path of the record is refused, or `std::nullopt` if both stay inside the destination.
 std::optional<std::string> refused_path(const JsonObject& record) {
   try {
     for (const std::string_view name : {"path", "relative_path"}) {
@@ -69,7 +69,7 @@ std::optional<std::string> refused_path(const JsonObject& record) {
   }
 }
 
-/// Nothing reads a stored login back: the plug-in brings a fresh one with each run.
+/// Removes the logins. Nobody would read them back: the plug-in brings fresh ones with each run.
 Json without_logins(const Json& transport) {
   const auto* const members = transport.get_if<JsonObject>();
   if (members == nullptr) {
@@ -89,8 +89,8 @@ std::optional<std::string> json_column(const Json& value) {
   return value.is_null() ? std::nullopt : std::optional(storage::stored_text(value));
 }
 
-/// What the column `resume` holds beside a `path` whose file wasn't fetched: it was there before the project took it
-/// for its own, so it isn't the project's to delete. Older databases may have other JSON there, which means nothing.
+/// The value of the column `resume` for a file that was there before the project, and that it has only recognised: it
+/// isn't the project's to delete. Older databases may have other JSON there, which is ignored.
 constexpr std::string_view RECOGNISED = R"({"recognised": true})";
 
 /// The columns that `describe` fills, in its order.
@@ -107,7 +107,8 @@ void describe(const JsonObject& record, const auto& write) {
         optional_text(record["published_at"]), is_true(record["outside"]));
 }
 
-/// The plug-in's choice of a name is kept as that of the partial file, until the file is there.
+/// Returns the path of the partial file, which is made of the name that the plug-in has chosen. Returns `std::nullopt`
+/// if it has chosen none, or if the file itself is there.
 std::optional<std::string> planned_part(const JsonObject& record) {
   const std::string name = text_in(record, "relative_path");
   return name.empty() || is_true(record["path"]) ? std::nullopt : std::optional(fmt::format("{}{}", name, PART_SUFFIX));
@@ -122,7 +123,7 @@ std::string_view category_in(const JsonObject& record, std::string_view key) {
   return text_of(qv_sdk::category_of_address(key));
 }
 
-/// What to call a file in a sentence.
+/// Returns what a sentence for a person calls the file.
 std::string name_of(const Row& row, std::string_view key) {
   for (const std::string_view column : {"path", "name_hint"}) {
     if (const auto name = row.get<std::optional<std::string_view>>(column); name && !name->empty()) {
@@ -130,7 +131,7 @@ std::string name_of(const Row& row, std::string_view key) {
     }
   }
   const auto url = row.get<std::optional<std::string_view>>("url").value_or("");
-  const std::string address = hide_logins(url.empty() ? key : url);  // a bare host is the name, with all before it
+  const std::string address = hide_logins(url.empty() ? key : url);  // the name may be a bare host with its login
   const std::string_view name = after_last(before_first(address, "?"), "/");
   return std::string(name.empty() ? key : name);
 }
@@ -152,7 +153,7 @@ struct Landing {
   std::string updated_at;
 };
 
-/// Answers whether the file was missing, and has its name again.
+/// Gives a landed file its name back if it still lies under that of its partial file. Returns whether it did.
 bool restore_name(const fs::path& destination, const Landing& landed) {
   const std::string part = qv_sdk::transfer::part_of(landed.path);
   if (cleanup::is_there(destination / to_path(landed.path)) || !cleanup::is_there(destination / to_path(part))) {
@@ -222,7 +223,7 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFil
       written.failure = std::current_exception();
     }
   };
-  // Each commit waits for the disk. Only if one frame is bad do the others need their own.
+  // Each commit waits for the disk, so the frames share one. Only if that fails does each frame get its own.
   commit(frames);
   if (written.failure && frames.size() > 1) {
     do {
@@ -300,7 +301,7 @@ std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, cons
     return before->state == ItemState::FAILED ? !path.empty() : is_refreshed(key, path, found);
   };
   if (before && before->is_settled() && !has_come_anew()) {
-    // These tell of the source, and not of the transfer that has ended.
+    // These describe the source, and not the transfer that has ended.
     if (const auto published = optional_text(record["published_at"])) {
       db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
     }
@@ -348,9 +349,11 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
   });
 }
 
-/// A file that is missing has landed all the same, if its plug-in says so: refusing would lose the row.
+/// Marks an item as done. That goes by the plug-in's word, even if the file is missing: to refuse it would lose the
+/// row.
 ///
-/// One that was recognised at its own place, as a refresh does that finds it unchanged, stays whose it was.
+/// A refresh that finds a file unchanged says that it was recognised at its own path. `resume` then keeps its value,
+/// which tells whether the file is the project's to delete.
 std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
                                             const FoundFiles& found) {
   static const std::string sql = fmt::format(
@@ -362,7 +365,7 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   const std::string path = text_in(record, "path");
   const auto file = found.find(path);
   const std::int64_t size = file == found.end() ? 0 : file->second.size;
-  // Another machine's disk may be ahead of our clock, and `is_refreshed` goes by what is stored here.
+  // The clock of another machine's disk may be ahead of ours, and `is_refreshed` compares with what is stored here.
   const std::string written = file == found.end() ? "" : iso_to_the_millisecond(file->second.modified);
   const std::string now = std::max(iso_now_to_the_millisecond(), written);
   const auto note = is_true(record["recognised"]) ? std::optional(RECOGNISED) : std::nullopt;
@@ -379,8 +382,8 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   return file == found.end() ? std::nullopt : std::optional(Landed{std::string(key), path, size});
 }
 
-/// Whether a file that has landed was written again at its place. No file is younger than the row
-/// that tells of its landing.
+/// Returns whether a file that has landed was written again at its path. Its row was updated when it landed, so a file
+/// that is younger than its row has changed since.
 bool ProjectRegistry::is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const {
   const auto file = found.find(path);
   return file != found.end() &&
@@ -466,7 +469,8 @@ void ProjectRegistry::count(const Known& item, std::int64_t items) {
   }
 }
 
-/// Read when they are written down: the announcement that had them may be hours old.
+/// Returns the parameters of a line in the journal about an item. They are read from the database, since the
+/// announcement that had them may be hours old.
 JsonObject ProjectRegistry::words_about(std::string_view key) const {
   for (const Row& row : db_.query("SELECT path, name_hint, url FROM item WHERE key = ?", key)) {
     return {
@@ -475,8 +479,8 @@ JsonObject ProjectRegistry::words_about(std::string_view key) const {
   return {{"key", key}, {"name", key}, {"url", ""}};
 }
 
-/// There is an index by the key and one by the state, but none by both. Few items are found by their state and then
-/// sorted; of many, it would be the whole lot that each page has to sort, so the page goes along the keys.
+/// There is an index by the key and one by the state, but none by both. If few items have the state, SQLite finds them
+/// by it and sorts them. If many have, it would have to sort them all for each page, so it goes along the keys instead.
 JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wanted) const {
   constexpr std::int64_t MANY = 10'000;
   const auto among = [](std::string_view column, const std::vector<std::string>& values) {
@@ -488,7 +492,7 @@ JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wante
                            among("state", wanted.states)),
                plugin_id_, wanted.states, MANY) < MANY;
   };
-  // With "+", SQLite finds no index for a condition.
+  // SQLite uses no index for a condition on a column with "+".
   const std::string_view unindexed = wanted.keys.empty() && wanted.paths.empty() && are_few() ? "" : "+";
   const std::string sql = fmt::format(
       "SELECT {0} FROM item WHERE {1}plugin_id = ?{2}{3}{4} AND key > ? ORDER BY key LIMIT ?", columns, unindexed,
@@ -577,7 +581,7 @@ std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string
   return held;
 }
 
-/// Each half has the index by the path. With OR between them, there would be none.
+/// SQLite uses the index by the path for each half. With OR between them, it would use none.
 std::int64_t ProjectRegistry::downloaded_count() const {
   return db_.value<std::int64_t>(
       "SELECT (SELECT COUNT(*) FROM item WHERE path IS NOT NULL) + "
@@ -622,7 +626,7 @@ std::int64_t ProjectRegistry::release_in_flight() {
 std::int64_t ProjectRegistry::give_up_on_unresolved() {
   tally_.reset();
   std::int64_t left = 0;
-  for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has those of one in order
+  for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has the rows of one in order
     left += storage::change_gradually(db_,
                                       {.table = "item",
                                        .what = "UPDATE item SET state = ?1, updated_at = ?2",
@@ -633,7 +637,7 @@ std::int64_t ProjectRegistry::give_up_on_unresolved() {
 }
 
 std::int64_t ProjectRegistry::forget_lost_parts() {
-  constexpr std::size_t AT_ONCE = 10'000;  // so that neither the memory nor a person's own change waits for them all
+  constexpr std::size_t AT_ONCE = 10'000;  // limits the memory, and how long a person's own change waits
   std::int64_t forgotten = 0;
   std::int64_t last = 0;
   for (std::size_t seen = AT_ONCE; seen == AT_ONCE;) {
@@ -659,15 +663,16 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
   return forgotten;
 }
 
-/// The disk may have forgotten that the latest files were renamed when a power cut came, while the records say that
-/// they have landed. All of such a file still lies under the name of its partial file, where no run would look for it.
-/// The search ends once it finds nothing to mend, so that a million files cost no more than a thousand.
+/// After a power cut, the disk may have forgotten that the latest files were renamed, while the records say that they
+/// have landed. Such a file is whole, but lies under the name of its partial file, where no run would look for it. The
+/// search begins with the latest file, and ends once it finds nothing to repair, so that a million files cost no more
+/// than a thousand.
 void ProjectRegistry::restore_names() {
   constexpr std::int64_t AT_ONCE = 1000;
   std::int64_t restored = 0;
   auto before = std::numeric_limits<std::int64_t>::max();
   do {
-    std::vector<Landing> landings;  // nobody waits for the disk with a query open
+    std::vector<Landing> landings;  // read first: no query stays open while this waits for the disk
     for (const Row& row : db_.query("SELECT path, size, updated_at, landed_seq FROM item "
                                     "WHERE landed_seq < ? AND path IS NOT NULL ORDER BY landed_seq DESC LIMIT ?",
                                     before, AT_ONCE)) {

@@ -26,11 +26,11 @@ struct FoundFile {
   std::chrono::sys_time<std::chrono::milliseconds> modified{};
 };
 
-/// Those files that are there, by their paths in the destination.
+/// The files that exist on the disk, by their paths from the destination.
 using FoundFiles = std::unordered_map<std::string, FoundFile>;
 
-/// Looks for the files that a worker's records say are on the disk. That happens before the records are written, or a
-/// disk that has to wake up would keep everybody else from the project's database.
+/// Looks on the disk for the files that a worker's records name. To be called before the records are written: a disk
+/// that has to wake up would otherwise keep everybody else from writing to the project's database.
 FoundFiles find_files_of(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination);
 
 struct Landed {
@@ -39,28 +39,29 @@ struct Landed {
   std::int64_t size;
 };
 
-/// Kept up to date with each record that is written: to count a million rows takes too long.
+/// The counts of a project's items. They are updated with each record that is written, since counting a million rows
+/// takes too long.
 struct Tally {
   Counts counts{};
   std::int64_t latest_landed = 0;
-  std::uint64_t number = 0;  ///< higher than that of every count before it: answers of the pool overtake each other
+  std::uint64_t number = 0;  ///< higher than that of every earlier count: results of the pool overtake each other
 };
 
-/// What a batch of records leaves for the run, which isn't the project's to keep.
+/// What a run has to know of a batch of records, beside what the project's database keeps.
 struct Applied {
-  std::optional<qv_sdk::text::JsonObject> outcome{};  ///< these two as last said
+  std::optional<qv_sdk::text::JsonObject> outcome{};  ///< this and `resumable`: the last of the batch, if it has any
   std::optional<bool> resumable{};
-  std::vector<Landed> landed{};         ///< those that were found on the disk
-  std::vector<std::string> resolved{};  ///< the keys of those that will not come
-  Tally tally{};                        ///< with the batch
+  std::vector<Landed> landed{};         ///< those files that were found on the disk
+  std::vector<std::string> resolved{};  ///< the keys of files that will not arrive
+  Tally tally{};                        ///< after the batch
 };
 
 struct Written {
   std::vector<Applied> frames{};
-  std::exception_ptr failure{};  ///< of the frame that came after them, of which nothing was taken
+  std::exception_ptr failure{};  ///< why the next frame wasn't written, nor any after it
 };
 
-/// The rows that a worker asks for. An empty list or cursor narrows nothing.
+/// Which items a worker asks for. An empty list or cursor doesn't restrict them.
 struct ItemQuery {
   std::vector<std::string> states{};
   std::vector<std::string> keys{};
@@ -73,29 +74,30 @@ struct ItemQuery {
 struct Holder {
   std::string key{};
   std::optional<std::string> url{};
-  bool is_ours = false;  ///< of the plug-in that asks
+  bool is_ours = false;  ///< it belongs to the plug-in that asks
 };
 
 struct Holdings {
   std::int64_t files = 0;
   std::int64_t bytes = 0;
-  std::uint64_t number = 0;  ///< as a tally's
+  std::uint64_t number = 0;  ///< as in `Tally`
 };
 
-/// What was mended before a run.
+/// What `reconcile` has repaired.
 struct Reconciled {
   std::int64_t stranded = 0;   ///< items in flight that no worker fetches any more
   std::int64_t forgotten = 0;  ///< partial files that are gone
 };
 
-/// The durable records of one project, as its database has them, for one plug-in. What other plug-ins have left there
-/// is history: they don't count and aren't shown, but a key names the same file for all.
+/// The records of one project in its database, as one plug-in sees them. Items that other plug-ins have left there are
+/// neither counted nor shown, but a key names the same file for all plug-ins.
 ///
-/// All that it does may wait for the disk, and some of it reads every row, so it is for the pool. It keeps a tally of
-/// what it writes itself, which is wrong once somebody else changes an item's state.
+/// Every call may wait for the disk, and some read every row, so make them in the pool. One thread may use this object
+/// at a time. The tally covers what this object writes itself: it is wrong once somebody else has changed an item's
+/// state, until `recount` is called.
 class ProjectRegistry {
  public:
-  /// Only whoever reconciles needs the `destination`.
+  /// Only `reconcile` needs the `destination`.
   ProjectRegistry(storage::Database& project_db, std::string plugin_id, std::filesystem::path destination = {})
       : db_(project_db),
         plugin_id_(std::move(plugin_id)),
@@ -110,75 +112,81 @@ class ProjectRegistry {
 
   // What a worker says.
 
-  /// Takes the records of each frame, whole or not at all, and commits them together. Each record may come twice, but a
-  /// file that was written anew since it landed lands again, and keeps its number. One that makes no sense by itself is
-  /// passed over with a warning; a DatabaseError is a failure.
+  /// Writes the records of these frames in one commit, or frame by frame if that fails. Each frame is written whole or
+  /// not at all. A record may come twice. A file that was written anew since it landed lands again, and keeps its
+  /// number. A record that makes no sense by itself is skipped with a warning. Whatever else fails is returned as
+  /// `Written::failure`.
   Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
 
-  /// Withdraws what hasn't ended: an object with "cancelled", "already_finished" or "unknown" for each key.
+  /// Cancels those of the items that haven't ended. Returns an object with "cancelled", "already_finished" or "unknown"
+  /// for each key.
   qv_sdk::text::JsonObject cancel(std::span<const std::string> keys);
 
-  // What a worker asks. Pages go by the key, and have a "cursor" for the next unless they are the last.
+  // What a worker asks. Results are in the order of the keys. A full page has a "cursor" to ask for the next page with.
+  // On any other page, "cursor" is null.
 
-  /// "items", each with "key", "state", "path" and "size".
+  /// Returns "items", each with "key", "state", "path" and "size".
   qv_sdk::text::JsonObject query(const ItemQuery& wanted) const;
 
-  /// "keys" of what isn't to be fetched, because it is there or because the person threw it away.
+  /// Returns the "keys" of files that aren't to be fetched, because they are there or because the person threw them
+  /// away.
   qv_sdk::text::JsonObject skip_list(std::string cursor = "", std::int64_t limit = 1000) const;
 
   std::optional<std::string> address_of(std::string_view key) const;
 
-  // Counting. All but the first answer of a tally is there at once.
+  // Counting. Only the first call has to count rows.
 
   const Tally& tally();
   const Counts& counts() { return tally().counts; }
   std::int64_t latest_landed() { return tally().latest_landed; }
 
-  /// For when somebody else has changed the states of items.
+  /// Counts the rows again. To be called after somebody else has changed the states of items.
   const Tally& recount();
 
   bool has_items() const;
 
-  // Of the whole project, whichever plug-ins it has had.
+  // These cover the whole project, whichever plug-ins it has had.
 
-  /// Whether a place is on record for this file.
+  /// Returns whether a path is on record for the item's file.
   bool has_file(std::string_view key) const;
 
-  /// How many files were ever begun.
+  /// Returns how many items have a file or a partial file on record.
   std::int64_t downloaded_count() const;
 
-  /// The items that have exactly this file on record.
+  /// Returns the items that have exactly this path on record.
   std::vector<Holder> holders_of(std::string_view path) const;
 
-  /// Those of these files that any item has on record.
+  /// Returns those of the paths that any item has on record.
   std::vector<std::string> held_among(std::span<const std::string> paths) const;
 
-  /// All names in the destination folder that its files and their partial files have. The latter may be mere plans, so
-  /// those of the plug-ins that have better records of their own are left out.
+  /// Returns the paths of all files and partial files, from the destination. Leaves out the partial files of
+  /// `plugins_with_records`: the database may name one that was only planned, while these plug-ins keep exact records
+  /// of their own.
   std::vector<std::string> downloaded_paths(std::span<const std::string> plugins_with_records) const;
 
-  /// Those of the names whose files were there before the project, which took them for its own.
+  /// Returns the paths of files that were there before the project, which has recognised them instead of fetching them.
   std::vector<std::string> recognised_paths() const;
 
-  /// What lies on the disk. This reads every row.
+  /// Counts the files on record and their bytes. Reads every row.
   Holdings holdings() const;
 
   // Before and after a run.
 
-  /// Brings the records into agreement with the disk, which it waits for, and on which it removes nothing. Else the
-  /// next run would wait for a transfer that nobody makes, or ask for the rest of a file that isn't there. Files that a
-  /// power cut has taken the names of get them back.
+  /// Makes the records agree with the disk. Otherwise the next run would wait for a transfer that nobody makes, or ask
+  /// for the rest of a file that isn't there. Removes nothing from the disk, but renames files that have lost their
+  /// final names in a power cut.
   Reconciled reconcile();
 
-  // These two answer how many items they have moved.
+  // These two return how many items they have changed.
 
-  /// Nothing was concluded about what is in flight, so the next run goes on with it.
+  /// Makes the items in flight pending, so that the next run goes on with them.
   std::int64_t release_in_flight();
 
-  /// What a run has left that is complete: a failure, and no pause.
+  /// Marks items that are pending or in flight as failed. To be called after a run that has completed: nobody will
+  /// fetch them any more.
   std::int64_t give_up_on_unresolved();
 
-  /// Does what `groups.hpp` says of it.
+  /// Calls the function of that name in `groups.hpp`.
   void warn_of_missing_groups(std::string_view run_id) { run::warn_of_missing_groups(db_, run_id); }
 
  private:
@@ -211,19 +219,19 @@ class ProjectRegistry {
   Journal journal_;
 };
 
-/// What a person or a program asks of a project can't be done, since its records are damaged or a newer version has
-/// written them.
+/// Thrown when a project's records are damaged, or were written by a newer version of the program.
 class UnreadableRecords : public storage::DatabaseError {
  public:
   explicit UnreadableRecords(const std::string& reason)
       : DatabaseError("the project's records can't be read: " + reason, Cause::DAMAGE) {}
 };
 
-/// Throws when that can't be told.
+/// Returns whether the project has a database. Throws std::filesystem::filesystem_error if that can't be determined.
 bool has_records(const std::filesystem::path& project_dir);
-void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< with the exception that is being handled
+void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< logs the exception that is being handled
 
-/// Does `work` with a project's records, through a connection of its own. The database is made if it is missing.
+/// Opens a project's database, calls `work` with its ProjectRegistry, and returns the result. Creates the database if
+/// there is none. Waits for the disk.
 auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work,
                   const storage::OpenOptions& options = {}) {
   storage::Database db = storage::open_project_db(project_dir, options);
@@ -231,8 +239,9 @@ auto with_records(const std::filesystem::path& project_dir, const std::string& p
   return work(registry);
 }
 
-/// The same, but nothing is made: a project that never ran, has no plug-in or is deleted at this moment gives what
-/// nothing would. Throws UnreadableRecords for what no later try will read.
+/// Like `with_records`, but never creates the database. Returns a default-constructed result if there is none, also
+/// when the project is deleted meanwhile, or if there is no `plugin_id`. Throws UnreadableRecords if no later try would
+/// succeed either.
 auto with_existing_records(const std::filesystem::path& project_dir, const std::optional<std::string>& plugin_id,
                            const auto& work) {
   using Found = decltype(with_records(project_dir, *plugin_id, work));
@@ -254,8 +263,8 @@ auto with_existing_records(const std::filesystem::path& project_dir, const std::
   }
 }
 
-/// The same for whoever looks at many projects. Records that can't be read are a warning and give no value, so they
-/// cost nobody more than their own project.
+/// Like `with_existing_records`, but returns `std::nullopt` and logs a warning if the records can't be read. For
+/// callers that look at many projects, which one damaged database mustn't stop.
 auto try_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work) {
   using Found = decltype(with_records(project_dir, plugin_id, work));
   try {
@@ -266,7 +275,7 @@ auto try_records(const std::filesystem::path& project_dir, const std::string& pl
   }
 }
 
-/// For a project that no run works on.
+/// Returns the counts of a project that no run works on, or `std::nullopt` if its records can't be read.
 inline std::optional<Counts> counts_in(const std::filesystem::path& project_dir, const std::string& plugin_id) {
   return try_records(project_dir, plugin_id, [](ProjectRegistry& records) { return records.counts().at_rest(); });
 }

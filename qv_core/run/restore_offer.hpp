@@ -12,24 +12,24 @@ namespace qv_core::run {
 
 inline constexpr ClockSeconds RESTORE_TTL{60.0};  ///< from the first interface that connects
 
-/// The queue that the last launch of the core has left. It is offered and never started by itself: somebody who looks
+/// Offers a person the queue that the last launch of the core has left. It never starts by itself: somebody who looks
 /// at yesterday's files must not find the program downloading again.
 class RestoreOffer {
  public:
-  /// `tasks` carries the offer's time.
+  /// `tasks` runs the timer that ends the offer.
   RestoreOffer(Broadcaster& events, qv_sdk::Clock& clock, loop::TaskGroup& tasks)
       : events_(events), clock_(clock), tasks_(tasks) {}
 
   void make(std::vector<QueueEntry> entries);
   bool stands() const { return !entries_.empty(); }
 
-  /// Withdraws it, and answers with what was offered.
+  /// Withdraws the offer. Returns what was offered.
   std::vector<QueueEntry> withdraw();
 
-  /// Withdraws it for one project.
+  /// Takes one project out of the offer.
   void remove(std::string_view project_id);
 
-  /// It may stand for hours before anybody sees it, so its time begins with the first who does.
+  /// Starts the offer's time if this is the first interface. The offer may stand for hours before anybody sees it.
   void note_interface_joined();
 
   qv_sdk::text::JsonObject payload() const;

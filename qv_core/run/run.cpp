@@ -104,13 +104,13 @@ Run::Run(Order order, const RunServices& services, Hooks hooks)
       audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
 
 awaitable<void> Run::execute() {
-  // Whatever hangs, a disk or a worker before its handshake, a person who stops the run needn't wait for that.
+  // A preparation that hangs, perhaps in a disk, mustn't keep a person from stopping the run.
   if (!co_await loop::with_limit(attempt(prepare()), overdue())) {
     ending_ = {RunResult::STOPPED};
   }
   if (ending_) {
     if (order_.resumed) {
-      resumable_ = true;  // what it was to go on with is still there
+      resumable_ = true;  // what the earlier run has left to continue with is untouched
     }
     co_return;
   }
@@ -200,7 +200,8 @@ awaitable<void> Run::overdue() {
   co_await loop::sleep(ipc::STOP_TIMEOUT);
 }
 
-/// What the worker has said before it was ended is still read and written, unless that hangs too.
+/// Ends a worker by force if it ignores a stop. What it has said before is still read and written, unless that hangs
+/// too.
 awaitable<void> Run::enforce_stop() {
   co_await overdue();
   ipc::ChildProcess& process = session_->worker().process;
@@ -214,7 +215,7 @@ awaitable<void> Run::enforce_stop() {
 
 awaitable<void> Run::read_frames() {
   const RealSeconds patience = order_.settings.silence_timeout;
-  const auto patience_now = [&] {  // one that waits for a recipe has nothing to say until its call gives up
+  const auto patience_now = [&] {  // a worker that waits for a recipe says nothing until its call times out
     return installs_.done() ? patience : patience + qv_sdk::DEFAULT_RPC_TIMEOUT;
   };
   std::exception_ptr end;
@@ -225,7 +226,7 @@ awaitable<void> Run::read_frames() {
   } catch (const std::exception&) {
     end = std::current_exception();
   }
-  co_await batches_.until_written();  // what came before the failure is good
+  co_await batches_.until_written();  // what came before the failure is kept
   try {
     if (end) {
       std::rethrow_exception(end);
@@ -248,7 +249,7 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
     co_return;
   }
   if (*kind != messages::STATE) {
-    co_await batches_.until_written();  // what was said before counts for all that follows
+    co_await batches_.until_written();  // all other frames may depend on the records before them
   }
   switch (*kind) {
     case messages::STATE:
@@ -380,15 +381,16 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   co_return std::move(outcomes);
 }
 
-/// "holders" has a member for each item that has the file on record, in this project or in one that shares the folder.
-/// "url" is the address of the item that the worker asks for. Without a name, only "is_shared" is to be told.
+/// Returns "holders", with a member for each item that has the file on record, in this project or in one that shares
+/// the folder; "url", the address of the item that the worker asks for; and "is_shared", whether other projects share
+/// the folder. Without a name, only "is_shared" is filled in.
 awaitable<Json> Run::holders_of(std::string name, std::string key) {
   const Neighbours around = neighbours();
   JsonObject answer{{"holders", JsonArray()}, {"url", nullptr}, {"is_shared", !around->empty()}};
   if (name.empty()) {
     co_return std::move(answer);
   }
-  const auto live_since = neighbours_live_since();  // first, or a run that ends now might slip by
+  const auto live_since = neighbours_live_since();  // before the records, or a run that ends now is missed
   auto [holders, url] = co_await records_.with([name, key = std::move(key)](ProjectRegistry& records) {
     return std::pair(records.holders_of(name), records.address_of(key));
   });
@@ -466,7 +468,7 @@ void Run::request_stop() {
   send_if_possible(commands::Stop());
 }
 
-/// A worker that has stopped reading takes nothing more, and is ended sooner or later.
+/// Logs a warning if the worker has stopped reading and takes nothing more: that must not fail the caller.
 void Run::send_if_possible(const auto& command) {
   try {
     if (session_) {
@@ -528,7 +530,7 @@ void Run::relay(JsonObject payload) {
     }
   } catch (const std::system_error&) {
     throw RunError(fmt::format("the worker of run {} takes nothing more", id()));
-  } catch (const std::runtime_error& refusal) {  // half a character in it, or too much for one message
+  } catch (const std::runtime_error& refusal) {  // half a character in it, or too large for a message
     throw RunError(refusal.what());
   }
 }

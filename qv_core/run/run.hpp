@@ -16,27 +16,54 @@
 #include "qv_core/run/services.hpp"
 #include "qv_sdk/manifest.hpp"
 
+/// One run: a project that is being worked on by one worker process of its plug-in, from the check of what it needs to
+/// the settled result.
+///
+/// # Purpose
+/// A run makes the destination folder, repairs the project's records and starts the worker. Until the worker has ended,
+/// it writes what the worker says to the records, answers the worker's requests and follows its progress. It fetches no
+/// files: the worker does. Nor does it decide when a project runs: `RunManager` does, which also keeps the history and
+/// tells the interfaces.
+///
+/// # Threads and callers
+/// A run belongs to the loop's thread and is owned by `RunManager`, which awaits `execute` once and then calls `end`
+/// and `finish_cover`. The rest of the core reaches a run through the manager, by the run's id. Functions that aren't
+/// awaited return at once, and may be called at any time. The work on the project's records and folders happens in the
+/// pool.
+///
+/// # After a failure or a kill
+/// - A failure becomes the run's result. `execute` throws only if it is cancelled. In either case, the worker has ended
+///   by then, or hangs in a disk's driver, where no signal reaches it.
+/// - If the worker crashes, falls silent or sends garbage, what it said before is still put on record. The records of
+///   one frame are written together or not at all.
+/// - Unless the run has completed, files that were in flight become pending again, so that the next run fetches them.
+/// - `request_stop` also ends a run whose preparation or worker hangs: after `ipc::STOP_TIMEOUT`, the preparation is
+///   abandoned, or the worker ended by force.
+/// - If the core is killed, the system kills the worker too. What was committed to the records stays, even after a
+///   power cut. The project's next run repairs the rest before it starts a worker (`ProjectRegistry::reconcile`). No
+///   run begins again by itself: at its next start, the core offers the queue to the person.
 namespace qv_core::run {
 
-/// What landed in a run, as far as the interface hasn't been told.
+/// Counts the files that have landed since the interfaces were last told.
 class Arrivals {
  public:
+  /// `up_to` is the number of the latest landing.
   void add(std::int64_t up_to, std::size_t files);
 
   bool are_owed() const { return up_to_ > announced_; }
   const std::optional<ClockSeconds>& last_announced() const { return last_announced_; }
 
-  /// What "items.arrived" says, apart from whose files they are. Nothing is owed then.
+  /// Returns the payload of "items.arrived", but for the ids of the project and the run. Nothing is owed afterwards.
   qv_sdk::text::JsonObject announce(ClockSeconds now);
 
  private:
-  std::int64_t up_to_ = 0;  ///< these two are numbers of landings
+  std::int64_t up_to_ = 0;  ///< the number of the latest landing
   std::int64_t announced_ = 0;
   std::int64_t added_ = 0;
   std::optional<ClockSeconds> last_announced_;
 };
 
-/// One project that is being worked on by one worker of its plug-in, from the destination to the settled result.
+/// One run of one project. The top of this file says what it guarantees.
 class Run {
  public:
   struct Order {
@@ -46,15 +73,15 @@ class Run {
     RunSettings settings;
     bool resumed = false;
     std::string asked_by{};
-    std::string refusal{};  ///< why the project can't run: this run then fails at once, and says so
+    std::string refusal{};  ///< if set, the run fails at once with this reason
   };
 
   struct Hooks {
-    /// Called during the run whenever its worker has changed its mind on whether it can be continued, so that it can be
-    /// even if nothing is left of this process.
+    /// Called during the run whenever the worker has changed its mind on whether the run can be continued. The hook
+    /// puts that on record at once, so that it is known even if the core is killed.
     std::function<void(bool)> note_resumable;
 
-    /// The run that works on a project, or null.
+    /// Returns the run that works on a project, or null.
     std::function<std::shared_ptr<const Run>(std::string_view project_id)> run_of;
   };
 
@@ -66,36 +93,40 @@ class Run {
   const std::string& id() const { return order_.id; }
   const Project& project() const { return order_.project; }
 
-  /// The whole of it. Whatever fails is the run's result. However it ends, the worker is gone by then.
+  /// Carries out the whole run. To be awaited once.
   awaitable<void> execute();
 
-  /// Tells the worker once. One that is still there after a while is ended.
+  /// Asks the worker to stop, and returns at once. A worker that is still there after `ipc::STOP_TIMEOUT` is ended by
+  /// force. Further calls do nothing.
   void request_stop();
 
-  /// From now on it is finished, for those who watch it too. `left` is what the project's items have come to: its own
-  /// tally is old when its last words couldn't be written, or have been after it had given up on that. Nothing if
-  /// nobody can tell.
+  /// Marks the run as finished, also for its viewers. `left` is the tally that was counted after the run, or
+  /// `std::nullopt` if the project's records can't be read. The run's own tally may be old by then: its last writes may
+  /// have failed, or have succeeded after it had given up on them.
   void end(const std::optional<Tally>& left);
 
-  /// For after that: the project gets a cover if any of its files can give it one.
+  /// To be awaited after `end`. Gives the project a cover, if it has none and any of its files can provide one.
   awaitable<void> finish_cover() { return cover_.finish(); }
 
   RunStatus status() const;
 
-  /// Nothing before the project's files were first counted.
+  /// Returns `std::nullopt` if the project's items haven't been counted.
   std::optional<Counts> counts() const { return tally_number_ > 0 ? counts_ : std::nullopt; }
   std::optional<bool> resumable() const { return resumable_; }
 
-  /// For when somebody else has changed the states of items.
+  /// Counts the items anew. To be called after code outside this run has changed their states.
   awaitable<void> recount();
 
   Arrivals& arrivals() { return arrivals_; }
   Progress& progress() { return progress_; }
 
-  // The worker's side of the run: there is none before its handshake, nor after its end.
+  // These talk to the worker. There is none before its handshake, nor after its end.
 
-  /// Answers whether there is a worker to tell.
+  /// Returns false if there is no worker to tell.
   bool tell(const qv_sdk::commands::SettingsChanged& change);
+
+  /// Sends a viewer's payload to the worker, or drops it if there is none. Throws RunError if the worker has stopped
+  /// reading, or if no message can carry the payload.
   void relay(qv_sdk::text::JsonObject payload);
   std::unique_ptr<Viewer> watch() { return std::make_unique<Viewer>(audience_); }
 
@@ -116,7 +147,7 @@ class Run {
   void send_if_possible(const auto& command);
   void say_how_many_are_watching();
 
-  // What the worker may ask.
+  // The worker's requests.
   awaitable<void> serve(ipc::Rpc request);
   awaitable<void> look_up(ipc::Rpc request);
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
@@ -125,7 +156,7 @@ class Run {
   const Neighbours& neighbours();
   std::optional<NeighbourRecords::Time> neighbours_live_since();
 
-  /// Ends once a stop was asked for, and the worker has had its time to leave.
+  /// Returns once `ipc::STOP_TIMEOUT` has passed since `request_stop`. Limits work that mustn't hold up a stop.
   awaitable<void> overdue();
   awaitable<void> enforce_stop();
 
@@ -135,20 +166,20 @@ class Run {
   const NeighbourRecords::Time began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;
-  std::optional<bool> resumable_;  ///< nothing until the worker has said
+  std::optional<bool> resumable_;  ///< `std::nullopt` until the worker has said
   bool has_spoken_ = false;        ///< the worker has given an outcome
-  bool shows_videos_ = false;      ///< this machine can make thumbnails of them
+  bool shows_videos_ = false;      ///< this machine can make thumbnails of videos
   loop::Condition stopping_;
 
   std::filesystem::path home_dir_;
   OpenRecords records_;
-  Neighbours neighbours_;         ///< null until somebody asks
-  std::uint64_t generation_ = 0;  ///< of the projects that they were found among
+  Neighbours neighbours_;         ///< null until they are first needed
+  std::uint64_t generation_ = 0;  ///< `ProjectRepository::generation` as they were found
   NeighbourRecords neighbour_records_;
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
-  loop::TaskGroup lookups_;                    ///< of names that its files may get
+  loop::TaskGroup lookups_;                    ///< of who has a file of some name on record
   std::optional<Counts> counts_ = Counts();
   std::uint64_t tally_number_ = 0;  ///< of the tally that `counts_` come from
   Progress progress_;

@@ -15,7 +15,7 @@
 
 namespace qv_core::run {
 
-/// What a person may change of how projects run. A run keeps what held at its start.
+/// The settings of runs that a person may change. A run keeps those that were in force at its start.
 struct RunSettings {
   std::int64_t max_runs = settings::USUAL_MAX_RUNS;  ///< at once
   RealSeconds silence_timeout{settings::USUAL_SILENCE_TIMEOUT};
@@ -24,8 +24,8 @@ struct RunSettings {
   std::int64_t overall = settings::USUAL_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
 };
 
-/// From the core's values in force. What makes no sense there is a warning, and then the usual holds: a person couldn't
-/// mend it if the core didn't start.
+/// Reads them from the core's values in force. The defaults take the place of what makes no sense: if the core refused
+/// to start, the person couldn't correct it.
 RunSettings settings_from(const qv_sdk::text::JsonObject& values);
 
 /// What runs and their manager use of the core.

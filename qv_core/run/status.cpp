@@ -20,7 +20,7 @@ struct Failure {
   std::string message;
 };
 
-/// A derived type stands before its base.
+/// Returns the name of the failure's type, and its message. A derived type must be caught before its base.
 Failure described(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);

@@ -19,7 +19,7 @@ constexpr auto texts_of(RunState) {
   return std::to_array<std::string_view>({"starting", "running", "stopping", "finished"});
 }
 
-/// The first three are a worker's own words; one that ends without any has crashed.
+/// A worker reports one of the first three. If it ends without a report, it has crashed.
 enum class RunResult { COMPLETED, FAILED, STOPPED, CRASHED };
 constexpr auto texts_of(RunResult) {
   return std::to_array<std::string_view>({"completed", "failed", "stopped", "crashed"});
@@ -41,12 +41,12 @@ struct RunStatus {
   RunState state = RunState::STARTING;
   bool resumed = false;
   std::string started_at;
-  std::string asked_by{};  ///< as whoever started it has named itself
+  std::string asked_by{};  ///< the name that the caller gave itself
   std::optional<RunResult> result{};
   std::optional<std::string> error_key{};
   std::optional<qv_sdk::text::JsonObject> error_params{};
   bool resumable = false;
-  std::optional<Counts> counts = Counts();  ///< nothing when the project's records can't be read
+  std::optional<Counts> counts = Counts();  ///< `std::nullopt` if the project's records can't be read
   qv_sdk::text::JsonArray rows{};           ///< of progress: the core's own, and then the plug-in's
   qv_sdk::text::JsonArray waiting{};        ///< why nothing moves
   std::optional<double> progress{};         ///< from 0 to 1
@@ -56,17 +56,17 @@ struct RunStatus {
   std::optional<double> speed{};  ///< bytes a second
   qv_sdk::text::JsonArray in_flight{};
 
-  /// The form in which it is published, with every member. Its keys aren't words yet.
+  /// Returns the form in which it is published, with every member. Its i18n keys aren't translated yet.
   qv_sdk::text::JsonObject to_dict() const;
 };
 
-/// A project can't be started, or a run went wrong.
+/// Thrown when a project can't be started, or when a run goes wrong.
 class RunError : public std::runtime_error {
  public:
   explicit RunError(const std::string& message, std::string key = "", qv_sdk::text::JsonObject params = {})
       : std::runtime_error(message), key_(std::move(key)), params_(std::move(params)) {}
 
-  /// Says it better to a person, unless it is empty.
+  /// i18n key of the text for a person. If empty, `what()` is all there is.
   const std::string& key() const { return key_; }
   const qv_sdk::text::JsonObject& params() const { return params_; }
 
@@ -75,17 +75,18 @@ class RunError : public std::runtime_error {
   qv_sdk::text::JsonObject params_;
 };
 
-/// There is no run with that id, or it isn't going.
+/// Thrown when there is no run with that id, or when it has ended.
 class UnknownRun : public std::out_of_range {
  public:
   using std::out_of_range::out_of_range;
 };
 
-/// What a person is told of a failure: a RunError's own words, a plug-in's if its script didn't start, or else the
-/// core's. People see the type's name and databases keep it, so it is a text of ours and never the compiler's.
+/// Returns what a person is told of a failure. A RunError with a key stays as it is, and a script that didn't start is
+/// the plug-in's failure. All else is one of the core's, and names the exception's type. People see that name and
+/// databases keep it, so it is a text of ours and never the compiler's.
 RunError to_run_error(const std::exception_ptr& failure);
 
-/// The type's name and the message, in one line.
+/// Returns the type's name and the message, in one line.
 std::string in_short(const std::exception_ptr& failure);
 
 }  // namespace qv_core::run

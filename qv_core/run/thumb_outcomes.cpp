@@ -53,8 +53,8 @@ awaitable<void> ThumbOutcomes::write(const std::filesystem::path& project_dir, c
   }
 }
 
-/// What is measured right after an announcement is announced once its second is over: the last pictures of a run have
-/// no later ones that would do that for them.
+/// Announces at once, or once `MEASURED_EVERY` has passed since the last announcement. The last pictures of a run have
+/// no later ones that would announce them too.
 void ThumbOutcomes::say_something_was_measured(const std::string& project_id) {
   Announcements& announcements = announcements_[project_id];
   if (announcements.is_next_due) {

@@ -21,17 +21,17 @@ namespace qv_core::run {
 
 inline constexpr ClockSeconds MEASURED_EVERY{1.0};  ///< the least time between two announcements for one project
 
-/// Puts what came of thumbnails into the records of their projects, and tells the interfaces when rows that they show
-/// have learned something: a file is listed as soon as it lands, and measured a moment later.
+/// Writes to the projects' records what has come of thumbnails. Tells the interfaces when that adds something to rows
+/// that they show: a file is listed as soon as it lands, and measured a moment later.
 class ThumbOutcomes {
  public:
-  /// `tasks` carries the announcements that have to wait.
+  /// `tasks` runs the announcements that have to wait.
   ThumbOutcomes(loop::Pool& pool, qv_sdk::Clock& clock, Broadcaster& events, loop::TaskGroup& tasks)
       : pool_(pool), clock_(clock), events_(events), tasks_(tasks) {}
 
-  /// Returns once the outcome is on record. What comes for a project while others are being written is written
-  /// together: each commit waits for the disk, and keeps a run from its records meanwhile. An outcome for a project
-  /// that has been deleted is dropped.
+  /// Returns once the outcome is on record, or once the log says why it isn't. Outcomes that come for a project while
+  /// others are being written are written together: each commit waits for the disk, and keeps a run from its records
+  /// meanwhile. An outcome for a project that has been deleted is dropped.
   awaitable<void> record(thumbs::ThumbRequest request, thumbs::Findings found);
 
  private:
@@ -39,9 +39,9 @@ class ThumbOutcomes {
     std::vector<ThumbRecords::Outcome> outcomes{};
     bool is_written = false;
   };
-  /// Of one project and plug-in.
+  /// The outcomes for one project and plug-in that aren't written yet.
   struct Records {
-    std::shared_ptr<Batch> next = std::make_shared<Batch>();  ///< to be written by whoever of it comes first
+    std::shared_ptr<Batch> next = std::make_shared<Batch>();  ///< written by the first of its callers that can
     bool is_writing = false;
     loop::Condition changed{};
   };

@@ -13,8 +13,8 @@
 
 namespace qv_core::run {
 
-/// An item as far as its thumbnail goes. A file's version is the moment of its last change. Once there is a newer one,
-/// its thumbnail isn't shown any more, and a file that held no picture is worth another try.
+/// What the records have about an item's thumbnail. A file's version is the moment of its last change. Once there is a
+/// newer one, the thumbnail isn't shown any more, and a file that held no picture is worth another try.
 struct ThumbState {
   storage::ItemState state;
   std::optional<std::string> path;  ///< from the destination folder
@@ -27,8 +27,8 @@ struct ThumbState {
   bool refused() const { return thumb_failed_at == updated_at; }
 };
 
-/// What a project's database knows of the thumbnails of one plug-in's files. None of it changes a file, so that keeps
-/// its version.
+/// Reads and writes what a project's database has about the thumbnails of one plug-in's files. Writing that doesn't
+/// change a file's version.
 class ThumbRecords {
  public:
   ThumbRecords(storage::Database& project_db, std::string plugin_id)
@@ -41,8 +41,8 @@ class ThumbRecords {
     thumbs::Findings found;
   };
 
-  /// For the present versions of the files, in one commit. The measures of a file are written together, or else stay as
-  /// they are.
+  /// Stores outcomes for the present versions of the files, in one commit. The measures of a file are replaced
+  /// together, or not at all if there are no new ones.
   void note(std::span<const Outcome> outcomes);
 
   struct Representative {
@@ -50,8 +50,8 @@ class ThumbRecords {
     std::string path;  ///< from the destination folder
   };
 
-  /// The first files of any plug-in that have one of these extensions, and aren't known to hold no picture. They stay
-  /// the same from run to run, or a card would look like another project's.
+  /// Returns the first `most` files of any plug-in that have one of these extensions, and aren't known to hold no
+  /// picture. They stay the same from run to run, or a card would look like another project's.
   std::vector<Representative> representatives(std::span<const std::string_view> extensions, std::size_t most) const;
 
  private:

@@ -29,7 +29,8 @@ JsonArray values_of(const JsonArray& options) {
   return text::array_of(options, [](const Json& option) { return option["value"]; });
 }
 
-/// The option that a form means by a value, or null. A browser may send "1080" for 1080, and the other way round.
+/// Returns the option that a form means by a value, or null if there is none. A browser may send "1080" for 1080, and
+/// the other way round.
 Json option_meant(const JsonArray& options, const Json& value) {
   for (const Json& option : options) {
     if (to_text(option["value"]) == to_text(value)) {
@@ -48,12 +49,13 @@ Json exactly_offered(const JsonArray& options, const Json& value) {
 bool names_file(const std::string& value) {
   try {
     return !text::has_nul(value) && fs::is_regular_file(expand_home(text::to_path(value)));
-  } catch (const std::runtime_error&) {  // it can't be reached, or lies in a home that this account hasn't
+  } catch (const std::runtime_error&) {  // it can't be reached, or this account has no home folder for the "~"
     return false;
   }
 }
 
-/// The steps of a folder's path as it is written. A ".." stays: where it leads is for the links on the way to say.
+/// Returns the components of a folder's path as it is written. A ".." stays, since the links on the way decide where it
+/// leads.
 std::vector<std::string> steps_of(std::string_view written) {
   std::vector<std::string> steps;
   for (const fs::path& step : expand_home(text::to_path(text::trim(written)))) {
@@ -64,7 +66,7 @@ std::vector<std::string> steps_of(std::string_view written) {
   return steps;
 }
 
-/// One value on its way in.
+/// The check of one new value.
 class Check {
  public:
   Check(const SettingField& field, const Json& value) : field_(field), value_(value) {}

@@ -22,7 +22,7 @@ struct Bounds {
   Json max{};
 };
 
-/// The interface has the words for the core's own keys.
+/// Declares a field. The interface has the translations of its label and help.
 SettingField field(std::string_view id, qv_sdk::SettingType type, Json default_value, qv_sdk::SettingLevel level,
                    qv_sdk::SettingApply apply, Bounds bounds = {}) {
   return {.id = std::string(id),

@@ -7,11 +7,11 @@
 #include "qv_sdk/manifest/schema.hpp"
 #include "qv_sdk/transfer/settings.hpp"
 
-/// The settings that the core itself has. There is one only where the right answer differs from one person to the next,
-/// and where something obeys it.
+/// The core's own settings. There is one only where the right answer differs from one person to the next, and where
+/// something obeys it.
 namespace qv_core::settings {
 
-// Those that the core asks for by name.
+// The keys that the core reads by name.
 inline constexpr const char* LANGUAGE = "language";
 inline constexpr const char* DOWNLOADS_DIR = "downloads_dir";
 inline constexpr const char* PROJECT_SUBFOLDERS = "project_subfolders";
@@ -25,19 +25,19 @@ inline constexpr const char* MAX_DOWNLOADS = "max_downloads";
 inline constexpr const char* SILENCE_TIMEOUT = "worker_silence_timeout";
 inline constexpr const char* JOURNAL_LIMIT = "journal_limit";
 
-// The defaults, for when a person's choice can't be read.
+// The defaults, which also apply when a person's choice can't be read.
 inline constexpr std::int64_t USUAL_TRASH_LIMIT = 50;
 inline constexpr std::int64_t USUAL_MAX_RUNS = 2;
 inline constexpr std::int64_t USUAL_MAX_DOWNLOADS = 10;
 inline constexpr double USUAL_SILENCE_TIMEOUT = 300.0;  ///< seconds for which a run's worker may say nothing
 inline constexpr std::int64_t USUAL_JOURNAL_LIMIT = 20'000;
 
-/// In the vocabulary of a plug-in's manifest, so that one component draws every form. DOWNLOADS_DIR has no default
-/// here: that depends on the installation.
+/// Returns the form of these settings, in the types of a plug-in's manifest, so that one component draws every form.
+/// DOWNLOADS_DIR has no default here, since that depends on the installation.
 const std::vector<qv_sdk::SettingSection>& core_sections();
 
-/// The numbers that new runs transfer by, from the core's values in force. The time-outs aren't among them: a worker
-/// reads those from the handler's own settings.
+/// Returns the numbers that new runs download with, from the core's values in force. The time-outs aren't among them: a
+/// worker reads those from the HTTP handler's settings.
 qv_sdk::transfer::DownloadSettings download_settings_from(const qv_sdk::text::JsonObject& values);
 
 }  // namespace qv_core::settings

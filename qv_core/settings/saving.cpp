@@ -14,14 +14,14 @@ using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
 
-/// A run makes no folder whose parent is missing, so the picked one must be there from now on. Nothing above it is
-/// made: a missing parent is a typing error, or a disk that isn't plugged in.
+/// Creates the downloads folder that a person has picked, since a run creates no folder whose parent is missing.
+/// Creates nothing above it: a missing parent is a typing error, or a disk that isn't plugged in.
 void make_picked_folder(const Json& value) {
   const auto* const typed = value.get_if<std::string>();
   const auto folder = typed == nullptr ? std::nullopt : picked_folder(*typed);
   std::error_code error;
   if (!folder || fs::is_directory(*folder, error)) {
-    return;  // what names no folder is refused in a moment
+    return;  // `validated` refuses what is no full path
   }
   if (!fs::is_directory(folder->parent_path(), error)) {
     throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder->string()));
@@ -35,7 +35,8 @@ void make_picked_folder(const Json& value) {
 }  // namespace
 
 awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
-  // The rest needn't be sound any more: a file may have moved, and an option may be gone.
+  // Only changed values are checked. The others may have become invalid: a file may have moved, and an option may be
+  // gone.
   values = touched(std::move(values), settings_.store().declared_for(owner).whole());
   const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only;
   const JsonObject sound =

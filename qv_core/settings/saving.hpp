@@ -12,30 +12,31 @@
 
 namespace qv_core::settings {
 
-/// The one way in which settings change while the core runs, whoever asks for it. What is stored reaches all that goes
-/// by it before the answer does; a trouble on that way is logged, since the save itself has succeeded.
+/// The only way in which settings change while the core runs. Everything that depends on a changed setting is told
+/// before `apply_settings` returns. If that fails, it is only logged, since the save itself has succeeded.
 class Saving {
  public:
-  /// Whoever goes by the settings and doesn't read them at every use.
+  /// Code that depends on settings, but doesn't read them at every use.
   struct Followers {
-    /// Takes the core's own settings over.
+    /// Applies the core's own settings.
     std::function<void()> adopt;
 
-    /// Answers whether a live worker has this address.
+    /// Tells the worker with this address. Returns false if there is no such worker any more.
     std::function<bool(std::string_view address, const qv_sdk::commands::SettingsChanged& change)> tell;
 
-    /// Checks the plug-ins' requirements again, which may be about their settings.
+    /// Checks the plug-ins' requirements again, which may depend on their settings.
     std::function<awaitable<void>()> judge_plugins;
   };
 
   Saving(SettingsService& settings, loop::Pool& pool, std::function<DownloadsRoot()> downloads, Followers followers)
       : settings_(settings), pool_(pool), downloads_(std::move(downloads)), followers_(std::move(followers)) {}
 
-  /// Stores one owner's form whole, or refuses it whole with SettingsError. A downloads folder that a person has just
-  /// picked is made. Answers with the keys whose value has changed.
+  /// Stores values of one owner's form, all of them or none. Returns the keys whose value has changed. Throws
+  /// SettingsError if a changed value is refused. Creates the downloads folder that a person has just picked.
   awaitable<Keys> apply_settings(std::string owner, qv_sdk::text::JsonObject values);
 
-  /// Puts one setting back to its default. Workers aren't told of it. Throws SettingsError.
+  /// Resets one setting to its default. Workers aren't told of it. Throws SettingsError if the owner has no such
+  /// setting.
   awaitable<void> reset(std::string owner, std::string key);
 
  private:

@@ -37,7 +37,7 @@ SettingsRegistry built_in_registry(const std::string& downloads_default) {
   for (SettingSection& section : core) {
     for (SettingField& field : section.fields) {
       if (field.id == DOWNLOADS_DIR) {
-        // A person who picks this very folder then stores nothing, and moves along when it moves.
+        // A person who picks this very folder then stores nothing, and so follows the default when it changes.
         field.default_value = downloads_default;
       }
     }

@@ -10,9 +10,9 @@
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/messages.hpp"
 
-/// Which settings an installation has, and whose each of them is. An owner declares its whole form at once, so nobody
-/// can put a field into another's. Owners come, and change their forms, while the core runs. None leaves before the
-/// next start: a plug-in whose manifest doesn't load for the moment keeps its last form.
+/// Which installation-wide settings there are, and who owns each of them. An owner declares its whole form at once, so
+/// nobody can add a field to another's. Owners may be added, and may change their forms, while the core runs. None is
+/// removed before the next start: a plug-in whose manifest doesn't load for the moment keeps its last form.
 namespace qv_core::settings {
 
 /// The owner of the core's own settings. Any other is a handler's address or a plug-in's.
@@ -29,14 +29,14 @@ struct OwnedSchema {
 
 class SettingsRegistry {
  public:
-  /// Replaces what the owner has declared before. A form without sections declares nothing.
+  /// Replaces the owner's form. Does nothing if `sections` is empty.
   void declare(std::string owner, std::vector<qv_sdk::SettingSection> sections);
 
   /// Declares a plug-in's installation-wide settings, as `declare` does.
   void add_manifest(const qv_sdk::Manifest& manifest);
 
-  /// An owner that has declared nothing has an empty form. The reference is valid until the owner declares another
-  /// one, so whoever awaits anything meanwhile takes a copy.
+  /// Returns the owner's form, which is empty if it has declared none. The next `declare` for this owner invalidates
+  /// the reference, so take a copy if you await anything meanwhile.
   const OwnedSchema& schema_of(std::string_view owner) const;
 
   const std::map<std::string, OwnedSchema, std::less<>>& schemas() const { return schemas_; }
@@ -45,7 +45,8 @@ class SettingsRegistry {
   std::map<std::string, OwnedSchema, std::less<>> schemas_;
 };
 
-/// What needs no plug-in: the core's own settings, with this folder as the default for downloads, and the handler's.
+/// Returns a registry with the settings that need no plug-in: the core's own, with `downloads_default` as the default
+/// folder for downloads, and those of the HTTP handler.
 SettingsRegistry built_in_registry(const std::string& downloads_default);
 
 }  // namespace qv_core::settings

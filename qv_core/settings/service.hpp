@@ -11,8 +11,8 @@
 
 namespace qv_core::settings {
 
-/// Installation-wide settings as workers see them. A worker that reads a key has thereby asked to hear of its changes;
-/// this class knows who has, and somebody else tells them.
+/// Installation-wide settings as workers see them. A worker that has read a setting is told when it changes. This class
+/// records who has read what, and `Saving` tells them.
 class SettingsService {
  public:
   explicit SettingsService(SettingsStore store) : store_(std::move(store)) {}
@@ -20,16 +20,17 @@ class SettingsService {
   SettingsStore& store() { return store_; }
   const SettingsStore& store() const { return store_; }
 
-  /// Without an owner, the core's own. A key without a value is no error, and its reader hears of it once it has one.
+  /// Returns the values in force of these keys, and records that the worker has read them. An empty `owner` is the
+  /// core. A key without a value is left out, and the worker is told once it has one.
   qv_sdk::text::JsonObject read_for(std::string_view address, const std::vector<std::string>& keys,
                                     std::string_view owner = "");
 
   void forget_reader(std::string_view address);
 
-  /// The addresses that have read one of these keys, in order.
+  /// Returns the addresses of the workers that have read one of these keys, sorted.
   std::vector<std::string> recipients(std::string_view owner, const Keys& changed) const;
 
-  /// What one of them is to hear: the values in force of those keys that it has read.
+  /// Returns what such a worker is told: the values in force of those changed keys that it has read.
   qv_sdk::text::JsonObject changes_for(std::string_view address, std::string_view owner, const Keys& changed) const;
 
  private:

@@ -11,41 +11,43 @@
 
 namespace qv_core::settings {
 
-/// What is stored of an owner's settings, over the defaults of these fields.
+/// Returns an owner's stored settings, and the defaults of `fields` where nothing is stored.
 Values in_force(storage::Database& core_db, qv_sdk::Sealer& sealer, std::string_view owner,
                 std::span<const qv_sdk::SettingField> fields);
 
-/// The values to store for what was sent, each in its field's own type. One that is refused refuses them all, with
-/// SettingsError. Waits for the disk, as `validate` does.
+/// Returns the values to store for those that were sent, each in its field's own type. Throws SettingsError if one of
+/// them is refused. Blocks on the disk, as `validate` does.
 qv_sdk::text::JsonObject validated(const OwnedSchema& schema, std::string_view owner,
                                    const qv_sdk::text::JsonObject& sent);
 
-/// The installation-wide settings. Only what a person has changed is stored, so a new default reaches everybody who
-/// never touched the setting. Nothing is kept in memory: every answer is read anew.
+/// Reads and writes the installation-wide settings. Only what a person has changed is stored, so a new default reaches
+/// everybody who never touched the setting. Nothing is cached: every call reads the database.
 class SettingsStore {
  public:
   SettingsStore(storage::Database& core_db, qv_sdk::Sealer& sealer, SettingsRegistry registry)
       : db_(core_db), sealer_(sealer), registry_(std::move(registry)) {}
 
-  /// What is stored outlasts every change of the forms, and is read as the form of today says.
+  /// The forms by which stored values are read. A stored value outlasts every change of its form.
   SettingsRegistry& registry() { return registry_; }
   const SettingsRegistry& registry() const { return registry_; }
 
-  /// Every value in force. A setting that has no default is absent until it is set. One whose row can't be read is
-  /// null: nobody knows what the person chose, so whoever needs it does what is safe.
+  /// Returns every value in force. A setting without a default is absent until it is set. A setting is null if its row
+  /// can't be read: nobody knows what the person chose, so the caller must do what is safe.
   Values all_for(std::string_view owner) const;
 
-  /// Those of them that are on the owner's form.
+  /// Returns those values in force that are on the owner's form.
   Values declared_for(std::string_view owner) const;
 
-  /// Those of the keys that have a value in force, secrets included. Null counts as none.
+  /// Returns the values in force of these keys, secrets included. Leaves out a key whose value is missing or null.
   qv_sdk::text::JsonObject get(std::string_view owner, const std::vector<std::string>& keys) const;
   qv_sdk::text::Json get(std::string_view owner, std::string_view key) const;
 
-  /// Stores what `validated` has passed, in one step. Answers with the keys whose value in force has changed.
+  /// Stores the values that `validated` has returned, in one transaction. Returns the keys whose value in force has
+  /// changed.
   Keys set(std::string_view owner, const qv_sdk::text::JsonObject& values);
 
-  /// Goes back to the default. Answers whether anything was stored; throws SettingsError for a key without a field.
+  /// Resets a setting to its default. Returns false if nothing was stored for it. Throws SettingsError if it isn't on
+  /// the owner's form.
   bool reset(std::string_view owner, std::string_view key);
 
  private:

@@ -12,7 +12,7 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonMember;
 using qv_sdk::text::JsonObject;
 
-/// Without a key, a value lies no worse than it did, and what is done with it must go on.
+/// Returns the value as it is if there is no key. It is then stored no worse than before, and the caller can go on.
 Json sealed_if_possible(const Json& value, Sealer& sealer) {
   try {
     return sealer.seal(value);
@@ -21,7 +21,7 @@ Json sealed_if_possible(const Json& value, Sealer& sealer) {
   }
 }
 
-/// Stays sealed when it can't be opened, or would look sealed all the same.
+/// Returns the value still sealed if it can't be opened, or if its plain form would look sealed too.
 Json plain_if_possible(const Json& stored, Sealer& sealer) {
   const auto plain = sealer.open(stored);
   return plain && !is_sealed(*plain) ? *plain : stored;
@@ -75,7 +75,7 @@ Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
 
 JsonObject sealed(const JsonObject& sent, const Secrecy& secrecy, Sealer& sealer) {
   return object_of(sent, [&](const std::string& key, const Json& value) {
-    // A value that merely looks sealed is covered too, or it would be lost when it is opened.
+    // A value that merely looks sealed is sealed too, otherwise it would be lost when it is opened.
     return secrecy.covers(key, value) || is_sealed(value) ? sealer.seal(value) : value;
   });
 }
@@ -90,7 +90,7 @@ JsonObject resealed(const JsonObject& stored, const Secrecy& secrecy, Sealer& se
 }
 
 JsonObject touched(JsonObject sent, const JsonObject& shown) {
-  std::map<std::string_view, const Json*> before;  // an object would be searched from its first member on
+  std::map<std::string_view, const Json*> before;  // a JsonObject is searched linearly
   for (const auto& [name, value] : shown) {
     before.emplace(name, &value);
   }

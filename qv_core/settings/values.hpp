@@ -9,26 +9,27 @@
 #include "qv_sdk/sealing.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// Filled-in settings, wherever the core keeps them. The values of secret fields are sealed on the disk, go to the
-/// plug-in that needs them, and are never sent anywhere else: a form only learns that one is held.
+/// The values of settings, wherever the core stores them. Those of secret fields are sealed on the disk. They are sent
+/// to the plug-in that needs them, and nowhere else: a form only learns that there is one.
 namespace qv_core::settings {
 
 using Keys = std::set<std::string, std::less<>>;
 
-/// Settings with their secrets apart, so that no answer shows one by accident.
+/// The values of settings with the secrets apart, so that no response shows one by accident.
 struct Values {
   qv_sdk::text::JsonObject open{};
   qv_sdk::text::JsonObject secret{};
 
-  /// What a worker is told.
+  /// Returns both in one object, as a worker gets them.
   qv_sdk::text::JsonObject whole() const;
 
-  /// Lays others over these.
+  /// Adds the other values, which replace those of the same keys.
   void update(Values others);
 };
 
-/// Which settings are secrets, as their form says. Of a setting that isn't on the form, a sealed value is one. While
-/// nobody knows the form, because none was seen yet, its plug-in is gone or its record is damaged, everything is.
+/// Which settings are secret, according to their form. A setting that isn't on the form is secret if its value is
+/// sealed. If the form is unknown, every setting is secret: no form was seen yet, its plug-in is gone, or its record is
+/// damaged.
 struct Secrecy {
   Keys secret{};
   Keys open{};
@@ -38,26 +39,26 @@ struct Secrecy {
 };
 Secrecy secrecy_of(std::span<const qv_sdk::SettingField> fields);
 
-/// The defaults of those fields that have one.
+/// Returns the defaults of those fields that have one.
 qv_sdk::text::JsonObject defaults_of(std::span<const qv_sdk::SettingField> fields);
 
-/// What the disk has, to be used. A secret that can't be opened isn't there.
+/// Returns stored settings for use. Leaves out a secret that can't be opened.
 Values opened(qv_sdk::text::JsonObject stored, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
 
-/// What goes to the disk for values that somebody has sent.
+/// Returns new values in the form in which they are stored, with the secrets sealed. Throws SealingFailed.
 qv_sdk::text::JsonObject sealed(const qv_sdk::text::JsonObject& sent, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
 
-/// What the disk has, as the form of today wants it there: secrets sealed, which may have been stored before anybody
-/// knew that they are some, and open values plain, so that they outlast the key.
+/// Returns stored settings as today's form wants them stored. Secrets are sealed: they may have been stored before
+/// anybody knew that they are secret. Open values are plain, so that they outlast the key.
 qv_sdk::text::JsonObject resealed(const qv_sdk::text::JsonObject& stored, const Secrecy& secrecy,
                                   qv_sdk::Sealer& sealer);
 
-/// Those of the values that were sent which differ from what the form has shown. A form comes back whole, and what
-/// nobody has touched is no change.
+/// Returns those of the sent values that differ from what the form has shown. A form is sent back whole, and a value
+/// that nobody has touched is no change.
 qv_sdk::text::JsonObject touched(qv_sdk::text::JsonObject sent, const qv_sdk::text::JsonObject& shown);
 
-/// What goes to the disk in the place of all that is `stored`. The secrets that are missing from `sent` stay: a form
-/// was never given those, and can't send them back. A secret that is sent, be it empty, is meant.
+/// Returns the settings to store in place of all that is `stored`. A secret that is missing from `sent` stays, since no
+/// form is given it, and so none can send it back. A secret in `sent` replaces the stored one, even if it is empty.
 qv_sdk::text::JsonObject replaced(const qv_sdk::text::JsonObject& stored, const qv_sdk::text::JsonObject& sent,
                                   Secrecy secrecy, qv_sdk::Sealer& sealer);
 

@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::chrono::milliseconds BETWEEN_TRIES(2);
 
-/// The switch reads the file and then wants to write it. SQLite's own time-out doesn't cover that step, so it fails at
-/// once beside another connection that is opening the same new file.
+/// Retries while the database is busy. The switch reads the file and then writes it, and SQLite's own time-out doesn't
+/// cover that step: it fails at once if another connection is opening the same new file.
 void set_journal_mode(Database& db, const Database::IsWorthWaiting& is_worth_waiting) {
   using namespace std::chrono;
   const steady_clock::time_point began = steady_clock::now();
@@ -51,8 +51,8 @@ Database open(const std::filesystem::path& path, std::span<const Migration> migr
   return db;
 }
 
-/// Held while a file is opened for one connection alone. Of two that open it at once, each gets a lock that it keeps,
-/// and then waits for the other's until both give up.
+/// Returns the mutex to hold while `file` is opened in exclusive mode. Otherwise, two connections that open it at once
+/// would each keep a lock and wait for the other's until both give up.
 std::mutex& turn_at(const std::filesystem::path& file) {
   static std::mutex changing;
   static std::map<std::filesystem::path, std::mutex> turns;

@@ -10,24 +10,26 @@
 
 namespace qv_core::storage {
 
-/// With a write-ahead log, requests go on reading a project while its run writes.
+/// With a write-ahead log, requests can read a project's database while its run writes to it.
 inline constexpr std::string_view JOURNAL_MODE = "WAL";
 inline constexpr int BUSY_TIMEOUT_MS = 5000;
 
 struct OpenOptions {
-  bool create_parents = true;  ///< make the file's folder, for its owner alone, and the missing ones above it
+  bool create_parents = true;  ///< create the file's folder, private to its owner, and any missing parents
 
-  /// For a database that is closed again soon, or that nobody else opens. SQLite has its readers share a file beside
-  /// it, for which a full disk has no room: this one then does without, and keeps everybody else out meanwhile.
+  /// If the disk is too full for the file that SQLite's readers share, open the database in exclusive mode, which needs
+  /// none. Until it is closed, no other connection can use it: set this only for a database that is closed soon, or
+  /// that nobody else opens.
   bool can_be_alone = false;
 
-  /// Asked again and again by a statement that has waited `BUSY_TIMEOUT_MS` for another connection's lock, which then
-  /// goes on waiting or fails. Without it, all fail.
+  /// Called repeatedly by a statement that has waited `BUSY_TIMEOUT_MS` for another connection's lock. If it returns
+  /// false, the statement throws. The default is to throw after `BUSY_TIMEOUT_MS`.
   std::function<bool()> keeps_waiting{};
 };
 
-/// The one way to open the core's database or a project's: at the last version of `migrations`, with foreign keys
-/// enforced, and with the function `qv_fold`.
+/// Opens the core's database or a project's, and creates the file if it is missing. Migrates it to the last version of
+/// `migrations`, enforces foreign keys, and defines the SQL function `qv_fold`. Throws a DatabaseError, a
+/// MigrationError, or a std::filesystem::filesystem_error if a file or folder can't be created.
 ///
 /// LIKE ignores the case of ASCII letters only. To search in any script, compare `qv_fold(column)` with a pattern that
 /// went through `casefold`.

@@ -110,7 +110,7 @@ void v9(Database& db) {
   db.execute("ALTER TABLE deleted_project ADD COLUMN section_settings TEXT");
 }
 
-// Which of the answers are secrets is noted with them: finding it out again would mean starting a worker in the middle
+// The secrets among the answers are noted with them: finding them out again would mean starting a worker in the middle
 // of creating a project.
 void v10(Database& db) {
   db.execute(R"(CREATE TABLE remembered_answer (
@@ -134,7 +134,7 @@ void v12(Database& db) {
       section_settings TEXT NOT NULL DEFAULT '{}'))");
 }
 
-// An installation that has projects already is counted from the oldest of them.
+// For an installation that already has projects, `installed_at` is when the oldest of them was created.
 void v13(Database& db) {
   db.execute(R"(CREATE TABLE lifetime (
       id               INTEGER PRIMARY KEY CHECK (id = 1),
@@ -146,7 +146,7 @@ void v13(Database& db) {
 }
 
 void v14(Database& db) {
-  // Where a row stands under both ids, the one under the new id is what the person chose last, and it stays.
+  // If there are rows under both ids, the one under the new id is what the person chose last, and it stays.
   const auto move_rows = [&](std::string_view table, std::string_view column, std::string_view from,
                              std::string_view to) {
     db.execute(fmt::format("UPDATE OR IGNORE {0} SET {1} = ? WHERE {1} = ?", table, column), to, from);
@@ -168,7 +168,8 @@ void v15(Database& db) {
       settings  TEXT NOT NULL DEFAULT '{}'))");
 }
 
-// A number is never given twice, so a window that asks for the rows after the last one it saw is never handed others.
+// AUTOINCREMENT never gives a `seq` twice, so an interface that asks for the rows after the last one it saw only gets
+// newer ones.
 void v16(Database& db) {
   db.execute(R"(CREATE TABLE agent_activity (
       seq         INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -233,8 +234,8 @@ void v18(Database& db) {
       type    TEXT NOT NULL,
       data    BLOB NOT NULL,
       fetched TEXT NOT NULL))");
-  // In the table, `fetched` stands behind the picture, and the tree of the bookmarks wants that of every site. A
-  // database that was made without this index is read more slowly, and no worse.
+  // The tree of bookmarks reads `fetched` of every site. In the table, that column lies behind the picture's bytes; the
+  // index spares reading them. A database without this index works as well, only more slowly.
   db.execute("CREATE INDEX bookmark_icon_fetched ON bookmark_icon(site, fetched)");
 
   const std::string added = iso_now<std::chrono::microseconds>();
@@ -246,7 +247,7 @@ void v18(Database& db) {
   }
 }
 
-// The projects that exist by now aren't news to the person.
+// Projects that already exist count as seen.
 void v19(Database& db) { db.execute("ALTER TABLE project ADD COLUMN seen INTEGER NOT NULL DEFAULT 1"); }
 
 constexpr Migration STEPS[] = {

@@ -14,7 +14,7 @@ namespace {
 
 constexpr qv_sdk::Logger LOG("qv_core.storage.database");
 
-/// Statements that are put together for each call would otherwise pile up for the life of the core.
+/// Statements whose text is put together for each call would otherwise pile up for the life of the core.
 constexpr std::size_t MOST_KEPT = 128;
 
 struct Close {
@@ -25,8 +25,8 @@ struct HashOfText : std::hash<std::string_view> {
   using is_transparent = void;
 };
 
-/// SQLite counts every allocation of the process under one lock, for numbers that nobody here reads. This has to come
-/// before all else that it does.
+/// SQLite counts every allocation of the process under one lock, for numbers that nobody here reads. This must be the
+/// first call to SQLite.
 void switch_off_statistics() { [[maybe_unused]] static const int result = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0); }
 
 void call_text_function(sqlite3_context* call, int /*count*/, sqlite3_value** arguments) {
@@ -38,7 +38,7 @@ void call_text_function(sqlite3_context* call, int /*count*/, sqlite3_value** ar
   try {
     const std::string result = function({first, static_cast<std::size_t>(sqlite3_value_bytes(*arguments))});
     sqlite3_result_text64(call, result.data(), result.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
-  } catch (const std::exception& error) {  // it must not fly through SQLite
+  } catch (const std::exception& error) {  // an exception must not pass through SQLite's C code
     sqlite3_result_error(call, error.what(), -1);
   }
 }
@@ -54,7 +54,7 @@ struct Database::Kept {
 struct Database::Connection {
   std::thread::id owner = std::this_thread::get_id();
   std::unique_ptr<sqlite3, Close> handle;
-  /// A text stands here twice when it was run again while its rows were being read.
+  /// By SQL text. One text has two statements if it was run again while its rows were still being read.
   std::unordered_multimap<std::string, Kept, HashOfText, std::equal_to<>> kept;
   std::uint64_t uses = 0;
   OnCommit on_commit;
@@ -158,11 +158,11 @@ void Database::leave_log_to(OnCommit on_commit) {
     (*static_cast<OnCommit*>(listener))(log_pages);
     return SQLITE_OK;
   };
-  sqlite3_wal_hook(handle(), tell, &connection_->on_commit);  // in the place of SQLite's own, which moves the log
+  sqlite3_wal_hook(handle(), tell, &connection_->on_commit);  // replaces SQLite's own hook, which moves the log
 }
 
 void Database::leave_as_found() {
-  // An empty log is one that this connection made by looking; an ordinary close removes it and moves nothing.
+  // An empty log was created by this connection as it looked; an ordinary close removes it and moves nothing.
   std::error_code missing;
   const auto logged = std::filesystem::file_size(sqlite3_filename_wal(sqlite3_db_filename(handle(), "main")), missing);
   if (!missing && logged > 0) {
@@ -198,7 +198,7 @@ void Database::roll_back() {
     if (in_transaction()) {  // some failures, a full disk among them, have ended it already
       execute("ROLLBACK");
     }
-  } catch (const DatabaseError& error) {  // the caller is owed the failure that led here
+  } catch (const DatabaseError& error) {  // the caller gets the failure that led here
     LOG.warning("a transaction could not be rolled back: {}", error.what());
   }
 }

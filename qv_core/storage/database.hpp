@@ -17,22 +17,22 @@
 
 namespace qv_core::storage {
 
-/// One connection to an SQLite file, for one thread at a time. Every failure is a DatabaseError.
+/// A connection to an SQLite file, for one thread at a time. Every function throws a DatabaseError if it fails.
 ///
 ///   db.transaction([&] { db.execute("UPDATE item SET state = ? WHERE key = ?", ItemState::DONE, key); });
 ///   for (const Row& row : db.query("SELECT key, size FROM item WHERE state = ?", ItemState::DONE)) {
 ///     total += row.get<std::optional<std::int64_t>>("size").value_or(0);
 ///   }
 ///
-/// A statement outside a transaction commits by itself. Statements are prepared once and kept by their text, so a
-/// caller simply writes its SQL where it needs it; values are always parameters (see `Statement::bind`).
+/// A statement outside a transaction commits by itself. Prepared statements are cached by their text, so write the SQL
+/// where it is needed, and pass values only as parameters (see `Statement::bind`).
 class Database {
   struct Connection;
   struct Kept;
 
  public:
-  /// A statement under way: its rows, to be walked once. It holds the view of the database that it began with until it
-  /// goes, so it lives in one scope, and never across a `co_await`.
+  /// The rows of a running statement, to be iterated once. Until it is destroyed, it holds the snapshot of the database
+  /// that it began with: keep it in one scope, and never across a `co_await`.
   class Rows {
    public:
     class Iterator {
@@ -62,8 +62,9 @@ class Database {
     std::unique_ptr<Kept, GiveBack> kept_;
   };
 
-  /// Opens the file with none of the system's settings; `open_database` is the usual way. A file that is missing is
-  /// created readable by its owner alone, and SQLite gives its side files the same.
+  /// Opens the file with SQLite's defaults. Call `open_database` instead, which also applies the core's settings. A
+  /// missing file is created, readable by its owner alone, and SQLite gives its side files the same permissions. If
+  /// that fails, this throws a std::filesystem::filesystem_error.
   explicit Database(const std::filesystem::path& file);
   Database(Database&&) noexcept;
   Database& operator=(Database&&) noexcept;
@@ -71,7 +72,7 @@ class Database {
   Database& operator=(const Database&) = delete;
   ~Database();
 
-  /// Runs a statement to its end. For an INSERT, UPDATE or DELETE the answer is the number of rows that it changed.
+  /// Runs a statement to its end. After an INSERT, UPDATE or DELETE, returns the number of rows that it changed.
   template <class... Values>
   std::int64_t execute(std::string_view sql, const Values&... values) {
     const Rows run = start(sql, Statement::Keeping::BORROW, values...);
@@ -85,7 +86,8 @@ class Database {
     return start(sql, Statement::Keeping::COPY, values...);
   }
 
-  /// The first column of the first row. No row at all counts as NULL: only an optional takes it.
+  /// Returns the first column of the first row. If there is no row, returns an empty optional, or throws if `T` isn't
+  /// one.
   template <class T, class... Values>
     requires(!std::same_as<T, std::string_view> && !std::same_as<T, std::optional<std::string_view>>)
   T value(std::string_view sql, const Values&... values) {
@@ -102,14 +104,14 @@ class Database {
     return first;
   }
 
-  /// Runs `work` in a transaction, which commits when `work` returns and is rolled back when anything throws. It can't
-  /// be left open, not even for the length of a `co_await`: a coroutine is refused, since it would only
-  /// begin after the commit.
+  /// Runs `work` in a transaction. Commits when `work` returns, and rolls back if anything throws. `work` can't be a
+  /// coroutine, which would only begin after the commit. So no transaction stays open across a `co_await`.
   ///
-  /// Inside another one, it is a part of that, which what it throws should end too.
+  /// Inside another transaction, `work` becomes a part of that one and has no rollback of its own: let what it throws
+  /// end the outer transaction too.
   ///
-  /// It takes the write lock at its start. One that took it at its first write would fail there at once, whatever the
-  /// time-out, had another connection written since its first read.
+  /// Takes the write lock at the start. Taking it at the first write would fail at once, whatever the time-out,
+  /// whenever another connection has written since the first read.
   template <qv_sdk::PlainFunction Work>
   auto transaction(Work&& work) {
     if (in_transaction()) {
@@ -132,38 +134,41 @@ class Database {
   }
   bool in_transaction() const;
 
-  /// The id that the latest INSERT gave its row.
+  /// Returns the rowid of the latest INSERT.
   std::int64_t last_row_id() const;
 
-  /// Gives SQL a function of one text that always answers the same for the same text, and NULL for NULL.
+  /// Defines an SQL function of one text. `function` must return the same for the same text every time. NULL gives
+  /// NULL.
   using TextFunction = std::string (*)(std::string_view);
   void define_function(const char* name, TextFunction function);
 
-  /// Where it lies, as a whole path.
+  /// Returns the absolute path of the database file.
   std::filesystem::path file() const;
 
-  /// A statement that meets another connection's lock waits for it as long as `is_worth_it` returns true, and throws a
-  /// DatabaseError then. At first it looks for the lock every millisecond, later less often: SQLite's own time-out soon
-  /// sleeps for 100 ms, so it misses the moments between the transactions of somebody who writes a lot.
+  /// Makes a statement that meets another connection's lock wait for as long as `is_worth_it` returns true, and then
+  /// throw a DatabaseError. It tries again every millisecond at first, and later less often. SQLite's own time-out soon
+  /// sleeps for 100 ms, and so misses the moments between the transactions of a busy writer.
   using IsWorthWaiting = std::function<bool(std::chrono::milliseconds waited)>;
   void wait_for_locks(IsWorthWaiting is_worth_it);
 
-  /// Whether another connection is writing at this moment, so that a transaction would have to wait.
+  /// Returns whether another connection is writing at this moment, so that a transaction would have to wait.
   bool is_locked();
 
-  /// From now on, no commit waits for the disk, and none moves the write-ahead log into the file. Both is left to
-  /// whoever hears of the commits, with the log's length in pages. One that was made through `value`, with RETURNING,
-  /// is heard of only when a later statement ends.
+  /// From now on, commits neither wait for the disk nor move the write-ahead log into the database file. `on_commit`,
+  /// which is called with the log's length in pages, has to see to both. A commit that was made through `value`, with
+  /// RETURNING, is only reported when a later statement ends.
   using OnCommit = std::function<void(std::int64_t log_pages)>;
   void leave_log_to(OnCommit on_commit);
 
-  /// It is for the thread that opened it, until another one takes it over. Nobody else may be using it then.
+  /// Makes the calling thread the owner of the connection. At first, that is the thread that opened it. Any use by
+  /// another thread throws a DatabaseError. The previous owner must not be using the connection during this call.
   void take_over();
 
-  /// The last connection to close moves the write-ahead log into the file. After this call, this one doesn't.
+  /// Makes this connection leave the write-ahead log as it is when it closes. By default, the last connection to close
+  /// moves the log into the database file.
   void leave_as_found();
 
-  /// Closes it ahead of its scope's end, and never fails. Every later use is a DatabaseError.
+  /// Closes the connection before it is destroyed. Never throws. Every later use throws a DatabaseError.
   void close();
 
  private:

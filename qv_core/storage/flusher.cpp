@@ -13,10 +13,10 @@ namespace fs = std::filesystem;
 
 constexpr ClockSeconds LOOK_EVERY{60.0};
 constexpr ClockSeconds LULL{10.0};
-constexpr std::int64_t TOO_LONG = 4;  // times a long log, and no lull is waited for any more
+constexpr std::int64_t TOO_LONG = 4;  // at this many times a long log, no lull is waited for
 
-/// Commits, and changes nothing. Whatever the settings, SQLite has the first commit of a log wait for the disk: what is
-/// left there of the log before could else pass for a part of the new one.
+/// Makes the first commit of a new log, which changes nothing. Whatever the settings, SQLite makes that commit wait for
+/// the disk, since remains of the old log could otherwise pass for a part of the new one.
 void begin_log(Database& db) { db.execute(fmt::format("PRAGMA user_version = {}", current_version(db))); }
 
 bool move_log(Database& db, std::string_view mode) {
@@ -26,13 +26,13 @@ bool move_log(Database& db, std::string_view mode) {
   return false;
 }
 
-/// Through a connection of its own, so that the loop's stays free. Whoever `insists` has commits wait while the last of
-/// the log is moved, which else would always have a successor.
+/// Moves the log into the database and begins a new one. Uses a connection of its own, so that the loop's stays free.
+/// `insists` blocks writers, so that the checkpoint finishes although commits keep coming.
 void start_log_over(const fs::path& file, bool insists) {
   Database db(file);
   db.execute(fmt::format("PRAGMA busy_timeout = {}", BUSY_TIMEOUT_MS));
   db.execute("PRAGMA synchronous = NORMAL");
-  db.execute("PRAGMA journal_size_limit = 0");  // gives back the room that the long log has taken
+  db.execute("PRAGMA journal_size_limit = 0");  // frees the disk space of the long log
   if (move_log(db, "PASSIVE") && (!insists || move_log(db, "TRUNCATE"))) {
     begin_log(db);
   }
@@ -51,7 +51,7 @@ Flusher::Flusher(Database& db, loop::Executor executor, loop::Pool& pool, qv_sdk
       shortening_("the log of the core's database", clock_, [this] { return keep_log_short(); }) {}
 
 void Flusher::start() {
-  db_.execute("PRAGMA wal_autocheckpoint = 0");  // or a long log that a kill has left would be started over at once
+  db_.execute("PRAGMA wal_autocheckpoint = 0");  // or a long log of a killed core would be moved right here
   begin_log(db_);
   log_ = std::make_shared<qv_sdk::platform::File>(fs::path(db_.file()) += "-wal", qv_sdk::platform::File::Use::READ);
   db_.leave_log_to([this](std::int64_t pages) {
@@ -62,12 +62,12 @@ void Flusher::start() {
   shortening_.start(executor_);
 }
 
-/// Nobody else can commit while the new log's first commit waits for the disk.
+/// Starts the log over only rarely: nobody else can commit while the new log's first commit waits for the disk.
 awaitable<ClockSeconds> Flusher::keep_log_short() {
   const bool is_quiet = clock_.monotonic() - last_commit_ >= LULL;
   if (log_pages_ >= long_log_ * (is_quiet ? 1 : TOO_LONG)) {
-    co_await until_flushed();  // what is moved from a log that has a gap on the disk could be left half moved
-    log_pages_ = 0;            // until the next commit tells
+    co_await until_flushed();  // throws if a flush has failed: a log with a gap on the disk could be left half moved
+    log_pages_ = 0;            // until the next commit reports it
     co_await pool_.run([file = db_.file(), is_quiet] { start_log_over(file, !is_quiet); });
   }
   co_return LOOK_EVERY;

@@ -11,31 +11,32 @@
 
 namespace qv_core::storage {
 
-/// Lets the loop commit to its own database without waiting for the disk.
+/// Lets the loop commit to the core's database without waiting for the disk. Belongs to the loop's thread.
 ///
-/// SQLite writes each commit to a log beside the database, and would then wait until that is on the disk. Here the pool
-/// does so, at once and for all commits that have come by then. A power cut can take the last commits, in the order in
-/// which they came, and never harms the database. So two kinds of steps await `until_flushed` first: an answer that
-/// confirms a change, and whatever can't be undone once the change is lost.
+/// SQLite writes each commit to a log beside the database, and by default waits until that is on the disk. Here the
+/// pool does so, for all commits that have come by then. A power cut can lose the latest commits, but never one without
+/// those after it, and never harms the database. So await `until_flushed` before an answer that confirms a change, and
+/// before a step that can't be undone if the change is lost.
 ///
-/// When the log has become long, the pool moves it into the database and begins a new one. That is the one moment in
-/// which a commit may have to wait for the disk after all, so it is rare, and comes when nobody has committed for a
-/// while, unless the log has become far too long.
+/// When the log has become long, the pool moves it into the database and begins a new one. Only then may a commit have
+/// to wait for the disk after all. So this is done rarely, and only after a lull in the commits, unless the log has
+/// become far too long.
 class Flusher {
  public:
-  /// In pages of 4 KB, of which a run takes some ten.
+  /// In pages of 4 KB. A run writes some ten of them.
   static constexpr std::int64_t LONG_LOG = 16'384;
 
   Flusher(Database& db, loop::Executor executor, loop::Pool& pool, qv_sdk::Clock& clock,
           std::int64_t long_log = LONG_LOG);
 
-  /// Until then, commits wait for the disk.
+  /// Starts the flushing. Before this call, commits wait for the disk.
   void start();
 
-  /// Waits until all that is committed by now is on the disk. Once that has failed, it fails until the next start.
+  /// Returns once all that is committed by now is on the disk. Throws if flushing has failed, and from then on until
+  /// the core is started again.
   awaitable<void> until_flushed() { return flushing_.until_written(); }
 
-  /// Flushes what is left. The database can be closed then.
+  /// Flushes what is left. Call this before the database is closed.
   awaitable<void> close();
 
  private:

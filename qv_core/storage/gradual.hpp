@@ -12,15 +12,16 @@
 
 #include "qv_core/storage/database.hpp"
 
-/// Changes to any number of rows. In one transaction, a million of them would keep everybody else from writing for
-/// seconds, and take as much room beside the database as that has itself. Here each transaction is short, and others
-/// have their turn in between. So a failure leaves changed what was changed before it, and none of this belongs into a
-/// transaction.
+/// Changes to any number of rows, in short transactions. A single transaction for a million rows would block all other
+/// writers for seconds, and its log would take as much disk as the database itself. After a failure, the rows that were
+/// changed before it stay changed. Don't call these functions inside a transaction: all changes would become a part of
+/// it.
 namespace qv_core::storage {
 
 inline constexpr std::chrono::milliseconds LONGEST_TURN(50);
 
-/// More than a connection that waits for the lock sleeps before it looks again, see `Database::wait_for_locks`.
+/// Longer than a connection that has waited for one turn sleeps before it tries again, so that it gets the lock. See
+/// `Database::wait_for_locks`.
 inline constexpr std::chrono::milliseconds TURN_OF_OTHERS(10);
 
 /// Calls `change` with portions of `list`, each of which fits a statement, and returns the sum of what it returns.
@@ -43,15 +44,16 @@ std::int64_t change_gradually(Database& db, const std::vector<Element>& list, co
   return changed;
 }
 
-/// An UPDATE or DELETE in pieces. Its parameters have numbers, since both texts are a part of several statements.
+/// An UPDATE or DELETE that is made in pieces. Number its parameters, since both texts share one list of values, and
+/// put the highest number into `where`, which is also used alone.
 struct GradualChange {
   std::string table;
   std::string what;   ///< "UPDATE item SET state = ?1"
   std::string where;  ///< "state = ?2"
 };
 
-/// Returns how many rows it has changed. They are looked for without keeping anybody from writing, so a row that comes
-/// to match meanwhile may stay as it is.
+/// Returns the number of rows that were changed. The search for them doesn't block writers, so a row that begins to
+/// match meanwhile may stay as it is.
 template <class... Values>
 std::int64_t change_gradually(Database& db, const GradualChange& change, const Values&... values) {
   constexpr std::size_t AT_ONCE = 20'000;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr qv_sdk::Logger LOG("qv_core.storage.migrations");
 
-/// When two lines of work each add the next step and both are merged, this shows it at the first start.
+/// Throws if two branches have each added the next step and both were merged. The first start shows it.
 void validate(std::span<const Migration> migrations) {
   for (int expected = 1; const Migration& step : migrations) {
     if (step.version != expected) {
@@ -25,12 +25,12 @@ void validate(std::span<const Migration> migrations) {
 void apply(Database& db, const Migration& step) {
   try {
     db.transaction([&] {
-      // Another connection may have come first. Its work must not be done again, nor its version set back.
+      // Another connection may have applied it first. Its work must not be repeated, nor its version set back.
       if (current_version(db) >= step.version) {
         return;
       }
       LOG.info("applying migration {}: {}", step.version, step.description);
-      // SQLite renames columns by what it remembers of the schema. A query has it look whether that is still true.
+      // SQLite renames columns by its cached schema. A query makes it check that the cache is up to date.
       db.value<std::int64_t>("SELECT COUNT(*) FROM sqlite_schema");
       step.apply(db);
       if (!db.in_transaction()) {

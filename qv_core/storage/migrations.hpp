@@ -25,15 +25,15 @@ class MigrationError : public std::runtime_error {
 
 int current_version(Database& db);
 
-/// Refuses a list that is numbered wrongly, and a database that a newer build wrote, which then stays as it is, byte
-/// for byte. Else answers with the database's version.
+/// Returns the database's version. Throws a MigrationError if `migrations` is numbered wrongly, or if a newer build
+/// wrote the database, which then stays as it is, byte for byte.
 int check_version(Database& db, std::span<const Migration> migrations);
 
-/// Applies the steps that the database hasn't had, each whole or not at all, and answers with the version reached. When
-/// none is left, it costs one read.
+/// Applies the steps that the database hasn't had, each whole or not at all, and returns the version reached. If there
+/// are none, this costs one read. Throws a MigrationError if a step fails, and a DatabaseError if the disk is full.
 int migrate(Database& db, std::span<const Migration> migrations);
 
-/// For a step: runs each text as one statement.
+/// Runs each text as one statement. For use in a step.
 void apply_statements(Database& db, std::initializer_list<std::string_view> statements);
 
 }  // namespace qv_core::storage

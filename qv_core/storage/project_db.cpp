@@ -21,8 +21,8 @@ using qv_sdk::FileCategory;
 using qv_sdk::text::JsonObject;
 using MaybeText = std::optional<std::string>;
 
-/// Sets `column` of each item of `rows` to what `value_of` makes of its row, unless it holds that already. All are read
-/// before the first is written: a query may or may not see what changes under it.
+/// Sets `column` of each item in `rows` to what `value_of` returns for its row, unless it holds that already. Reads all
+/// rows before it writes the first, since a running query may or may not see changes.
 void fill_column(Database& db, std::string_view column, Database::Rows rows, const auto& value_of) {
   std::vector<std::pair<MaybeText, std::string>> values;
   for (const Row& row : rows) {
@@ -74,7 +74,7 @@ void v1(Database& db) {
   db.execute("CREATE INDEX journal_at ON journal(at)");
 }
 
-// The data moves before its columns go: a referer can't be found again once the crawl is over.
+// The data is moved before its columns are dropped: a referer can't be found again once the crawl is over.
 void v2(Database& db) {
   const auto transport = [](const Row& row) {
     JsonObject headers;
@@ -105,12 +105,12 @@ void v3(Database& db) {
   apply_statements(db, {"ALTER TABLE item DROP COLUMN validator", "ALTER TABLE item DROP COLUMN resume_impossible"});
 }
 
-// The rows of a plug-in that the project no longer uses stay, so whatever asks for a state names the plug-in too.
+// The rows of a plug-in that the project no longer uses stay, so every query for a state names the plug-in too.
 void v4(Database& db) {
   apply_statements(db, {"CREATE INDEX item_plugin_state ON item(plugin_id, state)", "DROP INDEX item_state"});
 }
 
-// The rowid can't serve as the order of arrival: a VACUUM may change it while a browser holds its place in the list.
+// The rowid can't serve as the order of arrival: a VACUUM may change it while an interface holds its place in the list.
 void v5(Database& db) {
   apply_statements(db, {"ALTER TABLE item ADD COLUMN seq INTEGER", "ALTER TABLE item ADD COLUMN seen_at TEXT",
                         "ALTER TABLE item ADD COLUMN favorite INTEGER NOT NULL DEFAULT 0"});
@@ -125,7 +125,7 @@ void v6(Database& db) {
                    {"ALTER TABLE item ADD COLUMN thumb_at TEXT", "ALTER TABLE item ADD COLUMN thumb_failed_at TEXT"});
 }
 
-// A file that has landed was last changed when it did.
+// The last change to a landed file was its landing, so `updated_at` gives the order.
 void v7(Database& db) {
   db.execute("ALTER TABLE item ADD COLUMN landed_seq INTEGER");
   db.execute(R"(UPDATE item SET landed_seq = numbered.number
@@ -150,7 +150,7 @@ void v9(Database& db) {
 
 void v10(Database& db) { db.execute("ALTER TABLE item RENAME COLUMN kind TO category"); }
 
-// Only what is filed as other is looked at, so nothing that a plug-in stated is overwritten.
+// Looks only at files of the category "other", so that nothing a plug-in stated is overwritten.
 void repair_categories(Database& db) {
   const auto category = [](const Row& row) {
     return qv_sdk::text::text_of(qv_sdk::category_of_name(row.get<std::string_view>("path")));

@@ -16,7 +16,7 @@ constexpr qv_sdk::Logger LOG("qv_core.storage.spare_room");
 SpareRoom::SpareRoom(const fs::path& install_dir) : file_(install_dir / "spare-room") { give_back(); }
 
 void SpareRoom::keep() const {
-  constexpr std::int64_t STEP = 1 << 16;  // whatever isn't taken here, somebody else takes
+  constexpr std::int64_t STEP = 1 << 16;  // small, since other programs take what isn't reserved here
   for (std::int64_t size = SIZE; size >= STEP; size -= STEP) {
     try {
       qv_sdk::platform::create_private_file(file_);
@@ -48,7 +48,7 @@ void SpareRoom::claim(const fs::path& database, std::int64_t bytes) const {
       keep();
       throw;
     }
-    keep();  // of which there is less now, but still some for the next one
+    keep();  // there is less of it now, but still some for the next call
   }
 }
 

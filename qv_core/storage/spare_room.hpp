@@ -5,24 +5,25 @@
 
 namespace qv_core::storage {
 
-/// A few megabytes on the installation's disk that the core takes for itself while it runs. When the disk is full, they
-/// go to what has to be put on record as a person deletes files, which is how they make room; and to the last writes
-/// before the core's end.
+/// A few megabytes on the installation's disk that the core reserves while it runs. When the disk is full, they are
+/// spent on the records that must be written as a person deletes files, which is how people make room, and on the last
+/// writes before the core ends.
 ///
-/// All of it may wait for the disk.
+/// Every function may block on the disk.
 class SpareRoom {
  public:
   static constexpr std::int64_t SIZE = 8 << 20;
-  static constexpr std::int64_t A_CHANGE = 1 << 20;  ///< what some hundred changed pages take of a database's log
+  static constexpr std::int64_t A_CHANGE = 1 << 20;  ///< what some hundred changed pages take in a database's log
 
-  /// Gives back what a killed core has left.
+  /// Frees what a killed core has left reserved.
   explicit SpareRoom(const std::filesystem::path& install_dir);
 
-  /// Takes it, or as much of it as there is.
+  /// Reserves `SIZE` bytes, or as many as the disk has.
   void keep() const;
   void give_back() const;
 
-  /// Makes sure that commits to this database, which is open, find so much room. Fails when there isn't any even so.
+  /// Reserves `bytes` for commits to `database`, which must be open. If the disk is full, takes them from the spare
+  /// room. Throws a std::filesystem::filesystem_error if there isn't enough even so.
   void claim(const std::filesystem::path& database, std::int64_t bytes = A_CHANGE) const;
 
  private:

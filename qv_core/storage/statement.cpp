@@ -18,8 +18,8 @@ namespace text = qv_sdk::text;
 
 namespace {
 
-/// SQLite says "full" only when a disk itself is. When a person has used up their share, or one of its side files finds
-/// no room, it says that the disk has failed, and leaves the reason where the system has put it.
+/// SQLite reports `SQLITE_FULL` only if the disk itself is full. If a quota is used up, or one of its side files finds
+/// no room, it reports an I/O error, and the reason is in `errno`.
 bool is_lack_of_room(int code, int extended_code) {
   const std::error_code reason(errno, std::generic_category());
   return code == SQLITE_FULL || extended_code == SQLITE_IOERR_SHMSIZE ||
@@ -87,7 +87,7 @@ int Row::type_of(int position) const {
   return sqlite3_column_type(statement_, position);
 }
 
-// The value itself isn't shown: it may be a person's cookie.
+// The message doesn't show the value: it may be a person's cookie.
 void Row::refuse(int position, std::string_view wanted) const {
   throw DatabaseError(
       fmt::format("column {} does not hold {}", text::quote(names_[static_cast<std::size_t>(position)]), wanted));
@@ -137,7 +137,7 @@ Statement::Statement(sqlite3* connection, std::string_view sql) {
     throw failure_of(connection);
   }
   handle_.reset(prepared);
-  // SQLite takes the first statement of a text and says nothing about the rest, which would never run.
+  // SQLite prepares the first statement of a text and ignores the rest, which would never run.
   if (prepared == nullptr || !text::is_blank({tail, sql.data() + sql.size()})) {
     throw DatabaseError("exactly one statement can be executed at a time");
   }
@@ -161,7 +161,7 @@ bool Statement::step() {
 void Statement::finish() { check(sqlite3_reset(handle_.get())); }
 
 void Statement::reset() noexcept {
-  sqlite3_reset(handle_.get());  // it would only repeat the error that `step` threw
+  sqlite3_reset(handle_.get());  // its result only repeats the error that `step` threw
   sqlite3_clear_bindings(handle_.get());
 }
 
@@ -169,7 +169,7 @@ void Statement::put_null() { check(sqlite3_bind_null(handle_.get(), ++bound_)); 
 void Statement::put_integer(std::int64_t number) { check(sqlite3_bind_int64(handle_.get(), ++bound_, number)); }
 void Statement::put_real(double number) { check(sqlite3_bind_double(handle_.get(), ++bound_, number)); }
 
-// What is empty may have no address at all, and SQLite takes that for NULL.
+// An empty text may have a null pointer, which SQLite would store as NULL.
 void Statement::put_text(std::string_view text) {
   check(sqlite3_bind_text64(handle_.get(), ++bound_, text.empty() ? "" : text.data(), text.size(),
                             keeping_ == Keeping::COPY ? SQLITE_TRANSIENT : SQLITE_STATIC, SQLITE_UTF8));

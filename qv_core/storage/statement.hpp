@@ -19,10 +19,10 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-/// How values go into an SQL statement and come out of it. Statements are run by a `Database`.
+/// How values are bound to an SQL statement and read from its rows. A `Database` runs the statements.
 namespace qv_core::storage {
 
-/// What SQLite refused, in its own words, or a statement or a column that was used in a way it can't be.
+/// A failure that SQLite reports, in its own words, or a statement or column that is used wrongly.
 class DatabaseError : public std::runtime_error {
  public:
   enum class Cause { OTHER, BUSY, DAMAGE, NO_ROOM };
@@ -30,26 +30,26 @@ class DatabaseError : public std::runtime_error {
   explicit DatabaseError(const std::string& what, Cause cause = Cause::OTHER)
       : std::runtime_error(what), cause_(cause) {}
 
-  /// Whether another connection's lock was in the way, so that a later try may succeed.
+  /// Returns whether another connection's lock was in the way, so that a later try may succeed.
   bool is_busy() const { return cause_ == Cause::BUSY; }
 
-  /// Whether the file isn't, or isn't any more, what SQLite has written. The message then names it.
+  /// Returns whether the file is damaged, or no SQLite database at all. `what()` then names the file.
   bool is_damage() const { return cause_ == Cause::DAMAGE; }
 
-  /// Whether the disk was full. The message then says so in words, and names the file.
+  /// Returns whether the disk was full. `what()` then says so in words, and names the file.
   bool is_lack_of_room() const { return cause_ == Cause::NO_ROOM; }
 
  private:
   Cause cause_;
 };
 
-/// Bytes that are no text.
+/// Binary data, stored as a BLOB.
 struct Blob {
   std::string bytes;
   bool operator==(const Blob&) const = default;
 };
 
-/// The row at which a statement stands. A column is read as what SQLite stores in it, and as nothing else:
+/// The current row of a running statement. A column can only be read as the type that SQLite stores in it:
 ///
 /// | stored  | read as                                                                  |
 /// |---------|--------------------------------------------------------------------------|
@@ -59,7 +59,7 @@ struct Blob {
 /// | blob    | `Blob`                                                                   |
 /// | NULL    | an empty `std::optional` of any of these                                 |
 ///
-/// So a NULL that nobody expected is a DatabaseError, never a zero.
+/// Any other type throws a DatabaseError, so that an unexpected NULL never passes for a zero.
 class Row {
  public:
   template <class T>
@@ -73,7 +73,7 @@ class Row {
     return get<T>(position_of(name));
   }
 
-  /// Every column under its name. JSON has no blobs.
+  /// Returns every column under its name. Throws a DatabaseError for a blob, which JSON can't hold.
   qv_sdk::text::JsonObject to_json() const;
 
  private:
@@ -114,17 +114,18 @@ class Row {
   std::vector<std::string> names_;
 };
 
-/// One prepared statement, from one run to the next.
+/// A prepared statement, which can be run many times.
 class Statement {
  public:
-  /// Refuses a text that holds anything but exactly one statement.
+  /// Throws a DatabaseError unless `sql` is exactly one valid statement.
   Statement(sqlite3* connection, std::string_view sql);
 
-  /// Whether SQLite takes its own copy of texts and blobs, which a run needs that outlasts its parameters.
+  /// Whether SQLite copies the bound texts and blobs. `COPY` is needed if the run outlasts the parameters.
   enum class Keeping { BORROW, COPY };
 
-  /// Gives every "?" its value, in order: a number, a flag, a text, an enumeration, bytes, `nullptr` or an optional
-  /// of these. A list of them stands for as many "?" as it is long.
+  /// Binds a value to every "?", in order: a number, a flag, a text, an enumeration, a `Blob`, `nullptr` or an optional
+  /// of these. A list is bound to as many "?" as it has elements. Throws a DatabaseError if there are more or fewer
+  /// values than "?".
   template <class... Values>
   void bind(Keeping keeping, const Values&... values) {
     keeping_ = keeping;
@@ -133,14 +134,15 @@ class Statement {
     check_all_bound();
   }
 
-  /// Goes to the next row, and answers whether there is one.
+  /// Moves to the next row. Returns false if there is none.
   bool step();
   const Row& row() const { return row_; }
 
-  /// Ends the run before its last row. What it wrote is committed here, so this can fail.
+  /// Ends the run before its last row. Outside a transaction, this commits what the statement has written, so it can
+  /// throw.
   void finish();
 
-  /// Lets go of the run's locks and parameters, however far it came.
+  /// Releases the run's locks and parameters, however far it came.
   void reset() noexcept;
 
  private:
@@ -189,10 +191,11 @@ class Statement {
 /// what works on one machine works on all.
 inline constexpr std::size_t MAX_PARAMETERS = 32'766;
 
-/// "?,?,?", for a list of parameters.
+/// Returns `count` question marks, as in "?,?,?", for a list of parameters.
 std::string placeholders(std::size_t count);
 
-/// A list of any length in pieces that each fit a statement, with room to spare for its other parameters:
+/// Splits a list of any length into portions that each fit into one statement, with room for its other parameters. The
+/// portions are views: `list` must outlive them.
 ///
 ///   for (const auto some : portions(keys)) {
 ///     db.execute(fmt::format("DELETE FROM item WHERE key IN ({})", placeholders(some.size())), some);

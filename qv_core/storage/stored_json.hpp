@@ -9,14 +9,14 @@
 /// Columns that hold JSON.
 namespace qv_core::storage {
 
-/// The value in a column. Null for NULL, and, with a warning that names the `owner`, for what can't be read: one odd
-/// row mustn't cost the list that it stands in.
+/// Returns the value in a column, and null for NULL. If the column can't be read, logs a warning that names `owner` and
+/// returns null: one damaged row mustn't cost the caller the whole list.
 qv_sdk::text::Json read_stored(const Row& row, std::string_view column, std::string_view owner);
 
-/// The same for a column of objects, where null is an empty one.
+/// Like `read_stored`, for a column of objects. Returns an empty object in place of any other value.
 qv_sdk::text::JsonObject read_stored_object(const Row& row, std::string_view column, std::string_view owner);
 
-/// The text for such a column.
+/// Returns the text to store for `value`.
 std::string stored_text(const qv_sdk::text::Json& value);
 
 }  // namespace qv_core::storage

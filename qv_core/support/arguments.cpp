@@ -42,13 +42,13 @@ std::string help_of(const CommandLine& line) {
   return help;
 }
 
-/// Such a word is never taken for the value of the flag before it.
+/// Returns whether a word is taken for a flag, and not for the value of the flag before it.
 bool looks_like_flag(std::string_view word) {
   return word.size() > 1 && word.front() == '-' && !text::is_digits(word.substr(1)) &&
          !text::contains(text::before_first(word, "="), " ");
 }
 
-/// The flag that an argument names, or none.
+/// Returns the flag that an argument names, or null. Throws std::invalid_argument if it could be one of several.
 const Flag* find_flag(const CommandLine& line, std::string_view argument) {
   const std::string_view name = argument == "-h" ? HELP.name : text::before_first(argument, "=");
   if (name.size() <= 2 || !name.starts_with("--")) {
@@ -71,7 +71,7 @@ const Flag* find_flag(const CommandLine& line, std::string_view argument) {
   return found;
 }
 
-/// The value of the flag in `argument`, from that very argument or off the front of the `rest`.
+/// Returns the value of the flag in `argument`: what follows its "=", or the first of the `rest`, which it removes.
 std::string_view take_value(const Flag& flag, std::string_view argument, std::span<const std::string>& rest) {
   const bool is_switch = flag.placeholder.empty();
   if (text::contains(argument, "=")) {
@@ -90,7 +90,7 @@ std::string_view take_value(const Flag& flag, std::string_view argument, std::sp
   return std::exchange(rest, rest.subspan(1)).front();
 }
 
-/// Answers whether help was asked for. A complaint is a std::invalid_argument.
+/// Returns whether help was asked for. Throws std::invalid_argument for wrong arguments.
 bool read_flags(const CommandLine& line, std::span<const std::string> rest) {
   std::set<const Flag*> given;
   std::vector<std::string_view> unknown;

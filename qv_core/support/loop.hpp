@@ -4,7 +4,7 @@
 #include "qv_sdk/loop/awaitable.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
-/// The SDK's loop is the core's too, and its names stand in nearly every signature here.
+/// Brings in the names of the SDK's event loop, which the core uses in nearly every signature.
 namespace qv_core {
 
 namespace loop = qv_sdk::loop;  // NOLINT(misc-unused-alias-decls)

@@ -13,7 +13,7 @@ namespace {
 
 namespace text = qv_sdk::text;
 
-/// The "C:" or "\\server\share" that a Windows path begins with, which no ".." takes back.
+/// Returns the "C:" or "\\server\share" that a Windows path begins with, which no ".." removes.
 std::string_view drive_of(std::string_view path) {
   if (path.starts_with(R"(\\)")) {
     const std::size_t share = path.find('\\', 2);

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-/// What a path says by its text alone. The disk isn't asked, since a share that is switched off takes minutes to say
-/// so; a link and its target therefore stay two folders.
+/// Compares paths by their text alone. The disk isn't asked, since a share that is switched off takes minutes to
+/// answer. A link and its target therefore count as two folders.
 namespace qv_core {
 
 enum class PathGrammar { POSIX, WINDOWS };
@@ -13,8 +13,8 @@ enum class PathGrammar { POSIX, WINDOWS };
 inline constexpr PathGrammar HOST_GRAMMAR =
     std::filesystem::path::preferred_separator == '/' ? PathGrammar::POSIX : PathGrammar::WINDOWS;
 
-/// With one of the system's own separators between two steps and none at the end, without ".", and with each ".."
-/// taking back the step before it.
+/// Returns the path with one of the system's own separators between two steps and none at the end, without ".", and
+/// with each ".." removed together with the step before it.
 std::string normalised(std::string_view path, PathGrammar grammar = HOST_GRAMMAR);
 
 bool same_folder(const std::filesystem::path& one, const std::filesystem::path& other,

@@ -20,7 +20,9 @@ using text::consume_prefix;
 constexpr int MOST_STEPS = 1'000'000;
 constexpr int MOST_KIB = 16 * 1024;
 
-/// Takes what follows a backslash.
+// These remove a piece from the front of the pattern, and return it in PCRE2's spelling.
+
+/// What follows a backslash.
 std::string escape(std::string_view& pattern) {
   if (consume_prefix(pattern, "Z")) {
     return "\\z";
@@ -35,7 +37,7 @@ std::string escape(std::string_view& pattern) {
   return point ? fmt::format("\\x{{{:x}}}", *point) : fmt::format("\\{}", taken);
 }
 
-/// Takes what follows the bracket that opens a set, in which Python knows no classes like "[:alpha:]".
+/// What follows the bracket that opens a set. Python knows no classes like "[:alpha:]" there.
 std::string set(std::string_view& pattern) {
   std::string spelled = consume_prefix(pattern, "^") ? "[^" : "[";
   for (bool first = true; !pattern.empty() && (first || !pattern.starts_with(']')); first = false) {
@@ -46,13 +48,14 @@ std::string set(std::string_view& pattern) {
   return spelled;
 }
 
-/// Whether what follows a brace makes it a count like "{,3}", which older versions of PCRE2 take for plain text.
+/// Returns whether the pattern, of which the brace is removed, goes on as a count like "{,3}". Older versions of PCRE2
+/// take that for plain text.
 bool lacks_least(std::string_view pattern) {
   const std::size_t end = pattern.find_first_not_of("0123456789", 1);
   return pattern.starts_with(',') && end != std::string_view::npos && pattern[end] == '}';
 }
 
-/// Takes the flags that a pattern begins with, of which PCRE2 has "a" and "u" in another form.
+/// The flags that a pattern may begin with, of which PCRE2 writes "a" and "u" in another way.
 std::string flags(std::string_view& pattern) {
   const std::size_t end = pattern.starts_with("(?") ? pattern.find_first_not_of("aimsux", 2) : pattern.size();
   std::string given;
@@ -65,7 +68,8 @@ std::string flags(std::string_view& pattern) {
   return fmt::format("{}(?{})", is_ascii ? "" : "(*UCP)", given);
 }
 
-/// The two dialects are one, but for a few spellings that would silently mean something else.
+/// Returns Python's pattern in PCRE2's spelling. The two dialects are the same, but for a few spellings that would
+/// silently mean something else.
 std::string respelled(std::string_view pattern) {
   std::string spelled = fmt::format("(*LIMIT_MATCH={})(*LIMIT_HEAP={})(*LF){}", MOST_STEPS, MOST_KIB, flags(pattern));
   while (!pattern.empty()) {

@@ -6,13 +6,13 @@
 
 namespace qv_core {
 
-/// So many bytes that nobody can guess, in URL-safe Base64 without padding.
+/// Returns so many random bytes that nobody can guess, in URL-safe Base64 without padding.
 std::string random_token(std::size_t bytes);
 
-/// As many such bytes in small hexadecimal digits, two for each byte.
+/// Like `random_token`, but in lower-case hexadecimal digits, two for each byte.
 std::string random_hex(std::size_t bytes);
 
-/// Whether two texts are equal, in a time that depends on their lengths alone.
+/// Returns whether two texts are equal, in a time that depends on their lengths alone.
 bool same_secret(std::string_view one, std::string_view other);
 
 }  // namespace qv_core

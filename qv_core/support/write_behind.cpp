@@ -25,7 +25,7 @@ awaitable<void> WriteBehind::write_all() {
       progress_.notify();
     }
     is_writing_ = false;
-  } catch (...) {  // it stays at work for good, and so begins no other
+  } catch (...) {  // `is_writing_` stays true, so that no other write begins
     failure_ = std::current_exception();
     progress_.notify();
     throw;

@@ -11,7 +11,7 @@
 
 namespace qv_core {
 
-/// Brings to the disk what has changed on the loop, which never waits for that: while others write there, a disk may
+/// Writes to the disk what has changed on the loop, without holding up the loop: while others write there, a disk may
 /// take a second.
 ///
 ///   WriteBehind writing(executor, "the list", [&] {
@@ -22,23 +22,23 @@ namespace qv_core {
 ///   co_await writing.until_written();  // it is there
 class WriteBehind {
  public:
-  /// Takes along all that has changed when it is called. It is called again only after it has ended, so the changes
-  /// that come meanwhile are written together.
+  /// Writes all that has changed when it is called. It is called again only after it has ended, so the changes that
+  /// come meanwhile are written together.
   using Write = std::function<awaitable<void>()>;
 
   WriteBehind(loop::Executor executor, std::string name, Write write)
       : write_(std::move(write)), tasks_(std::move(executor), std::move(name)) {}
 
-  /// Has it written, beginning on a later turn of the loop.
+  /// Says that something has changed. The write begins on a later turn of the loop.
   void note_change();
 
   /// Waits until all that has changed by now is on the disk.
   ///
-  /// If writing has failed once, this fails from then on. The system forgets what it couldn't write, so a second try
-  /// would succeed and prove nothing.
+  /// Once a write has failed, this always throws its exception. The system forgets what it couldn't write, so a second
+  /// try would succeed and prove nothing.
   awaitable<void> until_written();
 
-  /// Writes what is left, and fails if anything hasn't been written.
+  /// Writes what is left. Throws if any write has failed, or isn't done within `loop::CEILING`.
   awaitable<void> close();
 
  private:

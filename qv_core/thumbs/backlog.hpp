@@ -14,20 +14,20 @@
 
 namespace qv_core::thumbs {
 
-/// The landed files that wait for their thumbnails while nobody looks at them, in the order in which they came. There
-/// may be tens of thousands, so each costs little more than its key and its path.
+/// The landed files that wait for thumbnails which nobody has asked for, in the order in which they came. There may be
+/// tens of thousands, so each costs little more than its key and its path.
 class Backlog {
  public:
   struct File {
     std::shared_ptr<const ThumbHome> home;
     std::string key;
-    std::string path;  ///< from the destination folder
+    std::string path;  ///< relative to the destination folder
   };
 
-  /// One that waits already keeps its place, and has this path from now on.
+  /// Adds a file. If it waits already, it keeps its place and gets this path.
   void add(File file);
 
-  /// The file that has waited longest. There must be one.
+  /// Removes and returns the file that has waited longest. Undefined if the backlog is empty.
   ThumbRequest pop();
 
   bool has(const std::filesystem::path& project_dir, std::string_view key) const;

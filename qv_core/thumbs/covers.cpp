@@ -26,12 +26,12 @@ constexpr qv_sdk::Logger LOG("qv_core.thumbs.covers");
 
 constexpr std::string_view COVER_NAME = "cover.webp";
 constexpr std::string_view ORIGIN_NAME = "cover-origin.json";
-constexpr std::size_t DESKS = 2;  ///< at each of which one cover is made at a time
+constexpr std::size_t DESKS = 2;  ///< the number of covers that are made at once
 
-constexpr RealSeconds COVER_TIMEOUT{10.0};  ///< for the connection, and for each piece that comes
+constexpr RealSeconds COVER_TIMEOUT{10.0};  ///< for the connection, and for each read
 constexpr std::size_t LARGEST_COVER = 32 << 20;
 
-/// Two for one project would write to the same staging file.
+/// Locked while a project's cover changes. Otherwise two threads could write to the same staging file.
 std::mutex& one_at_a_time() {
   static std::mutex mutex;
   return mutex;
@@ -44,7 +44,8 @@ struct KnownOrigin {
   std::string key;     ///< of the file that it was made of
 };
 
-/// Of the present cover, if there is one and that is known. The file beside it has the keys by the digests of covers.
+/// Returns the origin of the present cover, or `std::nullopt` if there is no cover or its origin is unknown. The file
+/// beside the cover maps the digests of covers to the keys of their files.
 std::optional<KnownOrigin> present_origin(const fs::path& project_dir) {
   try {
     if (has_cover(project_dir) && is_taken(origin_path(project_dir))) {
@@ -60,7 +61,7 @@ std::optional<KnownOrigin> present_origin(const fs::path& project_dir) {
   return std::nullopt;
 }
 
-/// Answers whether it is the cover now.
+/// Returns whether the picture is the cover now.
 bool write(const Covers::Origin& origin, std::string_view picture, bool replace) {
   const std::lock_guard lock(one_at_a_time());
   const fs::path cover = cover_path(origin.project_dir);
@@ -68,7 +69,7 @@ bool write(const Covers::Origin& origin, std::string_view picture, bool replace)
     return false;
   }
   if (!origin.key.empty()) {
-    // With that of the cover that is there: a crash or a full disk may leave it in its place.
+    // Keep the present cover's origin too: a crash or a full disk may leave that cover in its place.
     JsonObject origins;
     if (const auto present = present_origin(origin.project_dir)) {
       origins.set(present->digest, present->key);
@@ -80,7 +81,7 @@ bool write(const Covers::Origin& origin, std::string_view picture, bool replace)
   return true;
 }
 
-/// Answers whether the cover was made of one of these files.
+/// Removes the cover if it was made of one of these files. Returns whether it was.
 bool remove_cover_of(const fs::path& project_dir, const std::vector<std::string>& keys) {
   const std::lock_guard lock(one_at_a_time());
   const auto origin = present_origin(project_dir);

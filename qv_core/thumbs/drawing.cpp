@@ -20,7 +20,7 @@ namespace {
 
 using qv_sdk::platform::Descriptor;
 
-/// Answers whether all the room was filled before the core has closed its end.
+/// Fills all of `room`. Returns false if the core closes its end before that.
 bool read(const Descriptor& from_core, std::span<char> room) {
   while (!room.empty()) {
     const std::size_t count = qv_sdk::platform::read_some(from_core, room).value_or("").size();
@@ -40,7 +40,7 @@ void write(const Descriptor& to_core, std::string_view bytes) {
 
 using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
 
-/// A named pipe would keep the process waiting, and a device might never end.
+/// Opens only regular files: a named pipe would block the process, and a device might never end.
 File open(const DrawingOrder& order, std::string& content) {
   std::FILE* file = nullptr;
   if (!order.is_file) {
@@ -60,11 +60,11 @@ DrawingResult draw(pictures::DrawFunction& draw_picture, const DrawingOrder& ord
   }
   try {
     draw_picture(file.get(), order.shape, drawn);
-  } catch (const std::exception&) {  // also for want of memory, which is limited here
+  } catch (const std::exception&) {  // also if memory runs out, which is limited here
     drawn = {};
   }
   if (std::ferror(file.get()) != 0) {
-    return {UNREADABLE};  // what was drawn is a part of the picture at best
+    return {UNREADABLE};  // what was drawn is at best a part of the picture
   }
   return drawn.webp.empty() ? DrawingResult{NO_PICTURE} : DrawingResult{DRAWN, drawn.size, drawn.webp.size()};
 }

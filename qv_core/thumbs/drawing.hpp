@@ -6,17 +6,17 @@
 #include "qv_core/pictures/picture.hpp"
 #include "qv_sdk/platform/descriptor.hpp"
 
-/// What the core and a drawing process say to each other. The latter begins with `READY`. Then comes an order for each
-/// picture, and a result for each order; the bytes that they announce follow them. Both ends are one program, so all of
-/// it is sent as it lies in memory.
+/// The protocol between the core and a drawing process. The process first sends `READY`. Then the core sends an order
+/// for each picture, and the process a result for each order. The bytes that these announce follow them. Both ends are
+/// the same program, so the structs are sent as they are in memory.
 namespace qv_core::thumbs {
 
 inline constexpr std::string_view READY = "+";
 
 struct DrawingOrder {
   pictures::Shape shape{};
-  bool is_file{};        ///< the bytes that follow are a file's path, and else the picture itself
-  std::uint64_t size{};  ///< of these bytes
+  bool is_file{};        ///< whether the bytes that follow are a file's path; otherwise they are the picture itself
+  std::uint64_t size{};  ///< of the bytes that follow
 };
 
 struct DrawingResult {
@@ -24,7 +24,7 @@ struct DrawingResult {
 
   Outcome outcome{};
   pictures::Size picture{};
-  std::uint64_t size{};  ///< of what is drawn, which follows
+  std::uint64_t size{};  ///< of the drawn picture, which follows
 };
 
 template <class Message>
@@ -32,7 +32,8 @@ std::string_view bytes_of(const Message& message) {
   return {reinterpret_cast<const char*>(&message), sizeof(message)};
 }
 
-/// The whole life of a drawing process: it ends when the core closes its end.
+/// Runs a drawing process until the core closes its end. Returns the exit code. Throws if the pictures' module can't be
+/// loaded.
 int draw_pictures(const qv_sdk::platform::Descriptor& from_core, const qv_sdk::platform::Descriptor& to_core);
 
 }  // namespace qv_core::thumbs

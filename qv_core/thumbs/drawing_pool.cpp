@@ -20,7 +20,7 @@ class DrawingPool::Drawer {
  public:
   explicit Drawer(const loop::Executor& executor) : Drawer(executor, Pipe(), Pipe()) {}
 
-  /// Throws Unreachable when it doesn't get ready.
+  /// Throws Unreachable if the process doesn't get ready.
   awaitable<void> start() {
     if (!is_ready_ && co_await ipc::read_bytes(from_, READY.size()) != READY) {
       throw Unreachable("no process that draws pictures can be started");
@@ -54,7 +54,7 @@ class DrawingPool::Drawer {
     co_await ipc::write_bytes(to_, bytes_of(order));
     co_await ipc::write_bytes(to_, content);
 
-    // A picture may have taken the process over, so nothing that it says is believed.
+    // A picture may have taken over the process, so nothing that it sends is trusted.
     DrawingResult result;
     std::memcpy(&result, (co_await read(sizeof(result))).data(), sizeof(result));
     if (result.outcome == DrawingResult::Outcome::DRAWN && result.size <= LARGEST_DRAWN) {

@@ -16,41 +16,45 @@
 
 namespace qv_core::thumbs {
 
-/// A picture can't be had at the moment, which says nothing about the picture.
+/// Thrown if a picture can't be drawn at the moment, which says nothing about the picture.
 class Unreachable : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The process has crashed or found no end while it drew this picture, whose doing that was.
+/// Thrown if a picture has made its process crash, or work without end.
 class Deadly : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// The processes that open strangers' pictures. Each draws one at a time, and its limits on memory, pixels and time are
-/// such that a picture can cost nobody more than itself. One is started when all others are busy, and ends when it has
-/// had nothing to do for a while. Whoever draws sees to it that this isn't done for a thousand pictures at once.
+/// The processes that open strangers' pictures. Each draws one at a time, and is limited in memory, pixels and time, so
+/// that a bad picture costs nobody more than itself. A process is started when all others are busy, and ends when it
+/// has been idle for a while. The pool doesn't limit how many there are: callers must not draw a thousand pictures at
+/// once.
+///
+/// Not thread-safe: use it on the loop's thread.
 class DrawingPool {
  public:
   static constexpr RealSeconds LONGEST_START{30.0};
-  static constexpr RealSeconds MOST_WORK{15.0};                     ///< of a processor, for one picture
+  static constexpr RealSeconds MOST_WORK{15.0};                     ///< processor time for one picture
   static constexpr std::size_t MOST_MEMORY = std::size_t{1} << 30;  ///< of a process, its libraries included
   static constexpr std::size_t LARGEST_DRAWN = 4 << 20;             ///< bytes
   static constexpr ClockSeconds LONGEST_REST{60.0};
 
-  using Source = std::variant<std::filesystem::path, std::string>;  ///< a file, or a picture itself
+  using Source = std::variant<std::filesystem::path, std::string>;  ///< the path of a file, or the content of one
 
   DrawingPool(loop::Executor executor, qv_sdk::Clock& clock);
   DrawingPool(const DrawingPool&) = delete;
   DrawingPool& operator=(const DrawingPool&) = delete;
   ~DrawingPool();
 
-  /// Nothing when there is no picture in it. Throws Deadly, and Unreachable for a file that can't be read, when no
-  /// process can be started, and after `close`. A task that is cancelled takes its process along.
+  /// Returns `std::nullopt` if there is no picture in the source. Throws Deadly, and Unreachable if the file can't be
+  /// read, if no process can be started, and after `close`. Throws std::runtime_error if the machine has no time for
+  /// it. Cancelling the task kills its process.
   awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
 
-  /// Ends the processes that have nothing to do, and starts no more. One that still draws ends after that.
+  /// Ends the idle processes, and starts no more. A busy one ends after its picture.
   awaitable<void> close();
 
  private:
@@ -62,7 +66,7 @@ class DrawingPool {
 
   loop::Executor executor_;
   qv_sdk::Clock& clock_;
-  std::vector<std::unique_ptr<Drawer>> resting_;  ///< the one that rests longest first
+  std::vector<std::unique_ptr<Drawer>> resting_;  ///< idle processes, the longest idle first
   bool is_closed_ = false;
   bool is_watching_ = false;
   loop::TaskGroup rhythm_;

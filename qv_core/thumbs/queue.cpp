@@ -53,7 +53,7 @@ void ThumbQueue::submit(std::vector<Backlog::File> files) {
   std::ranges::move(files, std::back_inserter(submitted_));
 }
 
-/// On the next turn of the loop, since the run that submits them has its next records written first.
+/// Waits for the next turn of the loop, so that the run which submits the files has its next records written first.
 awaitable<void> ThumbQueue::sort_in_soon() {
   co_await loop::next_turn();
   sort_in();
@@ -94,7 +94,7 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
   }
   const auto begun = std::ranges::find_if(
       under_way_, [&](const auto& job) { return is_same(job) && job->request.source == request.source; });
-  // If it waits once more, the one under way is of an older version of the file.
+  // If the file is in the backlog again, the job under way is for an older version of it.
   if (begun != under_way_.end() && !backlog_.has(request.project_dir, request.key)) {
     (*begun)->is_awaited = true;
     return *begun;
@@ -120,7 +120,7 @@ void ThumbQueue::note_landed(std::size_t files) {
   }
 }
 
-/// For as long as runs land anything. Until the first look, a run may be one that lands many.
+/// Runs for as long as files land. Until the first look, it assumes that many do.
 awaitable<void> ThumbQueue::keep_pace() {
   for (are_many_landing_ = true; landed_ > 0; landed_ /= 2) {
     has_turn_ = true;
@@ -132,7 +132,7 @@ awaitable<void> ThumbQueue::keep_pace() {
   employ();
 }
 
-/// Starts as many workers as may find something. One more than that is for what is urgent.
+/// Starts workers while there is work for them. One more than `most_in_background` may run, for what is urgent.
 void ThumbQueue::employ() {
   while (workers_.size() <= most_in_background() && has_work() && workers_.start(work())) {
   }
@@ -192,17 +192,17 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
       std::error_code unknown;
       return fs::exists(source, unknown) || unknown;
     };
-    // It may have been thrown away, deleted or renamed before its turn, or during it.
+    // The file may have been thrown away, deleted or renamed before its turn, or during it.
     if (job->is_dropped || !co_await core_.pool.run(is_there)) {
       co_return;
     }
     LOG.because(failure).warning("thumbnail worker died on {}", request.key);
     if (!is_its_doing) {
-      co_return;  // the next look may find a picture
+      co_return;  // the next try may succeed
     }
     job->made = Rendered();
   }
-  // If it waits once more, the file has landed again, and this is of an older version.
+  // If it waits again, the file has landed anew, and this thumbnail is of an older version.
   if (!job->is_dropped && !is_waiting(request)) {
     co_await keep(job);
   }
@@ -221,7 +221,7 @@ awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {
       co_return;
     }
   }
-  if (job->is_awaited) {  // who looks again at once should find it on record
+  if (job->is_awaited) {  // the waiting task may read the record at once
     co_await report(request, job->made->findings);
   } else {
     others_.start(report(request, job->made->findings));
@@ -239,7 +239,7 @@ awaitable<void> ThumbQueue::report(ThumbRequest request, Findings found) {
 }
 
 awaitable<Rendered> ThumbQueue::render(fs::path source) {
-  // If its disk sleeps, that is woken here, where no time limit makes it look like the file's fault.
+  // Read a byte first: if the disk sleeps, it wakes up here, where no time limit would blame the file for the delay.
   co_await core_.pool.run([source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
   if (is_video(source)) {
     co_return co_await render_video(source);

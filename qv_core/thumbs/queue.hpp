@@ -21,15 +21,16 @@
 
 namespace qv_core::thumbs {
 
-/// Makes thumbnails, a few at a time. What a person is waiting for comes first, and one worker is kept for it: it never
-/// waits behind what a run has landed, be that ten thousand pictures. Belongs to the loop's thread.
+/// Makes thumbnails, a few at a time. Those that a person waits for come first, and one worker is reserved for them. So
+/// they never wait behind what a run has landed, be that ten thousand pictures. Not thread-safe: use it on the loop's
+/// thread.
 class ThumbQueue {
  public:
   static constexpr std::size_t MOST_WAITING = 50'000;
 
-  // A run that lands more than about 3,000 files in a second would be slowed down by the drawing of their thumbnails.
-  // Until it is calmer, one is made now and then, and those that a person waits for. It can't be fewer files: a run may
-  // go on at such a pace for hours, and all that is beyond `MOST_WAITING` by then gets none.
+  // Drawing thumbnails would slow down a run that lands more than about 3,000 files in a second. Until it is calmer,
+  // only one thumbnail per `NOW_AND_THEN` is made in the background, besides those that a person waits for. The limit
+  // can't be lower: a run may go on at such a pace for hours, and gets no thumbnails beyond `MOST_WAITING`.
   static constexpr ClockSeconds NOW_AND_THEN{0.25};
   static constexpr std::size_t MANY_FILES = 1500;  ///< see `landed_`
 
@@ -39,10 +40,10 @@ class ThumbQueue {
     qv_sdk::Clock& clock;
     DrawingPool& drawing;
 
-    /// Where the person has the programs for videos, looked for anew each time.
+    /// Returns the person's programs for videos, if any. Looks for them anew each time.
     std::function<awaitable<std::optional<VideoTools>>()> video_tools;
 
-    /// Puts an outcome on record, once the thumbnail is in the store.
+    /// Records an outcome, once the thumbnail is in the store.
     std::function<awaitable<void>(ThumbRequest request, Findings found)> report;
   };
 
@@ -50,41 +51,41 @@ class ThumbQueue {
 
   awaitable<bool> video_supported();
 
-  /// By the file's name, and by what this machine has.
+  /// Returns whether the file can have a thumbnail, by its name and by the programs on this machine.
   awaitable<bool> can_make(std::filesystem::path file);
 
-  /// Puts them under all that waits, and answers nobody. One that waits already isn't added twice. Beyond
-  /// `MOST_WAITING` they are left for when somebody looks at the files.
+  /// Queues thumbnails to be made in the background. A file that waits already isn't added twice. Files beyond
+  /// `MOST_WAITING` are left out: their thumbnails are made when somebody looks at them.
   void submit(std::vector<Backlog::File> files);
 
-  /// Hears how many files a run has just put on record, whether or not they can have thumbnails.
+  /// Tells the queue how many files a run has just put on record, whether or not they can have thumbnails.
   void note_landed(std::size_t files);
 
-  /// Makes it next. Nothing when the file couldn't be looked at, which says nothing of whether there is a picture in
-  /// it: it may have another name by now. If the task that waits is cancelled, the thumbnail is made all the same.
+  /// Makes this thumbnail next. Returns `std::nullopt` if the file couldn't be read, which doesn't mean that it has no
+  /// picture: it may have another name by now. If the waiting task is cancelled, the thumbnail is made all the same.
   awaitable<std::optional<Rendered>> make_now(ThumbRequest request);
 
-  /// The thumbnail as it was last made, from whichever version of the file.
+  /// Returns the thumbnail as it was last made, perhaps of an older version of the file, or `std::nullopt`.
   awaitable<std::optional<std::string>> read(std::filesystem::path project_dir, std::string key);
 
-  /// Removes the thumbnails of files that were thrown away, with what waits or is being made of them. Failures are
-  /// logged.
+  /// Removes the thumbnails of files that were thrown away, and drops those that wait or are being made. Failures are
+  /// only logged.
   awaitable<void> discard(std::filesystem::path project_dir, std::shared_ptr<const std::vector<std::string>> keys);
 
-  /// Drops what waits or is being made for a project whose folder is about to be removed, and lets go of its
-  /// thumbnails.
+  /// Drops the thumbnails that wait or are being made for a project, and closes its cache. Call this before its folder
+  /// is removed.
   awaitable<void> release(std::filesystem::path project_dir);
 
-  /// Drops all that waits and all that is being made.
+  /// Drops all thumbnails that wait or are being made, and makes no more.
   awaitable<void> close();
 
  private:
   struct Job {
     ThumbRequest request;
-    bool is_urgent = false;   ///< made by the worker that is kept for such
-    bool is_awaited = false;  ///< somebody waits for it, which may have begun after the job
+    bool is_urgent = false;   ///< comes from `make_now`, and takes no place in the background
+    bool is_awaited = false;  ///< a task waits for it, perhaps only since the job has begun
     bool is_done = false;
-    std::atomic<bool> is_dropped = false;  ///< what it makes isn't to be stored, says the loop to the pool
+    std::atomic<bool> is_dropped = false;  ///< set on the loop, read in the pool: the result must not be stored
     std::optional<Rendered> made{};
     loop::Condition done{};
 
@@ -116,13 +117,13 @@ class ThumbQueue {
   Services core_;
   std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();
   Jobs urgent_;                           ///< the next one first
-  std::vector<Backlog::File> submitted_;  ///< and not in the backlog yet
+  std::vector<Backlog::File> submitted_;  ///< not in the backlog yet
   Backlog backlog_;
   Jobs under_way_;
-  std::size_t landed_ = 0;  ///< files, of which half are forgotten each `NOW_AND_THEN`, as a run may pause for its disk
+  std::size_t landed_ = 0;  ///< files; halved each `NOW_AND_THEN`, and not reset, since a run may pause for its disk
   bool is_watching_ = false;
   bool are_many_landing_ = false;
-  bool has_turn_ = false;  ///< one in the background may be made all the same
+  bool has_turn_ = false;  ///< lets one be made in the background although many files are landing
   loop::TaskGroup workers_;
   loop::TaskGroup others_;
   bool is_closed_ = false;

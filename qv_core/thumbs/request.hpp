@@ -10,8 +10,8 @@
 
 namespace qv_core::thumbs {
 
-/// One thumbnail to make, of a file whose name says that it can have one. The project's folder and the file's key name
-/// it.
+/// A thumbnail to make. The project's folder and the file's key identify it. Only for a file whose name says that it
+/// can have a thumbnail.
 struct ThumbRequest {
   std::filesystem::path project_dir;
   std::string key;
@@ -25,19 +25,19 @@ struct ThumbHome {
   std::filesystem::path destination;
   std::string plugin_id;
 
-  /// `path` leads from the destination folder to the file.
+  /// `path` is relative to the destination folder.
   ThumbRequest request_for(std::string key, std::string_view path) const {
     return {project_dir, std::move(key), destination / qv_sdk::text::to_path(path), plugin_id};
   }
 };
 
-/// What a file told, be there a picture in it or not. Its source may have said something else, of another file.
+/// What the file itself says, whether or not it has a picture. The site may have given other measures, of another file.
 struct Findings {
   bool has_picture = false;
   std::optional<std::int64_t> width{};  ///< pixels
   std::optional<std::int64_t> height{};
   std::optional<std::int64_t> duration{};  ///< seconds
-  bool audio_only = false;                 ///< the file was read, has a length, and carries no picture
+  bool audio_only = false;                 ///< the file has a duration, and no pictures
 
   bool has_measures() const { return width || height || duration; }
 };

@@ -23,7 +23,8 @@ constexpr storage::Migration MIGRATIONS[] = {
 
 }  // namespace
 
-/// What `work` gives with the project's cache, which is begun anew when it is damaged.
+/// Returns what `work` returns for the project's cache. If that is damaged, removes it, and calls `work` again with a
+/// new one.
 auto ThumbStore::with_cache(const fs::path& project_dir, const auto& work) {
   try {
     return work(open(project_dir));
@@ -73,7 +74,7 @@ void ThumbStore::remove(const fs::path& project_dir, std::span<const std::string
       begin_anew(project_dir);
     }
   };
-  while (!keys.empty()) {  // in portions, since others wait for the lock meanwhile
+  while (!keys.empty()) {  // in batches, so that other threads get the lock in between
     const auto some = keys.first(std::min(keys.size(), REMOVED_AT_ONCE));
     keys = keys.subspan(some.size());
     change([&](storage::Database& cache) {
@@ -82,7 +83,7 @@ void ThumbStore::remove(const fs::path& project_dir, std::span<const std::string
       });
     });
   }
-  // The log may still have the pictures.
+  // SQLite's log may still have the pictures.
   change([](storage::Database& cache) { cache.execute("PRAGMA wal_checkpoint(TRUNCATE)"); });
 }
 
@@ -97,7 +98,7 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
   } else {
     storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS,
                                                   {.create_parents = false, .can_be_alone = true});
-    db.execute("PRAGMA secure_delete = ON");    // or a picture that is thrown away could be read in the free pages
+    db.execute("PRAGMA secure_delete = ON");    // otherwise a deleted picture stays readable in free pages
     db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
     open_.push_front({project_dir, std::move(db)});
     if (open_.size() > MOST_OPEN) {

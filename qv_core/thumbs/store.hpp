@@ -16,30 +16,31 @@ namespace qv_core::thumbs {
 
 inline constexpr std::string_view THUMBS_DB_NAME = "thumbs.db";
 
-/// The thumbnails of every project, each in that project's own folder, by the keys of its files. It is a cache: what is
-/// lost is made anew. Any thread may use it, and every call may wait for the disk or for another thread's call.
+/// Keeps the thumbnails of every project by the keys of its files, in a database in that project's own folder. It is a
+/// cache: lost thumbnails are made again. Thread-safe; every call may block on the disk, or on another thread's call.
 ///
-/// Failures are DatabaseErrors. One is a project whose folder is gone: nothing here makes a folder.
+/// Throws DatabaseError, also if the project's folder is gone: no function here creates a folder. Throws
+/// std::filesystem::filesystem_error if a damaged cache can't be removed.
 class ThumbStore {
  public:
-  /// Makes nothing when there is no such thumbnail, or no cache.
+  /// Returns `std::nullopt` if there is no such thumbnail. Never creates a cache.
   std::optional<std::string> read(const std::filesystem::path& project_dir, std::string_view key);
 
-  /// Writes nothing if it `is_dropped` by the time that it would.
+  /// Stores a thumbnail. Does nothing if `is_dropped` is set by the time that the store is free to write.
   void write(const std::filesystem::path& project_dir, std::string_view key, std::string_view picture,
              const std::atomic<bool>& is_dropped);
 
-  /// Leaves nothing of these pictures in the cache's files. If that fails, as it may on a full disk, the whole cache is
-  /// begun anew.
+  /// Removes these thumbnails, and leaves nothing of them in the cache's files. If that fails, as it may on a full
+  /// disk, removes the project's whole cache.
   void remove(const std::filesystem::path& project_dir, std::span<const std::string> keys);
 
-  /// Lets go of the project's cache, so that its folder can be removed.
+  /// Closes the project's cache, so that its folder can be removed.
   void release(const std::filesystem::path& project_dir);
 
   void close();
 
  private:
-  /// A person looks at few projects at a time, and has hundreds.
+  /// How many caches stay open. A person looks at few projects at a time, and has hundreds.
   static constexpr std::size_t MOST_OPEN = 8;
 
   struct Cache {
@@ -47,14 +48,14 @@ class ThumbStore {
     storage::Database db;
   };
 
-  // Of whoever has the lock.
+  // Call these with `mutex_` locked.
   auto with_cache(const std::filesystem::path& project_dir, const auto& work);
   storage::Database& open(const std::filesystem::path& project_dir);
   void forget(const std::filesystem::path& project_dir);
   void begin_anew(const std::filesystem::path& project_dir);
 
   std::mutex mutex_;
-  std::list<Cache> open_;  ///< the one that was used last comes first
+  std::list<Cache> open_;  ///< most recently used first
   bool is_closed_ = false;
 };
 

@@ -23,18 +23,17 @@ constexpr std::size_t MOST_MEMORY = std::size_t{2} << 30;
 constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .work = RealSeconds(30)};
 constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .work = RealSeconds(30)};
 
-/// What holds films and sounds. Lists of other files are no part of it.
+/// The formats that are accepted: those that hold videos and sounds, and not playlists, which name other files.
 constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
 
-/// In seconds. A file may claim anything.
+/// In seconds. A file may claim any duration.
 constexpr double LONGEST_FILM = 1e9;
 
-/// Films often begin in the dark. So this is the part of one that is passed over, or so many seconds when it doesn't
-/// say how long it is.
+/// Videos often begin in the dark. So this part of one is skipped, or this many seconds if its duration is unknown.
 constexpr double PART_TO_SKIP = 0.1;
 constexpr double SECONDS_TO_SKIP = 5.0;
 
-/// `before` says how the file is read, and `after` what is made of it.
+/// `before` has the options for reading the file, and `after` those for the output.
 Command command_for(const std::filesystem::path& program, const Command& before, const std::filesystem::path& file,
                     const Command& after) {
   Command command{program, "-v", "error", "-protocol_whitelist", "file", "-format_whitelist", std::string(CONTAINERS)};
@@ -63,7 +62,8 @@ awaitable<std::optional<Footage>> read_contents(VideoTools tools, std::filesyste
   co_return footage;
 }
 
-/// The frame is turned as the camera was, and its pixels are square. Empty when there is none from there on.
+/// Returns a frame, turned as the camera was and with square pixels. `from` may skip a part of the video. Returns an
+/// empty text if there is no frame after that.
 awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, const Command& from) {
   Command before = {"-nostdin", "-threads", "2"};
   before.insert(before.end(), from.begin(), from.end());
@@ -101,7 +101,7 @@ awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesyste
     const double skipped = footage->duration ? PART_TO_SKIP * static_cast<double>(*footage->duration) : SECONDS_TO_SKIP;
     footage->frame = co_await take_frame(tools, file, {"-ss", fmt::format("{:.3f}", skipped)});
     if (footage->frame.empty()) {
-      footage->frame = co_await take_frame(tools, file, {});  // a sound's only picture is lost by any search for a time
+      footage->frame = co_await take_frame(tools, file, {});  // seeking skips a sound's only picture
     }
   }
   co_return footage;

@@ -15,19 +15,21 @@ struct VideoTools {
   std::filesystem::path ffprobe;
 };
 
-/// The configured `ffmpeg`, or else the shipped one, or else the system's; each with `ffprobe` beside it. A configured
-/// one that doesn't work gives nothing: the person chose that one, and no other. Waits for the disk.
+/// Returns the configured `ffmpeg`, otherwise the shipped one, otherwise the system's; each with the `ffprobe` beside
+/// it. Returns `std::nullopt` if the configured one doesn't work: the person chose that one, and no other. Blocks on
+/// the disk.
 std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>& configured);
 
-/// What outside programs find in a film, or in a sound that has the name of one.
+/// What `ffprobe` and `ffmpeg` find in a video, or in a sound file that has the name of one.
 struct Footage {
-  std::string frame{};                     ///< a picture, as a file has it; empty when none could be taken
+  std::string frame{};                     ///< an encoded picture; empty if none could be taken
   std::optional<std::int64_t> duration{};  ///< seconds
-  bool has_pictures = false;               ///< as its own list of contents says
+  bool has_pictures = false;               ///< whether the file lists a video stream
 };
 
-/// Nothing when the file is no film. These programs open that file and no other: some files are lists that name others,
-/// also on other machines.
+/// Returns `std::nullopt` if the file holds neither video nor sound. Throws std::runtime_error for trouble that isn't
+/// the file's doing, as when a program can't be started. The programs may open that file and no other: some files are
+/// lists that name others, also on other machines.
 awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file);
 
 }  // namespace qv_core::thumbs

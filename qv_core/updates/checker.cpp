@@ -16,7 +16,7 @@ using text::Json;
 
 constexpr qv_sdk::Logger LOG("qv_core.updates.checker");
 
-/// The offer, unless the person has that version already.
+/// Returns the offer if it is newer than this version of the program.
 std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
   return offer && qv_sdk::is_newer(offer->version, qv_sdk::VERSION) ? std::move(offer) : std::nullopt;
 }

@@ -8,16 +8,16 @@
 
 namespace qv_core::updates {
 
-/// Finds out once a day whether there is a newer version of the program. It only tells: to get it is the person's
-/// business. The day begins with the last attempt, by the wall clock, since it outlasts the core.
+/// Checks once a day whether there is a newer version of the program. It only reports that, and installs nothing. The
+/// day begins with the last attempt, and goes by the wall clock, since it may outlast the core.
 ///
 /// Belongs to the loop's thread.
 class UpdateChecker {
  public:
   struct Services {
     std::function<awaitable<CheckResult>(bool is_new_installation)> ask;
-    std::function<bool()> enabled;  ///< the person's switch for what happens by itself
-    std::function<void()> changed;  ///< hears that another version is on offer now, or none any more
+    std::function<bool()> enabled;  ///< the person's switch for the daily check
+    std::function<void()> changed;  ///< called when another version is on offer, or none any more
     std::function<qv_sdk::text::Instant()> now;
     loop::Executor executor;
     qv_sdk::Clock& clock;
@@ -25,16 +25,16 @@ class UpdateChecker {
 
   UpdateChecker(Services core, UpdateStateFile file);
 
-  /// What is due is asked at once, and so is what no feed has ever answered. A switch that is turned on later is seen
-  /// within the hour.
+  /// Starts the daily checks. The first is made at once if it is due, or if the feed has never answered. If the person
+  /// turns the switch on later, that is noticed within the hour.
   void start() { rhythm_.start(core_.executor); }
   awaitable<void> stop();
 
-  /// Asks now, whatever the switch says. All who want that meanwhile wait for the same answer, which counts also when
-  /// they leave.
+  /// Checks now, whatever the switch says. Callers that come meanwhile wait for the same check, which goes on if they
+  /// are cancelled.
   awaitable<void> check_now();
 
-  /// What is known, in the one form in which the interface hears of it.
+  /// Returns what is known, in the one form in which the interface gets it.
   qv_sdk::text::JsonObject status() const;
 
  private:

@@ -26,7 +26,7 @@ constexpr qv_sdk::Logger LOG("qv_core.updates.client");
 constexpr qv_sdk::RealSeconds TIMEOUT{10.0};
 constexpr std::size_t LONGEST_ANSWER = 1 << 20;
 
-/// How the feed calls systems and processors that call themselves otherwise.
+/// The feed's words for systems and processors that report another name.
 constexpr std::pair<std::string_view, std::string_view> FEED_WORDS[] = {
     {"windows", "win"}, {"darwin", "mac"}, {"amd64", "x64"}, {"x86_64", "x64"}, {"aarch64", "arm64"}};
 
@@ -78,7 +78,7 @@ UpdateClient::UpdateClient(http::Client& client, std::string_view base_url)
 awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
   int status = 0;
   std::string body;
-  try {  // without the headers that our other services are asked with
+  try {  // without the headers of `outside::request`
     http::Answer answer = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
                                                  .connect_timeout = TIMEOUT,
                                                  .read_timeout = TIMEOUT,
@@ -87,7 +87,7 @@ awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
     body = co_await http::read_all(std::move(answer), LONGEST_ANSWER);
   } catch (const http::Failure& failure) {
     LOG.debug("the update feed could not be reached: {}", failure.what());
-    co_return CheckResult{.reached = failure.trouble() == http::Trouble::ANSWER};  // it has said too much
+    co_return CheckResult{.reached = failure.trouble() == http::Trouble::ANSWER};  // the answer was too long
   }
   if (status >= 400) {
     LOG.debug("the update feed answered {}", status);

@@ -18,7 +18,7 @@ struct UpdateInfo {
   std::string notes_url{};
   bool critical = false;
 
-  /// Nothing for what names no version.
+  /// Returns `std::nullopt` if no version is named.
   static std::optional<UpdateInfo> from_dict(const qv_sdk::text::Json& form);
   qv_sdk::text::JsonObject as_dict() const;
 
@@ -30,13 +30,14 @@ struct CheckResult {
   std::optional<UpdateInfo> info{};
 };
 
-/// Asks the makers' feed for the newest version. All that it is told stands in the address: this version, the kind of
-/// machine, and once in an installation's life that it is new. So it can count installations, and follow none.
+/// Asks the makers' feed for the newest version. The address contains all that the feed is told: this version, the kind
+/// of machine, and, until it has answered once, that the installation is new. So the feed can count installations, and
+/// track none.
 class UpdateClient {
  public:
   UpdateClient(qv_sdk::http::Client& client, std::string_view base_url);
 
-  /// Fails for nothing that may happen on the way.
+  /// Never throws because of the network or the feed's answer.
   awaitable<CheckResult> latest(bool is_new_installation) const;
 
  private:
@@ -44,7 +45,7 @@ class UpdateClient {
   const std::string address_;
 };
 
-/// The address of the feed. Empty when neither the environment nor the build names one.
+/// Returns the address of the feed, or an empty text if neither the environment nor the build names one.
 std::string feed_url();
 
 }  // namespace qv_core::updates

@@ -31,7 +31,7 @@ UpdateState read_state(const std::filesystem::path& path) {
 UpdateStateFile::UpdateStateFile(const std::filesystem::path& install_dir)
     : path_(install_dir / "updates.json"), state_(read_state(path_)) {}
 
-// In place, since nobody else reads the file, and one that is cut short reads as a new one.
+// Overwrites the file in place: nobody else reads it, and one that is cut short counts as none.
 void UpdateStateFile::set(UpdateState state) {
   state_ = std::move(state);
   const JsonObject form{{"last_check", state_.last_check},

@@ -16,8 +16,8 @@ struct UpdateState {
   std::optional<UpdateInfo> latest{};  ///< what it offered when it last answered
 };
 
-/// The installation's "updates.json", which keeps an UpdateState. Nothing about it is an error: what can't be read is
-/// learned again, and what can't be written holds for as long as the core runs.
+/// Keeps an UpdateState in the installation's "updates.json". No function fails because of the file: a state that can't
+/// be read is learned again, and one that can't be written lasts for as long as the core runs.
 class UpdateStateFile {
  public:
   explicit UpdateStateFile(const std::filesystem::path& install_dir);

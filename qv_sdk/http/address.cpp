@@ -18,7 +18,7 @@ class Address {
     check(curl().url_set(parsed_.get(), CURLUPART_URL, std::string(link).c_str(), FORGIVING));
   }
 
-  /// What is behind "#" is for the reader of a page. It is never sent, and curl refuses an address with a blank there.
+  /// Removes what follows "#". It is never sent to a server, and curl refuses an address with a blank there.
   void drop_fragment() { check(curl().url_set(parsed_.get(), CURLUPART_FRAGMENT, nullptr, 0)); }
 
   std::string part(CURLUPart which, unsigned flags = 0) const {

@@ -6,19 +6,19 @@
 
 namespace qv_sdk::http {
 
-/// The status and the headers of an answer, which are made of its lines as they come.
+/// The status and the headers of an answer, parsed line by line as they come.
 class AnswerHead {
  public:
-  /// Takes a line with its end. Lines behind the last one of the headers are trailers, and change nothing.
+  /// `line` may have its line break. Lines after the headers are trailers, and are ignored.
   void parse_line(std::string_view line);
 
-  /// Whether it is whole. One that only asks to wait for another doesn't count.
+  /// Returns whether all headers of the final answer are here. Interim answers (1xx) don't count.
   bool is_whole() const { return is_whole_; }
 
   int status() const { return status_; }
   const Headers& headers() const { return headers_; }
 
-  /// Whether nothing but the end of the connection tells the end of the body.
+  /// Returns whether only the end of the connection marks the end of the body.
   bool leaves_end_open() const;
 
  private:

@@ -13,10 +13,10 @@
 namespace qv_sdk::http {
 namespace {
 
-/// For all that is left of an answer that nobody reads any more.
+/// The longest wait for the rest of an answer that is no longer read.
 constexpr std::chrono::seconds PATIENCE(5);
 
-/// Those that wait for another request. Each takes some 10 KB.
+/// The most transfers that are kept for further requests. Each takes some 10 KB.
 constexpr std::size_t MOST_SPARE_TRANSFERS = 64;
 
 awaitable<void> take_rest(std::shared_ptr<Exchange> exchange) {
@@ -29,12 +29,12 @@ awaitable<void> take_rest(std::shared_ptr<Exchange> exchange) {
 
 }  // namespace
 
-/// Outlives the client for as long as somebody reads an answer.
+/// Owned by the client and by its answers, which may outlive the client.
 class Client::Transfers : public std::enable_shared_from_this<Transfers> {
  public:
   explicit Transfers(const loop::Executor& executor);
 
-  /// Throws Failure for a request that can't be made. Its transfer ends when nobody holds it any more.
+  /// Throws Failure for a request that can't be made. The transfer ends when the last owner lets go of the exchange.
   std::shared_ptr<Exchange> start(Request request);
 
  private:
@@ -130,7 +130,7 @@ awaitable<std::string> Answer::read() { return gunzip_ ? read_decoded() : exchan
 
 awaitable<std::string> Answer::read_decoded() {
   while (true) {
-    co_await loop::next_turn();  // a body that grows a thousandfold would else keep the loop to itself
+    co_await loop::next_turn();  // or a body that grows a thousandfold would keep the loop to itself
     if (std::string piece = gunzip_->next(); !piece.empty()) {
       co_return piece;
     }

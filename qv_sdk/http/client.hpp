@@ -22,13 +22,13 @@
 namespace qv_sdk::http {
 
 enum class Trouble {
-  ADDRESS,      ///< this is no address that can be asked
-  REQUEST,      ///< refused before it was sent
+  ADDRESS,      ///< not a valid http or https address
+  REQUEST,      ///< it can't be made, so it wasn't sent
   CONNECTION,   ///< none could be made, or it broke before the answer
   CERTIFICATE,  ///< the other side can't prove who it is
   TIMEOUT,
-  CUT_SHORT,  ///< the body has ended before its time
-  ANSWER,     ///< it isn't what was asked for; only `fetch` judges that
+  CUT_SHORT,  ///< the body has ended too early
+  ANSWER,     ///< not what was asked for; the client itself never throws this
 };
 
 /// `what()` is the cause in a few words, for the end of a sentence.
@@ -42,7 +42,7 @@ class Failure : public std::runtime_error {
   Trouble trouble_;
 };
 
-/// Those of an answer, by their names in small letters. The values of a name that comes again are joined by ", ".
+/// The headers of an answer, by their names in small letters. If a name comes again, its values are joined by ", ".
 using Headers = std::map<std::string, std::string, std::less<>>;
 
 std::optional<std::string_view> value_of(const Headers& headers, std::string_view name);
@@ -56,25 +56,26 @@ struct Request {
   std::string url;
   std::vector<Header> headers{};
 
-  /// Sent by POST, once; its Content-Type is among the headers. A server that hangs up in the middle of a large one may
-  /// have answered unheard. Without a body, the request is a GET.
+  /// The body of a POST, which is sent only once. `headers` must have its Content-Type. If a server hangs up in the
+  /// middle of a large body, its answer may be lost. Without a body, the request is a GET.
   std::optional<std::string> body{};
 
   RealSeconds connect_timeout{15.0};
   RealSeconds read_timeout{60.0};  ///< to send the body and get the headers, then for each further piece that comes
 
-  /// Whether a body with the Content-Encoding gzip is decoded. No server is asked for one, and some use it all
-  /// the same. For a person's files this must stay off: some servers declare the compression of a .gz file this way.
+  /// Whether to decode a body with the Content-Encoding gzip. No server is asked for one, but some send it all the
+  /// same. For a person's files this must stay off: some servers declare the compression of a .gz file this way.
   bool decodes = false;
 };
 
 class Exchange;
 class Gunzip;
 
-/// An answer whose headers are here and whose body is still coming. No more than `MOST_WAITING` bytes are taken before
-/// they are read, so a slow disk slows the sender.
+/// An answer whose headers are here and whose body is still coming. At most MOST_WAITING bytes are buffered, so a
+/// reader with a slow disk slows the sender.
 ///
-/// Letting go of it gives the connection back. What little is left of a body is taken for that; a long rest closes it.
+/// Destroying it gives the connection back to the client. A short rest of the body is read for that; with any other,
+/// the connection is closed.
 class Answer {
  public:
   static constexpr std::size_t MOST_WAITING = 1 << 20;
@@ -89,17 +90,19 @@ class Answer {
   const Headers& headers() const;
   std::optional<std::string_view> header(std::string_view name) const;
 
-  /// The bytes of the body as declared. Nothing when the server hasn't said, or when the body is decoded.
+  /// Returns the size of the body as the server has declared it. Returns `std::nullopt` if it hasn't, or if the body is
+  /// decoded.
   std::optional<std::int64_t> length() const;
 
-  /// What has come since the last look, after waiting for something; empty after the end.
+  /// Waits for a part of the body, and returns all that has come since the last call. Returns "" at the end.
   awaitable<std::string> read();
 
-  /// Whether `read` would return at once that this is the end. A caller that asks needn't wait to learn it.
+  /// Returns whether `read` would return "" at once. Saves the caller a wait at the end of the body.
   bool is_read() const;
 
-  /// Takes that little rest and waits for it, for whoever counts connections: this one is free when it returns. Nothing
-  /// can be read afterwards, and a body that breaks off is no failure any more.
+  /// Reads a short rest of the body, for callers that count connections: this one is free when it returns. Does nothing
+  /// if the rest is long, or if its length isn't known. The caller mustn't read afterwards. Doesn't throw if the body
+  /// breaks off.
   awaitable<void> skip_rest();
 
  private:
@@ -111,8 +114,8 @@ class Answer {
   std::shared_ptr<Gunzip> gunzip_;  ///< for a body that is decoded
 };
 
-/// Keeps connections for further requests to the same hosts. It belongs to one loop and its thread; nobody counts or
-/// limits connections here.
+/// Keeps connections for further requests to the same hosts. Belongs to one loop and its thread. Doesn't limit the
+/// number of connections: that is up to the caller.
 class Client {
  public:
   explicit Client(loop::Executor executor) : executor_(std::move(executor)) {}
@@ -120,8 +123,8 @@ class Client {
   Client& operator=(const Client&) = delete;
   ~Client();
 
-  /// Waits for the headers of the final answer. Throws Failure, here and from `Answer::read`. A task that is cancelled
-  /// leaves at once, and its connection is closed.
+  /// Sends a request, and waits for the headers of the final answer. Throws Failure, as `Answer::read` does. A task
+  /// that is cancelled leaves at once, and its connection is closed.
   awaitable<Answer> open(Request request);
 
  private:
@@ -131,14 +134,15 @@ class Client {
   std::shared_ptr<Transfers> transfers_;  ///< made for the first request
 };
 
-/// Whether such an answer names another address in its Location.
+/// Returns whether an answer with this status names another address in its Location.
 bool is_redirect(int status);
 
-/// The address that `link` names in an answer from `base`: a Location may be relative. Throws Failure for none.
+/// Returns the address that `link` names in an answer from `base`, since a Location may be relative. Throws Failure if
+/// that isn't an address.
 std::string resolve(std::string_view base, std::string_view link);
 
-/// Whether a login that was meant for the one address may go with a redirect to the other: only to the same host and
-/// port, and never from https to http. That a site turns from http to https on their usual ports is no other port.
+/// Returns whether a login for `from` may also be sent after a redirect to `to`: only to the same host and port, and
+/// never from https to http. The usual ports of http and https count as the same port when a site changes to https.
 bool may_take_logins(std::string_view from, std::string_view to);
 
 }  // namespace qv_sdk::http

@@ -8,7 +8,7 @@
 namespace qv_sdk::http {
 namespace {
 
-/// What isn't null, or a Failure with the loader's words for why.
+/// Returns `address`, or throws Failure with the loader's message if it is null.
 void* loaded(void* address) {
   if (address == nullptr) {
     throw Failure(Trouble::REQUEST, dlerror());
@@ -21,7 +21,7 @@ Curl load() {
   if (const CURLcode result = library.global_init(CURL_GLOBAL_DEFAULT); result != CURLE_OK) {
     throw Failure(Trouble::REQUEST, library.easy_strerror(result));
   }
-  platform::keep_freed_memory();  // it takes a large buffer for each transfer, and frees it
+  platform::keep_freed_memory();  // curl allocates a large buffer for each transfer, and frees it
   return library;
 }
 

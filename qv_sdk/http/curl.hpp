@@ -5,16 +5,16 @@
 
 #include <memory>
 
-/// libcurl, which isn't linked but loaded at first use: with all that it stands on, it would cost every process 10 ms
-/// at its start, and few ever need it.
+/// libcurl, which isn't linked but loaded at first use: with its dependencies, it would cost every process 10 ms at its
+/// start, and few ever need it.
 namespace qv_sdk::http {
 
 class Library {
  public:
-  /// Throws Failure with the loader's words, as `find` does.
+  /// Throws Failure with the loader's message, as `find` does.
   explicit Library(const char* file);
 
-  /// A function of the library, or of one that it stands on.
+  /// Returns a function of the library, or of one of its dependencies.
   template <class Function>
   Function* find(const char* name) const {
     return reinterpret_cast<Function*>(address_of(name));
@@ -26,7 +26,7 @@ class Library {
   void* handle_;
 };
 
-/// Its functions with their own types, and without the `curl_` of their names.
+/// The functions of libcurl with their own types, and without the prefix `curl_`.
 struct Curl : Library {
   using Library::Library;
 
@@ -59,14 +59,14 @@ struct Curl : Library {
   QV_FROM_CURL(url_strerror);
 #undef QV_FROM_CURL
 
-  /// Of the TLS library that it stands on.
+  /// From the TLS library that libcurl depends on.
   decltype(::SSL_get_shutdown)* const tls_get_shutdown = find<decltype(::SSL_get_shutdown)>("SSL_get_shutdown");
 };
 
-/// Loads it at the first call. Throws Failure when it can't be had.
+/// Returns libcurl, which is loaded at the first call. Throws Failure if it can't be loaded.
 const Curl& curl();
 
-/// Frees what a function of curl has made with another of its functions.
+/// A deleter for `std::unique_ptr` that calls a function of curl.
 template <auto free>
 struct FreeWith {
   void operator()(auto* made) const { (curl().*free)(made); }
@@ -75,7 +75,7 @@ struct FreeWith {
 using Easy = std::unique_ptr<CURL, FreeWith<&Curl::easy_cleanup>>;
 using HeaderList = std::unique_ptr<curl_slist, FreeWith<&Curl::slist_free_all>>;
 
-/// Throws Failure when curl refuses the value.
+/// Throws Failure unless `result` is a success.
 void check(CURLcode result);
 
 template <class Value>

@@ -15,17 +15,17 @@ namespace {
 /// What curl reads at once. With its usual 16 KB, most of a fast transfer's time would go into asking for more.
 constexpr std::size_t READ_SIZE = 64 << 10;
 
-/// This takes less time than a new connection.
+/// Reading so much takes less time than a new connection.
 constexpr std::int64_t SMALL_REST = 64 << 10;
 
 /// Far more than any server needs. Not every version of curl has a limit of its own.
 constexpr std::size_t MOST_HEADERS = 1 << 20;
 
-/// A server that isn't told may compress as it likes, and then a range of the answer is none of the file.
+/// Without this, a server may compress as it likes, and a range of its answer would be no range of the file.
 const Header AS_STORED{"Accept-Encoding", "identity"};
 
-/// What curl would add to a body: the type of a form, and for a large one a question to the server, which costs a
-/// second where nobody answers it. Such a line leaves a header out.
+/// Headers that curl would add to a body: the type of a form, and for a large body "Expect", which costs a second if
+/// the server doesn't answer it. A line without a value leaves the header out.
 constexpr const char* NOT_BY_CURL[] = {"Content-Type:", "Expect:"};
 
 void append(HeaderList& list, const char* line) {
@@ -33,7 +33,7 @@ void append(HeaderList& list, const char* line) {
   if (longer == nullptr) {
     throw std::bad_alloc();
   }
-  if (!list) {  // else that one goes on
+  if (!list) {  // otherwise, the list has the same head as before
     list.reset(longer);
   }
 }
@@ -59,7 +59,7 @@ HeaderList listed(const std::vector<Header>& headers, bool has_body) {
   return list;
 }
 
-/// At least 1: to curl, 0 means its own idea of a limit.
+/// Returns at least 1, since 0 stands for curl's own default.
 long in_milliseconds(RealSeconds time) {
   return std::max(1L, static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(to_duration(time)).count()));
 }
@@ -78,8 +78,8 @@ Trouble trouble_of(CURLcode result, bool is_answered) {
   }
 }
 
-/// Whether the transfer's TLS connection, if it has one, wasn't ended by the other side. To curl 7.88, a wire that was
-/// cut is an end like any other.
+/// Returns whether the transfer has a TLS connection that the other side hasn't closed properly. Curl 7.88 itself takes
+/// a connection that was cut for one that was closed.
 bool lacks_goodbye(CURL* transfer) {
   const curl_tlssessioninfo* session = nullptr;
   curl().easy_getinfo(transfer, CURLINFO_TLS_SSL_PTR, &session);
@@ -127,7 +127,7 @@ Exchange::Exchange(Easy transfer, Request request)
     set(easy, to_this, this);
   }
   set(easy, CURLOPT_CURLU, address_.get());
-  set(easy, CURLOPT_URL, request.url.c_str());  // only to be shown, but curl would else write it anew
+  set(easy, CURLOPT_URL, request.url.c_str());  // only to be shown, but without it curl would write it anew
   set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
   set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
   if (sent_body_) {
@@ -197,7 +197,7 @@ std::optional<Failure> Exchange::failure_of(CURLcode result) const {
     return Failure(trouble_of(result, head_.is_whole()),
                    cause_[0] == '\0' ? curl().easy_strerror(result) : cause_.data());
   }
-  if (!head_.is_whole()) {  // curl puts up with headers that break off
+  if (!head_.is_whole()) {  // curl accepts headers that break off
     return Failure(Trouble::CONNECTION, "the answer broke off");
   }
   if (is_cut_) {

@@ -13,14 +13,15 @@
 
 namespace qv_sdk::http {
 
-/// An address in the hands of curl's own parser: a second one might see another host in it than the one that is asked.
+/// An address as parsed by curl itself: another parser might see another host in it than the one that curl connects to.
 using ParsedAddress = std::unique_ptr<CURLU, FreeWith<&Curl::url_cleanup>>;
 
 /// Returns the address as it goes to the server, with blanks and foreign letters encoded. Throws Failure unless it is
 /// an http or https one. Defined in `address.cpp`, like all that takes addresses apart.
 ParsedAddress checked_address(std::string_view text);
 
-/// One request and what has come of its answer: curl fills it, and a coroutine takes from it.
+/// One request and its answer: the callbacks of curl write the answer here, and a coroutine reads it. Belongs to the
+/// loop's thread.
 class Exchange {
  public:
   /// Throws Failure for a request that can't be made.
@@ -29,9 +30,10 @@ class Exchange {
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange() = default;
 
-  /// What a new transfer of curl's needs before it is given to an exchange. All share what `shared` holds.
+  /// Returns a new transfer of curl, set up for any exchange. All of them share what `shared` holds.
   static Easy new_transfer(CURLSH* shared);
 
+  /// Returns the exchange that owns the transfer.
   static Exchange& of(CURL* transfer);
 
   CURL* transfer() const { return transfer_.get(); }
@@ -44,16 +46,16 @@ class Exchange {
   const AnswerHead& head() const { return head_; }
   std::optional<std::int64_t> length() const;
 
-  /// Told by whoever runs the transfer, when curl has no more to do for it.
+  /// Called when curl has ended the transfer.
   void end(CURLcode result);
   bool is_over() const { return is_over_; }
   bool is_read() const { return is_over_ && unread_.empty() && !failure_; }
 
-  /// Told when its reader has gone. Answers whether the rest should be taken all the same, for the connection's sake:
-  /// it is short, and the reader didn't go in the middle of a wait.
+  /// Called when the body is no longer wanted. Returns whether to read the rest all the same, which keeps the
+  /// connection: if it is short, and the reader wasn't cancelled in the middle of a wait.
   bool leave();
 
-  /// Must come before a transfer is ended that isn't over.
+  /// Must be called before a transfer is removed from curl that isn't over.
   void abandon();
 
  private:
@@ -73,17 +75,17 @@ class Exchange {
   std::optional<std::string> sent_body_;       ///< curl reads it from here
   std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
   RealSeconds read_timeout_;
-  std::optional<loop::Deadline> answer_due_;  ///< nothing until it is connected
+  std::optional<loop::Deadline> answer_due_;  ///< unset until it is connected
   loop::Condition changed_;
 
   AnswerHead head_;
-  std::size_t headers_size_ = 0;  ///< of all lines, also those that didn't stay
+  std::size_t headers_size_ = 0;  ///< of all lines, also of interim answers
   std::int64_t received_ = 0;
   std::string unread_;
-  std::size_t last_piece_ = 0;  ///< the size of what was read last
+  std::size_t last_piece_ = 0;  ///< the size of what `read` has returned last
   std::optional<Failure> failure_;
 
-  bool is_cut_ = false;  ///< as far as the connection knows
+  bool is_cut_ = false;  ///< the connection was cut before the end of the body, as of the last progress call
   bool is_paused_ = false;
   bool is_left_ = false;
   bool is_abandoned_ = false;

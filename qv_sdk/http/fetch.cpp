@@ -11,7 +11,7 @@
 namespace qv_sdk::http {
 namespace {
 
-/// For a whole body. A rhythm that waits for one would else stand still for as long as single bytes come.
+/// For a whole body. Without a limit, a server that sends single bytes could hold up a periodic task for ever.
 constexpr std::chrono::seconds PATIENCE(600);
 
 /// As browsers do after any redirect but 307 and 308, which ask for the same request again.

@@ -5,38 +5,37 @@
 
 #include "qv_sdk/http/client.hpp"
 
-/// Answers that are taken wherever redirects lead. The headers of a request go along with these, so none may hold a
-/// login.
+/// Requests that follow redirects. Their headers are sent to every address on the way, so none may hold a login.
 namespace qv_sdk::http {
 
 inline constexpr int MOST_REDIRECTS = 20;
 
 struct Followed {
   Answer answer;
-  std::string url;  ///< where it has come from in the end
+  std::string url;  ///< the address that has answered in the end
 };
 
 enum class Redirects {
   ANYWHERE,
-  STAY_SECURE,  ///< from https to https alone, where the certificate is all that vouches for the answer
+  STAY_SECURE,  ///< never from https to http, for an answer that only the certificate vouches for
 };
 
-/// The first answer that is no redirect, whatever its status. A body goes along where the redirect asks for the same
-/// request again, and else what follows is a GET. Throws Failure as the client does, and with ANSWER for too many
-/// redirects, or one that isn't allowed.
+/// Returns the first answer that is no redirect, whatever its status. The body is sent again after a 307 or 308; after
+/// any other redirect, the next request is a GET. Throws Failure as the client does, and with Trouble::ANSWER for too
+/// many redirects or one that isn't allowed.
 awaitable<Followed> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
 
-/// The rest of a body. Throws Failure as the answer does, with ANSWER for more than `most` bytes, and with TIMEOUT for
-/// one that trickles in.
+/// Returns the rest of a body. Throws Failure as the answer does, with Trouble::ANSWER for more than `most` bytes, and
+/// with Trouble::TIMEOUT for one that hasn't ended after ten minutes.
 awaitable<std::string> read_all(Answer answer, std::size_t most);
 
-/// The same answer, if its status is a success. Any other is a Failure with ANSWER.
+/// Returns the same answer. Throws Failure with Trouble::ANSWER if its status isn't a success.
 Answer successful(Answer answer);
 
-/// The successful answer at the end of any redirects. Throws Failure as `follow` does.
+/// Returns the answer at the end of any redirects. Throws Failure as `follow` and `successful` do.
 awaitable<Answer> get(Client& client, Request request);
 
-/// The whole body of such an answer, which is small.
+/// Returns the whole body of such an answer. Throws Failure as `get` and `read_all` do.
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most);
 
 }  // namespace qv_sdk::http

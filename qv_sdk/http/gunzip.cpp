@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t PIECE_SIZE = 256 << 10;
 
-constexpr int GZIP_ALONE = 16;  // zlib adds this to the size of the window
+constexpr int GZIP_ALONE = 16;  // added to the size of the window, it allows no other format
 
 }  // namespace
 

@@ -7,19 +7,19 @@
 
 namespace qv_sdk::http {
 
-/// Decodes a body with the Content-Encoding gzip while it arrives. Each step gives a piece of limited size, however
-/// much a few bytes may stand for.
+/// Decodes a body with the Content-Encoding gzip while it arrives, in pieces of limited size: a few bytes may stand for
+/// very many.
 class Gunzip {
  public:
   Gunzip();
 
-  /// Takes what has arrived next. All that came before must have been decoded.
+  /// Adds the bytes that have arrived next. `next` must have returned "" before.
   void add(std::string encoded);
 
-  /// The next piece, or nothing until more is added. Throws Failure for what isn't gzip.
+  /// Returns the next decoded piece, or "" until more is added. Throws Failure for what isn't gzip.
   std::string next();
 
-  /// Whether all that was added has come to its proper end.
+  /// Returns whether all that was added has come to its proper end.
   bool is_complete() const { return is_complete_; }
 
  private:

@@ -15,7 +15,7 @@ using boost::asio::posix::stream_descriptor;
 
 constexpr Logger LOG("qv_sdk.http.multi");
 
-/// Those that wait for another request. A server closes them after a minute or so.
+/// The most connections that are kept for further requests. A server closes them after a minute or so.
 constexpr long MOST_CONNECTIONS_KEPT = 100;
 
 void check(CURLMcode result) {
@@ -24,8 +24,8 @@ void check(CURLMcode result) {
   }
 }
 
-/// Does what curl asks for. Its own functions can't be thrown through: they are told of a failure, and end all
-/// transfers.
+/// Does the work of a callback. An exception can't pass through the functions of curl, so this logs it and returns a
+/// failure, after which curl ends all transfers.
 int for_curl(const auto& work) {
   constexpr int DONE = 0;
   constexpr int FAILED = -1;
@@ -58,7 +58,7 @@ class Multi::Socket : public std::enable_shared_from_this<Socket> {
     watch(CURL_POLL_OUT, CURL_CSELECT_OUT, stream_descriptor::wait_write);
   }
 
-  /// Must come before the socket is closed: the next one may get the same number.
+  /// Must be called before the socket is closed: the next one may get the same number.
   void let_go() {
     wanted_ = 0;
     on_loop_.release();
@@ -130,15 +130,15 @@ int Multi::on_close(void* self, curl_socket_t number) {
 }
 
 int Multi::on_timer(CURLM*, long milliseconds, void* self) {
-  // Curl is content to be woken too often, so a timer that it no longer wants may run out.
+  // Curl doesn't mind being woken too often, so a timer that it no longer wants may run out.
   return milliseconds < 0
              ? 0
              : for_curl([&] { static_cast<Multi*>(self)->wake_after(std::chrono::milliseconds(milliseconds)); });
 }
 
-/// Curl gives a connection up after each request, and takes it again for the next. The loop keeps it until it is
-/// closed: to put it in its list anew takes longer than many an answer. Of the other sockets, nobody says when they
-/// are closed.
+/// Curl stops watching a connection after each request, and watches it again for the next. The loop keeps it until it
+/// is closed: registering it anew takes longer than many an answer. Other sockets are forgotten at once, since nothing
+/// tells when they are closed.
 void Multi::watch(curl_socket_t number, int wanted) {
   auto known = sockets_.find(number);
   if (wanted != CURL_POLL_REMOVE) {

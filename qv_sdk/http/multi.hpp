@@ -10,12 +10,12 @@
 
 namespace qv_sdk::http {
 
-/// Runs any number of curl's transfers on a loop: tells curl when a socket is ready and when time has passed. It keeps
-/// their connections for the next ones.
+/// Runs any number of curl's transfers on a loop: tells curl when a socket is ready and when time has passed. Keeps
+/// their connections for the next ones. Belongs to the loop's thread.
 class Multi : public std::enable_shared_from_this<Multi> {
  public:
-  /// Called for each transfer that has come to its end, after it was taken out. Like all that curl calls, it may not
-  /// run the code of whoever waits: that could ask something of curl in the middle of its work.
+  /// Called for each transfer that has ended, after it was removed. Like every callback of curl, it must not resume a
+  /// coroutine at once: that could call curl in the middle of its work.
   using OnEnd = std::function<void(CURL*, CURLcode)>;
 
   Multi(const loop::Executor& executor, OnEnd on_end);
@@ -25,7 +25,7 @@ class Multi : public std::enable_shared_from_this<Multi> {
 
   void add(CURL* transfer);
 
-  /// Ends one before its time, and its connection if nothing else can use that any more.
+  /// Ends a transfer early, and its connection if nothing else can use that any more.
   void remove(CURL* transfer);
 
  private:
@@ -44,7 +44,7 @@ class Multi : public std::enable_shared_from_this<Multi> {
   OnEnd on_end_;
   boost::asio::steady_timer timer_;
   std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
-  std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< calls back until it is gone, so it goes first
+  std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< destroyed first, since it calls back until then
 };
 
 }  // namespace qv_sdk::http

@@ -1,4 +1,4 @@
-// For whoever translates:
+// For translators:
 // - A number follows a caption and a colon, as in "Files left: 1", so that no text depends on a plural.
 // - No text addresses the reader, so none has to choose between the formal and the familiar.
 // - French has a no-break space before a colon or a semicolon. Portuguese is Portugal's.

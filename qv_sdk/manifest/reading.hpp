@@ -12,14 +12,15 @@
 #include "qv_sdk/text/json.hpp"
 #include "qv_sdk/text/trim.hpp"
 
-/// What the readers of a manifest's parts have in common. A member that is missing reaches them as null.
+/// Helpers for parsing the parts of a manifest. They get null for a member that is missing.
 namespace qv_sdk::reading {
 
 using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// What is being read, as the words with which a refusal of it begins. Both calls go on from there, without a blank.
+/// What is being parsed, as the words with which an error message begins. `at` and `refuse` add to them, without a
+/// blank.
 class Place {
  public:
   explicit Place(Where where) : words_(std::string(where) + ": ") {}
@@ -40,12 +41,12 @@ class Place {
   std::string words_;
 };
 
-/// A text as it is written, or nothing for any other value.
+/// Returns a text unchanged, or `std::nullopt` for any other value.
 inline std::optional<std::string> as_written(const Json& value) {
   return value.is<std::string>() ? std::optional(value.as<std::string>()) : std::nullopt;
 }
 
-/// A text without white space at its ends. One that is blank, and any other value, is refused with `complaint`.
+/// Returns a text without the white space at its ends. Refuses a blank text, and any other value, with `complaint`.
 template <class... Values>
 std::string trimmed(const Json& value, const Place& place, fmt::format_string<const Values&...> complaint,
                     const Values&... values) {
@@ -56,7 +57,7 @@ std::string trimmed(const Json& value, const Place& place, fmt::format_string<co
   return std::string(kept);
 }
 
-/// A text or a number is refused too: "false" would read as true.
+/// Refuses texts and numbers too: "false" would read as true.
 inline bool boolean(const Json& value, std::string_view name, const Place& place) {
   if (!value.is<bool>()) {
     place.refuse("{} must be true or false", name);
@@ -64,12 +65,12 @@ inline bool boolean(const Json& value, std::string_view name, const Place& place
   return value.as<bool>();
 }
 
-/// As `boolean`, but null is false.
+/// Like `boolean`, but returns false for null.
 inline bool flag(const Json& value, std::string_view name, const Place& place) {
   return !value.is_null() && boolean(value, name, place);
 }
 
-/// For the few members for which null isn't the same as leaving them out.
+/// Returns the member, or `absent` if it is missing. For the few members where null means something else than that.
 inline Json member_or(const Json& entry, std::string_view name, const Json& absent) {
   const Json* const member = entry.as<JsonObject>().find(name);
   return member == nullptr ? absent : *member;
@@ -82,7 +83,7 @@ std::optional<E> word(const Json& value) {
   return value.is<std::string>() ? text::member_of<E>(value.as<std::string>()) : std::nullopt;
 }
 
-/// A word of the enumeration that must be given.
+/// Returns the member of the enumeration that has this text. Refuses any other value.
 template <text::Enumeration E>
 E required_word(const Json& value, const Place& place) {
   const auto member = word<E>(value);
@@ -94,7 +95,8 @@ E required_word(const Json& value, const Place& place) {
   return *member;
 }
 
-/// What `read` makes of each object in the list that stands under `key`. Null is an empty list.
+/// Returns what `read` returns for each object in `value`, the list that the file has under `key`. Null is an empty
+/// list.
 template <class Read>
 auto entries(const Json& value, std::string_view key, const Place& file, Read read) {
   std::vector<std::invoke_result_t<Read, const Json&, const Place&>> records;

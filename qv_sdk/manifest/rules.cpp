@@ -12,7 +12,8 @@ namespace {
 
 using text::quote;
 
-/// The refusal names all the strangers, so that an author mends them at once.
+/// Returns the members of an enumeration with these texts. Refuses unknown ones, and names all of them, so that an
+/// author can fix them at once.
 template <text::Enumeration E>
 std::vector<E> words(const JsonArray& list, const Place& place) {
   std::vector<E> known;

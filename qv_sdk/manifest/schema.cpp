@@ -23,12 +23,12 @@ bool has_member(const Json& value, std::string_view name) {
   return value.is<JsonObject>() && value.as<JsonObject>().contains(name);
 }
 
-/// Without one, a form would show a person the key under which the value is stored.
+/// Refuses a missing label: a form would show a person the key under which the value is stored.
 std::string label(const Json& entry, const Place& owner) {
   return trimmed(entry["label"], owner, " needs a non-empty label");
 }
 
-/// A number that no browser could read is no bound.
+/// Returns the bound, or `std::nullopt` if it isn't a finite number: no browser could read another.
 std::optional<double> optional_number(const Json& value) {
   const auto number = value.number();
   return number && std::isfinite(*number) ? number : std::nullopt;
@@ -126,7 +126,7 @@ std::optional<WizardTick> wizard_tick(const Json& raw, const SettingField& read,
   return WizardTick{label(raw, tick), as_written(raw["help"]), means};
 }
 
-/// Reads one basket, in which no section and no field may have the id of another.
+/// Parses one basket. No two of its sections may have the same id, and no two of its fields.
 class BasketReader {
  public:
   BasketReader(Where where, Basket basket) : file_(where), basket_(basket) {}
@@ -176,7 +176,7 @@ class BasketReader {
     return read;
   }
 
-  /// The order decides which of several faults an author is told about.
+  /// The order of these checks decides which of several faults an author is told about.
   SettingField field(const Json& entry, const Place& section) {
     SettingField read{.id = trimmed(entry["id"], section, " has a field with no id")};
     const Place place = place_of("field", read.id);
@@ -206,7 +206,7 @@ class BasketReader {
     read.pattern = as_written(entry["pattern"]);
     read.required = flag(entry["required"], ": required", place);
     read.visible_when = visible_when(entry["visible_when"], read.id, place);
-    if (basket_ == Basket::GLOBAL) {  // never guessed: that would bare an inner knob, or hide a needed one
+    if (basket_ == Basket::GLOBAL) {  // no default: it might show an internal setting, or hide a needed one
       read.level = required_word<SettingLevel>(entry["level"], place.at(" must declare level as"));
       read.apply = required_word<SettingApply>(entry["apply"], place.at(" must declare apply as"));
     }
@@ -214,7 +214,7 @@ class BasketReader {
     return read;
   }
 
-  /// Comes last, since a condition may point forwards. One that points nowhere would hide its field without a sign.
+  /// Must come last, since a condition may name a later field. One that names no field would silently hide its own.
   void check_conditions(const std::vector<SettingSection>& all) const {
     for (const SettingSection& section : all) {
       for (const SettingField& field : section.fields) {

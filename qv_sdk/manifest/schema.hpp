@@ -11,8 +11,8 @@
 #include "qv_sdk/manifest/rules.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// A settings form as it is declared. Every label and help is a key of the declarer's words, never a ready text.
-/// The records check nothing: `parse_sections` does, before it builds one.
+/// The declaration of a settings form. Every label and help is an i18n key, never a ready text. These structs check
+/// nothing: `parse_sections` does, before it builds one.
 namespace qv_sdk {
 
 /// Whose values a form holds: each project's, or the installation's. The texts are the keys in a manifest.
@@ -36,7 +36,7 @@ constexpr auto texts_of(SettingLevel) { return std::to_array<std::string_view>({
 enum class SettingApply { LIVE, NEXT_RUN, RESTART };
 constexpr auto texts_of(SettingApply) { return std::to_array<std::string_view>({"live", "next_run", "restart"}); }
 
-/// A field is shown only while another of its basket holds this value.
+/// Shows a field only while another field of its basket has this value.
 struct VisibleWhen {
   std::string field;
   text::Json equals;
@@ -45,7 +45,7 @@ struct VisibleWhen {
   bool operator==(const VisibleWhen&) const = default;
 };
 
-/// A field's offer to stand on the wizard's last page as one tick. Left unticked, it stores nothing.
+/// Offers a field as one tick on the wizard's last page. If it is left unticked, it stores nothing.
 struct WizardTick {
   std::string label;  ///< a statement about the site, which a person can judge before they know the setting
   std::optional<std::string> help{};
@@ -60,7 +60,7 @@ struct SettingField {
   text::Json default_value{};  ///< null: unset until a person fills it in
   std::optional<std::string> label{};
   std::optional<std::string> help{};
-  text::JsonArray options{};  ///< for CHOICE and MULTI, objects that have a "value"; else unchecked
+  text::JsonArray options{};  ///< objects that have a "value" for CHOICE and MULTI; otherwise unchecked
   bool computed = false;
   std::vector<RuleMode> modes{};
   std::optional<std::string> deny_label{};
@@ -68,17 +68,18 @@ struct SettingField {
   std::vector<RuleSubject> subjects{};
   text::Json min{};  ///< null, or a number: a message shows it as its declarer wrote it
   text::Json max{};
-  std::optional<std::string> pattern{};  ///< a regular expression of Python's, for the whole text
+  std::optional<std::string> pattern{};  ///< a Python regular expression that must match the whole text
   bool required = false;
   std::optional<std::string> link{};
   std::optional<VisibleWhen> visible_when{};
-  std::optional<SettingLevel> level{};  ///< this and `apply`: in every global field, and in no other
+  std::optional<SettingLevel> level{};  ///< set in every global field, and in no other; so is `apply`
   std::optional<SettingApply> apply{};
   std::optional<WizardTick> wizard{};
   std::optional<std::string> measures{};  ///< one of METRICS
   bool remember = true;                   ///< whether an answer may be offered to the plug-in's next project
 
-  /// Such a value is masked in forms, and is never exported, logged or put in a journal. Its plug-in gets it whole.
+  /// Returns whether the value is masked in forms, and never exported, logged or put in a journal. Its plug-in gets it
+  /// whole.
   bool is_secret() const { return type == SettingType::SECRET; }
 
   bool operator==(const SettingField&) const = default;
@@ -95,11 +96,11 @@ struct SettingSection {
   bool operator==(const SettingSection&) const = default;
 };
 
-/// Reads one basket, from a manifest or from a plug-in's answer: a laxer check for either would put a field on the
-/// screen that nothing can draw or store. Null gives no sections. Throws ManifestError.
+/// Parses one basket, from a manifest or from a plug-in's answer. Both are checked alike: a laxer check for either
+/// would put a field on the screen that nothing can draw or store. Null gives no sections. Throws ManifestError.
 std::vector<SettingSection> parse_sections(text::Json value, Where where = "settings", Basket basket = Basket::PROJECT);
 
-/// The fields of all the sections, in their order.
+/// Returns the fields of all sections, in order.
 std::vector<SettingField> flat(std::span<const SettingSection> sections);
 
 }  // namespace qv_sdk

@@ -17,7 +17,7 @@ namespace {
 constexpr std::string_view BLANKS = " \t";
 constexpr std::string_view EXTRA = "extra";
 
-/// What older packages call some of the variables.
+/// The names that older packages use for some of the variables.
 constexpr std::pair<std::string_view, std::string_view> OLD_NAMES[] = {
     {"os.name", "os_name"},
     {"platform.machine", "platform_machine"},
@@ -27,7 +27,7 @@ constexpr std::pair<std::string_view, std::string_view> OLD_NAMES[] = {
     {"sys.platform", "sys_platform"},
 };
 
-/// A word of small letters, "_" and ".", or nothing.
+/// Returns the word of lowercase letters, "_" and "." at the front of the text, which may be empty.
 std::string_view peek_word(std::string_view rest) { return text::consume_any(rest, "abcdefghijklmnopqrstuvwxyz_."); }
 
 bool take_word(std::string_view& rest, std::string_view word) {
@@ -69,7 +69,7 @@ bool compare(std::string_view left, const std::string& operation, const std::str
   }
   try {
     return Specifiers::Clause(operation, right).admits(Version(left));
-  } catch (const std::invalid_argument&) {  // one of them is no version
+  } catch (const std::invalid_argument&) {  // one of them isn't a version
     return compare_texts(left, operation, right);
   }
 }

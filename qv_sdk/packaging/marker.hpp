@@ -15,22 +15,23 @@ class InvalidMarker : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// What the variables of a marker stand for (PEP 508), but for `extra`.
+/// The values of a marker's variables (PEP 508), but for `extra`.
 using Environment = std::map<std::string, std::string, std::less<>>;
 
-/// That of the interpreter that ships, on this machine.
+/// Returns the environment of the interpreter that ships, on this machine.
 const Environment& shipped_environment();
 
-/// Where a requirement counts (PEP 508): "python_version < '3.14' and extra == 'socks'".
+/// The condition under which a requirement counts (PEP 508): "python_version < '3.14' and extra == 'socks'".
 class Marker {
  public:
   /// Throws InvalidMarker.
   explicit Marker(std::string_view text);
 
-  /// Two versions are compared as versions, and anything else as text. "~=" means nothing for texts: it doesn't hold.
+  /// Returns whether the condition is met. Compares two versions as versions, and anything else as text. Between texts,
+  /// "~=" is never met.
   bool holds(const Environment& environment, std::string_view extra) const;
 
-  /// As it was written.
+  /// Returns the marker as written.
   const std::string& text() const { return text_; }
 
  private:
@@ -43,14 +44,14 @@ class Marker {
     std::string operation;
     Value right;
   };
-  enum class Joint { PARENTHESIS, OR, AND };  ///< the last binds the most
+  enum class Joint { PARENTHESIS, OR, AND };  ///< the last binds most tightly
 
   static Value read_value(std::string_view& rest);
   static Comparison read_comparison(std::string_view& rest);
 
   std::string text_;
 
-  /// Each joint follows the two sides that it joins, so that no nesting is too deep for the stack.
+  /// In postfix order: each joint follows the two sides that it joins, so that no nesting is too deep for the stack.
   std::vector<std::variant<Comparison, Joint>> steps_;
 };
 

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view BLANKS = " \t";
 
-/// Takes off the name of a package or an extra, with the blanks around it.
+/// Removes the name of a package or an extra from the front of the text, with the blanks around it, and returns it.
 std::string read_name(std::string_view& rest) {
   text::consume_any(rest, BLANKS);
   const std::string_view name = leading_word(rest);
@@ -26,7 +26,7 @@ std::string read_name(std::string_view& rest) {
   return std::string(name);
 }
 
-/// What stands between the brackets after a name, if any do.
+/// Removes the extras in brackets from the front of the text, and returns them. Returns none if there are no brackets.
 std::vector<std::string> read_extras(std::string_view& rest) {
   std::set<std::string> extras;
   if (text::consume_prefix(rest, "[")) {

@@ -22,14 +22,14 @@ class Requirement {
   /// Throws InvalidRequirement.
   explicit Requirement(std::string_view line);
 
-  const std::string& name() const { return name_; }                   ///< as it is written
+  const std::string& name() const { return name_; }                   ///< as written
   const std::vector<std::string>& extras() const { return extras_; }  ///< each once, sorted by code point
   const Specifiers& specifiers() const { return specifiers_; }        ///< none for a direct reference, "name @ address"
 
-  /// Whether it has no marker, or one that holds when this extra is asked for.
+  /// Returns whether the requirement has no marker, or one that holds if this extra is asked for.
   bool applies(std::string_view extra = "", const Environment& environment = shipped_environment()) const;
 
-  /// All of it, written back.
+  /// Returns the whole requirement as text.
   std::string text() const;
 
  private:

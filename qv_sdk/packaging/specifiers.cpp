@@ -12,17 +12,18 @@
 namespace qv_sdk::packaging {
 namespace {
 
-/// Those of the grammar of requirements, in which "===" may name a text that is no version.
+/// The characters of a version in the grammar of requirements. With "===", a text of these needn't be a valid version.
 constexpr std::string_view VERSION_CHARACTERS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_.*+!";
 
-/// Takes the ".*" off a text that ends in it.
+/// Removes ".*" from the end of the text. Returns false if the text doesn't end in it.
 bool take_star(std::string_view& version) {
   const bool is_prefix = version.ends_with(".*");
   version.remove_suffix(is_prefix ? 2 : 0);
   return is_prefix;
 }
 
-/// What all versions that are compatible with "1.4.5" begin with: "1.4". None are for "1", which gives an empty text.
+/// Returns what all versions begin with that are compatible with "1.4.5": "1.4". Returns an empty text for "1", with
+/// which no version is compatible.
 std::string series_of(const Version& version) {
   const std::string base = version.base().text();
   return base.substr(0, text::contains(base, ".") ? base.find_last_of('.') : 0);
@@ -77,7 +78,7 @@ bool Specifiers::Clause::admits(const Version& candidate) const {
   if (operation == "<=") {
     return plain <= wanted;
   }
-  // "<2" leaves out 2rc1 too, and ">2" leaves out 2.post1: who writes one has the whole release in mind.
+  // "<2" also excludes 2rc1, and ">2" excludes 2.post1: the author of such a clause means the whole release.
   const bool is_same_release = plain.base() == wanted.base();
   if (operation == "<") {
     return plain < wanted && (!is_same_release || !plain.is_prerelease() || wanted.is_prerelease());

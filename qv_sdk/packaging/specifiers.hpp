@@ -14,10 +14,11 @@ class InvalidSpecifier : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// Takes a comparison such as ">=" off the front of the text. Nothing when none stands there.
+/// Removes a comparison such as ">=" from the front of the text, and returns it. Returns an empty text if there is
+/// none.
 std::string_view take_operation(std::string_view& text);
 
-/// Which versions will do (PEP 440): ">=1.2, !=1.5.*". Pre-releases will, where they lie in the range.
+/// The versions that a requirement accepts (PEP 440): ">=1.2, !=1.5.*". Pre-releases in the range are accepted too.
 class Specifiers {
  public:
   struct Clause {
@@ -27,17 +28,17 @@ class Specifiers {
     bool admits(const Version& candidate) const;
 
     std::string operation;  ///< "=="
-    std::string version;    ///< "1.2.*", as it is written
+    std::string version;    ///< "1.2.*", as written
   };
 
-  /// Without any clause every version will do. Throws InvalidSpecifier.
+  /// Without any clause, every version is accepted. Throws InvalidSpecifier.
   explicit Specifiers(std::string_view text = "");
 
   const std::vector<Clause>& clauses() const { return clauses_; }
 
   bool contain(const Version& version) const;
 
-  /// The clauses as they were written, but for white space: ">=1.2,!=1.5.*".
+  /// Returns the clauses as written, but without white space: ">=1.2,!=1.5.*".
   std::string text() const;
 
  private:

@@ -25,7 +25,8 @@ void take_separator(std::string_view& rest) {
   rest.remove_prefix(rest.substr(0, 1).find_first_of(SEPARATORS) == 0 ? 1 : 0);
 }
 
-/// The number of a part such as ".post2" or "rev-2", which goes by any of these names. It may have none, and is 0 then.
+/// Removes a part such as ".post2" or "rev-2" from the front of the text, and returns its number. The part may have any
+/// of these names. A part without a number has the number 0.
 std::optional<Natural> take_part(std::string_view& rest, std::initializer_list<std::string_view> names) {
   std::string_view part = rest;
   take_separator(part);
@@ -37,7 +38,7 @@ std::optional<Natural> take_part(std::string_view& rest, std::initializer_list<s
   return Natural(take_digits(rest));
 }
 
-/// "1.0-2" is the second post-release of 1.0.
+/// Removes a post-release without a name: "1.0-2" is the second post-release of 1.0.
 std::optional<Natural> take_bare_post(std::string_view& rest) {
   if (rest.size() < 2 || rest[0] != '-' || !text::is_digit(rest[1])) {
     return std::nullopt;
@@ -55,7 +56,7 @@ Version::Version(std::string_view text) {
   read_release(rest);
   read_stages(rest);
   read_local(rest);
-  // Some letters of other scripts become one of ASCII when they are lowered.
+  // Some letters of other scripts become ASCII letters in lowercase.
   if (release_length_ == 0 || !rest.empty() || !std::ranges::all_of(text::trim(text), text::is_ascii)) {
     throw InvalidVersion(text::quote(text) + " is no version");
   }

@@ -17,35 +17,36 @@ class InvalidVersion : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// The version of a Python package (PEP 440). Versions are equal, and in order, by its rules: 1.0 is 1.0.0, a
-/// pre-release stands before its release, and a post-release and a local version after it.
+/// The version of a Python package (PEP 440). Versions are compared by its rules: 1.0 equals 1.0.0, a pre-release comes
+/// before its release, and a post-release and a local version after it.
 class Version {
  public:
   /// Throws InvalidVersion.
   explicit Version(std::string_view text);
 
-  /// In its normal form: "1.0rc1" for "v1.0-RC.1".
+  /// Returns the normal form: "1.0rc1" for "v1.0-RC.1".
   std::string text() const;
 
-  /// Also true for a development release, of a post-release too.
+  /// Also returns true for a development release, even for one of a post-release.
   bool is_prerelease() const;
   bool is_postrelease() const { return order_.post.has_value(); }
   bool is_local() const { return !order_.local.empty(); }
 
-  /// "1.0rc1" for "1.0rc1+ubuntu.2".
+  /// Returns "1.0rc1" for "1.0rc1+ubuntu.2".
   Version without_local() const;
 
-  /// Its epoch and its release alone: "1.0" for "1.0rc1+ubuntu.2".
+  /// Returns only the epoch and the release: "1.0" for "1.0rc1+ubuntu.2".
   Version base() const;
 
-  /// Whether its release begins with that one: 1.2.3, 1.2rc1 and 1.2.post1 begin with 1.2, and 1 begins with 1.0.
+  /// Returns whether this version's release begins with the other's: 1.2.3, 1.2rc1 and 1.2.post1 begin with 1.2, and 1
+  /// begins with 1.0.
   bool begins_with(const Version& release) const;
 
   std::strong_ordering operator<=>(const Version& other) const { return order_ <=> other.order_; }
   bool operator==(const Version& other) const { return order_ == other.order_; }
 
  private:
-  /// What has only a development release comes before the alphas.
+  /// A version with only a development release, such as 1.0.dev1, comes before the alphas.
   enum class Stage { DEVELOPMENT, ALPHA, BETA, CANDIDATE, FINAL };
 
   struct LocalPart {
@@ -56,10 +57,10 @@ class Version {
     auto operator<=>(const LocalPart&) const = default;
   };
 
-  /// The members stand in the order in which they decide.
+  /// Versions are compared by these members, in this order.
   struct Order {
     text::Natural epoch;
-    std::vector<text::Natural> release;  ///< without the zeros at its end
+    std::vector<text::Natural> release;  ///< without trailing zeros
     Stage stage = Stage::FINAL;
     text::Natural stage_number;
     std::optional<text::Natural> post;
@@ -76,7 +77,7 @@ class Version {
   text::Natural release_part(std::size_t index) const;
 
   Order order_;
-  std::size_t release_length_ = 0;  ///< as it was written, with its zeros
+  std::size_t release_length_ = 0;  ///< as written, with trailing zeros
 };
 
 }  // namespace qv_sdk::packaging

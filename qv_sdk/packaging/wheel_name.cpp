@@ -16,7 +16,7 @@ bool is_distribution(std::string_view name) {
   });
 }
 
-/// A file may be for several interpreters, ABIs or systems: "py2.py3".
+/// Returns whether a tag is among several that are joined by points: "py2.py3" is for two interpreters.
 bool is_among(std::string_view tag, std::string_view tags) {
   const std::string lowered = text::lower(tags);
   return std::ranges::count(text::split(lowered, "."), tag) > 0;

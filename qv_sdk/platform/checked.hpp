@@ -6,7 +6,7 @@
 
 namespace qv_sdk::platform {
 
-/// The result of a system call, unless it is negative: then `errno` is thrown.
+/// Returns the result of a system call. Throws std::system_error with `errno` if it is negative.
 auto checked(std::signed_integral auto result, const char* what) {
   if (result < 0) {
     throw std::system_error(errno, std::generic_category(), what);

@@ -4,8 +4,8 @@
 
 namespace qv_sdk::platform {
 
-/// The system's number for something open, which is closed when its owner goes. A negative one holds nothing, and the
-/// functions below throw std::system_error for one that isn't open.
+/// Owns a file descriptor, and closes it when destroyed. A negative number stands for none. The functions below throw
+/// std::system_error for a number that isn't open.
 class Descriptor {
  public:
   Descriptor() = default;
@@ -26,10 +26,12 @@ class Descriptor {
   int number_ = -1;
 };
 
-/// Takes on a number that this process was started with, and keeps it from the programs that it starts in turn.
+/// Takes ownership of a descriptor that this process was started with. Programs that it starts in turn don't inherit
+/// it.
 Descriptor inherited(int number);
 
-/// Another number for the same thing, which no child inherits and which is never that of a standard stream.
+/// Returns another descriptor for the same file. Programs that this process starts don't inherit it, and its number is
+/// never that of a standard stream.
 Descriptor duplicate(int number);
 
 }  // namespace qv_sdk::platform

@@ -17,14 +17,15 @@ namespace {
 constexpr std::size_t MANY = 8;
 constexpr std::uint64_t MOST_UNWRITTEN = 64 << 10;  ///< KB
 
-/// On these, syncfs returns only once the disk has emptied its own cache. It fails for lost data since Linux 5.8.
+/// Returns whether syncfs can be relied on for the disk of this file. On these file systems, it returns only once the
+/// disk has emptied its own cache. It fails for lost data since Linux 5.8.
 bool is_reliable(int file) {
   struct statfs found{};
   return fstatfs(file, &found) == 0 &&
          (found.f_type == EXT4_SUPER_MAGIC || found.f_type == XFS_SUPER_MAGIC || found.f_type == BTRFS_SUPER_MAGIC);
 }
 
-/// On all disks together: the system doesn't tell it of one.
+/// Returns whether little waits to be written on all disks together: the system doesn't tell how much it is for one.
 bool is_little_unwritten() {
   std::ifstream figures("/proc/meminfo");
   for (std::string word; figures >> word;) {
@@ -35,9 +36,11 @@ bool is_little_unwritten() {
   return false;
 }
 
+/// Flushes the whole disk of a file. Returns false unless all is on the disk.
+///
 /// A file system that has given up, as it does when it can't write its journal, may let syncfs succeed without having
 /// done anything. fdatasync fails then, and has nothing left to do otherwise. It gets a descriptor of its own, since
-/// each is told of a lost write only once, and whoever flushes `file` afterwards must still hear of it.
+/// each descriptor is told of a lost write only once, and a later flush of `file` must still fail for it.
 bool flush_disk(int file) {
   if (!is_reliable(file) || !is_little_unwritten() || syncfs(file) != 0) {
     return false;

@@ -5,7 +5,7 @@
 
 namespace qv_sdk::platform {
 
-/// A variable of this process's environment. One that isn't set is empty: to the system, the two are the same.
+/// Returns a variable of this process's environment, or "" if it isn't set.
 inline std::string environment_value(const char* name) {
   const char* const value = std::getenv(name);
   return value == nullptr ? "" : value;

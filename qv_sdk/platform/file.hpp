@@ -11,16 +11,16 @@
 
 namespace qv_sdk::platform {
 
-/// An open file, which no child process inherits. Every call may wait for the disk, and every failure is a
-/// std::filesystem::filesystem_error.
+/// An open file. Programs that this process starts don't inherit it. Every call may block on the disk, and throws
+/// std::filesystem::filesystem_error if it fails.
 class File {
  public:
   enum class Use {
     READ,       ///< doesn't wait for the other end when the name is a pipe's
-    APPEND,     ///< makes the file when it is missing
-    CONTINUE,   ///< appends too, but fails when the file is missing
-    OVERWRITE,  ///< the same, and drops what it holds
-    CREATE,     ///< fails when anything has the name already
+    APPEND,     ///< creates the file if it is missing
+    CONTINUE,   ///< appends, too, but fails if the file is missing
+    OVERWRITE,  ///< creates the file, or drops what it holds
+    CREATE,     ///< fails if anything has the name already
   };
 
   struct Status {
@@ -35,7 +35,7 @@ class File {
 
   Status status() const;
 
-  /// Fewer bytes than `most` come only at the file's end.
+  /// Returns fewer than `most` bytes only at the end of the file.
   std::string read(std::uint64_t offset, std::size_t most) const;
 
   void write(std::string_view bytes);
@@ -43,10 +43,10 @@ class File {
   /// Drops all but the first `size` bytes.
   void cut_to(std::uint64_t size);
 
-  /// Waits until what was written is on the disk.
+  /// Blocks until all that was written is on the disk.
   void flush();
 
-  /// The system's, for the rest of this folder.
+  /// The file descriptor, for other code in this folder.
   int number() const { return descriptor_.number(); }
 
  private:
@@ -58,23 +58,24 @@ class File {
   Descriptor descriptor_;
 };
 
-/// What has the name, or nothing when that is free. A link is itself here, and no regular file.
+/// Returns the status of what has the name, or `std::nullopt` if nothing has. Doesn't follow a link, which is no
+/// regular file.
 std::optional<File::Status> status_of(const std::filesystem::path& path);
 
-/// All of a small file.
+/// Returns the content of a small file.
 std::string read_file(const std::filesystem::path& path);
 
-/// Gives each of the two files the other's name in one step. Answers whether it did: some disks can't.
+/// Gives each of the two files the other's name, in one step. Returns false if that fails: some disks can't do it.
 bool exchange(const std::filesystem::path& one, const std::filesystem::path& other);
 
-/// Removes a file, or a link and not what it leads to. A name that nothing has is no error, but a folder's is, whereas
-/// `std::filesystem::remove` would take an empty one for a file.
+/// Removes a file, or a link but not its target. Does nothing if nothing has the name. Throws for a folder, whereas
+/// `std::filesystem::remove` would remove an empty one.
 void remove_file(const std::filesystem::path& file);
 
-/// Why no file can be made in a folder, or no error. Whether there is room is another question.
+/// Returns why no file can be created in a folder, or no error if one can. Doesn't check whether there is room.
 std::error_code why_unwritable(const std::filesystem::path& folder);
 
-/// Whether a write has failed for want of room: on the disk, or in what this person may have of it.
+/// Returns whether a write has failed because the disk is full, or the person's quota on it.
 bool is_want_of_room(const std::error_code& error);
 
 }  // namespace qv_sdk::platform

@@ -8,36 +8,36 @@
 
 namespace qv_sdk::platform {
 
-/// An open folder, for making, moving and removing the files in it. A path is checked before it is used, and in a
-/// folder that others may write to, somebody can put a link in its way in between. So no link is followed here, neither
-/// on the way to the folder nor at the end of a name: such a path fails, and nothing outside is touched.
+/// An open folder, for creating, moving and removing the files in it. Never follows a link, neither on the way to the
+/// folder nor at the end of a name: such a call throws, and nothing outside is touched. That matters because a path is
+/// checked before it is used, and somebody else who may write to the folder could put a link in its way in between.
 ///
-/// While a folder is open, its disk can't be ejected: let go of it as soon as the step is done.
+/// While a folder is open, its disk can't be ejected, so destroy the object as soon as the step is done.
 ///
-/// Names are those of entries, without a "/". Every call may wait for the disk, and every failure is a
-/// std::filesystem::filesystem_error.
+/// Names are those of entries, without a "/". Every call may block on the disk, and throws
+/// std::filesystem::filesystem_error if it fails.
 class Folder {
  public:
   /// `path` must be absolute and free of links, as `real_path` returns it.
   explicit Folder(const std::filesystem::path& path);
 
-  /// The folder that a file lies in.
+  /// Opens the folder that a file lies in.
   static Folder of(const std::filesystem::path& file) { return Folder(file.parent_path()); }
 
-  /// Opens a folder below `root` and makes what is missing on the way there. A new folder is a name in the one above
-  /// it, which is to be flushed like any other. `root` itself must exist: a disk that was unplugged must not be made
-  /// anew in the folder it was seen in.
+  /// Opens a folder below `root`, and creates the missing ones on the way there. To make a new folder survive a power
+  /// cut, the caller must flush the one above it. `root` itself is never created: if its disk was unplugged, the files
+  /// would otherwise go to another disk.
   static Folder make(const std::filesystem::path& root, const std::filesystem::path& path);
 
   const std::filesystem::path& path() const { return path_; }
 
-  /// Opens a file. Fails for a link.
+  /// Opens a file. Throws for a link.
   File open(const std::filesystem::path& name, File::Use use) const;
 
-  /// Removes a file, or a link and not what it leads to. A name that nothing has is no error, a folder's is.
+  /// Removes a file, or a link but not its target. Does nothing if nothing has the name, and throws for a folder.
   void remove(const std::filesystem::path& name) const;
 
-  /// Removes a folder that holds nothing, and returns whether it did.
+  /// Removes an empty folder. Returns false if that fails, as for one that isn't empty.
   bool remove_empty_folder(const std::filesystem::path& name) const;
 
   /// Moves a file to `target`, and replaces what has that name.
@@ -52,8 +52,8 @@ class Folder {
   bool move(const std::filesystem::path& name, const Folder& to, const std::filesystem::path& target,
             const std::function<void()>& before = {}) const;
 
-  /// Waits until the disk has all names that were given and taken here. Does nothing if the disk can't tell, or if the
-  /// folder may not be read.
+  /// Blocks until all names that were added or removed here are on the disk. Does nothing if the disk doesn't support
+  /// that, or if the folder may not be read.
   void flush() const;
 
  private:

@@ -15,14 +15,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// The folder itself needn't be readable for what happens inside of it.
+/// Opens a folder with O_PATH, since one needn't be readable to create files in it.
 Descriptor open_folder(int above, const char* name) {
   return Descriptor(openat(above, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
 }  // namespace
 
-/// By a single question, where the kernel knows it.
+/// Needs a single system call where the kernel has openat2. Without it, opens every folder on the way.
 Folder::Folder(const fs::path& path) : path_(path) {
   open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
   place_ = Descriptor(static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how)));
@@ -37,7 +37,7 @@ Folder::Folder(const fs::path& path) : path_(path) {
 Folder Folder::make(const fs::path& root, const fs::path& path) {
   const fs::path below = path.lexically_relative(root);
   if (*below.begin() == "..") {
-    return Folder(path);  // which may exist, but isn't ours to make
+    return Folder(path);  // which may exist, but isn't ours to create
   }
   Folder folder(root);
   for (const fs::path& name : below) {
@@ -103,7 +103,8 @@ bool Folder::move(const fs::path& name, const Folder& to, const fs::path& target
     throw;
   }
   try {
-    // Some clouds' folders send files off behind one's back, and the empty one could arrive last. This waits for it.
+    // Some clouds' folders upload files in the background, and the empty one could arrive last. Reading it waits for
+    // that.
     to.open(target, File::Use::READ).read(0, 1);
     replace(name, to, target);
   } catch (const fs::filesystem_error&) {
@@ -120,7 +121,7 @@ void Folder::flush() const {
       fail("cannot flush", "");
     }
     if (errno != EINTR) {
-      return;  // there is no such thing on this disk
+      return;  // this disk can't flush a folder
     }
   }
 }

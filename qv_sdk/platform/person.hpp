@@ -6,13 +6,14 @@
 /// Who the process works for, and on which machine.
 namespace qv_sdk::platform {
 
-/// The person's own folder. Throws std::runtime_error when the system knows of none.
+/// Returns the person's home folder. Throws std::runtime_error if the system knows of none.
 std::filesystem::path home_folder();
 
-/// Where programs keep what this person has set up, for all their installations. Throws as `home_folder` does.
+/// Returns the folder where programs keep this person's configuration, for all their installations. Throws as
+/// `home_folder` does.
 std::filesystem::path configuration_folder();
 
-/// What tells this machine from every other, or nothing where the system has no such name.
+/// Returns the id that tells this machine from every other, or "" if the system has none.
 std::string machine_id();
 
 }  // namespace qv_sdk::platform

@@ -7,13 +7,15 @@
 
 #include "qv_sdk/platform/descriptor.hpp"
 
-/// Anonymous pipes. An end waits for the other one unless it was told not to; every failure is a std::system_error.
+/// Anonymous pipes. Reading and writing block, unless the end was made non-blocking. Every call throws
+/// std::system_error if it fails.
 namespace qv_sdk::platform {
 
-/// What a pipe holds before its writer has to wait.
+/// The bytes that a pipe holds before its writer blocks.
 inline constexpr std::size_t PIPE_CAPACITY = 65'536;
 
-/// A new one. No child inherits its ends, and neither has the number of a standard stream that happens to be closed.
+/// A new pipe. Programs that this process starts don't inherit its ends, and neither has the number of a standard
+/// stream that happens to be closed.
 struct Pipe {
   Pipe();
 
@@ -21,13 +23,14 @@ struct Pipe {
   Descriptor writing;
 };
 
-/// The bytes that came, in `room`: none at all once the other end has closed. Nothing where the end would have to wait.
+/// Reads into `room`, and returns the bytes that came: none once the other end has closed. Returns `std::nullopt` if a
+/// non-blocking end has nothing to read yet.
 std::optional<std::string_view> read_some(const Descriptor& end, std::span<char> room);
 
-/// How many bytes wait to be read.
+/// Returns how many bytes wait to be read.
 std::size_t waiting_in(const Descriptor& end);
 
-/// How many of the bytes were taken: 0 where the end would have to wait.
+/// Returns how many of the bytes were written: 0 if a non-blocking end has no room.
 std::size_t write_some(const Descriptor& end, std::string_view bytes);
 
 }  // namespace qv_sdk::platform

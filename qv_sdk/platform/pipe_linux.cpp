@@ -10,7 +10,7 @@
 namespace qv_sdk::platform {
 namespace {
 
-/// The bytes that `call` has moved, or nothing when it would have had to wait.
+/// Returns how many bytes `call` has moved, or `std::nullopt` if it would have blocked.
 std::optional<std::size_t> moved_by(const auto& call, const char* what) {
   const ssize_t count = TEMP_FAILURE_RETRY(call());
   if (count < 0 && errno == EAGAIN) {

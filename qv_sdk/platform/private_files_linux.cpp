@@ -40,7 +40,8 @@ void share_like(const fs::path& file, const fs::path& model) {
   }
   bool is_same_group = chown(file.c_str(), UNCHANGED, shared.st_gid) == 0;
 
-  // With such a list, the group's bits say what those on it may do at most. A folder may hand one down to a new file.
+  // With an access list, the group's bits say what those on the list may do at most. A new file may inherit one from
+  // its folder.
   constexpr const char* LIST = "system.posix_acl_access";
   std::array<char, 4096> list{};
   if (const ssize_t size = getxattr(model.c_str(), LIST, list.data(), list.size()); size >= 0) {

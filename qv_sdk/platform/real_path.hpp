@@ -11,9 +11,9 @@ inline constexpr bool PATHS_IGNORE_CASE = true;
 inline constexpr bool PATHS_IGNORE_CASE = false;
 #endif
 
-/// Where `path` really leads, from the current folder if it is relative. Every link is followed, also one that dangles:
-/// a file made through it would appear at its far end. Parts that aren't there stay as they are written, and so does a
-/// link that leads back to itself. `std::filesystem::weakly_canonical` does none of this for such links.
+/// Returns the absolute path that `path` leads to, with every link resolved. That includes dangling links, since a file
+/// that is created through one appears at its target. Missing parts stay as they are written, and so does a link that
+/// leads back to itself. `std::filesystem::weakly_canonical` does none of this for such links.
 std::filesystem::path real_path(const std::filesystem::path& path);
 
 struct RealPaths {
@@ -21,7 +21,7 @@ struct RealPaths {
   std::filesystem::path target;
 };
 
-/// The real paths of a folder and of a relative path from it, mostly for the price of one look at the disk.
+/// Returns the real paths of a folder and of a relative path from it, mostly with a single system call.
 RealPaths real_paths(const std::filesystem::path& root, const std::filesystem::path& relative);
 
 }  // namespace qv_sdk::platform

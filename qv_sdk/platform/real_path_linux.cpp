@@ -18,15 +18,16 @@
 namespace qv_sdk::platform {
 namespace {
 
-/// Nothing for what is no link, and for what can't be looked at: nobody gets through that either.
+/// Returns `std::nullopt` for what is no link, and for what can't be examined: no call gets through that either.
 std::optional<std::string> link_target(const std::string& path) {
   char target[PATH_MAX];
   const ssize_t size = readlink(path.c_str(), target, sizeof target);
   return size < 0 ? std::nullopt : std::optional(std::string(target, static_cast<std::size_t>(size)));
 }
 
-/// Whether the kernel gets to the path's end, or to a part that is missing, without meeting a link. Nearly every path
-/// is such a one, and one question is much cheaper than one for each name. A kernel that doesn't know it says no.
+/// Returns whether the kernel gets to the path's end, or to a part that is missing, without meeting a link. Nearly
+/// every path is such a one, and one system call is much cheaper than one for each name. Returns false if the kernel
+/// has no openat2.
 bool is_free_of_links(const std::string& path) {
   open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
   const auto place = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
@@ -37,7 +38,8 @@ bool is_free_of_links(const std::string& path) {
   return true;
 }
 
-/// The path with one slash before each name and no ".", or nothing when it has a "..", which only a walk can follow.
+/// Returns the path with one slash before each name and no ".". Returns `std::nullopt` if it has a "..", which only a
+/// `Walk` can follow.
 std::optional<std::string> tidied(std::string_view path) {
   std::string result;
   for (const std::string_view name : text::split(path, "/")) {
@@ -51,7 +53,7 @@ std::optional<std::string> tidied(std::string_view path) {
   return result;
 }
 
-/// The current folder may be gone, which is no matter to a path that is absolute already.
+/// Asks for the current folder only if the path is relative, since that folder may be gone.
 std::string absolute_text(const std::filesystem::path& path) {
   return path.is_absolute() ? path.native() : (std::filesystem::current_path() / path).native();
 }
@@ -59,7 +61,7 @@ std::string absolute_text(const std::filesystem::path& path) {
 /// A walk through the file system, a name at a time. Chains of links may be of any length, so it doesn't recurse.
 class Walk {
  public:
-  /// Goes on from where the walk is, and answers with the place it reaches.
+  /// Follows `path` from where the walk is, and returns the place that it reaches.
   std::string follow(std::string_view path) {
     plan(path);
     while (!ahead_.empty()) {
@@ -79,7 +81,7 @@ class Walk {
  private:
   struct Step {
     std::string name;
-    bool ends_link = false;  ///< no step but a mark: the link with the path `name` leads to where the walk is now
+    bool ends_link = false;  ///< not a step but a mark: the link with the path `name` leads to where the walk is now
   };
 
   void plan(std::string_view path) {
@@ -97,7 +99,7 @@ class Walk {
     if (const auto known = links_.find(place_); known != links_.end()) {
       place_ = known->second;
     } else if (const auto target = link_target(place_)) {
-      links_[place_] = place_;  // while it is followed: whoever meets it then has walked in a circle, and stays there
+      links_[place_] = place_;  // while it is followed: a walk that meets it again is in a circle, and stays there
       ahead_.push_back({place_, true});
       place_.resize(folder);
       plan(*target);
@@ -106,7 +108,7 @@ class Walk {
 
   std::string place_;                         ///< absolute, without a slash at its end: empty at the top
   std::vector<Step> ahead_;                   ///< the next one last
-  std::map<std::string, std::string> links_;  ///< where each link leads that was met
+  std::map<std::string, std::string> links_;  ///< where each link leads that the walk has met
 };
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 namespace qv_sdk::platform {
 
-/// What the system calls itself and the machine's processor.
+/// The names of the operating system and of the machine's processor.
 struct SystemNames {
   std::string name;       ///< "Linux"
   std::string release;    ///< "6.1.0-49-amd64"

@@ -18,7 +18,7 @@ bool is_control(const Message& frame) {
   return message_class == messages::CONTROL;
 }
 
-/// Answers whether that was all there is to do about the command.
+/// Applies a command that doesn't wait for its turn. Returns false if it must be queued.
 bool apply(const Message& frame, ReaderState& state) {
   const Json& action = commands::action_of(frame);
   if (action == commands::Stop::ACTION) {
@@ -48,7 +48,7 @@ bool apply(const Message& frame, ReaderState& state) {
 
 void ReaderState::set(std::shared_ptr<ProbeContext> context) {
   const std::lock_guard lock(mutex_);
-  context_.swap(context);  // the old one goes after the lock has, since it may hold a plug-in's hooks
+  context_.swap(context);  // the old one is destroyed after the lock is released, since it may hold a plug-in's hooks
   if (context_) {
     if (std::exchange(is_stop_pending_, false)) {
       context_->request_stop();

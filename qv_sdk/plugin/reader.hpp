@@ -9,18 +9,18 @@
 #include "qv_sdk/context.hpp"
 #include "qv_sdk/worker.hpp"
 
-/// The way of every frame from the core to a plug-in. `discover` may run for an hour, so a stop, a reply, a relay and
-/// the count of viewers don't wait for the command in hand: they are applied to its context as they come.
+/// Receives all frames from the core in a plug-in's worker. `discover` may run for an hour, so a stop, a reply, a relay
+/// and the count of viewers don't wait for the command in hand: they are applied to its context as they come.
 namespace qv_sdk::plugin {
 
-/// The context of the command in hand, and what has come while there was none.
+/// The context of the command in hand, and what has come while there was none. Thread-safe.
 class ReaderState {
  public:
-  /// Null between commands. A context learns what was remembered before anybody sees it.
+  /// Sets the context, which is null between commands. It first gets what has come while there was none.
   void set(std::shared_ptr<ProbeContext> context);
   std::shared_ptr<ProbeContext> get() const;
 
-  /// Answers whether a context has taken it. If not, the next one will.
+  /// Returns whether there was a context to stop. If not, the next one is stopped at once.
   bool request_stop();
 
   void saw_viewers(std::int64_t count);
@@ -32,6 +32,7 @@ class ReaderState {
   std::int64_t viewers_seen_ = 0;
 };
 
+/// The commands that wait for the plug-in. Thread-safe.
 class CommandQueue {
  public:
   void put(Message command);
@@ -39,7 +40,7 @@ class CommandQueue {
   /// Says that no more commands will come.
   void end();
 
-  /// Waits for the next command; nothing once the last is taken.
+  /// Blocks until there is a command. Returns `std::nullopt` after `end`, once the last command is taken.
   std::optional<Message> next();
 
  private:
@@ -49,7 +50,7 @@ class CommandQueue {
   bool has_ended_ = false;
 };
 
-/// Reads until the pipe ends or carries what is no frame. Then it stops the live context and ends the queue.
+/// Reads until the pipe ends, or carries something that is no frame. Then stops the present context and ends the queue.
 void read_loop(WorkerConnection& connection, CommandQueue& commands, ReaderState& state);
 
 }  // namespace qv_sdk::plugin

@@ -6,27 +6,28 @@
 #include "qv_sdk/channel.hpp"
 #include "qv_sdk/plugin/reader.hpp"
 
-/// What runs around a plug-in in its worker, and never needs the interpreter. The plug-in has the main thread, where
-/// `python/package/plugin.py` takes the commands one by one and calls it.
+/// The threads around a plug-in in its worker. None of them needs the interpreter. The plug-in has the main thread,
+/// where `python/package/plugin.py` takes the commands one by one and calls it.
 namespace qv_sdk::plugin {
 
 class Runtime {
  public:
-  /// Sends the handshake, and fails as that does. Then it starts the threads "qv-channel" and "qv-reader".
+  /// Sends the handshake, and throws if it can't. Then starts the threads "qv-channel" and "qv-reader".
   explicit Runtime(const std::shared_ptr<WorkerConnection>& connection);
 
   const std::shared_ptr<OutboundBuffer>& buffer() const { return channel_.buffer(); }
 
-  /// Waits for a command. Nothing once the core is gone, in either direction, and all that came before is taken.
+  /// Blocks until there is a command. Returns `std::nullopt` once the pipe to or from the core has ended, and all
+  /// earlier commands are taken.
   std::optional<Message> next_command() { return commands_->next(); }
 
-  /// The context of the command in hand; null after it.
+  /// Sets the context of the command in hand; null after it.
   void set_live(std::shared_ptr<ProbeContext> context) { state_->set(std::move(context)); }
 
-  /// Throws as `OutboundBuffer::add_durable` does, and then has sent nothing.
+  /// Answers a question of the core. Throws as `OutboundBuffer::add_durable` does, and sends nothing then.
   void answer(const Message& question, text::JsonObject params);
 
-  /// Sends what is left. The reader goes on until the core closes its end.
+  /// Blocks until the rest is sent, as `WorkerChannel::close` does. The reader goes on until the core closes its end.
   void close() { channel_.close(); }
 
  private:

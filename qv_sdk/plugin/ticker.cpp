@@ -13,7 +13,7 @@ struct BoardTicker::Shared {
   std::function<Message()> frame;
   std::shared_ptr<OutboundBuffer> buffer;
   Flag stop{};
-  std::mutex mutex{};  ///< for a thread that was given up on, and comes back during the last push
+  std::mutex mutex{};  ///< needed if `stop` has given up on a slow thread, which then pushes at the same time
   Message last{};
 
   void push() {

@@ -12,14 +12,14 @@ class BoardTicker {
  public:
   static constexpr RealSeconds STOP_TIMEOUT{2.0};
 
-  /// The first look is one PROGRESS_INTERVAL from now. `frame` owns what it uses; if it fails, that is logged and ends
-  /// the thread.
+  /// Calls `frame` on that thread, every `PROGRESS_INTERVAL`. It must own what it uses. If it throws, that is logged,
+  /// and the thread ends.
   BoardTicker(std::function<Message()> frame, std::shared_ptr<OutboundBuffer> buffer);
   BoardTicker(const BoardTicker&) = delete;
   BoardTicker& operator=(const BoardTicker&) = delete;
   ~BoardTicker();
 
-  /// Ends the thread and looks once more, on this one. Fails as that look does.
+  /// Ends the thread, and calls `frame` once more on the caller's. Throws what that throws.
   void stop();
 
  private:

@@ -39,7 +39,7 @@ void raise_as(py::handle type, const std::exception& error) {
   const py::object raised = type(to_str(error.what()));
   if (dynamic_cast<const std::nested_exception*>(&error) != nullptr) {
     try {
-      py::cpp_function([&error] { std::rethrow_if_nested(error); })();  // the one way through all translators
+      py::cpp_function([&error] { std::rethrow_if_nested(error); })();  // only a call runs the exception translators
     } catch (const py::error_already_set& cause) {
       raised.attr("__cause__") = cause.value();
     }

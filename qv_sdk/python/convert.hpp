@@ -17,14 +17,14 @@
 
 #include "qv_sdk/text/enumeration.hpp"
 
-/// How values cross between C++ and Python. A text from a plug-in never goes by pybind11's own rule, which takes bytes
-/// for text and fails on a lone surrogate. Those come with file names and broken pages, and a function that never fails
-/// in the core must not fail in a plug-in.
+/// Converts values between C++ and Python. Texts from a plug-in never use pybind11's own conversion, which accepts
+/// bytes as text and fails on a lone surrogate. Surrogates come with file names and broken pages, and a function that
+/// never fails in the core must not fail in a plug-in.
 namespace qv_sdk::python {
 
 namespace py = pybind11;
 
-/// What a function of Python's C interface has made, or its error.
+/// Takes over the new object that a function of Python's C API has returned. If that is null, throws Python's error.
 template <class T>
 T made(PyObject* object) {
   if (object == nullptr) {
@@ -33,7 +33,8 @@ T made(PyObject* object) {
   return py::reinterpret_steal<T>(object);
 }
 
-/// Lets other threads run Python for as long as it lives. Whatever may wait does so under one of these.
+/// Releases the interpreter's lock while this object exists, so that other threads can run Python. Required around all
+/// native code that may block.
 class WithoutGil {
  public:
   WithoutGil() = default;
@@ -45,14 +46,14 @@ class WithoutGil {
   PyThreadState* thread_ = PyEval_SaveThread();
 };
 
-/// Any `str`, without loss, in the form that `text/utf8.hpp` describes.
+/// The content of any Python `str`, without loss, in the form that `text/utf8.hpp` describes.
 struct Text : std::string {
   Text() = default;
   Text(std::string text) : std::string(std::move(text)) {}
   Text(std::string_view text) : std::string(text) {}
 };
 
-/// A Python object of which signatures say more than that it is one: `Told<"Mapping[str, str]">`.
+/// A Python object with a more exact type in signatures: `Told<"Mapping[str, str]">`.
 template <std::size_t SIZE>
 struct TypeName {
   consteval TypeName(const char (&name)[SIZE]) { std::ranges::copy(name, text); }
@@ -66,16 +67,16 @@ struct Told : Object {
   static bool check_(py::handle value) { return py::isinstance<Object>(value); }
 };
 
-/// What signatures call a list of objects of JSON's.
+/// A list of JSON objects.
 using Dicts = Told<"list[dict[str, Any]]">;
 
 std::string from_str(const py::str& text);
 py::str to_str(std::string_view text);
 
-/// The name of its class.
+/// Returns the name of the value's class.
 std::string kind_of(py::handle value);
 
-/// The type in which a `T` crosses: `Text` wherever it has a text.
+/// The type as which a `T` is passed to and from Python: `Text` in the place of any text.
 template <class T>
 struct Crossing : std::conditional<std::is_convertible_v<const T&, std::string_view>, Text, T> {};
 template <class T>
@@ -92,7 +93,7 @@ py::object to_python(const T& value) {
   }
 }
 
-/// A function of the library, in the form that `module.def` takes.
+/// Wraps a function of the library in the form that `module.def` takes.
 template <class Result, class... Parameters>
 auto exposed(Result (*function)(Parameters...)) {
   return [function](const InPython<Parameters>&... arguments) { return InPython<Result>(function(arguments...)); };
@@ -117,7 +118,7 @@ auto tuple_of(const auto& values) {
 }
 py::frozenset frozenset_of(const auto& values) { return list_of(values); }
 
-/// A mapping that can't be changed, from rows of a key and a value.
+/// Returns a read-only mapping, made from rows of a key and a value.
 py::object mapping_of(const auto& rows) {
   py::dict mapping;
   for (const auto& [key, value] : rows) {
@@ -126,7 +127,7 @@ py::object mapping_of(const auto& rows) {
   return py::handle(reinterpret_cast<PyObject*>(&PyDictProxy_Type))(mapping);
 }
 
-/// Gives the module a constant for each member of an enumeration, named by its text in capitals.
+/// Adds a constant to the module for each member of an enumeration, named by its text in capitals.
 template <text::Enumeration E>
 void member_constants(py::module_& module) {
   for (const std::string_view name : text::TEXTS<E>) {
@@ -134,10 +135,10 @@ void member_constants(py::module_& module) {
   }
 }
 
-/// Says what `from module import *` takes.
+/// Sets what `from module import *` imports.
 void name_public(py::module_& module, std::initializer_list<std::string_view> names);
 
-/// Gives the module compiled regular expressions. Each is made when it is first asked for, since importing `re` takes
+/// Adds compiled regular expressions to the module. Each is compiled when it is first used, since importing `re` takes
 /// longer than the rest of the package together.
 struct LazyPattern {
   const char* name;
@@ -146,22 +147,23 @@ struct LazyPattern {
 };
 void lazy_patterns(py::module_& module, std::initializer_list<LazyPattern> patterns);
 
-/// The class that stands for a type of ours, once a module has made it. It lives as long as the process.
+/// The Python class for a C++ type, or null before a module has created it. It is never destroyed.
 template <class T>
 inline py::handle python_class;
 
-/// Gives the module a class whose members equal their texts, and are named by them in capitals. Without one, a
-/// member crosses as its plain text.
+/// Adds a class for an enumeration to the module. Its members equal their texts, and are named by them in capitals.
+/// Without such a class, a member is passed to Python as its plain text.
 template <text::Enumeration E>
 void enumeration(py::module_& module, const char* name, const char* doc) {
   const py::object make = py::module_::import("qv_sdk._text_enum").attr("text_enum");
   module.attr(name) = python_class<E> = make(module.attr("__name__"), name, doc, tuple_of(text::TEXTS<E>)).release();
 }
 
-/// Makes it the current error of Python's. What is nested in `error` becomes its `__cause__`.
+/// Sets Python's current error to a `type` with the text of `error`. An exception that is nested in `error` becomes its
+/// `__cause__`.
 void raise_as(py::handle type, const std::exception& error);
 
-/// Gives the module a class derived from `base`, as which plug-ins see `Error`.
+/// Adds a class derived from `base` to the module. An `Error` that is thrown reaches plug-ins as this class.
 template <class Error>
 void error_type(py::module_& module, const char* name, const char* doc, py::handle base = PyExc_Exception) {
   module.attr(name) = python_class<Error> = py::exception<Error>(module, name, base).release();
@@ -175,7 +177,7 @@ void error_type(py::module_& module, const char* name, const char* doc, py::hand
   });
 }
 
-/// What signatures say of an enumeration: the texts that it takes. One that plug-ins have as a class names that.
+/// An enumeration's type in signatures: the texts that it accepts. An enumeration with a class specialises this.
 template <text::Enumeration E>
 inline constexpr auto SIGNATURE_TYPE = [] {
   constexpr std::string_view BEGIN = "Literal[";

@@ -4,9 +4,9 @@
 
 namespace qv_sdk::python {
 
-/// Python code that is compiled into the program by the build: the package `qv_sdk`, what prepares the interpreter,
-/// what packs engines, and the text encodings, without which it can't start and so can't read an archive that holds
-/// them.
+/// The Python modules that the build compiles into the program: the package `qv_sdk`, the code that prepares the
+/// interpreter, the code that packs engines, and the text encodings. The interpreter can't start without the encodings,
+/// so it couldn't read them from an archive.
 extern const struct _frozen FROZEN_MODULES[];
 
 }  // namespace qv_sdk::python

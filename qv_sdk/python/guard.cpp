@@ -12,12 +12,12 @@ namespace {
 
 using py::detail::function_record;
 
-/// Every function of pybind11's is entered through this one.
+/// Gives access to `dispatcher`, by which Python enters every function of pybind11's.
 struct Pybind : py::cpp_function {
   using cpp_function::dispatcher;
 };
 
-/// Python keeps every kind of C function under one type.
+/// Casts a function to the type under which Python stores C functions of every kind.
 PyCFunction as_entry(PyCFunctionWithKeywords function) {
   return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function));
 }
@@ -31,7 +31,7 @@ std::string name_of(const function_record& function) {
   return function.is_method ? fmt::format("{}.{}", class_of(function), function.name) : function.name;
 }
 
-/// "key: str, params: dict" of the signature "(self: RunContext, key: str, params: dict) -> None".
+/// Returns "key: str, params: dict" from the signature "(self: RunContext, key: str, params: dict) -> None".
 std::string_view parameters_of(const function_record& function) {
   std::string_view parameters = std::string_view(function.signature).substr(1);
   parameters = parameters.substr(0, parameters.rfind(") -> "));
@@ -41,7 +41,7 @@ std::string_view parameters_of(const function_record& function) {
   return text::trim(parameters);
 }
 
-/// Their kinds and never their values, which may be secrets on their way into a log.
+/// Returns the types of the arguments, never their values: those may be secrets, and the message may reach a log.
 std::string kinds_of(const function_record& function, py::handle by_position, py::handle by_name) {
   const auto kind = [](py::handle value) { return value.is_none() ? "None" : kind_of(value); };
   std::vector<std::string> kinds;
@@ -62,7 +62,7 @@ bool has_its_self(const function_record& method, PyObject* by_position) {
   return PyTuple_GET_SIZE(by_position) > 0 && PyObject_TypeCheck(PyTuple_GET_ITEM(by_position, 0), owner) != 0;
 }
 
-/// Only its words tell pybind11's refusal of the arguments from a TypeError that the function has raised.
+/// Whether pybind11 has refused the arguments. Only the message tells that from a TypeError of the function's own.
 bool is_list_of_overloads(const function_record& function, const py::error_already_set& error) {
   return error.matches(PyExc_TypeError) &&
          from_str(py::str(error.value())).starts_with(fmt::format("{}(): incompatible ", function.name));
@@ -98,7 +98,7 @@ PyObject* guarded(PyObject* capsule, PyObject* by_position, PyObject* by_name) {
   }
 }
 
-/// Passes over whatever isn't a function of pybind11's.
+/// Leaves a value as it is if it isn't a function of pybind11's.
 void guard_function(py::handle value) {
   const py::handle function = py::detail::get_function(value);
   if (PyCFunction_Check(function.ptr()) && PyCFunction_GET_FUNCTION(function.ptr()) == as_entry(Pybind::dispatcher)) {
@@ -106,7 +106,7 @@ void guard_function(py::handle value) {
   }
 }
 
-/// pybind11 asks a class for memory only to hand C++ an object that was never built.
+/// pybind11 calls a class's `operator_new` only to pass C++ an object whose `__init__` hasn't run.
 void* refuse_unbuilt(std::size_t /*size*/) {
   throw py::type_error("this object isn't built yet: call super().__init__() before using it");
 }

@@ -8,7 +8,7 @@
 
 namespace qv_sdk::python {
 
-/// A plug-in's callable, which any thread may hold, call and drop without the interpreter's lock.
+/// A plug-in's callable. Any thread may copy, call and destroy it without holding the interpreter's lock.
 class Hook {
  public:
   explicit Hook(py::function function)
@@ -17,7 +17,8 @@ class Hook {
           delete held;
         }) {}
 
-  /// Gives the function to `use` under that lock, and answers with the text of an ordinary error in there.
+  /// Takes the interpreter's lock and calls `use` with the function. Returns the text of an error in there, or
+  /// `std::nullopt`. Throws only what Python doesn't count as an `Exception`, such as SystemExit.
   std::optional<std::string> failure_of(const auto& use) const {
     const py::gil_scoped_acquire locked;
     try {

@@ -48,7 +48,7 @@ void start(const InterpreterPaths& paths, MainProgram option, const std::string&
            const std::vector<std::string>& arguments) {
   register_modules();
 
-  // File names and streams are UTF-8 whatever the locale; a name that isn't UTF-8 survives the way through.
+  // File names and streams are UTF-8, whatever the locale. A name that isn't UTF-8 is passed through unchanged.
   PyPreConfig text;
   PyPreConfig_InitPythonConfig(&text);
   text.use_environment = 0;
@@ -73,7 +73,7 @@ void start(const InterpreterPaths& paths, MainProgram option, const std::string&
   for (const std::filesystem::path& entry : paths.search_path) {
     config.append(config.values.module_search_paths, entry);
   }
-  config.values.safe_path = static_cast<int>(option == &PyConfig::run_command);  // else the current folder is searched
+  config.values.safe_path = static_cast<int>(option == &PyConfig::run_command);  // or it searches the current folder
   config.set(config.values.*option, name);
   config.append(config.values.argv, name);
   for (const std::string& argument : arguments) {

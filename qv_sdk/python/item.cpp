@@ -7,7 +7,7 @@ namespace qv_sdk::python {
 using text::Json;
 using text::JsonObject;
 
-/// A day has no hour, and none is made up for it.
+/// A date without a time counts as midnight in UTC, as YYYYMMDD does.
 Json date_of(py::handle value) {
   if (py::hasattr(value, "isoformat")) {
     const py::module_ dates = py::module_::import("datetime");

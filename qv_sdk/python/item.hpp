@@ -5,11 +5,12 @@
 
 namespace qv_sdk::python {
 
-/// Python's dates as the texts that `utc` reads. `cmake/write_stubs.py` says which types a `Date` may have.
+/// Converts a date for `utc`, and any other value as `to_json_or_repr` does. `cmake/write_stubs.py` says which types a
+/// `Date` may have.
 text::Json date_of(py::handle value);
 
-/// An Item as a plug-in builds it. A payload that is an object of the plug-in's is asked for its form anew each time,
-/// and checks itself then. One that is a dict is copied like any other.
+/// An Item as a plug-in builds it, with the `transport` that was passed as its `payload`. A dict is copied at once. An
+/// object is asked for its form by `to_transport()`, each time that the item is sent, and may refuse then.
 struct PluginItem : Item {
   py::object payload = py::none();
 
@@ -21,7 +22,7 @@ struct PluginItem : Item {
   text::Json flattened() const;
 };
 
-/// The fields with which a plug-in says more of a file than what and where it is. `T` is a PluginItem.
+/// The fields that an Item and a Wanted have in common, but for key, address and path. `T` derives from PluginItem.
 template <class T>
 std::vector<Field<T>> details_of_item() {
   return {{"transport", "qv_sdk.records.Transport | dict[str, Any] | None", &T::payload,

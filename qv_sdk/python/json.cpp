@@ -16,10 +16,10 @@ Json integer_of(py::handle value) {
   if (overflow == 0) {
     return number;
   }
-  return text::BigInteger{py::type::of(py::int_()).attr("__repr__")(value).cast<Text>()};  // whatever a subclass says
+  return text::BigInteger{py::type::of(py::int_()).attr("__repr__")(value).cast<Text>()};  // not that of a subclass
 }
 
-/// Nothing for a value that is a container, or no JSON at all.
+/// Returns `std::nullopt` for a container, and for a value without a JSON form.
 std::optional<Json> scalar_of(py::handle value) {
   if (py::isinstance<py::str>(value)) {
     return Json(from_str(py::reinterpret_borrow<py::str>(value)));
@@ -51,7 +51,7 @@ std::string name_of(py::handle key) {
 Json json_of(py::handle value, std::size_t depth);
 
 Json object_of(py::handle mapping, std::size_t depth) {
-  // A list of its own: a subclass may keep another order, and may run code that changes the mapping meanwhile.
+  // Iterates over a copy: a subclass may have another order, and may run code that changes the mapping meanwhile.
   const auto items = made<py::list>(PyMapping_Items(mapping.ptr()));
   std::vector<text::JsonMember> members;
   members.reserve(items.size());

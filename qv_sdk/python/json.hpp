@@ -3,21 +3,22 @@
 #include "qv_sdk/python/convert.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// JSON on its way between C++ and Python, without a text in between. With this header a function may take and give
-/// `Json`, `JsonObject` and `JsonArray`.
+/// Converts JSON values between C++ and Python, without a text in between. With this header, a bound function can take
+/// and return `Json`, `JsonObject` and `JsonArray`.
 namespace qv_sdk::python {
 
-/// Takes what `json.dumps` takes, and raises what that raises: TypeError for a value or a key without a JSON form, and
-/// ValueError for what holds itself or is nested too deeply.
+/// Accepts what `json.dumps` accepts, and throws what that raises: TypeError for a value or a key without a JSON form,
+/// and ValueError for a value that contains itself or is nested too deeply.
 text::Json to_json(py::handle value);
 
-/// For a value that is only shown or tested, and must not be refused: one without a JSON form gives its `repr`.
+/// Like `to_json`, but returns the `repr` of a value without a JSON form. For a value that is only shown or tested, and
+/// must not be refused.
 text::Json to_json_or_repr(py::handle value);
 
-/// A dict, or whatever else `dict()` would read by its keys.
+/// Whether the value is a dict, or anything else that `dict()` would read by its keys.
 bool is_mapping(py::handle value);
 
-/// Gives what `json.loads` would.
+/// Returns what `json.loads` would.
 py::object from_json(const text::Json& value);
 py::object from_json(const text::JsonObject& members);
 

@@ -12,11 +12,11 @@
 namespace qv_sdk::python {
 namespace {
 
-/// For the thread's last line, which a plug-in's handler may hold up for ever.
+/// How long to wait for "qv-log" at the end. A plug-in's handler may block it for ever.
 constexpr RealSeconds LAST_MOMENT{1.0};
 
 struct Line {
-  int level;  ///< as `logging` counts
+  int level;  ///< as a number of `logging`
   std::string logger;
   std::string message;
 };
@@ -43,7 +43,7 @@ class WaitingLines {
     return first;
   }
 
-  /// For when no line is added any more.
+  /// Call it when no line can be added any more.
   void wait_for_carrier() const {
     if (carrier_) {
       carrier_->wait(LAST_MOMENT);
@@ -51,7 +51,7 @@ class WaitingLines {
   }
 
  private:
-  /// If no thread is to be had, the lines wait for the next native call: a sink must not throw.
+  /// Returns false if no thread can be started. A sink must not throw, so the lines then wait for the next native call.
   bool start_carrier() {
     try {
       carrier_.emplace("qv-log", [this] { carry(); });
@@ -87,7 +87,7 @@ WaitingLines& waiting() {
   return lines;
 }
 
-std::optional<LogSink> usual_sink;  ///< while the lines are routed
+std::optional<LogSink> usual_sink;  ///< the previous one, while lines are passed to `logging`
 
 }  // namespace
 

@@ -1,22 +1,23 @@
 #pragma once
 
-/// The way of the SDK's native log lines into Python's `logging`, so that they obey what a plug-in has set up there.
-/// Until something imports `logging`, which takes as long as a worker's whole start, they go where it would send them:
-/// warnings to standard error, and the rest nowhere.
+/// Passes the SDK's native log lines to Python's `logging`, so that they follow what a plug-in has set up there.
+/// Importing `logging` takes as long as a worker's whole start. Until a plug-in does that itself, the lines go where
+/// `logging` would send them: warnings to standard error, and the rest nowhere.
 ///
 /// A thread that logs never waits for the interpreter. Its line is queued, and passed on when the next native call
 /// returns to Python, or by the short-lived thread "qv-log", whichever comes first.
 ///
-/// All three are called with the interpreter's lock.
+/// Callers of these functions hold the interpreter's lock.
 namespace qv_sdk::python {
 
-/// For when `logging` has been imported.
+/// Begins to pass lines to `logging`. Call it once that has been imported.
 void route_log_lines();
 
-/// Hands `logging` the lines that wait. An error of Python's that is on its way stays as it is.
+/// Passes the queued lines to `logging`. Python's current error stays as it is.
 void pass_on_log_lines();
 
-/// Passes on the rest, before the interpreter or the process ends. Later lines go the first way again.
+/// Passes on the queued lines, before the interpreter or the process ends. Later lines go where they went before
+/// `route_log_lines`.
 void stop_routing_log_lines();
 
 }  // namespace qv_sdk::python

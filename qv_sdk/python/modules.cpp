@@ -59,7 +59,8 @@ constexpr auto MODULES = std::to_array<NativeModule>({
     {"qv_sdk.worker", fill_worker, "A worker's connection to the core."},
 });
 
-/// What a native half holds belongs to the public module, and says so in a traceback and in `help()`.
+/// Returns the name of the public module to which a native half belongs. Tracebacks and `help()` show its classes under
+/// that name.
 std::string public_name(std::string name) {
   const std::size_t mark = name.find("._");
   return mark == std::string::npos ? name : name.erase(mark + 1, 1);

@@ -8,7 +8,7 @@
 /// the native `_name`.
 namespace qv_sdk::python {
 
-/// Makes all that is built into the program, in C++ and in Python, known to an interpreter that hasn't started yet.
+/// Registers the modules that are built into the program, in C++ and in Python. Call it before the interpreter starts.
 void register_modules();
 
 }  // namespace qv_sdk::python

@@ -6,7 +6,7 @@
 namespace qv_sdk::python {
 namespace {
 
-/// Classes live as long as the process.
+/// The types of the fields, by the record's class. Classes are never destroyed.
 std::unordered_map<const PyObject*, std::vector<TypeText>> types_of_records;
 
 std::string written_out(TypeText type) {

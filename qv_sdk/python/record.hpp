@@ -22,17 +22,18 @@
 ///                  {"name", &Group::name, "what a person reads"},
 ///                  {"parent", &Group::parent, "the id of the group that holds this one", OPTIONAL}});
 ///
-/// A field that C++ holds as any JSON or any object also says what Python's type checkers are to make of it:
-/// `{"size", "int | None", &Probe::size, "the bytes that it leads to", OPTIONAL}`.
+/// A field that can hold any JSON value or any Python object also names its type, for Python's type checkers:
 ///
-/// An optional field that is left out has the value that the struct gives it by itself, anew for each record. A struct
-/// that refuses some values does so in a member `void check()`, which is called once they are set. `record` returns the
-/// class, so that methods can follow. A value that a field can't hold raises TypeError, unless the record has an error
-/// of its own for all its refusals: `record<Group, RecordError>`.
+///   {"size", "int | None", &Probe::size, "the bytes that it leads to", OPTIONAL}
+///
+/// An optional field that is left out gets the struct's default value, a new one for each record. A struct that refuses
+/// some values has a member `void check()`, which is called once all fields are set. `record` returns the class, so
+/// that methods can be added to it. A value that a field can't hold raises TypeError, or the record's own error if it
+/// has one: `record<Group, RecordError>`.
 namespace qv_sdk::python {
 
-/// A type as signatures have it. Each % in the text stands for the next of the classes. Records keep it as it is, since
-/// only those who write the types down ask for it, and never a worker that somebody waits for.
+/// A type as it stands in signatures. Each % in the text stands for the next of the classes. Records store it in this
+/// form: only the build needs the whole text, and a worker's start shouldn't pay for it.
 struct TypeText {
   const char* text;
   const std::type_info* const* classes = nullptr;
@@ -45,28 +46,29 @@ TypeText type_text() {
   return {NAME.text, CLASSES.data()};
 }
 
-/// By the names of a record's fields, their types. None for any other class.
+/// Returns a dict with the types of a record's fields, by their names. Returns None for any other class.
 py::object field_types(py::handle type);
 
-/// What all records have in common, whatever they hold: the names of the fields, and what Python makes of them.
+/// The part of a record that doesn't depend on its C++ type: the fields' names, and the Python methods that go by them.
 class Shape {
  public:
   explicit Shape(const char* type) : type_(type) {}
 
-  /// `preset` shows what a field that is left out holds, and is null when the field is required.
+  /// Adds a field. `preset` is its default value, as the documentation shows it, or null if the field is required.
   void add(const char* name, TypeText type, const char* doc, py::object preset);
 
-  /// The class's docstring, with a line for each field.
+  /// Returns the class's docstring, with a line for each field.
   std::string documentation(const char* doc) const;
 
-  /// Gives the class what goes by the values of the fields: comparison, hash, repr, copying, `copy.replace` and
+  /// Adds to the class what goes by the values of the fields: comparison, hash, repr, copying, `copy.replace` and
   /// `match`.
   void give_methods(const py::object& type) const;
 
-  /// The argument of a call for each field, null for one left out. Throws the TypeError that a Python function would.
+  /// Returns the argument for each field, or null for one that was left out. Throws the TypeError that a Python
+  /// function would.
   std::vector<py::object> bind(const py::args& by_position, const py::kwargs& by_name) const;
 
-  /// The message for a value that the field can't hold; `what` shows or describes it.
+  /// Returns the message for a value that the field can't hold; `what` shows or describes it.
   std::string refusal(std::size_t field, const std::string& what) const;
 
  private:
@@ -85,7 +87,8 @@ class Shape {
 enum class Presence { REQUIRED, OPTIONAL };
 using enum Presence;
 
-/// How a member of a record crosses. A vector is a tuple, so that nobody expects to change the record through it.
+/// Converts a member of a record to Python and back. A vector becomes a tuple, so that nobody expects to change the
+/// record through it.
 template <class Value>
 struct Member {
   static py::object get(const Value& value) { return to_python(value); }
@@ -101,13 +104,13 @@ struct Member<std::vector<Element>> {
   }
 };
 
-/// A copy of a record's value in the form that refuses every change, at any depth.
+/// Returns `copy`, that of a record's value, in a form that refuses every change at any depth.
 py::object read_only(py::object copy);
 
-/// For a field that takes any value by its truth.
+/// For a field that accepts any value, and stores whether it is true.
 inline bool truth_of(py::handle value) { return py::bool_(py::reinterpret_borrow<py::object>(value)); }
 
-/// A plug-in's answer to the core. What no frame could carry is refused at the line that builds it, with ValueError.
+/// A plug-in's answer to the core. If it can't be encoded, the line that builds it raises ValueError.
 template <class T>
 struct Answer : T {
   void check() const { encode_handed(this->to_dict()); }
@@ -154,7 +157,7 @@ struct Field {
 template <class T, class Error = py::type_error>
 py::class_<T> record(py::module_& module, const char* name, const char* doc, const std::vector<Field<T>>& fields) {
   py::options in_help;
-  in_help.disable_function_signatures();  // the class has one, and those of its machinery would bury it
+  in_help.disable_function_signatures();  // the class has one, and those of its methods would bury it
 
   Shape shape(name);
   for (const Field<T>& field : fields) {

@@ -13,8 +13,8 @@ from _sitebuiltins import Quitter, _Helper
 class LaidOutModules:
     """Finds the standard library in the archive that ships beside the program.
 
-    It is asked by full names, after everything else has been. The archive can't simply stand on the search path:
-    packages that are built into the program in part look for the rest of themselves in a folder that doesn't exist.
+    The interpreter asks it for full names, after all other finders. The archive can't simply be on the search path: a
+    package that is partly built into the program looks for its other modules in a folder that doesn't exist.
     """
 
     def __init__(self, archive):
@@ -30,7 +30,7 @@ class LaidOutModules:
 
 
 class ArchivedModule:
-    """Loads one module from the archive, where it lies as the compiled-module file that Python would cache."""
+    """Loads one module from the archive, which has it as the `.pyc` file that Python would cache."""
 
     HEADER = 16
 
@@ -61,11 +61,14 @@ def adapt_logging(logging):
     import atexit
 
     route_log_lines()
-    atexit.register(stop_routing_log_lines)  # which so runs before `logging` closes its handlers
+    atexit.register(stop_routing_log_lines)  # registered later, so it runs before `logging` closes its handlers
 
 
 def adapt_multiprocessing(context):
-    """These two ways run `sys.executable` as an interpreter. It is none, and a pool would try again for ever."""
+    """Refuses "spawn" and "forkserver", which run `sys.executable` as an interpreter.
+
+    It isn't one, and a pool would try again for ever.
+    """
 
     def refuse(self):
         raise ValueError(f"a worker can't start processes by {self._name!r}; use get_context('fork'), or threads")
@@ -73,7 +76,7 @@ def adapt_multiprocessing(context):
     context.SpawnContext._check_available = context.ForkServerContext._check_available = refuse
 
 
-# What modules of the standard library need in a worker, once somebody has imported them.
+# Changes that modules of the standard library need in a worker, made right after their import.
 ADAPTATIONS = {"logging": adapt_logging, "multiprocessing.context": adapt_multiprocessing}
 
 

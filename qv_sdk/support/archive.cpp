@@ -11,14 +11,14 @@ namespace qv_sdk {
 namespace {
 
 constexpr std::uint16_t STORED = 0;            // any other entry of ours is deflated
-constexpr std::uint32_t MOST_INFLATED = 1032;  // what deflate can make of one byte
+constexpr std::uint32_t MOST_INFLATED = 1032;  // most bytes that deflate can make of one
 
 [[noreturn]] void damaged(const std::filesystem::path& path) {
   throw std::runtime_error(path.string() + " is not a readable zip archive");
 }
 
-/// A piece of the archive's file. Every read from it is checked against its end. A damaged archive may claim gigabytes:
-/// what the file can't hold is refused before any memory is taken for it.
+/// Bytes that were read from the archive's file. Every access is checked against their end. A damaged archive may claim
+/// gigabytes: a size that the file can't hold is rejected before any memory is allocated for it.
 class Bytes {
  public:
   Bytes(const platform::File& file, const std::filesystem::path& path, std::uint64_t offset, std::size_t size)
@@ -69,7 +69,7 @@ std::string inflated(std::string_view packed, std::size_t size) {
   return data;
 }
 
-/// The record that closes an archive and says where its list lies. A comment may follow it, but seldom does.
+/// Returns the record that ends an archive and says where its directory is. A comment may follow it, but seldom does.
 Bytes closing_record(const platform::File& file, const std::filesystem::path& path) {
   constexpr std::size_t SIZE = 22;
   const std::uint64_t file_size = file.status().size;
@@ -122,14 +122,14 @@ std::string Archive::read(std::string_view name) const {
   const Bytes header(file, path_, entry.offset, HEADER_SIZE);
   const Bytes packed(file, path_, entry.offset + HEADER_SIZE + header.u16(26) + header.u16(28), entry.packed_size);
 
-  // The memory for a deflated entry is taken before its bytes can prove the claim wrong.
+  // The memory for a deflated entry is allocated before its bytes can prove the claimed size wrong.
   if (entry.method != STORED && entry.size / MOST_INFLATED > entry.packed_size) {
     damaged(path_);
   }
   const std::string_view raw = packed.text(0, entry.packed_size);
   std::string data = entry.method == STORED ? std::string(raw) : inflated(raw, entry.size);
   if (crc32_z(0, reinterpret_cast<const Bytef*>(data.data()), data.size()) != entry.checksum) {
-    damaged(path_);  // running damaged code would bring the interpreter down
+    damaged(path_);  // running damaged code would crash the interpreter
   }
   return data;
 }

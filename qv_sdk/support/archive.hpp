@@ -9,19 +9,20 @@
 
 namespace qv_sdk {
 
-/// A zip archive that is read entry by entry. Its list of entries is read once; the entries themselves are read from
-/// the file anew each time, so threads may share an archive.
+/// A zip archive that is read entry by entry. Its directory is read once, and each entry anew from the file on every
+/// call. Thread-safe.
 class Archive {
  public:
-  /// An archive that isn't there has no entries. Throws std::runtime_error for a file that is no zip archive.
+  /// If there is no such file, the archive has no entries. Throws std::runtime_error if the file is no zip archive.
   explicit Archive(std::filesystem::path path);
 
-  /// The names of all entries, sorted by their bytes. A folder's ends with a slash, if it has an entry at all.
+  /// Returns the names of all entries, sorted by their bytes. A folder's ends with a slash, if it has an entry at all.
   auto names() const { return std::views::keys(entries_); }
 
   bool contains(std::string_view name) const { return entries_.contains(name); }
 
-  /// Throws std::runtime_error when the file has been changed or damaged since its list was read.
+  /// Returns an entry's content. Throws std::out_of_range if there is no such entry, and std::runtime_error if the file
+  /// has been changed or damaged since its directory was read.
   std::string read(std::string_view name) const;
 
  private:

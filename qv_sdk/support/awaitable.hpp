@@ -6,8 +6,8 @@
 
 namespace qv_sdk {
 
-/// A coroutine on an event loop. Left to itself, asio would have it stand for a coroutine on anything, at the price of
-/// an allocation for each small step.
+/// A coroutine on an event loop. asio's default works on any executor, at the price of an allocation for each small
+/// step.
 template <class T>
 using awaitable = boost::asio::awaitable<T, boost::asio::io_context::executor_type>;
 

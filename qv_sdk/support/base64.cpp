@@ -16,7 +16,7 @@ bool is_base64_digit(char c) { return text::is_digit(c) || text::is_letter(c) ||
 }  // namespace
 
 std::string base64(std::string_view bytes) {
-  std::string encoded((bytes.size() + 2) / 3 * 4 + 1, '\0');  // with room for the NUL after it
+  std::string encoded((bytes.size() + 2) / 3 * 4 + 1, '\0');  // with room for the terminating NUL
   EVP_EncodeBlock(reinterpret_cast<unsigned char*>(encoded.data()),
                   reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
   encoded.pop_back();
@@ -26,7 +26,7 @@ std::string base64(std::string_view bytes) {
 std::string from_base64(std::string_view encoded) {
   const std::string_view digits = text::trim_end(encoded, "=");
   const std::size_t padding = encoded.size() - digits.size();
-  if (!std::ranges::all_of(digits, is_base64_digit)) {  // OpenSSL would pass over some
+  if (!std::ranges::all_of(digits, is_base64_digit)) {  // OpenSSL would ignore some
     throw std::invalid_argument("it holds a character that has no place there");
   }
   if (padding > 2 || encoded.size() % 4 != 0) {

@@ -5,11 +5,11 @@
 
 namespace qv_sdk {
 
-/// The bytes in Base64, with padding.
+/// Returns the bytes in Base64, with padding.
 std::string base64(std::string_view bytes);
 
-/// The bytes that were written so. Throws std::invalid_argument for any other text: line ends and blanks, a missing
-/// padding and one that is too long are faults.
+/// Decodes what `base64` has encoded. Throws std::invalid_argument for any other text, such as one with line breaks or
+/// blanks, or with too little or too much padding.
 std::string from_base64(std::string_view encoded);
 
 }  // namespace qv_sdk

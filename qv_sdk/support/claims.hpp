@@ -8,19 +8,19 @@
 
 namespace qv_sdk {
 
-/// Names that have one holder each, for as long as that holds its claim. It belongs to one thread, with its claims,
-/// which may outlast it.
+/// Names that have one holder each. A name is taken until its claim is destroyed. Claims may outlive this object. Not
+/// thread-safe.
 template <class Name = std::string>
 class Claims {
  public:
   using Claim = std::shared_ptr<const Name>;
 
-  /// `on_release` is called whenever a name has come free.
+  /// `on_release` is called whenever a name becomes free.
   explicit Claims(std::function<void()> on_release = {}) : held_(std::make_shared<Held>()) {
     held_->on_release = std::move(on_release);
   }
 
-  /// Nothing when somebody has the name.
+  /// Returns null if the name is taken.
   Claim try_claim(const Name& name) {
     const auto [entry, is_free] = held_->names.insert(name);
     return is_free ? Claim(&*entry, [held = held_](const Name* of) { held->release(*of); }) : nullptr;

@@ -4,7 +4,7 @@
 
 namespace qv_sdk {
 
-/// Is counted for as long as it lives. One thread uses the count.
+/// Raises `count` by one for as long as it lives. Not thread-safe; `count` must outlive it.
 class Counted {
  public:
   explicit Counted(std::int64_t& count) : count_(count) { ++count_; }

@@ -10,7 +10,7 @@ Daemon::Daemon(const char* name, std::function<void()> body) {
   std::thread([name, body = std::move(body), ended = ended_]() mutable {
     platform::name_this_thread(name);
     body();
-    body = nullptr;  // whoever has waited may count on its having let go
+    body = nullptr;  // first, since callers of `wait` may rely on its captures being destroyed
     ended->set();
   }).detach();
 }

@@ -7,13 +7,13 @@
 
 namespace qv_sdk {
 
-/// A thread that nobody has to wait for, since it may be stuck on a pipe or in a plug-in's code. It outlives this
-/// object if need be, so `body` owns all that it touches.
+/// A detached thread, for work that may be stuck on a pipe or in a plug-in's code. The thread may outlive this object,
+/// so `body` must own everything that it uses.
 class Daemon {
  public:
   Daemon(const char* name, std::function<void()> body);
 
-  /// Whether it has ended, or did before the time ran out.
+  /// Blocks until `body` has ended, for at most this long. Returns whether it has.
   bool wait(RealSeconds most) const { return ended_->wait(most); }
 
  private:

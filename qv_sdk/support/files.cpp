@@ -41,7 +41,7 @@ void write_whole(const fs::path& path, std::string_view content, const fs::path&
     } else if (!folder.move(staging.filename(), folder, path.filename())) {
       throw fs::filesystem_error("cannot create", path, std::make_error_code(std::errc::file_exists));
     }
-    folder.flush();  // or the name may still be that of the old file after a power cut
+    folder.flush();  // otherwise the name may still be that of the old file after a power cut
   } catch (const fs::filesystem_error&) {
     std::error_code lesser;
     fs::remove(staging, lesser);

@@ -7,7 +7,7 @@
 
 namespace qv_sdk {
 
-/// Something that one thread says and others wait for.
+/// A flag that one thread sets and others wait for.
 class Flag {
  public:
   void set() {
@@ -16,7 +16,7 @@ class Flag {
     changed_.notify_all();
   }
 
-  /// Whether the flag is set, or was before the time ran out.
+  /// Blocks until the flag is set, for at most this long. Returns whether it is.
   bool wait(RealSeconds most) const {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, to_duration(most), [this] { return is_set_; });

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <utility>
 
-/// The diagnostic log as the code that writes to it sees it: English lines, for whoever looks into a trouble.
+/// The diagnostic log, as the code that writes to it sees it: lines in English, for those who look into a problem.
 namespace qv_sdk {
 
 enum class LogLevel { DEBUG, INFO, WARNING, ERROR, CRITICAL };
@@ -15,30 +15,30 @@ enum class LogLevel { DEBUG, INFO, WARNING, ERROR, CRITICAL };
 struct LogLine {
   LogLevel level;
   std::string_view logger;
-  std::string_view run_id;  ///< empty when the line belongs to no run
+  std::string_view run_id;  ///< empty if the line belongs to no run
   std::string_view message;
 };
 
-/// Where the lines of a process go. `write` gets one line at a time, on the thread that logs; it neither throws nor
-/// logs.
+/// Where the lines of a process go. `write` gets one line at a time, on the thread that logs. It must neither throw nor
+/// log.
 struct LogSink {
   LogLevel least;
   std::function<void(const LogLine&)> write;
 };
 
-/// Answers with the sink that was in place. A process begins with one that writes the bare message of a warning or
-/// worse to standard error, as Python's `logging` does; from a worker, that reaches the core's log. A plug-in
-/// that uses `logging` itself gets the lines there: see `python/log_lines.hpp`.
+/// Replaces the process's sink, and returns the old one. The first sink writes the bare message of a warning or worse
+/// to standard error, as Python's `logging` does; from a worker, that reaches the core's log. A plug-in that uses
+/// `logging` itself gets the lines there: see `python/log_lines.hpp`.
 LogSink exchange_log_sink(LogSink sink);
 
-/// A module's voice in the log, named by its dotted path: `constexpr Logger LOG("qv_sdk.clock");`
+/// Writes to the log in the name of a module, which is its dotted path: `constexpr Logger LOG("qv_sdk.clock");`
 class Logger {
  public:
   constexpr explicit Logger(std::string_view name) : name_(name) {}
 
-  /// This logger with a failure or a run, for the line of one statement:
-  /// `LOG.because(std::current_exception()).error("a check failed");` The failure follows on a line of its own, with
-  /// its type.
+  /// Both return this logger with a failure or a run, for use in one statement:
+  /// `LOG.because(std::current_exception()).error("a check failed");` The failure and its type follow on a line of
+  /// their own.
   Logger because(const std::exception_ptr& failure [[clang::lifetimebound]]) const {
     Logger same = *this;
     same.failure_ = &failure;

@@ -8,7 +8,7 @@
 
 namespace qv_sdk {
 
-/// Values by name, in the order in which the names came. A value that is replaced keeps its place.
+/// A map from names to values, in the order in which the names were added. A value that is replaced keeps its place.
 template <class Value>
 class OrderedMap {
  public:
@@ -45,7 +45,7 @@ class OrderedMap {
     entries_.clear();
   }
 
-  /// The entries themselves, for whoever has no more use for the map.
+  /// Moves the entries out of a map that isn't needed any more.
   auto release() && {
     places_.clear();
     return std::move(entries_);

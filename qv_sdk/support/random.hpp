@@ -5,7 +5,7 @@
 
 namespace qv_sdk {
 
-/// So many bytes that nobody can guess. Throws std::runtime_error when the system gives none.
+/// Returns `count` bytes that nobody can guess. Throws std::runtime_error if the system gives none.
 std::string random_bytes(std::size_t count);
 
 }  // namespace qv_sdk

@@ -49,7 +49,7 @@ std::optional<microseconds> time_of_day(std::optional<int> h, std::optional<int>
   return hours(*h) + minutes(*m) + seconds(*s);
 }
 
-/// A text laid over a form such as "YYYY-MM-DD". `FIELDS` are the letters that stand for digits.
+/// A text that is read by a form such as "YYYY-MM-DD". `FIELDS` are the letters that stand for digits.
 class Form {
  public:
   Form(std::string_view form, std::string_view text) : form_(form), text_(text) {}
@@ -74,7 +74,7 @@ class Form {
   std::string_view text_;
 };
 
-/// A time of day, or the size of an offset.
+/// Parses a time of day, or the size of an offset.
 std::optional<microseconds> read_iso_time(std::string_view text) {
   const std::string_view whole = before_first(text, ".,");
   for (const std::string_view name : {"hh:mm:ss", "hhmmss", "hh:mm", "hhmm", "hh"}) {
@@ -96,7 +96,7 @@ std::optional<microseconds> read_iso_time(std::string_view text) {
   return std::nullopt;
 }
 
-/// The day with what follows it in the text: nothing, or a separator and a time with or without a zone.
+/// Adds to `day` what follows it in the text: nothing, or a separator and a time with or without a zone.
 std::optional<DateTime> with_iso_time(local_days day, std::string_view text) {
   if (text.empty()) {
     return DateTime{day, std::nullopt};
@@ -129,7 +129,8 @@ constexpr std::array<std::string_view, 7> WEEKDAYS = {"monday", "tuesday",  "wed
 constexpr std::array<std::pair<std::string_view, int>, 8> AMERICAN_ZONES = {
     {{"edt", -4}, {"est", -5}, {"cdt", -5}, {"cst", -6}, {"mdt", -6}, {"mst", -7}, {"pdt", -7}, {"pst", -8}}};
 
-/// Which of the names the word is, in full or by three letters, counted from 1.
+/// Returns the position of the name that the word is, counted from 1. The word is a full name or its first three
+/// letters.
 template <std::size_t N>
 std::optional<int> number_of(std::string_view word, const std::array<std::string_view, N>& names) {
   const auto name =
@@ -137,7 +138,7 @@ std::optional<int> number_of(std::string_view word, const std::array<std::string
   return name == names.end() ? std::nullopt : std::optional(static_cast<int>(name - names.begin()) + 1);
 }
 
-/// In small letters, and with blanks for commas and for comments, which stand in brackets.
+/// Returns the text in lowercase, with blanks in place of commas and of comments, which are in parentheses.
 std::string without_decoration(std::string_view text) {
   std::string result = lower(text);
   std::size_t depth = 0;
@@ -151,7 +152,7 @@ std::string without_decoration(std::string_view text) {
   return result;
 }
 
-/// Years of two digits lie around 2000, and years of three count from 1900.
+/// Years of two digits are 1950 to 2049, and years of three digits count from 1900.
 std::optional<int> read_http_year(std::string_view word) {
   const auto number = small_number(word);
   if (!number || word.size() >= 4) {
@@ -188,7 +189,8 @@ std::optional<Instant> DateTime::in_utc() const {
 }
 
 std::optional<DateTime> read_iso_date(std::string_view text) {
-  // Any character may separate the time, so a week's date can fit two forms: the one that lets the rest be read holds.
+  // Any character may separate the time, so a week date can fit two forms. The one by which the rest can be parsed
+  // counts.
   for (const std::string_view name : {"YYYY-MM-DD", "YYYYMMDD", "YYYY-Www-D", "YYYYWwwD", "YYYY-Www", "YYYYWww"}) {
     const Form form(name, text.substr(0, name.size()));
     if (!form.fits()) {

@@ -6,16 +6,16 @@
 #include <optional>
 #include <string_view>
 
-/// Digits and letters of ASCII, as the grammars of dates, versions and addresses mean them.
+/// ASCII digits and letters, as the grammars of dates, versions and addresses define them.
 namespace qv_sdk::text {
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
-/// Whether the text is a number in the digits 0 to 9, of any length: no sign, and no digits of other scripts.
+/// Returns whether the text is a number in the digits 0 to 9, of any length: no sign, and no digits of other scripts.
 constexpr bool is_digits(std::string_view text) { return !text.empty() && std::ranges::all_of(text, is_digit); }
 
-/// The value of one to nine digits, or nothing for any other text.
+/// Returns the value of one to nine digits, or `std::nullopt` for any other text.
 constexpr std::optional<int> small_number(std::string_view text) {
   if (!is_digits(text) || text.size() > 9) {
     return std::nullopt;
@@ -27,7 +27,8 @@ constexpr std::optional<int> small_number(std::string_view text) {
   return value;
 }
 
-/// The value of digits with a sign or without, or nothing for any other text and for a number beyond 64 bits.
+/// Returns the value of digits with or without a sign, or `std::nullopt` for any other text and for a number beyond 64
+/// bits.
 inline std::optional<std::int64_t> whole_number(std::string_view text) {
   if (!is_digits(text.substr(text.starts_with('-') || text.starts_with('+') ? 1 : 0))) {
     return std::nullopt;
@@ -40,7 +41,7 @@ inline std::optional<std::int64_t> whole_number(std::string_view text) {
 
 constexpr bool is_hex_digit(char c) { return is_digit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
 
-/// The value of the `count` hexadecimal digits that the text begins with, or nothing when it has fewer.
+/// Returns the value of the first `count` hexadecimal digits, or `std::nullopt` if the text begins with fewer.
 constexpr std::optional<unsigned> hex_prefix(std::string_view text, std::size_t count) {
   if (text.size() < count || !std::ranges::all_of(text.substr(0, count), is_hex_digit)) {
     return std::nullopt;

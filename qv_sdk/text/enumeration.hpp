@@ -23,7 +23,7 @@ constexpr std::string_view text_of(E member) {
   return TEXTS<E>.at(static_cast<std::size_t>(member));
 }
 
-/// The member with exactly this text.
+/// Returns the member with exactly this text, or `std::nullopt` if there is none.
 template <Enumeration E>
 constexpr std::optional<E> member_of(std::string_view text) {
   for (std::size_t i = 0; i < TEXTS<E>.size(); ++i) {

@@ -19,7 +19,7 @@ bool is_among(char32_t point, std::string_view members) {
   return false;
 }
 
-/// Takes off the mask what stands for one character, and says whether that may be `point`.
+/// Removes what stands for one character from the front of the mask, and returns whether that matches `point`.
 bool take_one(std::string_view& mask, char32_t point) {
   std::string_view set = mask;
   if (consume_prefix(set, "[")) {
@@ -35,7 +35,7 @@ bool take_one(std::string_view& mask, char32_t point) {
 }  // namespace
 
 bool glob_matches(std::string_view mask, std::string_view text) {
-  // Only the last star ever has to take more: what an earlier one could take, that one can too.
+  // Only the last star ever has to be tried with more characters: what an earlier one could match, that one can too.
   std::optional<std::string_view> after_star;
   std::string_view not_taken;
   while (!text.empty()) {

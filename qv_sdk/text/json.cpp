@@ -26,10 +26,10 @@ const Json& null() {
   return value;
 }
 
-/// Up to this many members, comparing each with each is cheaper than an index. Beyond it, it could take hours.
+/// Up to this many members, comparing each with each is cheaper than an index. For a large object, it could take hours.
 constexpr std::size_t FEW_MEMBERS = 32;
 
-/// Whether the names are few and all different, as in nearly every object. Only names that look alike are compared.
+/// Returns whether the names are few and all different, as in nearly every object. Compares only names that look alike.
 bool are_few_and_unique(const std::vector<JsonMember>& members) {
   if (members.size() > FEW_MEMBERS) {
     return false;
@@ -56,7 +56,8 @@ std::vector<const JsonMember*> by_name(const JsonObject& object) {
   return members;
 }
 
-/// By the names, whatever their order. Looking each of them up would take hours for large objects.
+/// Compares the members by name, whatever their order. Sorts them first: searching for each name would take hours for
+/// large objects.
 bool are_equal(const JsonObject& one, const JsonObject& other, const auto& are_equal_values) {
   return one.size() == other.size() &&
          std::ranges::equal(by_name(one), by_name(other), [&](const JsonMember* mine, const JsonMember* its) {
@@ -98,8 +99,8 @@ std::optional<std::string> JsonObject::merge_repeated() {
   }
   std::optional<std::string> first_repeated;
   std::vector<JsonMember> merged;
-  merged.reserve(members_.size());           // so its members stay where the index points
-  std::map<std::string_view, Json*> values;  // no hash, for which a stranger could choose colliding names
+  merged.reserve(members_.size());           // so that the index's pointers stay valid
+  std::map<std::string_view, Json*> values;  // not a hash table, for which a stranger could choose colliding names
   for (JsonMember& member : members_) {
     const auto place = values.lower_bound(member.name);
     if (place == values.end() || place->first != member.name) {

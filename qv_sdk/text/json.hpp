@@ -14,13 +14,13 @@
 
 #include "qv_sdk/text/enumeration.hpp"
 
-/// The one JSON value of the system. It holds all that Python's `json` reads, and loses none of it: the order of
-/// members, the difference between 1, 1.0 and true, integers of any size, lone surrogates, NaN.
+/// The JSON value that the whole system uses. It holds everything that Python's `json` reads, without loss: the order
+/// of members, the difference between 1, 1.0 and true, integers of any size, lone surrogates, NaN.
 ///
 ///   const Json frame = JsonObject{{"class", "state"}, {"records", JsonArray{1, 2.5, nullptr}}};
 ///   if (const auto* name = frame["class"].get_if<std::string>()) ...
 ///
-/// `json_reader.hpp` and `json_writer.hpp` take it from and to its text.
+/// `json_reader.hpp` parses it, and `json_writer.hpp` writes it.
 namespace qv_sdk::text {
 
 class Json;
@@ -28,18 +28,18 @@ struct JsonMember;
 
 using JsonArray = std::vector<Json>;
 
-/// An integer that `std::int64_t` doesn't hold, in decimal with its sign. The system only carries such numbers. A
-/// reader that is asked to carries real numbers in the same way.
+/// An integer beyond the range of `std::int64_t`, in decimal with its sign. The system only passes such numbers on.
+/// With `JsonRules::reals_as_written`, real numbers are kept in the same way.
 struct BigInteger {
   std::string digits;
   bool operator==(const BigInteger&) const = default;
 };
 
-/// Members in the order in which they were first set, each name once. A name is looked for from the front, which for
-/// the system's objects is faster than hashing it; build a large object from all its members at once.
+/// Members in the order in which they were first set, with unique names. The search for a name is linear, which is
+/// faster than hashing for the system's small objects. So build a large object from all its members at once.
 class JsonObject {
  public:
-  // The usual ones, which can't be made here: a member isn't a complete type yet.
+  // Defaulted in the source file: JsonMember isn't a complete type yet.
   JsonObject() noexcept;
   JsonObject(const JsonObject&);
   JsonObject(JsonObject&&) noexcept;
@@ -47,7 +47,7 @@ class JsonObject {
   JsonObject& operator=(JsonObject&&) noexcept;
   ~JsonObject();
 
-  /// Takes what it is given. Of a repeated name, the first place and the last value stay.
+  /// Moves the values out of `members`. For a repeated name, the first position and the last value count.
   struct Given;
   JsonObject(std::initializer_list<Given> members);
   explicit JsonObject(std::vector<JsonMember> members);
@@ -56,23 +56,23 @@ class JsonObject {
   Json* find(std::string_view name);
   bool contains(std::string_view name) const { return find(name) != nullptr; }
 
-  /// The member's value, or null when there is no such member.
+  /// Returns the member's value, or null if there is no such member.
   const Json& operator[](std::string_view name) const;
 
   void set(std::string_view name, Json value);
   void erase(std::string_view name);
 
-  /// For a form that leaves out what is absent: sets those of the values that aren't null, in their order.
+  /// Sets the fields whose value isn't null, in their order. For objects that leave out what is absent.
   struct Field {
     std::string_view name;
     const Json& value;
   };
   void set_present(std::initializer_list<Field> fields);
 
-  /// The member's value, for whoever has no more use for the object; null when there is no such member.
+  /// Moves the member's value out of the object, and leaves null in its place. Returns null if there is no such member.
   Json extract(std::string_view name);
 
-  /// The members themselves, for whoever has no more use for the object.
+  /// Moves all members out of the object.
   std::vector<JsonMember> release() &&;
 
   /// Sets each member of `other`, in its order.
@@ -83,13 +83,13 @@ class JsonObject {
   std::size_t size() const;
   bool empty() const;
 
-  /// The order of the members doesn't count.
+  /// Ignores the order of the members.
   bool operator==(const JsonObject& other) const;
 
  private:
   friend class JsonReader;
 
-  /// Makes the names unique, and answers with the first that stood a second time.
+  /// Makes the names unique. Returns the first name that was repeated, if any was.
   std::optional<std::string> merge_repeated();
 
   std::vector<JsonMember> members_;
@@ -135,21 +135,22 @@ class Json {
     return std::get_if<T>(&value_);
   }
 
-  /// For a value whose kind is known: any other throws std::bad_variant_access.
+  /// Throws std::bad_variant_access if the value is of another type.
   template <class T>
   const T& as() const {
     return std::get<T>(value_);
   }
 
-  /// An integer or a real number as the nearest double. True and false are no numbers.
+  /// Returns an integer or a real number as the nearest double. Returns `std::nullopt` for any other value, true and
+  /// false included.
   std::optional<double> number() const;
 
-  /// The value of a member, or null when this is no object or has no such member.
+  /// Returns the member's value, or null if this isn't an object or has no such member.
   const Json& operator[](std::string_view name) const;
 
   const Variant& variant() const { return value_; }
 
-  /// Values of different kinds are never equal.
+  /// Values of different types are never equal, not even 1 and 1.0.
   bool operator==(const Json&) const = default;
 
  private:
@@ -165,7 +166,7 @@ struct JsonMember {
 
 struct JsonObject::Given {
   std::string_view name;
-  mutable Json value;  ///< the elements of an initializer list are constant, and it may have megabytes
+  mutable Json value;  ///< mutable, so that it can be moved out of an initializer list: it may have megabytes
 };
 
 inline const JsonMember* JsonObject::begin() const { return members_.data(); }
@@ -173,7 +174,7 @@ inline const JsonMember* JsonObject::end() const { return members_.data() + memb
 inline std::size_t JsonObject::size() const { return members_.size(); }
 inline bool JsonObject::empty() const { return members_.empty(); }
 
-/// The array of a range's values, or of what `form` makes of each.
+/// Returns an array of the range's values, or of what `form` returns for each.
 template <class Form = std::identity>
 JsonArray array_of(const auto& values, Form form = {}) {
   JsonArray array;
@@ -184,8 +185,8 @@ JsonArray array_of(const auto& values, Form form = {}) {
   return array;
 }
 
-/// The object with the names of a mapping's members, and for each what `form` makes of its name and value. Built in one
-/// step, since a client may decide how many there are.
+/// Returns an object with the names of a mapping's members, each with what `form` returns for its name and value. Built
+/// in one step, since a client may decide how many there are.
 JsonObject object_of(const auto& members, auto form) {
   std::vector<JsonMember> made;
   made.reserve(std::size(members));
@@ -195,45 +196,45 @@ JsonObject object_of(const auto& members, auto form) {
   return JsonObject(std::move(made));
 }
 
-/// Python's truth of a value: all but null, false, zero and what is empty.
+/// Returns the truth of a value in Python: false for null, false, zero, and an empty text, array or object.
 bool is_true(const Json& value);
 
-/// Python's `int` of a value: a real number is cut towards zero, and a text read as digits. Nothing for what has none,
-/// or none that 64 bits hold.
+/// Converts a value as Python's `int` does: cuts a real number towards zero, and parses a text as digits. Returns
+/// `std::nullopt` if that isn't possible, or if the result doesn't fit into 64 bits.
 std::optional<std::int64_t> to_integer(const Json& value);
 
-/// The members of an object, or the elements of an array: none where the value is of another kind.
+/// Returns the object or array that `value` holds, or an empty one if `value` is of another type.
 template <class Container>
 Container or_empty(Json value) {
   auto* const held = value.get_if<Container>();
   return held != nullptr ? std::move(*held) : Container();
 }
 
-/// The elements of an array as texts; none where the value is of another kind.
+/// Returns the elements of an array, converted by `to_text`, or none if the value isn't an array.
 std::vector<std::string> texts_in(const Json& list);
 
-/// Those elements of an array that are objects; none where the value is of another kind.
+/// Returns those elements of an array that are objects, or none if the value isn't an array.
 std::vector<JsonObject> objects_in(Json list);
 
-/// As `==`, but a number equals one of the same value however it is written, at any depth: 2 is 2.0.
+/// Like `==`, but numbers are equal if their values are, at any depth: 2 equals 2.0.
 bool equal_by_value(const Json& one, const Json& other);
 
-/// What messages call the kind of a value: "NoneType", "bool", "int", "float", "str", "list" or "dict".
+/// Returns the name of a value's type for messages: "NoneType", "bool", "int", "float", "str", "list" or "dict".
 std::string_view type_name(const Json& value);
 
-/// A value as a message shows it, which is Python's `repr`: None, True, 1.0, 'text', ['a', 1], {'a': None}.
+/// Returns a value as messages show it, which is Python's `repr`: None, True, 1.0, 'text', ['a', 1], {'a': None}.
 std::string repr(const Json& value);
 
-/// Python's `str` of a value: a text itself, and the `repr` of anything else.
+/// Returns Python's `str` of a value: a text itself, and the `repr` of anything else.
 std::string to_text(const Json& value);
 
-/// As `to_text`, but nothing for null.
+/// Like `to_text`, but returns `std::nullopt` for null.
 std::optional<std::string> optional_text(const Json& value);
 
-/// As `to_text`, but empty for all that isn't true.
+/// Like `to_text`, but returns an empty text for a value that isn't `is_true`.
 std::string text_or_empty(const Json& value);
 
-/// A text that isn't read, or a value that can't be written. `what()` says why, and where.
+/// A text that can't be parsed, or a value that can't be written. `what()` says why, and where.
 class JsonError : public std::runtime_error {
  public:
   enum class Fault {

@@ -21,7 +21,7 @@ constexpr Mark MARKS[] = {
     {"\xef\xbb\xbf"sv, {1, false, 3}}, {"\xfe\xff"sv, {2, true, 2}},      {"\xff\xfe"sv, {2, false, 2}},
 };
 
-/// JSON begins with a character of ASCII, so the zeros around it tell.
+/// JSON begins with an ASCII character, so the zeros around it show the encoding.
 Encoding encoding_of(std::string_view bytes) {
   for (const Mark& mark : MARKS) {
     if (bytes.starts_with(mark.bytes)) {

@@ -18,8 +18,8 @@ namespace qv_sdk::text {
 
 using Fault = JsonError::Fault;
 
-/// Builds every value in the place where it stays: moving them there would take as long as reading them.
-/// What is inlined, and that texts are appended rather than assigned, follows from the benchmark of frames.
+/// Builds every value in the place where it stays: moving them there would take as long as parsing them. The benchmark
+/// of frames decided what is inlined, and that texts are appended rather than assigned.
 class JsonReader {
  public:
   JsonReader(std::string_view text, JsonRules rules) : text_(text), rules_(rules), at_(text.data()) {}
@@ -45,7 +45,7 @@ class JsonReader {
   const char* end() const { return text_.data() + text_.size(); }
   std::string_view rest() const { return {at_, end()}; }
 
-  /// The next byte. At the end it is NUL, which is in place nowhere.
+  /// Returns the next byte, or at the end NUL, which is valid nowhere.
   char peek() const { return at_ == end() ? '\0' : *at_; }
 
   bool consume(char expected) {
@@ -94,7 +94,7 @@ class JsonReader {
     }
   }
 
-  /// Reads what stands between the brackets that begin here, each entry by `read_entry` into its place in `entries`.
+  /// Reads the entries between the brackets that begin here. `read_entry` appends each to `entries`.
   template <class Entry, class ReadEntry>
   void read_entries(std::vector<Entry>& entries, std::size_t depth, char closing, ReadEntry read_entry) {
     if (depth == MAX_JSON_DEPTH) {
@@ -148,7 +148,7 @@ class JsonReader {
     }
   }
 
-  /// The text that begins here, good until the next call.
+  /// Returns the text that begins here. The next call invalidates it.
   [[gnu::always_inline]] std::string_view read_text() {
     const char* const opening = at_;
     at_ = skip_plain<Plain::UTF8>(opening + 1, end());
@@ -174,7 +174,7 @@ class JsonReader {
     return unescaped_;
   }
 
-  /// The character that the escape after a backslash stands for.
+  /// Returns the character that the escape after a backslash stands for.
   char32_t read_escape() {
     constexpr std::string_view LETTERS = "\"\\/bfnrt";
     constexpr std::u32string_view MEANINGS = U"\"\\/\b\f\n\r\t";
@@ -228,7 +228,7 @@ class JsonReader {
     }
   }
 
-  /// Whether there was either. A point or an "e" without digits is no part of the number, and stays.
+  /// Returns whether there was either. A point or an "e" without digits is no part of the number, and isn't consumed.
   bool take_fraction_or_exponent() {
     const char* const start = at_;
     const char* whole = at_;
@@ -249,7 +249,8 @@ class JsonReader {
   const char* at_;
   std::string unescaped_;
 
-  /// By depth, the size of what closed there last. Neighbours are mostly alike, so the next one gets its room at once.
+  /// By depth, the size of the array or object that closed there last. Neighbours are mostly alike, so the next one
+  /// reserves as much at once.
   std::array<std::uint8_t, MAX_JSON_DEPTH> last_size_{};
 };
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <string_view>
 
-/// Where JSON's reader and writer spend their time: finding the next byte of a text that doesn't stand for itself.
+/// The inner loops of JSON's reader and writer, which find the next byte of a text that doesn't stand for itself.
 namespace qv_sdk::text {
 
 enum class Plain {
@@ -14,7 +14,7 @@ enum class Plain {
   ASCII,  ///< of those, only the ones below U+007F
 };
 
-/// The first byte from `at` on that isn't plain, or `end`. Eight bytes are looked at in one step.
+/// Returns the first byte from `at` on that isn't plain, or `end`. Looks at eight bytes in one step.
 template <Plain PLAIN>
 inline const char* skip_plain(const char* at, const char* end) {
   static_assert(std::endian::native == std::endian::little, "the first byte must be the word's lowest");
@@ -38,8 +38,8 @@ inline const char* skip_plain(const char* at, const char* end) {
   return at;
 }
 
-/// Copies a text to `place`, and answers whether all of it is plain ASCII. It takes `STEP` bytes at once, or as many as
-/// a shorter text allows; the last step overlaps the one before it, so that no bytes are left to take singly.
+/// Copies a text to `place`, and returns whether all of it is plain ASCII. Copies `STEP` bytes at once, or as many as a
+/// shorter text allows. The last step overlaps the one before it, so that no bytes are left to copy singly.
 template <std::size_t STEP = 16>
 inline bool copy_and_check(std::string_view text, char* place) {
   if (text.size() < STEP) {
@@ -49,7 +49,7 @@ inline bool copy_and_check(std::string_view text, char* place) {
       return copy_and_check<STEP / 2>(text, place);
     }
   }
-  using Bytes [[gnu::vector_size(STEP)]] = signed char;  // so what isn't ASCII is below zero
+  using Bytes [[gnu::vector_size(STEP)]] = signed char;  // signed, so that bytes beyond ASCII are negative
   Bytes special{};
   const auto copy = [&](std::size_t at) {
     Bytes bytes{};

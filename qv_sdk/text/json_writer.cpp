@@ -14,7 +14,7 @@
 namespace qv_sdk::text {
 namespace {
 
-/// A text that grows by many short pieces. `std::string::append` is a call into the library for each of them.
+/// A buffer for a text that grows by many short pieces. `std::string::append` is a call into the library for each.
 class Output {
  public:
   Output() = default;
@@ -25,7 +25,7 @@ class Output {
   void put(char byte) { *claim(1) = byte; }
   void put(std::string_view bytes) { std::memcpy(claim(bytes.size()), bytes.data(), bytes.size()); }
 
-  /// The place for the next `count` bytes.
+  /// Returns the place for the next `count` bytes, which the caller fills.
   char* claim(std::size_t count) {
     if (count > static_cast<std::size_t>(end_ - next_)) {
       grow(count);
@@ -110,7 +110,8 @@ class Writer {
     output_.put('"');
   }
 
-  /// Takes the first character off `rest`, or all up to the next that needs an escape, and writes it.
+  /// Removes the first character from `rest`, or all up to the next that needs an escape, and writes what it has
+  /// removed.
   void write_special(std::string_view& rest) {
     const std::string_view unescaped(rest.begin(),
                                      form_.ascii ? rest.begin() : skip_plain<Plain::UTF8>(rest.begin(), rest.end()));

@@ -7,10 +7,10 @@
 
 namespace qv_sdk::text {
 
-/// A whole number of any size, made from its digits. Two are equal, and in order, by their value.
+/// A whole number of any size, made from its decimal digits. Numbers are compared by value.
 class Natural {
  public:
-  Natural() = default;  ///< 0, as it is for no digits
+  Natural() = default;  ///< 0, as for a text without digits
   explicit Natural(std::string_view digits)
       : digits_(digits.substr(std::min(digits.find_first_not_of('0'), digits.size()))) {}
 

@@ -5,11 +5,11 @@
 
 namespace qv_sdk::text {
 
-/// A text as a message shows it, which is Python's `repr`: between quotes, and with an escape for everything that can't
-/// be printed. So nothing from outside breaks a line of the log or hides in it.
+/// Returns a text as messages show it, which is Python's `repr`: between quotes, and with an escape for everything that
+/// can't be printed. So nothing from outside breaks a line of the log or hides in it.
 std::string quote(std::string_view text);
 
-/// The escape that `quote` writes for a character that can't be printed.
+/// Returns the escape that `quote` writes for a character that can't be printed.
 std::string escape(char32_t point);
 
 }  // namespace qv_sdk::text

@@ -15,10 +15,10 @@
 namespace qv_sdk::text {
 namespace {
 
-/// Takes a sign off the text, if it has one, and says whether it was a minus.
+/// Removes a sign from the front of the text, if there is one, and returns whether it was a minus.
 bool take_sign(std::string_view& text) { return !consume_prefix(text, "+") && consume_prefix(text, "-"); }
 
-/// Of a number without a sign that no double holds: whether it is too large, rather than too small.
+/// Returns whether a number that no double holds is too large, rather than too small. `number` has no sign.
 bool is_too_large(std::string_view number) {
   const std::string_view digits = before_first(number, "eE");
   const auto magnitude =
@@ -39,7 +39,7 @@ std::string write_real(double value) {
   if (std::isnan(value)) {
     return "nan";
   }
-  // {fmt} takes the exponent's form where Python does, but leaves the point off a whole number.
+  // {fmt} writes an exponent where Python does, but leaves out the point of a whole number.
   std::string result = fmt::format(FMT_COMPILE("{}"), value);
   if (std::ranges::none_of(result, [](char c) { return c == '.' || is_letter(c); })) {
     result += ".0";
@@ -50,7 +50,7 @@ std::string write_real(double value) {
 std::optional<double> read_real(std::string_view text) {
   text = trim(text);
   const bool is_negative = take_sign(text);
-  if (text.starts_with('-') || text.ends_with(')')) {  // from_chars would take a second sign, and C's "nan(1)"
+  if (text.starts_with('-') || text.ends_with(')')) {  // from_chars would accept a second sign, and C's "nan(1)"
     return std::nullopt;
   }
   double value = 0;

@@ -7,12 +7,13 @@
 /// Real numbers as Python writes and reads them, whatever the machine's locale.
 namespace qv_sdk::text {
 
-/// The shortest form that reads back as the same number, always with a point or an exponent: 1.0, 0.0001, 1e-05,
-/// 1000000000000000.0, 1e+16. What isn't finite is "inf", "-inf" or "nan".
+/// Returns the shortest text that reads back as the same number, always with a point or an exponent: 1.0, 0.0001,
+/// 1e-05, 1000000000000000.0, 1e+16. Returns "inf", "-inf" or "nan" for a number that isn't finite.
 std::string write_real(double value);
 
-/// A decimal number with optional sign, fraction and exponent, or "inf", "infinity" or "nan" in any case, with white
-/// space around it or not. What is too large reads as infinite and what is too small as zero.
+/// Parses a decimal number with optional sign, fraction and exponent, or "inf", "infinity" or "nan" in any case, with
+/// or without white space around it. Returns infinity for a number that is too large, and zero for one that is too
+/// small. Returns `std::nullopt` for any other text.
 std::optional<double> read_real(std::string_view text);
 
 }  // namespace qv_sdk::text

@@ -6,7 +6,8 @@
 namespace qv_sdk::text {
 namespace {
 
-/// What is left of the text once `take` has taken every code point that `goes`, up to the first that stays.
+/// Returns the text without the code points at one end for which `goes` returns true. `take` is `take_first` or
+/// `take_last`.
 template <class Goes>
 std::string_view without(std::string_view text, char32_t (*take)(std::string_view&), Goes goes) {
   std::string_view rest = text;

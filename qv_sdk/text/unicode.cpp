@@ -19,8 +19,7 @@ bool holds(std::span<const Range> table, char32_t point) {
   return range != table.end() && range->first <= point;
 }
 
-/// Nearly every character that is asked about is one, and it is in none of the tables below that are searched for
-/// oddities.
+/// A shortcut for nearly every character: these are in none of the tables of `is_space` and `is_disguised_delimiter`.
 constexpr bool is_visible_ascii(char32_t point) { return point > ' ' && point <= '~'; }
 
 void append_mapped(std::string& result, std::span<const Mapping> table, char32_t point) {
@@ -39,7 +38,7 @@ void append_mapped(std::string& result, std::span<const Mapping> table, char32_t
 constexpr char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 constexpr char ascii_upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 
-/// Whether a letter is the next thing that `take` finds, accents and apostrophes aside.
+/// Returns whether the next character that `take` finds is a letter, accents and apostrophes aside.
 bool meets_letter(std::string_view text, char32_t (*take)(std::string_view&)) {
   while (!text.empty()) {
     if (const char32_t point = take(text); !holds(tables::CASE_IGNORABLE, point)) {

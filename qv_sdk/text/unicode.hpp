@@ -3,26 +3,27 @@
 #include <string>
 #include <string_view>
 
-/// What Python's `str` says about characters, whatever the machine's locale.
+/// The properties and conversions of characters in Python's `str`, whatever the machine's locale.
 namespace qv_sdk::text {
 
 bool is_space(char32_t point);
 bool is_printable(char32_t point);
 
-/// A letter or a number of any script.
+/// Returns whether this is a letter or a number of any script.
 bool is_alphanumeric(char32_t point);
 
-/// One of the ten digits of any script.
+/// Returns whether this is one of the ten digits of any script.
 bool is_decimal(char32_t point);
 
-/// Whether it isn't one of the delimiters of an address, "/?#@:", but yields one when normalised (NFKC), as "℀" does.
+/// Returns whether this isn't one of the delimiters of an address, "/?#@:", but yields one when normalised (NFKC), as
+/// "℀" does.
 bool is_disguised_delimiter(char32_t point);
 
-/// All three may change the length of a text: "ß" is "SS" in capitals.
+/// These three may change the length of a text: "ß" is "SS" in capitals.
 std::string lower(std::string_view text);
 std::string upper(std::string_view text);
 
-/// Full case folding: the form in which to compare texts of any script without regard to case.
+/// Full case folding. To compare texts of any script without regard to case, compare what this returns for them.
 std::string casefold(std::string_view text);
 
 }  // namespace qv_sdk::text

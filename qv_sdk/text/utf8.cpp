@@ -11,9 +11,9 @@ namespace {
 
 constexpr std::size_t LONGEST_SEQUENCE = 4;
 constexpr char32_t LAST_POINT = 0x10ffff;
-constexpr char32_t STRAY_BYTES = 0xdc00;  ///< plus the byte
+constexpr char32_t STRAY_BYTES = 0xdc00;  ///< a stray byte counts as this plus the byte
 
-/// By the length of a sequence, the first code point that needs it. A longer form of a smaller one is no UTF-8.
+/// By the length of a sequence, the first code point that needs it. A longer sequence for a smaller one isn't valid.
 constexpr std::array<char32_t, LONGEST_SEQUENCE + 1> LEAST = {0, 0, 0x80, 0x800, 0x10000};
 
 constexpr bool is_continuation(char byte) { return (static_cast<unsigned char>(byte) & 0xc0) == 0x80; }
@@ -43,7 +43,8 @@ Decoded decode(std::string_view text) {
   return point < LEAST[size] || point > LAST_POINT ? stray : Decoded{point, size};
 }
 
-/// Of bytes that begin with no character: how many of them are the beginning of one, and at least 1.
+/// Returns how many bytes at the front are the beginning of a character, and at least 1. `bytes` must not begin with a
+/// whole character.
 std::size_t broken_size(std::string_view bytes) {
   const auto whole = static_cast<std::size_t>(std::countl_one(static_cast<unsigned char>(bytes.front())));
   const auto could_go_on = [&](std::size_t size) {
@@ -58,7 +59,7 @@ std::size_t broken_size(std::string_view bytes) {
   return size;
 }
 
-/// Takes off what the text has of ASCII at its front, by the word: that is most of nearly every text.
+/// Removes the ASCII characters at the front of the text, many at once: most of nearly every text is ASCII.
 void skip_ascii(std::string_view& text) {
   std::array<std::uint64_t, 2> words{};
   while (text.size() >= sizeof words) {
@@ -148,7 +149,7 @@ std::filesystem::path to_path(std::string_view text) {
   bytes.reserve(text.size());
   while (!text.empty()) {
     const char32_t point = take_first(text);
-    // Never an ASCII byte, so no separator or dot appears that a check of the text hasn't seen.
+    // This never gives an ASCII byte, so no separator or dot appears that a check of the text hasn't seen.
     if (point >= STRAY_BYTES + 0x80 && point <= STRAY_BYTES + 0xff) {
       bytes += static_cast<char>(point - STRAY_BYTES);
     } else {

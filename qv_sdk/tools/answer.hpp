@@ -8,15 +8,15 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// What a call of a tool answers with, in the one form that plug-ins, the core and AI apps share. A field that a
-/// plug-in fills holds whatever it was given until `check` has seen it, and that says what is wrong with it.
+/// What a tool call answers with, in the one form that plug-ins, the core and AI apps share. A plug-in may put any
+/// value into a `Json` field; `check` throws if it is invalid.
 namespace qv_sdk::tools {
 
 inline constexpr std::string_view CODE_PATTERN = "^[A-Z][A-Z0-9_]*$";
 
 // The codes of refusals that no tool makes itself.
 inline constexpr std::string_view STOPPED_CODE = "AGENT_STOPPED";  ///< the person has stopped the agent
-inline constexpr std::string_view INTERNAL_CODE = "INTERNAL";  ///< the tool has failed, which is no refusal of its own
+inline constexpr std::string_view INTERNAL_CODE = "INTERNAL";      ///< the tool failed, rather than refused
 
 /// A picture beside a result.
 struct Image {
@@ -29,9 +29,9 @@ struct Image {
 
 /// The line about a call that a person reads in the agent's window.
 struct Activity {
-  text::Json key;  ///< of the sentence, and `params` are its parameters
+  text::Json key;  ///< the i18n key of the sentence; `params` are its parameters
   text::Json params = text::JsonObject();
-  text::Json site{};  ///< this and the next three are for the tool and the interface to agree on
+  text::Json site{};  ///< the tool and the interface agree on this and the next three
   bool off_site = false;
   text::Json page{};
   text::Json ask{};
@@ -40,39 +40,40 @@ struct Activity {
   text::JsonObject to_dict() const;
 };
 
-/// A call that worked. `untrusted` has a JSON Pointer for each place in the result whose text is a stranger's.
+/// The answer to a call that worked. `untrusted` has a JSON Pointer to each place in the result whose text is a
+/// stranger's.
 struct ToolResult {
   text::Json result = text::JsonObject();
   std::vector<Image> images{};
   std::optional<Activity> activity{};
   text::JsonArray untrusted{};
 
-  /// Throws std::invalid_argument, or PointerError for a pointer that names nothing.
+  /// Throws std::invalid_argument for an invalid field, or PointerError for a pointer that leads nowhere.
   void check() const;
   text::JsonObject to_dict() const;
 };
 
-/// A call that a tool refuses, with all that helps to call it better.
+/// A tool's refusal of a call, with all that helps the caller to do better.
 struct Refusal {
-  text::Json code;  ///< to branch on
+  text::Json code;  ///< for the caller to branch on
   text::Json message;
   text::Json hint{};
   text::Json details{};  ///< an object, or null
   std::optional<Activity> activity{};
-  text::JsonArray untrusted{};  ///< as in a result, for the details
+  text::JsonArray untrusted{};  ///< as in a result, but into the details
 
-  /// Throws as `ToolResult::check` does.
+  /// Throws like `ToolResult::check`.
   void check() const;
   text::JsonObject to_dict() const;
 
-  /// As the whole answer to a call.
+  /// Returns the whole answer to a call that is refused.
   text::JsonObject to_answer() const;
 };
 
-/// What a tool of the core's own throws to refuse a call.
+/// Thrown by the core's own tools to refuse a call.
 class ToolError : public std::runtime_error {
  public:
-  /// Throws as the refusal's `check` does.
+  /// Throws like `Refusal::check`.
   explicit ToolError(Refusal refusal);
 
   const Refusal& refusal() const { return refusal_; }

@@ -5,7 +5,7 @@
 
 namespace qv_sdk::tools {
 
-/// Whether it is a text with more than white space in it.
+/// Returns whether the value is a text with more than white space in it.
 inline bool says_something(const text::Json& value) {
   const auto* const written = value.get_if<std::string>();
   return written != nullptr && !text::is_blank(*written);

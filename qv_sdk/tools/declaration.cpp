@@ -39,7 +39,7 @@ bool is_type(const Json& value) {
   return is_text(value) || (several != nullptr && !several->empty() && std::ranges::all_of(*several, is_text));
 }
 
-/// The shape alone: whether it is a sound JSON Schema is for the core to find out.
+/// Checks only the outline. The core checks whether it is valid JSON Schema.
 void check_schema(const Json& schema, const std::string& where) {
   require(schema["type"] == Json("object"), "{}: input_schema must be an object schema", where);
   require(schema["additionalProperties"] == Json(false), "{}: input_schema must say additionalProperties: false",
@@ -61,7 +61,7 @@ void check_schema(const Json& schema, const std::string& where) {
           "{}: required must list properties the schema has", where);
 }
 
-/// Numbers before texts, as no order holds between them.
+/// Sorts by text, and numbers before texts.
 bool stands_before(const Json& one, const Json& other) {
   const auto key = [](const Json& value) { return std::pair(value.is<std::string>(), to_text(value)); };
   return key(one) < key(other);
@@ -84,7 +84,7 @@ std::vector<Word> words_in(const Json& value, const std::string& where) {
   return words;
 }
 
-/// Those of the members' names that aren't known, as a message lists them.
+/// Returns the members' names that aren't known, sorted, as a message lists them.
 JsonArray unknown_names(const JsonObject& members, const auto& known) {
   std::set<std::string> unknown;
   for (const auto& [name, value] : members) {

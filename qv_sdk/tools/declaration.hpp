@@ -10,7 +10,7 @@
 #include "qv_sdk/text/enumeration.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// How a tool is declared, be it a plug-in's or the core's own. An AI model reads all of it, so nothing is left to
+/// How a tool is declared, by a plug-in or by the core itself. An AI model reads all of it, so nothing is left to
 /// guess.
 namespace qv_sdk::tools {
 
@@ -28,13 +28,13 @@ constexpr auto texts_of(Audience) { return std::to_array<std::string_view>({"age
 enum class Requirement { BROWSER };
 constexpr auto texts_of(Requirement) { return std::to_array<std::string_view>({"browser"}); }
 
-/// A declaration that breaks a rule. The text says which tool it is, and what is wrong.
+/// Thrown for a declaration that breaks a rule. `what()` says which tool it is, and what is wrong.
 class ToolDeclarationError : public std::invalid_argument {
  public:
   using std::invalid_argument::invalid_argument;
 };
 
-/// What a call does to the world. An AI app decides by it whether to ask the person first.
+/// What a call does to the world. An AI app decides by these whether to ask the person first.
 struct Hints {
   bool read_only = false;
   bool destructive = false;  ///< leaves a lasting change behind
@@ -52,7 +52,7 @@ inline constexpr std::array HINTS = {
     HintName{"read_only", &Hints::read_only}, HintName{"destructive", &Hints::destructive},
     HintName{"idempotent", &Hints::idempotent}, HintName{"open_world", &Hints::open_world}};
 
-/// What somebody says about a tool, before any of it is checked.
+/// The declaration of a tool, before any of it is checked.
 struct Declared {
   text::Json name;
   text::Json description;
@@ -60,10 +60,10 @@ struct Declared {
   std::optional<Hints> hints;
   text::Json audience = text::JsonArray{Audience::AGENT};
   text::Json timeout_s = DEFAULT_TIMEOUT_S;
-  text::Json requirements = text::JsonArray{};  ///< "requires" to all others; that is a word of C++
+  text::Json requirements = text::JsonArray{};  ///< called "requires" everywhere else, which is a keyword of C++
 };
 
-/// One tool that keeps all the rules.
+/// The valid declaration of a tool.
 struct ToolDeclaration {
   /// Throws ToolDeclarationError for the first rule that is broken.
   explicit ToolDeclaration(Declared declared);
@@ -79,22 +79,22 @@ struct ToolDeclaration {
   std::vector<Requirement> requirements;
 };
 
-/// All that one plug-in offers.
+/// All tools of one plug-in.
 struct Tools {
   std::vector<ToolDeclaration> tools{};
   std::string instructions{};  ///< a paragraph for the agent
 
-  /// Throws ToolDeclarationError for a name that stands twice.
+  /// Throws ToolDeclarationError if two tools have the same name.
   void check() const;
   text::JsonObject to_dict() const;
 };
 
-// These read what `to_dict` has written, and refuse a field that they don't know: it could only be a misspelled one.
-// `where` begins the message. Both throw ToolDeclarationError.
+// These parse what `to_dict` returns. They reject an unknown field, which could only be a misspelled one. Both throw
+// ToolDeclarationError, whose message begins with `where`.
 
 ToolDeclaration parse_tool(const text::Json& raw, const std::string& where = "tool");
 
-/// Refuses it all for one bad declaration.
+/// Throws even if only one of the declarations is invalid.
 Tools parse_tools(const text::Json& raw, const std::string& where = "tools");
 
 }  // namespace qv_sdk::tools

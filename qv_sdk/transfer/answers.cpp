@@ -10,7 +10,7 @@ namespace {
 
 using http::value_of;
 
-/// Until then, a file may change again within the second that a Last-Modified can tell.
+/// How old a Last-Modified must be as a validator: a younger file may change again within the same second.
 constexpr std::chrono::seconds SETTLED(60);
 
 std::optional<text::Instant> date_in(const http::Headers& headers, std::string_view name) {
@@ -52,7 +52,7 @@ std::optional<ContentRange> content_range(const http::Headers& headers) {
   return value ? read_range(*value) : std::nullopt;
 }
 
-/// The answer to a request with a date needn't repeat it; a tag it must.
+/// An answer must repeat the ETag that the request has named, but needn't repeat a date.
 bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range) {
   const auto tag = value_of(headers, "etag");
   const auto modified = value_of(headers, "last-modified");

@@ -11,11 +11,12 @@
 /// What the headers of an answer say about the bytes of a file.
 namespace qv_sdk::transfer {
 
-/// What tells these bytes from any others that the address may ever have: a strong ETag, or a Last-Modified that was
-/// long over when the answer was made. Without one, a partial file can't be continued.
+/// Returns what tells these bytes from any others that the address may ever have: a strong ETag, or a Last-Modified
+/// that was at least a minute old when the answer was made. Without one, returns `std::nullopt`, and a partial file
+/// can't be continued.
 std::optional<std::string> strong_validator(const http::Headers& headers);
 
-/// An ETag that is no such proof, as it came. Another one tells all the same that the bytes have changed.
+/// Returns a weak ETag as it came. The same one proves nothing, but another one proves that the bytes have changed.
 std::optional<std::string> weak_tag(const http::Headers& headers);
 
 /// The part of the file that an answer brings.
@@ -30,16 +31,17 @@ std::optional<ContentRange> content_range(const http::Headers& headers);
 
 /// What a server has said of a file when it sent the beginning that we have.
 struct Version {
-  std::string validator;               ///< as `strong_validator` has told
-  std::optional<std::string> tag{};    ///< as `weak_tag` has told
+  std::string validator;               ///< from `strong_validator`
+  std::optional<std::string> tag{};    ///< from `weak_tag`
   std::optional<std::int64_t> size{};  ///< of the whole file
 };
 
-/// Whether nothing in an answer that brings more of the file says that it is another version by now. Some servers don't
-/// look at the condition that the request has named, so this can be false.
+/// Returns false if an answer that brings more of the file shows that it is another version by now. This can happen,
+/// since some servers ignore the request's If-Range.
 bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range);
 
-/// Whether a file that we have is still the one there, by its time and size. Unless the answer tells, it isn't.
+/// Returns whether the server's file is still the one on our disk, by its time and size. Returns false if the answer
+/// tells neither.
 bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length, const platform::File::Status& ours);
 
 }  // namespace qv_sdk::transfer

@@ -11,7 +11,7 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-constexpr std::int64_t LONGEST_PAGE = 5000;  // as the core has it
+constexpr std::int64_t LONGEST_PAGE = 5000;  // the core's own limit
 
 }  // namespace
 

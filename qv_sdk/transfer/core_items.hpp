@@ -10,26 +10,27 @@
 
 namespace qv_sdk::transfer {
 
-/// What the core knows of the project's items. Every call asks it and waits, for 30 seconds at most, and throws
-/// RpcError when no answer comes. All that was emitted before counts.
+/// Asks the core about the project's items. Every call blocks until the answer comes, and throws RpcError if it doesn't
+/// within 30 seconds. The answers include all that was emitted before.
 class CoreItems {
  public:
   explicit CoreItems(std::shared_ptr<RunContext> context) : context_(std::move(context)) {}
 
-  /// The keys of the files that the project has, that the person has thrown away, and that a rule has filtered.
+  /// Returns the keys of the files that the project has, that the person has thrown away, and that were filtered.
   std::unordered_set<std::string> not_to_fetch() const;
 
-  /// Whether other projects put their files in the destination folder, or in one above or below it.
+  /// Returns whether other projects put their files in the destination folder, or in one above or below it.
   bool share_folder() const;
 
-  /// Whether a name in the destination folder belongs to another item than this one. One of another project, or of a
-  /// plug-in that this project had before, may be the same file: it then has the same key, or the same address.
+  /// Returns whether a name in the destination folder belongs to another item than `key`. An item of another project,
+  /// or of a plug-in that this project had before, may be the same file: then it has the same key or address, and
+  /// doesn't count.
   bool is_held_by_another(const std::string& key, const std::string& name) const;
 
-  /// The name of a file that the project has.
+  /// Returns the name of a file, or `std::nullopt` if the project doesn't have it.
   std::optional<std::string> name_of(const std::string& key) const;
 
-  /// Returns once the core has written down all that was emitted.
+  /// Blocks until the core has all that was emitted on record.
   void catch_up() const;
 
  private:

@@ -20,12 +20,12 @@ using text::JsonObject;
 constexpr Logger LOG("qv_sdk.transfer.crew");
 
 constexpr RealSeconds LAST_MOMENT{0.5};           // for what is whole when a stop comes
-constexpr RealSeconds UNTIL_THERE_IS_ROOM{0.02};  // between two looks, while the core is behind
+constexpr RealSeconds UNTIL_THERE_IS_ROOM{0.02};  // between two attempts to emit, while the core is behind
 constexpr std::size_t MOST_UNSETTLED = 1000;
 
-constexpr const char* FILTERED = "filtered";  // for a plug-in that gives no reason
+constexpr const char* FILTERED = "filtered";  // the reason if the plug-in gives none
 
-/// They may quote a server, whose bytes needn't be text. No frame would carry those.
+/// Replaces what isn't UTF-8. The parameters may quote a server, and no frame could carry its bytes.
 JsonObject as_text(const JsonObject& params) {
   return text::object_of(params, [](const std::string&, const Json& value) {
     const auto* const said = value.get_if<std::string>();
@@ -35,12 +35,12 @@ JsonObject as_text(const JsonObject& params) {
 
 }  // namespace
 
-/// What a file that was brought forward counts as.
+/// How a file that was started counts in its bucket: as working, or as aside.
 struct Crew::Turn {
   Crew& crew;
   Bucket& bucket;
   bool is_aside = false;
-  bool is_refresh = false;  ///< the project has the file, and wants a newer one
+  bool is_refresh = false;  ///< a newer version of a file that the project has
 
   void step(bool aside) {
     if (std::exchange(is_aside, aside) != aside) {
@@ -60,12 +60,13 @@ void Crew::add(const std::string& host, Newcomer file) {
   Bucket& bucket = buckets_[services_.gates.limits_for(host).bucket];
   bucket.host = host;
   bucket.waiting.push_back(std::move(file));
-  if (bucket.waiting.size() == 1) {  // else those before it wait for room, too
+  if (bucket.waiting.size() == 1) {  // otherwise those before it wait for room, too
     bring_forward(bucket);
   }
 }
 
-/// Twice as many as the host allows, so that the next file is ready when a connection comes free.
+/// Starts files, up to twice as many as the host allows at once, so that the next is ready when a connection comes
+/// free.
 void Crew::bring_forward(Bucket& bucket) {
   const std::int64_t most = 2 * services_.gates.limits_for(bucket.host).connections;
   while (!bucket.waiting.empty() && bucket.working < most && bucket.aside < MOST_ASIDE) {
@@ -99,7 +100,7 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
   }
 }
 
-/// Answers with why the file can't be had, if that is so.
+/// Returns why the file can't be had, or `std::nullopt` if it has ended well.
 awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, PathText free_target, Turn& turn) {
   std::optional<std::filesystem::filesystem_error> unwritten;
   try {
@@ -117,8 +118,8 @@ awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, 
   co_return co_await explain(file, *std::move(unwritten));
 }
 
-/// Why the file can't be written. If no other could be either, it ends like those that are cut short with it: nothing
-/// is said of it, and it is still owed.
+/// Returns why the file can't be written. If no other could be written either, ends the run and cancels all files, this
+/// one included: nothing is reported of them, and they are still owed.
 awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem::filesystem_error failure) {
   const bool is_every_files = co_await services_.loop.pool().run(
       [folders = services_.folders, failure] { return folders.end_run_for(failure); });
@@ -160,7 +161,8 @@ awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& tur
   traceless_.push_back(key);
 }
 
-/// Nothing for a file that isn't to be looked at again. What another run has begun of it goes then.
+/// Returns the place of a file that the project has, if it is to be refreshed. Otherwise returns `std::nullopt`, and
+/// removes what another run has begun of it.
 awaitable<std::optional<Place>> Crew::place_to_refresh(std::string key) {
   Destination& destination = services_.destination;
   if (destination.rules().on_existing == OnExisting::REFRESH) {
@@ -190,7 +192,8 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   }
 }
 
-/// A file that the project has already stays as it is when no newer one can be had. Only the journal tells.
+/// Reports a file that has failed or was filtered. If the project has it already, that file stays, and only the journal
+/// tells.
 awaitable<void> Crew::report(const Wanted& file, const Turn& turn, ItemResult result, std::string reason,
                              JsonObject params) {
   const Json record =
@@ -207,7 +210,7 @@ awaitable<void> Crew::report(const Wanted& file, const Turn& turn, ItemResult re
   }
 }
 
-/// Only when the core has written it all down may the ledger forget.
+/// Lets the ledger forget the files that have ended, but only once the core has them on record.
 awaitable<void> Crew::settle() {
   if (ended_.empty()) {
     co_return;
@@ -230,7 +233,8 @@ awaitable<void> Crew::finish() {
   co_await settle();
 }
 
-/// What has landed had better be settled, too: from then on, the names of its partial files may be anybody's.
+/// Also settles what has landed, if that is quick. Otherwise its traces would stay, while others may use the names of
+/// its partial files from now on.
 awaitable<void> Crew::stop() {
   co_await loop::stop_background(files_, LAST_MOMENT);
   try {

@@ -18,13 +18,13 @@
 
 namespace qv_sdk::transfer {
 
-/// Fetches all that is handed to it and tells the core how each file has ended. It belongs to the loop's thread.
+/// Queues the files of a pump, has them fetched and tells the core how each has ended. Belongs to the loop's thread.
 ///
-/// A file is a text until its turn comes: there may be a million. Each bucket of hosts brings its own files forward, a
-/// few more than may be fetched at once, and the gates do the rest.
+/// A file stays a text until its turn comes, since there may be a million. Each bucket of hosts starts its own files, a
+/// few more than may be fetched at once, and the gates hold these back.
 class Crew {
  public:
-  /// Files of one bucket that may wait aside, for the disk or for a time that their host has named.
+  /// The most files of one bucket that wait aside, for the disk or for a time that their host has named.
   static constexpr std::int64_t MOST_ASIDE = TransferLoop::MOST_LANDING;
 
   struct Services {
@@ -42,27 +42,27 @@ class Crew {
   explicit Crew(Services services) : services_(std::move(services)), files_(services_.loop.executor(), "transfers") {}
 
   struct Newcomer {
-    std::string form;           ///< the text of a Wanted
-    PathText free_target{};     ///< where it goes, if that name was free when it came
-    bool is_inherited = false;  ///< from an earlier run
+    std::string form;           ///< the text of a `Wanted`
+    PathText free_target{};     ///< its real path, if that was free when it was submitted
+    bool is_inherited = false;  ///< whether an earlier run owed it
   };
 
-  /// `host` is the one that the file's address names.
+  /// `host` is that of the file's address, or "" if that is broken.
   void add(const std::string& host, Newcomer file);
 
-  /// Waits until all has ended that was taken, and the core knows it.
+  /// Waits until every file has ended, and the core has it on record.
   awaitable<void> finish();
 
-  /// Leaves what is owed to another run. A file that is whole already gets a moment to arrive.
+  /// Cancels all files, which are then still owed. One that is whole already gets a moment to reach its place.
   awaitable<void> stop();
 
-  /// Files that were there, and didn't have to be fetched.
+  /// Returns how many files were there already, and weren't fetched.
   std::int64_t recognised() const { return recognised_; }
 
  private:
   /// The files of the hosts that share their limits.
   struct Bucket {
-    std::string host;  ///< one of them
+    std::string host;  ///< one of these hosts
     std::deque<Newcomer> waiting;
     std::int64_t working = 0;
     std::int64_t aside = 0;
@@ -86,10 +86,10 @@ class Crew {
   loop::TaskGroup files_;
   std::int64_t recognised_ = 0;
 
-  // Keys of files that the core has been told of, but may not have written down.
+  // Keys of files that have ended, which the core may not have on record yet.
   std::vector<std::string> ended_;
-  std::vector<std::string> may_come_again_;  ///< inherited files that have failed: a plug-in may hand them over anew
-  std::vector<std::string> traceless_;       ///< those of which nothing is left to continue
+  std::vector<std::string> may_come_again_;  ///< inherited files that have failed: a plug-in may submit them again
+  std::vector<std::string> traceless_;       ///< those that have left nothing to continue
 };
 
 }  // namespace qv_sdk::transfer

@@ -17,13 +17,13 @@ namespace {
 namespace fs = std::filesystem;
 using work::PART_SUFFIX;
 
-/// The most that nearly every disk takes for a name.
+/// The longest name that nearly every disk takes.
 constexpr std::size_t LONGEST_NAME = 255;
 
-/// With its dot. More behind a dot is a part of the name, as in "Mr. Smith goes on a long journey".
+/// With its dot. Anything longer is a part of the name, as in "Mr. Smith goes on a long journey".
 constexpr std::size_t LONGEST_EXTENSION = 32;
 
-/// The path with something after its last name, which is cut before that if it would get too long.
+/// Returns the path with `ending` after its last name, which is cut if it would get too long.
 std::string with_ending(std::string_view path, std::string_view ending) {
   const std::size_t folder = path.size() - text::after_last(path, "/").size();
   while (path.size() - folder + ending.size() > LONGEST_NAME && path.size() > folder) {
@@ -32,7 +32,7 @@ std::string with_ending(std::string_view path, std::string_view ending) {
   return std::string(path).append(ending);
 }
 
-/// "album/photo.jpg", or "album/photo (2).jpg".
+/// Returns "album/photo.jpg" for 1, and "album/photo (2).jpg" for 2.
 std::string numbered(std::string_view name, std::int64_t number) {
   const std::string_view last = text::after_last(name, "/");
   const std::size_t dot = last.rfind('.');
@@ -50,7 +50,7 @@ fs::path real_path_of(const fs::path& root, const std::string& name) {
   }
 }
 
-/// What has a name, and what that of its partial file.
+/// What has a file's name on the disk, and what has that of its partial file.
 struct Found {
   fs::path target;
   fs::path part;
@@ -59,7 +59,7 @@ struct Found {
 
   bool has_file() const { return standing && standing->is_regular; }
 
-  /// Whether it is what we have brought.
+  /// Returns whether `target` is the file of this trace, with all its bytes.
   bool is_whole(const Trace& trace) const {
     return has_file() && !trace.replaces && !trace.is_partial &&
            std::cmp_equal(trace.size.value_or(-1), standing->size);
@@ -73,8 +73,8 @@ Found find(const fs::path& root, const std::string& name, const std::string& par
   return found;
 }
 
-/// The same for a file of ours, after its naming was completed or undone. Some disks need two steps for that, and a
-/// kill in between leaves the file under both names, or an empty one under the new name.
+/// Like `find`, but first completes or undoes the naming of a file that a kill has interrupted. Some disks need two
+/// steps for that, and a kill in between leaves the file under both names, or an empty one under the new name.
 Found find_mended(const fs::path& root, const Trace& trace) {
   Found found = find(root, trace.name, trace.part);
   const bool is_placeholder =
@@ -122,7 +122,7 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
         kept_.emplace(key, claims_.try_claim(found.target.native()));
         continue;
       }
-    } catch (const work::PermanentError&) {  // it leads elsewhere by now  NOLINT(bugprone-empty-catch)
+    } catch (const work::PermanentError&) {  // the name leads elsewhere by now  NOLINT(bugprone-empty-catch)
     }
     gone.push_back(key);
   }
@@ -143,7 +143,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
       .trace = *trace,
       .part = found.part.native(),
       .target = found.target.native(),
-      .begun = is_whole ? std::nullopt : found.partial};  // ours has become the file, so this one is a browser's
+      .begun = is_whole ? std::nullopt : found.partial};  // ours has become the whole file, so this is a browser's
   if (found.has_file()) {
     place.arrival = is_whole ? Arrival::LANDED : Arrival::AWAITED;
     place.standing = is_whole || trace->replaces ? found.standing : std::nullopt;
@@ -189,7 +189,8 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
   co_return place;
 }
 
-/// With `takes_standing`, a file that nobody holds is as good as a free name: it is this one, or what this one was.
+/// Returns a place at the first number whose name is free. With `takes_standing`, the name of a file that no item holds
+/// counts as free: that file is this one, or an older version of it.
 awaitable<Place> Destination::next_place(std::string key, std::string planned, bool takes_standing) {
   const auto known = next_numbers_.find(planned);
   for (std::int64_t number = known == next_numbers_.end() ? 1 : known->second; number <= MOST_NUMBERS; ++number) {

@@ -16,32 +16,33 @@
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
 
-/// Which name a file gets in the destination folder, where others keep files too. Nothing of theirs is written to,
-/// removed or replaced, but for a file that the person wants refreshed.
+/// Which name a file gets in the destination folder, where others keep files, too. Their files are never changed,
+/// removed or replaced, except for one that the person wants refreshed.
 namespace qv_sdk::transfer {
 
-/// What the person wants where a name is taken by a file that no item holds.
+/// What to do if a file that no item holds has the name: take it for the wanted one, fetch a newer one in its place, or
+/// keep both. The person chooses.
 enum class OnExisting { RECOGNISE, REFRESH, BOTH };
 constexpr auto texts_of(OnExisting) { return std::to_array<std::string_view>({"recognise", "refresh", "both"}); }
 
-/// Whether there is anything to fetch.
+/// Whether a file is still to be fetched.
 enum class Arrival {
   AWAITED,
-  LANDED,      ///< an earlier run has brought the file, and was ended before it could say so
-  RECOGNISED,  ///< somebody else's file passes for it
+  LANDED,      ///< an earlier run has fetched the file, but ended before the core heard of it
+  RECOGNISED,  ///< somebody else's file is taken for it
 };
 
-/// A path as a mere text. To copy a std::filesystem::path takes an allocation for each folder in it, and thousands of
-/// files may wait with one.
+/// A path as plain text. Copying a std::filesystem::path allocates memory for each folder in it, and thousands of files
+/// may wait with one.
 using PathText = std::filesystem::path::string_type;
 
-/// Held by whoever is about to put a file there.
+/// Reserves a path for one transfer until it is destroyed. Null if another transfer has it.
 using Claim = Claims<PathText>::Claim;
 
-/// Where a file will lie. No other transfer of the pump gets the same place for as long as this one is held.
+/// Where a file will be. No other transfer of the pump gets the same place while this one exists.
 struct Place {
-  Trace trace;    ///< the same in names
-  PathText part;  ///< the real paths, right for writing
+  Trace trace;    ///< the same place, as names in the destination folder
+  PathText part;  ///< the real paths, for writing
   PathText target;
   std::optional<platform::File::Status> begun{};     ///< our own partial file, if there is one
   std::optional<platform::File::Status> standing{};  ///< what has the name: this file, or one that it may replace
@@ -49,27 +50,29 @@ struct Place {
   Claim claim{};
 };
 
-/// What the partial file of a name is called. Long names are cut for it.
+/// Returns the name of the partial file that belongs to `name`. Cuts a name that would get too long.
 std::string part_of(std::string_view name);
 
-/// The name in the destination folder of what is left of a file that the core doesn't have: a part, or all of it.
-/// Nothing if neither is there, and if both are: the part may be a browser's by now, which gives such names too.
+/// Returns the name of what a pump has left of a file that the core doesn't have: its partial file, or all of it.
+/// Returns `std::nullopt` if neither exists, and if both do: the partial file may be a browser's by now, which gives
+/// such names, too. If a kill has interrupted the naming of the file, first completes or undoes that.
 std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 class PartFile;
 
-/// Belongs to the loop's thread, and does its work on the disk in the pool.
+/// Finds the places of a pump's files, and keeps them apart. Belongs to the loop's thread, and does its work on the
+/// disk in the pool.
 class Destination {
  public:
-  static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< that tell files of one name apart
+  static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< the highest number in "name (2).jpg"
 
-  /// Answers whether a name belongs to another item than this one, as the core knows them. It may block, and fail.
+  /// Returns whether the core has the name on record for another item than `key`. May block, and throw.
   using IsHeldByAnother = std::function<bool(const std::string& key, const std::string& name)>;
 
   struct Rules {
     OnExisting on_existing = OnExisting::RECOGNISE;
     bool has_earlier_files = false;  ///< whether items may hold names that are missing from the disk
-    bool is_shared = false;          ///< whether some of them may be other projects'
+    bool is_shared = false;          ///< whether other projects put files into the folder, too
   };
 
   Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger,
@@ -77,37 +80,39 @@ class Destination {
 
   const Rules& rules() const { return rules_; }
 
-  /// Keeps the names of what an earlier run has left for the files that they belong to: the core may not have heard of
-  /// them. If a file is whole and the core `knows` its key, there is nothing left to continue. This waits for the disk,
-  /// and is called before any other file has a place.
+  /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
+  /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
+  /// disk. Must be called before any file gets a place.
   void keep_names(const std::function<bool(const std::string& key)>& knows);
 
-  /// The place where an earlier attempt or run has left the file. It counts only if the same name was planned, when
-  /// that is known by now; else what was left is removed.
+  /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
+  /// left under another planned name is removed, and doesn't count.
   awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
 
-  /// That, or else a new place: the name itself, or "name (2).jpg" if it is taken. Throws work::PermanentError when the
-  /// name leads out of the folder or no number is free.
+  /// Returns what `left_of` does, or otherwise a new place: the planned name, or "name (2).jpg" if that is taken.
+  /// Throws work::PermanentError if the name leads out of the folder or no number is free.
   awaitable<Place> place_for(std::string key, std::string planned);
 
-  /// The place of a file that the project has already, at exactly that name. Nothing when it isn't there. Throws
-  /// work::PermanentError when somebody else's partial file stands beside it, or another project has it on record, too.
+  /// Returns the place of a file that the project has already, at exactly that name, or `std::nullopt` if it isn't
+  /// there. Throws work::PermanentError if somebody else's partial file lies beside it, or another project has it on
+  /// record, too.
   awaitable<std::optional<Place>> place_of_own(std::string key, std::string name);
 
-  /// Gives the file another name, since somebody has taken this one meanwhile. The partial file stays where it is.
+  /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
   awaitable<void> rename(std::string key, Place& place);
 
-  /// The real path of a name that nothing has, or an empty one. For any thread that may wait for the disk.
+  /// Returns the real path of a name that is free, and an empty path for any other. Thread-safe. Blocks on the disk.
   PathText free_target(const std::string& name) const;
 
-  /// The place of a new file at a name that was free a while ago. Nothing if another transfer has it by now, or has
-  /// left something there. What else may have taken it will show when the file is begun, or gets its name.
+  /// Returns the place of a new file at a name that was free a while ago, or `std::nullopt` if another transfer has it
+  /// by now or has left something there. If somebody else has taken it, that shows when the file is begun or gets its
+  /// name.
   std::optional<Place> place_at(const std::string& planned, PathText target);
 
-  /// For the file's bytes, after the first `kept` of what was begun there.
+  /// Returns the writer of the file's bytes, which goes on after the first `kept` bytes of the partial file.
   std::shared_ptr<PartFile> open(std::string key, const Place& place, std::int64_t kept) const;
 
-  /// Removes our partial file, if there is one.
+  /// Removes the partial file, if there is one, and its trace.
   awaitable<void> discard(std::string key, Place place);
 
  private:
@@ -121,8 +126,8 @@ class Destination {
   loop::Pool& pool_;
   CountingGate questions_{8};  ///< each takes a thread of the pool until the core has answered
   Claims<PathText> claims_;
-  std::map<std::string, Claim, std::less<>> kept_;    ///< by the keys of their files
-  std::map<std::string, std::int64_t> next_numbers_;  ///< of the names that were taken, so that none is tried again
+  std::map<std::string, Claim, std::less<>> kept_;    ///< of `keep_names`, by the keys of the files
+  std::map<std::string, std::int64_t> next_numbers_;  ///< to try next, by planned names that were taken
 };
 
 }  // namespace qv_sdk::transfer

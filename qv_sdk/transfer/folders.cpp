@@ -12,8 +12,8 @@ bool Folders::end_run_for(const std::filesystem::filesystem_error& failure) cons
     context_->give_up("transfer.no_room", {{"folder", name}});
     return true;
   }
-  // A disk that has been unplugged, or is about to die, fails each write in one of these ways. By the second, the
-  // system keeps it from further harm, but may still call its folders writable, unlike those of a disk that is meant to
+  // A disk that has been unplugged, or is about to die, fails each write in one of these ways. The system makes such a
+  // disk read-only to protect it, but may still call its folders writable, unlike those of a disk that was mounted to
   // be read.
   const bool is_dying =
       failure.code() == std::errc::io_error ||

@@ -8,19 +8,19 @@
 
 namespace qv_sdk::transfer {
 
-/// The two folders that a pump writes to: the destination, and its ledger's. When one of them takes nothing more, no
-/// file would fare better than the one that has shown it, so the run ends there and then.
+/// The two folders that a pump writes to: the destination, and its ledger's. If one of them takes nothing more, all
+/// further files would fail, too, so the run ends at once.
 ///
-/// Any thread that may wait for the disk may use it.
+/// Thread-safe. Calls may block on the disk.
 class Folders {
  public:
   Folders(std::shared_ptr<RunContext> context, std::filesystem::path destination, std::filesystem::path state)
       : context_(std::move(context)), destination_(std::move(destination)), state_(std::move(state)) {}
 
-  /// Ends the run, in words that name the folder, if this failure would be every file's. Answers whether it is.
+  /// Ends the run, with an error that names the folder, if every file would fail like this. Returns whether it has.
   bool end_run_for(const std::filesystem::filesystem_error& failure) const;
 
-  /// Takes a step that writes, for the plug-in's own thread. Throws Stopped if that ends the run.
+  /// Runs `step`, which writes, on the plug-in's own thread. Throws Stopped if its failure ends the run.
   auto write(const auto& step) const {
     try {
       return step();

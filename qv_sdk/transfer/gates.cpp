@@ -43,8 +43,8 @@ void CountingGate::Leave::operator()(CountingGate* gate) const {
   gate->changed_.notify_one();
 }
 
-/// Counts one who waits until it goes, in whatever way. It wakes the next if there is still room: it may have gone
-/// without its place, or been woken for two.
+/// Counts a coroutine while it waits for a place. The destructor wakes the next one if there is still room: this one
+/// may have left without a place, or one notice may have stood for two free places.
 class CountingGate::Waiting {
  public:
   explicit Waiting(CountingGate& gate) : gate_(gate) { ++gate_.waiting_; }
@@ -114,7 +114,7 @@ JsonArray waits_from(const GateSnapshot& snapshot) {
 }
 
 struct TransferGates::Bucket {
-  std::string host{};  ///< the last of its hosts to be named, by which its limits are looked up
+  std::string host{};  ///< the one of its hosts that was named last, to look up the limits by
   CountingGate gate{1};
   std::int64_t most_connections = std::numeric_limits<std::int64_t>::max();  ///< lowered by `tighten`
   double least_interval = 0;                                                 ///< raised by `tighten`
@@ -125,17 +125,17 @@ struct TransferGates::Bucket {
   loop::Condition answered{};
   bool is_silent = false;  ///< a request has waited for long, and none was answered since
   LearnedPace pace{};
-  std::vector<std::weak_ptr<const ClockSeconds>> rests{};  ///< those that have ended go when the next one comes
+  std::vector<std::weak_ptr<const ClockSeconds>> rests{};  ///< expired ones are removed when one is added
 
-  /// When the next request may start.
+  /// Returns when the next request may start.
   ClockSeconds due(double min_interval, ClockSeconds now) const {
     return std::max(paused_until, last_start + ClockSeconds(std::max(min_interval, interval(now))));
   }
 
-  /// That the run has learned.
+  /// Returns the least seconds between two starts that `tighten` and refusals have led to.
   double interval(ClockSeconds now) const { return std::max(least_interval, pace.interval(now)); }
 
-  /// Until when a file of the host waits, so far as anybody has named a time.
+  /// Returns the latest time until which the bucket is paused or one of its files rests.
   ClockSeconds idle_until() const {
     ClockSeconds latest = paused_until;
     for (const auto& rest : rests) {
@@ -328,7 +328,7 @@ awaitable<CountingGate::Place> TransferGates::enter(Bucket& bucket) {
   co_return place;
 }
 
-/// The end may be put off while it is waited for.
+/// `end` is called again after each sleep, since it may be put off meanwhile.
 awaitable<void> TransferGates::sleep_until(std::function<ClockSeconds()> end) {
   const Counted sleeper(sleeping_);
   while (end() > clock_.monotonic()) {

@@ -18,18 +18,33 @@
 #include "qv_sdk/text/json.hpp"
 #include "qv_sdk/transfer/hosts.hpp"
 
-/// When a request may start: first its host has to have room, and then the whole.
+/// When a request may start.
+///
+/// # Purpose
+/// `TransferGates::slot` holds each request back until its host has room for it, and then the run as a whole. The
+/// limits come from the person's settings and the plug-in's manifest, and get stricter with what the run learns from
+/// refusals. Hosts that one rule matches share a bucket, and so their limits. The gates neither send requests nor
+/// repeat them: `TransferLoop` does, and tells them how a host has behaved.
+///
+/// # Threads and callers
+/// Each pump has one `TransferGates`, which belongs to the pump's loop and its thread. Only `limits_for`, `resting` and
+/// `snapshot` are thread-safe. Other threads get a slot through `Pump`. A `CountingGate` also limits other work of a
+/// loop, such as questions to the core.
+///
+/// # After a failure or a kill
+/// A place is given back when its owner destroys it, so a file that fails or is cancelled keeps none. Nothing is
+/// stored: the next run begins with the declared limits, and learns about its hosts anew.
 namespace qv_sdk::transfer {
 
-/// Lets in as many as its limit says, which may change at any time. Lowering it cuts nobody short. It belongs to the
-/// loop's thread; the three numbers may be read on any.
+/// A semaphore for the coroutines of one loop. Its limit may change at any time; lowering it takes no place away.
+/// Belongs to the loop's thread, but `limit`, `active` and `waiting` are thread-safe.
 class CountingGate {
  public:
   struct Leave {
     void operator()(CountingGate* gate) const;
   };
 
-  /// Held by whoever is in. It must not outlive the gate.
+  /// A place in the gate, given back when it is destroyed. Must not outlive the gate.
   using Place = std::unique_ptr<CountingGate, Leave>;
 
   /// Throws InvalidHostPolicy for a limit below 1, as `set_limit` does.
@@ -42,11 +57,11 @@ class CountingGate {
   void set_limit(std::int64_t limit);
   awaitable<Place> enter();
 
-  /// Takes a place even above the limit, for one who was in before.
+  /// Returns a place at once, even above the limit, for a caller that had one before.
   Place reenter();
 
-  /// These give nothing when there is no room, or when something else `has_come` while they waited for some. Whoever
-  /// brings that about calls `look_again`.
+  /// These may return null: `try_enter` if there is no room, and `enter_unless` if `has_come()` before there is some.
+  /// Code that changes what `has_come` returns must call `look_again`.
   Place try_enter();
   awaitable<Place> enter_unless(std::function<bool()> has_come);
   void look_again() { changed_.notify(); }
@@ -60,13 +75,13 @@ class CountingGate {
   loop::Condition changed_;
 };
 
-/// What one bucket is doing.
+/// The state of one bucket.
 struct BucketState {
   std::string bucket;
   std::int64_t limit = 0;
   std::int64_t active = 0;
   std::int64_t waiting = 0;
-  double paused_for = 0;  ///< seconds
+  double paused_for = 0;  ///< seconds until its hosts may be asked again
 
   bool operator==(const BucketState&) const = default;
 };
@@ -75,19 +90,19 @@ struct GateSnapshot {
   std::int64_t overall_limit = 0;
   std::int64_t overall_active = 0;
   std::int64_t overall_waiting = 0;
-  std::vector<BucketState> buckets{};  ///< by their names
+  std::vector<BucketState> buckets{};  ///< in the order of their names
 
   bool operator==(const GateSnapshot&) const = default;
 };
 
-/// Why nothing moves, as the interface is told it.
+/// Returns why files wait, as the interface shows it: a row for each bucket that holds some up, and one for the whole.
 text::JsonArray waits_from(const GateSnapshot& snapshot);
 
-/// A host that has answered so lately still serves us, whatever else it refuses.
+/// Seconds after an answer during which its host counts as serving us, whatever else it refuses.
 inline constexpr double ANSWERING_WINDOW = DEFAULT_RATE_LIMIT_PAUSE;
 
-/// All gates of one pump, and what its run has learned about hosts. `limits_for`, `resting` and `snapshot` may be
-/// called on any thread, and the rest on the loop's. Hosts may be written in any way that an address has them.
+/// All gates of one pump, and what its run has learned about hosts. A host may be named as in an address: in capitals,
+/// or with a port.
 class TransferGates {
   struct Bucket;
 
@@ -99,34 +114,34 @@ class TransferGates {
 
   HostPolicy policy() const { return policy_; }
 
-  /// The person's two numbers. What they have lowered holds back only what comes next.
+  /// Replaces the person's two limits. Lower ones only hold back requests that haven't started.
   void retune(std::int64_t overall, std::int64_t host_default);
 
-  /// Adds a plug-in's rules. Of two for one mask, the more polite numbers hold.
+  /// Adds a plug-in's rules. If two have the same mask, the stricter numbers hold. Throws InvalidHostPolicy.
   void declare(const std::vector<HostRule>& rules);
 
-  /// What is in force, with all that the run has learned.
+  /// Returns the limits in force, with all that the run has learned.
   HostLimits limits_for(std::string_view host) const;
 
-  /// The right to make one request. It must not outlive the gates.
+  /// The right to make one request, given back when it is destroyed. Must not outlive the gates.
   struct Slot {
-    HostLimits limits;     ///< that were in force when it was asked for
-    Bucket* bucket{};      ///< for the gates
+    HostLimits limits;     ///< those in force when it was asked for
+    Bucket* bucket{};      ///< used by the gates alone
     ClockSeconds start{};  ///< when it was given out
     CountingGate::Place host{};
     CountingGate::Place overall{};  ///< given back first
   };
 
-  /// Waits for the host's place, for the end of its pause, for its interval, and only then for an overall place: what
-  /// one site is owed never holds up another.
+  /// Waits for a place at the host, for the end of its pause, for its interval, and only then for an overall place. So
+  /// the limits of one site never hold up another.
   awaitable<Slot> slot(std::string host);
 
-  /// Lives while the holder of a slot waits for the next bytes of its server. It must not outlive the slot.
+  /// Exists while the owner of a slot waits for the next bytes of its server. Must not outlive the slot.
   class Silence : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
    public:
     Silence(TransferGates& gates, Slot& slot);
 
-    /// The server has spoken. If the slot's overall place was lent, it is back when this returns, whatever the limit.
+    /// Call it when the server has answered. If the slot's overall place was lent, takes it back, even above the limit.
     void end();
 
    private:
@@ -140,34 +155,38 @@ class TransferGates {
   static constexpr ClockSeconds SERVER_PATIENCE{5.0};
   static constexpr std::int64_t MOST_LENT = 30;
 
-  /// Frees the overall places of slots whose servers have been silent for that long, and of those that ask the same
-  /// hosts: a few dead sites would else stop all others. To be called several times a second.
+  /// Lends the overall places of slots whose servers have been silent for SERVER_PATIENCE, and of others that wait for
+  /// the same bucket, to other requests. Otherwise, a few dead sites would stop all others. At most MOST_LENT places
+  /// are lent at a time. Must be called several times a second.
   void lend_places();
 
-  /// Whether any request waits for its server, or for the time when it may start. Both end by themselves.
+  /// Returns whether any request waits for its server, or for the time when it may start. Both waits end by themselves.
   bool is_waiting_out() const { return !silences_.empty() || sleeping_ > 0; }
 
-  /// Narrows a host's bucket for as long as the gates live; never widens it. Nothing: leave that as it is.
+  /// Makes the limits of the host's bucket stricter for the rest of the run, and returns them. Never loosens one, and
+  /// leaves one as it is for `std::nullopt`. Throws InvalidHostPolicy for less than one connection.
   HostLimits tighten(std::string_view host, std::optional<std::int64_t> connections,
                      std::optional<double> min_interval);
 
-  /// Holds the bucket for so many seconds, and answers for how long it is held in fact.
+  /// Starts no request to the host's bucket for so many seconds. Returns the seconds for which it is held in fact: a
+  /// longer pause that was asked for before stays.
   double back_off(std::string_view host, double seconds);
 
-  /// The host has refused a request as one too many, which had begun at `start`. If that goes on, the requests to its
-  /// bucket start further apart.
+  /// Call it when the host has refused a request as one too many, with the `start` of that request. If this goes on,
+  /// requests to the bucket start further apart.
   void slow_down(std::string_view host, ClockSeconds start);
 
-  /// Says for as long as it lives that a file of the host waits out a time which somebody else has named. It is only
-  /// shown, and holds up nothing. It may outlive the gates.
+  /// Shows, until it is destroyed, that a file of the host waits out a time which the host or the plug-in has named.
+  /// Holds up nothing. May outlive the gates.
   using Rest = std::shared_ptr<const ClockSeconds>;
   [[nodiscard]] Rest resting(std::string_view host, double seconds);
 
-  /// The host has answered a request that had begun at `start`.
+  /// Call `answered` when the host has answered a request that began at `start`. `answering` returns whether it has
+  /// done so within ANSWERING_WINDOW.
   void answered(std::string_view host, ClockSeconds start);
   bool answering(std::string_view host) const;
 
-  /// Waits until the host has answered a request that began after this call. Returns whether it has within so many
+  /// Waits until the host has answered a request that began after this call. Returns false if it hasn't within so many
   /// seconds.
   awaitable<bool> answers_within(std::string host, double seconds);
 
@@ -176,16 +195,16 @@ class TransferGates {
  private:
   void adopt(HostPolicy policy);
 
-  /// The host's bucket, from its first mention on.
+  /// Returns the host's bucket, which is created at the first call.
   Bucket& bucket_of(std::string_view host);
 
-  /// Waits for the host's place. A pause narrows the gate, and whoever waits here opens it again when that is over:
-  /// those who are in may take hours to leave.
+  /// Waits for a place at the host. A pause lowers the gate's limit to 1, and when it is over, the coroutines that wait
+  /// here raise the limit again: the one that has the place may take hours to give it back.
   awaitable<CountingGate::Place> enter(Bucket& bucket);
 
-  // To be called with the mutex held.
+  // The caller holds the mutex.
   const Bucket* find(std::string_view bucket) const;
-  HostLimits standing_limits(std::string_view host) const;  ///< without regard to a pause, which ends by itself
+  HostLimits standing_limits(std::string_view host) const;  ///< without regard to a pause
   HostLimits limits_now(std::string_view host) const;
   void adjust(Bucket& bucket) const;
 
@@ -195,9 +214,9 @@ class TransferGates {
   CountingGate overall_;
   boost::intrusive::list<Silence, boost::intrusive::constant_time_size<false>> silences_;
   std::int64_t sleeping_ = 0;
-  mutable std::mutex mutex_;  ///< other threads read all below, and add buckets and rests; only the loop's does more
+  mutable std::mutex mutex_;  ///< guards all below: other threads read it, and add buckets and rests
   HostPolicy policy_;
-  std::map<std::string, std::unique_ptr<Bucket>, std::less<>> buckets_;  ///< none is ever removed
+  std::map<std::string, std::unique_ptr<Bucket>, std::less<>> buckets_;  ///< never removed, so references stay valid
 };
 
 }  // namespace qv_sdk::transfer

@@ -11,12 +11,12 @@
 #include "qv_sdk/text/json.hpp"
 #include "qv_sdk/work.hpp"
 
-/// What a plug-in may decide about a file on its way. Each of these may block, and may be called on any thread.
-/// `on_headers` is never called twice at the same time, nor are the other two. They don't fail: whoever makes them sees
-/// to a plug-in's faults.
+/// What a plug-in may decide about a file on its way. Hooks may block, and are called on any thread. At most one call
+/// of `on_headers` runs at a time, and beside it at most one of the other two. Hooks must not throw: the code that
+/// creates them deals with a plug-in's faults.
 namespace qv_sdk::transfer {
 
-/// An answer whose body isn't read yet.
+/// What `on_headers` decides on: an answer whose body isn't read yet.
 struct HeadersView {
   std::string key;
   std::string url;
@@ -29,15 +29,15 @@ struct HeadersView {
 };
 
 struct Download {
-  std::optional<std::string> relative_path;  ///< another than planned
+  std::optional<std::string> relative_path;  ///< replaces the planned name
 };
 
-/// Don't fetch the file, or don't keep it.
+/// The file isn't fetched, or isn't kept.
 struct Abort {
   std::optional<std::string> reason_key;
 };
 
-/// A whole file on the disk, before it is reported.
+/// What `on_body` decides on: a whole file on the disk, before the core hears of it.
 struct BodyView {
   std::string key;
   std::string url;
@@ -46,20 +46,20 @@ struct BodyView {
   text::JsonObject known;
 };
 
-/// A status that says no, for now.
+/// What `on_refusal` decides on: a failing status that may pass, such as 429 or 503.
 struct RefusalView {
   std::string url;
   int status = 0;
   work::Headers headers;
   std::optional<double> retry_after;
   std::int64_t attempt = 1;
-  bool last = true;
-  bool answering = false;
+  bool last = true;        ///< whether the file has no address after this one
+  bool answering = false;  ///< whether the host has answered other requests lately
   std::string key;
   text::JsonObject known;
 };
 
-/// Any of them may be empty.
+/// Any of them may be empty: then the file is fetched and kept, and `standard` reads refusals.
 struct Hooks {
   std::function<std::variant<Download, Abort>(const HeadersView&)> on_headers;
   std::function<std::optional<Abort>(const BodyView&)> on_body;

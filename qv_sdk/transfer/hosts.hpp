@@ -11,30 +11,30 @@
 
 /// How many files may come from a host at once, and how quickly after one another.
 ///
-/// A site is often served by many hosts, so what is counted is a bucket: all hosts that one mask matches. A plug-in can
-/// only be more polite than the person allows.
+/// A site is often served by many hosts, so what is counted is a bucket: all hosts that one mask matches. No rule of a
+/// plug-in allows a bucket more connections than the overall limit.
 namespace qv_sdk::transfer {
 
 inline constexpr std::int64_t DEFAULT_OVERALL_CONNECTIONS = 10;
 
-/// A declaration that can't be kept, or an address without a host.
+/// Thrown for a limit that is out of range, and for an address without a host.
 class InvalidHostPolicy : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
-/// One line of a plug-in's declaration.
+/// One of the rules for hosts that a plug-in declares.
 struct HostRule {
   std::string mask;                           ///< a glob, matched against the name of a host
-  std::optional<std::int64_t> connections{};  ///< nothing: as for any other host
+  std::optional<std::int64_t> connections{};  ///< by default, as for any other host
   double min_interval = 0;                    ///< seconds between two starts
-  std::string bucket{};                       ///< what its hosts are counted under; empty for the mask
+  std::string bucket{};                       ///< the name under which its hosts are counted; by default, the mask
 
   void check() const;
   bool operator==(const HostRule&) const = default;
 };
 
-/// What holds for one bucket.
+/// The limits of one bucket.
 struct HostLimits {
   std::string bucket;
   std::int64_t connections = 1;
@@ -54,10 +54,10 @@ struct HostPolicy {
   bool operator==(const HostPolicy&) const = default;
 };
 
-/// In small letters, without blanks around it and without its port.
+/// Returns the host in small letters, without blanks around it and without its port.
 std::string normalise_host(std::string_view host);
 
-/// The normalised host that a request for the address goes to. Throws InvalidHostPolicy when it has none.
+/// Returns the normalised host that a request for the address goes to. Throws InvalidHostPolicy if it has none.
 std::string host_of(std::string_view url);
 
 }  // namespace qv_sdk::transfer

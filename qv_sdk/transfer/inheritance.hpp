@@ -9,22 +9,23 @@
 
 namespace qv_sdk::transfer {
 
-/// The files that an earlier run was handed and still owed, which this one fetches first. Overnight, their addresses
-/// may have expired: a plug-in that comes across such a file again brings a fresh one.
+/// The files that an earlier run still owed, which this one fetches first. Their addresses may have expired overnight.
+/// If the plug-in submits such a file again, this keeps the newer form, which has a fresh address.
 ///
-/// Any thread may use it. A form is the text of a Wanted.
+/// Thread-safe. A form is the text of a `Wanted`.
 class Inheritance {
  public:
   void add(const std::string& key);
 
-  /// Whether the file is on its way or settled, so that it isn't to be fetched once more. It is kept as the newer form.
+  /// Returns whether the file is an inherited one, which must not be queued again. Keeps it as the newer form, unless
+  /// the file has ended.
   bool covers(const Wanted& file);
 
-  /// The newer form of a file, if there is one that wasn't taken yet.
+  /// Returns the newer form of a file, and no longer keeps it. Returns `std::nullopt` if there is none.
   std::optional<std::string> take_newer(const std::string& key);
 
-  /// For a file that has ended. If it has failed, this answers with its newer form, to be tried in its turn. When there
-  /// is none, the file may come as any other.
+  /// Call it when a file has ended. If it has failed, returns its newer form, which is to be tried next. If there is
+  /// none, returns `std::nullopt`, and a file that has failed may be submitted again like any other.
   std::optional<std::string> end(const std::string& key, bool has_failed);
 
  private:

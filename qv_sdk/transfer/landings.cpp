@@ -21,7 +21,7 @@ using platform::Folder;
 
 constexpr std::chrono::milliseconds MOMENT(1);
 
-/// Whether one wait for the disk was enough for all of them.
+/// Flushes all folders with one wait for the disk. Returns false if that isn't possible.
 bool are_flushed_together(const std::set<fs::path>& folders) {
   std::list<File> opened;
   std::vector<const File*> pointers;
@@ -35,7 +35,7 @@ bool are_flushed_together(const std::set<fs::path>& folders) {
   return std::ranges::all_of(platform::flush_together(pointers), std::identity());
 }
 
-/// Returns what has failed, by folder.
+/// Flushes the folders, and returns the failures by folder.
 std::map<fs::path, std::exception_ptr> flush(const std::set<fs::path>& folders) {
   std::map<fs::path, std::exception_ptr> failures;
   if (!are_flushed_together(folders)) {
@@ -62,7 +62,7 @@ struct Landings::Landing {
   bool is_over = false;
   loop::Condition over{};
 
-  /// One file's trouble is no other's.
+  /// Does a step, unless an earlier one has failed. Keeps what it throws, so that the other files go on.
   void attempt(const auto& step) {
     try {
       if (!failure) {
@@ -73,8 +73,8 @@ struct Landings::Landing {
     }
   }
 
-  /// The folders in which it has left a new name: its own, and those above it up to the destination, since any of them
-  /// may have been made for it. What is above the end of a link was there before.
+  /// Returns the folders that may have a new name in them: the file's own, and those above it up to the destination,
+  /// since any of them may have been created for it. Those above the target of a link existed before.
   std::set<fs::path> changed_folders() const {
     if (!is_in_place) {
       return {};
@@ -91,7 +91,7 @@ struct Landings::Landing {
 };
 
 awaitable<bool> Landings::land(std::shared_ptr<PartFile> file, std::string bytes, std::string name, PathText target) {
-  const bool is_large = file->begun().has_value();  // it may take seconds, for which no other has to wait
+  const bool is_large = file->begun().has_value();  // it may take seconds, and no other has to wait for that
   const auto landing = std::make_shared<Landing>(std::move(file), std::move(bytes), std::move(name), std::move(target));
   if (is_large) {
     const CountingGate::Place place = co_await alone_.enter();
@@ -121,7 +121,7 @@ awaitable<void> Landings::land_together(std::shared_ptr<Landing> landing) {
   co_await landing->over.wait([&] { return landing->is_over; });
 }
 
-/// Each step for all of them before the next one: the first that waits for the disk takes the others' along.
+/// Does each step for all files before the next step: the first file that waits for the disk then waits for all.
 void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) {
   for (const auto& landing : landings) {
     landing->attempt([&] { landing->file->announce(); });

@@ -12,15 +12,16 @@
 
 namespace qv_sdk::transfer {
 
-/// Brings whole files to the disk, and small ones that come within a moment together. What a small file costs is hardly
-/// its bytes: it is a thread that has to be woken, and a disk that has to say that it is done. Both serve many files as
-/// well as one.
+/// Flushes whole files to the disk and gives them their names. Small files that come within a moment go together: what
+/// they cost is hardly their bytes, but a thread that is woken and a wait for the disk, and both serve many files as
+/// well as one. Belongs to the loop's thread.
 class Landings {
  public:
   explicit Landings(loop::Pool& pool) : pool_(pool) {}
 
-  /// Finishes a file with its last bytes and puts it in its place, as `PartFile` does. When this returns, both outlast
-  /// a power cut. Not to be cancelled.
+  /// Writes the last bytes of a file and puts it in its place. Returns and throws what `PartFile::put_in_place` does.
+  /// When this returns, the file and its name survive a power cut. Must not be cancelled, since it may do the work for
+  /// others.
   awaitable<bool> land(std::shared_ptr<PartFile> file, std::string bytes, std::string name, PathText target);
 
  private:
@@ -34,7 +35,7 @@ class Landings {
   CountingGate alone_{32};  ///< large files, which hold a thread of the pool each
   std::vector<std::shared_ptr<Landing>> gathered_;
   bool is_gathering_ = false;
-  CountingGate under_way_{2};  ///< while these wait for a slow disk, the next ones gather
+  CountingGate under_way_{2};  ///< groups of small files; while these wait for a slow disk, the next one gathers
 };
 
 }  // namespace qv_sdk::transfer

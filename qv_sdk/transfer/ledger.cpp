@@ -30,16 +30,16 @@ constexpr Logger LOG("qv_sdk.transfer.ledger");
 constexpr const char* WHOLE = "transfers.json";
 constexpr const char* CHANGES = "transfers.changes";
 
-// The kinds of changes, and the parts of the whole.
+// The kinds of lines, in both files.
 constexpr const char* OWED = "owed";
 constexpr const char* TRACES = "traces";
 constexpr const char* SETTLED = "settled";
 constexpr const char* FORGOTTEN = "forgotten";
 
-/// A power cut may leave zeros where the last lines would have been, and they begin right behind a line that stayed.
+/// A zero also ends a line: a power cut may leave zeros in place of the last lines, right behind one that stayed.
 constexpr std::string_view LINE_ENDS("\n\0", 2);
 
-// Where a payload for the request stands in the form of a file.
+// Where the JSON of a `Wanted` has the headers for its request.
 constexpr std::string_view ITEM = "item";
 constexpr std::string_view TRANSPORT = "transport";
 
@@ -67,7 +67,7 @@ Trace trace_from(const JsonObject& form) {
           .holds_name = is_true(form["holds_name"])};
 }
 
-/// What the two files say together. A debt stays the text that it is.
+/// What the two files hold together. A file that is owed stays JSON text.
 class Contents {
  public:
   explicit Contents(const fs::path& state_dir) {
@@ -93,7 +93,7 @@ class Contents {
     }
   }
 
-  /// One that a kill or a full disk has cut short is as if it had never been written.
+  /// Ignores a line that a kill or a full disk has cut short.
   void apply_line(std::string_view line) {
     try {
       apply(text::or_empty<JsonObject>(text::read_json(line)));
@@ -118,7 +118,7 @@ class Contents {
   }
 };
 
-/// `{"name":[...]}`, from the texts of what stands in there, which may come to a gigabyte.
+/// Returns `{"name":[...]}`, joined from the texts of the values: there may be a gigabyte of them.
 template <class Text = std::identity>
 std::string change(std::string_view name, const auto& values, Text text = {}) {
   std::string line = fmt::format("{{\"{}\":[", name);
@@ -131,7 +131,7 @@ std::string change(std::string_view name, const auto& values, Text text = {}) {
   return line.append("]}");
 }
 
-/// The line end goes before the line, so that one which was cut short spoils no other.
+/// The line break goes before the line, so that an earlier one that was cut short doesn't spoil this one.
 void append_line(File& changes, std::string_view change) { changes.write(std::string("\n").append(change)); }
 
 File open_changes(const fs::path& path) {
@@ -179,7 +179,7 @@ Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
   save();
 }
 
-/// A line for each kind, like a change: the two files are read alike.
+/// Writes a line for each kind, like a change, so that both files are read in the same way.
 void Ledger::save() {
   if (owed_ == 0 && traces_.empty()) {
     close();
@@ -190,7 +190,7 @@ void Ledger::save() {
   fs::remove(changes_path_);
 }
 
-/// A login that another account or machine has sealed is gone, and the file is tried without it.
+/// Headers that another account or machine has sealed can't be opened, and the file is tried without them.
 Wanted Ledger::read(const Debt& debt) {
   Wanted file = Wanted::from_text(debt.form);
   if (file.item.contains(TRANSPORT)) {

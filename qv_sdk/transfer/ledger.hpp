@@ -19,24 +19,25 @@
 
 namespace qv_sdk::transfer {
 
-/// What there is on the disk of a file that the core doesn't have for certain. Names are from the destination folder.
+/// What lies on the disk of a file that the core may not have on record yet. Names are relative to the destination
+/// folder.
 struct Trace {
   std::string planned;                     ///< the name that was asked for
-  std::string part;                        ///< its partial file
-  std::string name;                        ///< what that is called once it is whole
+  std::string part;                        ///< the name of its partial file
+  std::string name;                        ///< the name that it gets once it is whole
   std::string url{};                       ///< where its bytes come from, before any redirect
   std::optional<std::string> validator{};  ///< tells whether the server still has the same bytes
   std::optional<std::string> tag{};        ///< a weak ETag: no validator, but if it changes, so have the bytes
   std::optional<std::int64_t> size{};      ///< of the whole file, as soon as that is known
-  bool is_partial = false;                 ///< bytes are missing, so whatever has its name isn't this file
-  bool replaces = false;                   ///< an older file has the name, and keeps it until then
-  bool holds_name = false;                 ///< an empty file of that name is ours, since the disk needs one to give it
+  bool is_partial = false;                 ///< bytes are missing, so a file that has `name` isn't this one
+  bool replaces = false;                   ///< an older file has `name`, and keeps it until this one is whole
+  bool holds_name = false;                 ///< an empty file called `name` is ours: see `platform::Folder::move`
 
   bool operator==(const Trace&) const = default;
 };
 
-/// The traces by their files' keys. A partial file is one file's alone, so a new trace ends any other that names the
-/// same one: that had gone when this one was begun.
+/// The traces by the keys of their files. A partial file belongs to one trace alone, so `set` removes any other that
+/// names the same one: that partial file was gone when the new one was begun.
 class Traces {
  public:
   const Trace* find(std::string_view key) const;
@@ -50,28 +51,39 @@ class Traces {
 
  private:
   std::map<std::string, Trace, std::less<>> by_key_;
-  std::unordered_map<std::string, std::string> keys_;  ///< by the names of the partial files
+  std::unordered_map<std::string, std::string> keys_;  ///< the keys by the names of the partial files
 };
 
-/// What a pump still owes, and which files in the destination are its own. It outlasts any end of the process: each
-/// call has left its mark when it returns, and a name stands here before anything on the disk bears it. To outlast a
-/// power cut as well, a change must be flushed.
+/// Remembers which files a plug-in's pumps still owe, and what they have left in the destination folder.
 ///
-/// In the plug-in's state folder, "transfers.json" has all of it as of the last opening, and "transfers.changes" a line
-/// for each change since: to write a list of 100,000 files anew for each of them would take hours. Both are their
-/// owner's alone, and the headers of requests are sealed in them.
+/// # Purpose
+/// From the ledger, a later run learns which files to fetch first, which partial files to continue, and which whole
+/// files the core was never told of. It forgets a file once the core has it on record.
 ///
-/// When nothing is left to tell, "transfers.json" stays and is empty: whoever tidies up learns from it that none of the
-/// partial files are a pump's.
+/// There are two files in the plug-in's state folder. "transfers.json" holds everything as of the last opening, and
+/// "transfers.changes" a line for each change since: writing a list of 100,000 files anew for each of them would take
+/// hours. Only their owner can read them, and the headers of requests are sealed in them. When nothing is left to
+/// record, "transfers.json" stays and is empty: it tells code that tidies up that none of the partial files are a
+/// pump's.
 ///
-/// Any thread may use it. What changes it may wait for the disk, and fail with std::filesystem::filesystem_error.
+/// # Threads and callers
+/// Each pump has one `Ledger`, which is thread-safe. Members that change it block on the disk and throw
+/// std::filesystem::filesystem_error, so the loop's thread only calls the others. The core has no `Ledger`: it reads
+/// the files with `traces_in`, and changes them with `forget_traces_in` while no pump uses them.
+///
+/// # After a failure or a kill
+/// - A change survives the end of the process once its call has returned, and a power cut once it is flushed as well.
+/// - A name is recorded and flushed before a pump creates a file of that name, so a pump leaves no file that the ledger
+///   doesn't know.
+/// - A change that throws isn't made. If that or a kill leaves half a line, the next opening ignores the line.
 class Ledger {
  public:
-  /// `resumes` says whether what an earlier run owed is still owed. A ledger that can't be read is a warning and counts
-  /// as empty.
+  /// `resumes` says whether the files that an earlier run owed are still owed. Logs a warning if a file of the ledger
+  /// can't be read, and takes it for empty.
   Ledger(const std::filesystem::path& state_dir, bool resumes, std::filesystem::path key_file = own_key_file());
 
-  /// Hands over those debts, in the order in which they were made. `read` makes a file of each: there may be a million.
+  /// `take_inherited` returns the files that an earlier run owed, in the order in which they were submitted, and none
+  /// at the second call. Each is a text until `read` parses it, since there may be a million.
   struct Debt {
     std::string key;
     std::string form;
@@ -79,26 +91,27 @@ class Ledger {
   std::vector<Debt> take_inherited() { return std::exchange(inherited_, {}); }
   Wanted read(const Debt& debt);
 
+  /// Records that the file is still to be fetched.
   void owe(const Wanted& file);
 
   std::optional<Trace> trace_of(std::string_view key) const;
-  bool has_part(const std::string& name) const;  ///< whether some file's partial one is called that
+  bool has_part(const std::string& name) const;  ///< whether a trace has a partial file of that name
   Traces traces() const;
 
-  /// The number of a change, which is higher than those of all before it.
+  /// The number of a change, which is higher than the numbers of all changes before it.
   using Change = std::uint64_t;
   Change set_trace(const std::string& key, Trace trace);
 
-  /// Waits until a change is on the disk, and all before it. One wait serves all threads that are here meanwhile.
+  /// Blocks until this change and all before it are on the disk. Threads that call it at the same time share one wait.
   void flush(Change change);
 
-  /// These files have come to their end. Their traces stay, since a later run may go on from there.
+  /// Records that these files are no longer owed. Their traces stay, since a later run may continue them.
   void settle(std::span<const std::string> keys);
 
-  /// These have no traces any more.
+  /// Removes the traces of these files.
   void forget(std::span<const std::string> keys);
 
-  /// Tidies up if there is nothing left to tell.
+  /// Empties the ledger's files if no file is owed and no trace is left. Otherwise does nothing.
   void close();
 
  private:
@@ -111,23 +124,23 @@ class Ledger {
   Sealer sealer_;
   std::vector<Debt> inherited_;
 
-  std::mutex flushing_;  ///< taken before the next one, and never after it
+  std::mutex flushing_;  ///< locked before the next one, and never after it
   Change flushed_ = 0;
 
   std::mutex writing_;
   std::shared_ptr<platform::File> changes_;
   Change written_ = 0;
 
-  mutable std::mutex mutex_;  ///< never held while anybody waits for the disk
+  mutable std::mutex mutex_;  ///< only `close` holds it while it waits for the disk
   std::size_t owed_ = 0;      ///< files
   Traces traces_;
 };
 
-/// What the pumps of earlier runs have left, or nothing if none has ever worked in this state folder. For whoever
-/// tidies up while no pump does.
+/// Returns the traces that pumps have left in this state folder, or `std::nullopt` if none has ever used it.
 std::optional<Traces> traces_in(const std::filesystem::path& state_dir);
 
-/// Notes there that nothing is left of these files. If it can't, that is a warning: the next pump will see for itself.
+/// Removes the traces of these files. No pump may be using the folder. A failure is only logged, since the next pump
+/// will see by itself that nothing is left of them.
 void forget_traces_in(const std::filesystem::path& state_dir, std::span<const std::string> keys);
 
 }  // namespace qv_sdk::transfer

@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 using platform::File;
 using platform::Folder;
 
-/// The folders of an album are made as its first file comes.
+/// Opens the folder of a file, and creates what is missing of it below `root`: an album's folders come with its first
+/// file.
 Folder folder_for(const fs::path& file, const fs::path& root) {
   try {
     return Folder::of(file);
@@ -43,8 +44,8 @@ void PartFile::announce() {
   }
 }
 
-/// What is on record of a file is true at every moment. So a new name is there before the file, but bytes that don't go
-/// on are gone before it says which ones come in their place.
+/// Keeps the ledger true at every moment, since a kill may come at any. So a new name is recorded before its file is
+/// created, but bytes that aren't continued are removed before the ledger describes the ones that replace them.
 void PartFile::open() {
   const fs::path part(part_);
   if (is_begun_ && size_ == 0) {  // not every disk can cut a file
@@ -95,7 +96,7 @@ void PartFile::cut_to(std::int64_t size) {
 
 void PartFile::finish(std::string_view last_bytes) {
   if (!std::exchange(is_finished_, true)) {
-    write(last_bytes);  // which makes an empty file, too
+    write(last_bytes);  // which also creates an empty file
     flush();
     file_.reset();
   }
@@ -115,7 +116,7 @@ void PartFile::finish_together(std::span<PartFile* const> files) {
   }
 }
 
-/// What a disk has failed to keep may have holes, so nothing goes on from there.
+/// Removes the partial file if the flush fails: it may have holes, so no attempt may continue it.
 void PartFile::flush() {
   try {
     file_->flush();
@@ -141,11 +142,11 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
     trace_.size = size_;
     trace_.name = name;
     trace_.is_partial = false;
-    record();  // so that the next run knows it for ours, under either name
+    record();  // so that the next run knows it as ours, under either name
   }
   const fs::path part(part_);
   const Folder from = Folder::of(part);
-  std::optional<Folder> elsewhere;  // where a link has led that has the name
+  std::optional<Folder> elsewhere;  // where the name leads, if it is a link
   const Folder& to = from.path() == target.parent_path() ? from : elsewhere.emplace(Folder::of(target));
   if (trace_.replaces) {
     if (platform::status_of(target) != standing_) {

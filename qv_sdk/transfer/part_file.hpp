@@ -12,19 +12,20 @@
 
 namespace qv_sdk::transfer {
 
-/// The bytes of a file on their way into its place. Every call may wait for the disk, and the failures are
-/// std::filesystem::filesystem_error: what was written stays, for another attempt. The first write throws
-/// work::TransientError if somebody has taken the name meanwhile; another place may be free.
+/// Writes the bytes of a file into its partial file, and then gives that its final name. Every call may block on the
+/// disk and throw std::filesystem::filesystem_error. What was written stays for another attempt, unless it couldn't be
+/// flushed. The first write throws work::TransientError if somebody has taken the partial file's name meanwhile;
+/// another place may be free.
 class PartFile {
  public:
-  /// Nothing happens on the disk before the first bytes. `kept` is the size of an earlier partial file that is to be
-  /// continued, or 0 if it is to go. `root` must exist: a disk that was unplugged must not be made anew in the folder
-  /// it was seen in.
+  /// Doesn't touch the disk: the first write opens the file. `kept` is the size at which to continue an earlier partial
+  /// file, or 0 to replace it. `root` is the destination folder, and is never created: if its disk was unplugged, the
+  /// files would otherwise go to another disk.
   PartFile(std::shared_ptr<Ledger> ledger, std::string key, const std::filesystem::path& root, const Place& place,
            std::int64_t kept);
 
-  /// Puts a new file on record, all of whose bytes are here. The first write waits until that is on the disk, which is
-  /// one wait for all the files that were announced by then.
+  /// Records a new file in the ledger, once all of its bytes are here. The first write waits until the record is on the
+  /// disk. That is one wait for all the files that were announced by then.
   void announce();
 
   void write(std::string_view bytes);
@@ -32,19 +33,21 @@ class PartFile {
   /// Drops all but the first `size` bytes.
   void cut_to(std::int64_t size);
 
-  /// Waits until all of it is on the disk. A second call does nothing.
+  /// Writes the last bytes, and blocks until the whole file is on the disk. A second call does nothing.
   void finish(std::string_view last_bytes = "");
 
-  /// Does that for files that lack no bytes, where it is quicker for many at once. `finish` must follow for each: it
-  /// does what is left, and tells of failures. The files must have been begun in this order.
+  /// Flushes many files at once, where that is quicker. All their bytes must have been written, and the files must be
+  /// in the order in which they were begun. Call `finish` for each of them afterwards: it flushes what is left, and
+  /// throws.
   static void finish_together(std::span<PartFile* const> files);
 
-  /// Gives the file its name. Returns whether that was still free. Throws work::PermanentError when it was to replace
-  /// an older file and another one is there now: the person may have renamed the two. The name outlasts a power cut
-  /// once the folder of `target` was flushed, and those above it up to the destination, since each may be new.
+  /// Gives the file its final name. Returns false if somebody has taken that name. Throws work::PermanentError if the
+  /// file was to replace an older one, and that has changed or gone: the person may have renamed it. The name survives
+  /// a power cut once the caller has flushed the folder of `target`, and those above it up to the destination, since
+  /// each may be new.
   bool put_in_place(const std::string& name, const std::filesystem::path& target);
 
-  /// What another attempt would find, or nothing.
+  /// Returns the status of the partial file for another attempt, or `std::nullopt` if there is none.
   std::optional<platform::File::Status> begun() const;
 
  private:
@@ -58,7 +61,7 @@ class PartFile {
   PathText root_;
   Trace trace_;
   PathText part_;
-  std::optional<platform::File::Status> standing_;  ///< what it may replace
+  std::optional<platform::File::Status> standing_;  ///< the older file that this one may replace
   bool is_begun_;
   std::int64_t size_;
   std::optional<Ledger::Change> announced_{};

@@ -24,16 +24,16 @@ using text::JsonObject;
 
 constexpr Logger LOG("qv_sdk.transfer.pump");
 
-constexpr std::chrono::milliseconds GLANCE(100);  // between two looks at what nobody is told of, such as a stop
+constexpr std::chrono::milliseconds GLANCE(100);  // between two looks at what sends no notice, such as a stop
 
-constexpr std::string_view CATEGORY = "run";  // of our lines in the journal
+constexpr std::string_view CATEGORY = "run";  // of the pump's lines in the journal
 
 JsonObject settings_of(RunContext& context, std::string_view owner, JsonArray keys) {
   return text::or_empty<JsonObject>(
       context.call(requests::SETTINGS_GET, {{"owner", owner}, {"keys", std::move(keys)}}));
 }
 
-/// What the person has set for every download beats what came with the run.
+/// The time-outs that the person has set for all downloads replace those that came with the run.
 DownloadSettings settings_for(RunContext& context, JsonObject numbers) {
   numbers.update(settings_of(context, messages::handler_address("http"), {"connect_timeout", "read_timeout"}));
   return DownloadSettings::from_json(numbers);
@@ -69,7 +69,7 @@ Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, boo
 
 thread_local std::int64_t headers_in_hand = 0;
 
-/// Makes `on_headers` known to `Pump::slot`, which may be called in there.
+/// Lets `Pump::slot` know when `on_headers` calls it.
 Hooks marked(Hooks hooks) {
   if (hooks.on_headers) {
     hooks.on_headers = [ask = std::move(hooks.on_headers)](const HeadersView& view) {
@@ -80,7 +80,7 @@ Hooks marked(Hooks hooks) {
   return hooks;
 }
 
-/// A broken address fails when its turn comes, like any other that doesn't serve.
+/// Returns "" for a broken address: its file fails when its turn comes.
 std::string host_or_none(const std::string& url) {
   try {
     return host_of(url);
@@ -91,7 +91,7 @@ std::string host_or_none(const std::string& url) {
 
 }  // namespace
 
-/// All that works on the pump's thread. It may outlast the pump, if a disk hangs.
+/// All that the pump's thread works with. Owned by that thread, too, which outlives the pump if a disk hangs.
 struct Pump::Machinery {
   Machinery(Order order, Folders its_folders)
       : context(order.context),
@@ -126,7 +126,8 @@ struct Pump::Machinery {
     }
   }
 
-  /// Whether the file is to be looked at, for the first time in this run.
+  /// Returns whether to queue the file. False if its key has come before, if the core says not to fetch it, or if it is
+  /// an inherited one, which is queued already.
   bool is_new(const Wanted& file) {
     const std::string key = file.key();
     const std::lock_guard lock(mutex);
@@ -159,7 +160,8 @@ struct Pump::Machinery {
     co_await crew.finish();
   }
 
-  /// Ends when the pump must stop.
+  /// Returns when the pump must stop. Until then, lends the places of silent servers, and keeps the core from taking
+  /// the run for one that hangs.
   awaitable<void> keep_watch() {
     while (!must_stop()) {
       if (lends_places) {
@@ -172,7 +174,8 @@ struct Pump::Machinery {
     }
   }
 
-  /// The name is looked at here, while the plug-in can wait for the disk. That saves every file a turn in the pool.
+  /// Looks here whether the file's name is free, since the plug-in's thread may wait for the disk. That saves every
+  /// file a turn in the pool.
   void add(const Wanted& file, bool is_inherited = false) {
     Crew::Newcomer newcomer{.form = file.to_text(), .is_inherited = is_inherited};
     if (!destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
@@ -183,14 +186,14 @@ struct Pump::Machinery {
     });
   }
 
-  loop::EventLoop loop;  // goes last: the others wait on it
+  loop::EventLoop loop;  // destroyed last: the others wait on it
   const std::shared_ptr<RunContext> context;
   const Folders folders;
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
   Inheritance inheritance;
   TransferGates gates;
-  const bool lends_places;  ///< not if the plug-in itself has said how many files may come at once
+  const bool lends_places;  ///< false if the plug-in itself has set `connections`
   http::Client client;
   Destination destination;
   Room room;
@@ -198,12 +201,12 @@ struct Pump::Machinery {
   Crew crew;
   loop::Condition closing;
   bool is_closing = false;
-  std::atomic<bool> is_left = false;  ///< by a plug-in that doesn't wait for its files
+  std::atomic<bool> is_left = false;  ///< closed without waiting for the files
   std::exception_ptr failure;
   std::atomic<bool> has_ended = false;
 
   std::mutex mutex;
-  std::unordered_set<std::string> seen;  ///< keys that were handed over in this run
+  std::unordered_set<std::string> seen;  ///< keys that were submitted in this run
 };
 
 Pump::Pump(Order order)
@@ -270,7 +273,7 @@ TransferGates& Pump::gates() {
   return machinery_->gates;
 }
 
-/// Has it done by the loop, whose business the gates are, and waits.
+/// Runs `work` on the loop's thread, to which the gates belong, and blocks until it has ended.
 template <class Result>
 Result Pump::ask_loop(awaitable<Result> work) {
   RunContext& context = *machinery_->context;
@@ -288,13 +291,13 @@ Result Pump::ask_loop(awaitable<Result> work) {
   }
   try {
     return result.get();
-  } catch (const std::future_error&) {  // the loop has ended, and taken the work along
+  } catch (const std::future_error&) {  // the loop has ended, and destroyed the work
     refuse_if_over();
     throw;
   }
 }
 
-/// Given back on the loop, too.
+/// The slot is also destroyed on the loop's thread.
 std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
   if (headers_in_hand > 0) {
     throw std::logic_error(

@@ -15,10 +15,32 @@
 
 namespace qv_sdk::transfer {
 
-/// Brings files into a run's destination, on a thread of its own, "qv-transfer". A plug-in hands them over and goes on
-/// looking for more; the core hears of each by itself.
+/// Fetches the files of one run into its destination folder, while the plug-in goes on looking for more.
 ///
-/// Any thread may use it, and none of it needs the interpreter but the hooks.
+/// # Purpose
+/// A plug-in hands its files over with `submit`. The pump takes care of the rest: limits for each host, retries,
+/// redirects, names that are taken, and files that an earlier run has begun. It tells the core how each file has ended.
+/// It doesn't fetch the pages that a plug-in reads: `slot`, `tighten` and `back_off` only pace the plug-in's own
+/// client.
+///
+/// Inside, `Crew` queues the files and `TransferLoop` fetches each of them. `TransferGates` say when a request may
+/// start, `Destination` finds the file's name, and `Ledger` remembers what lies on the disk.
+///
+/// # Threads and callers
+/// The plug-in's main thread creates the pump and closes it. Any thread may call the other members. The files are
+/// fetched on the pump's own thread, "qv-transfer", and its pool does what blocks. Only the hooks need the
+/// interpreter's lock, so callers must release it first. A forked child can't use the pump.
+///
+/// # After a failure or a kill
+/// - A file that can't be had is reported as failed, and the others go on. If no file could be written any more, as on
+///   a full disk, the run ends as failed. What has been submitted and hasn't ended is then still owed.
+/// - A stop cancels the files under way. One whose bytes are all here gets a moment to reach its place.
+/// - Bytes go to a partial file. It gets its final name once it is flushed, and only then does the core hear of it. So
+///   neither a kill nor a power cut leaves half a file under a final name. On some disks, it may leave an empty one,
+///   which the next run removes.
+/// - The next run continues the partial files, if the server still has the same bytes. A run that resumes this one also
+///   fetches all that is owed, without being handed it again. A power cut may take the files from that list that were
+///   submitted last.
 class Pump {
  public:
   static constexpr std::int64_t USUAL_CONNECTIONS = 4;
@@ -30,35 +52,39 @@ class Pump {
     std::filesystem::path destination_root;
     bool resume = false;
     OnExisting on_existing = OnExisting::RECOGNISE;
-    text::JsonObject numbers;                 ///< as the core has sent them with the run
-    text::JsonArray hosts;                    ///< the manifest's rules for them, likewise
-    std::optional<std::int64_t> connections;  ///< the plug-in's own number of downloads at once
+    text::JsonObject numbers;                 ///< `DownloadSettings` and "overall", from the core
+    text::JsonArray hosts;                    ///< the manifest's rules for hosts, from the core
+    std::optional<std::int64_t> connections;  ///< most downloads at once; by default, "overall"
     Hooks hooks{};
   };
 
-  /// Asks the core what not to fetch, and goes on with what an earlier run has left. Throws RpcError, and Stopped as
-  /// `submit` does.
+  /// Asks the core which files not to fetch, and queues those that are still owed if this run resumes another. Blocks
+  /// for that. Throws RpcError, and Stopped as `submit` does.
   explicit Pump(Order order);
   Pump(const Pump&) = delete;
   Pump& operator=(const Pump&) = delete;
   ~Pump();
 
-  /// Announces a file and has it fetched. It waits only while the core is behind. Throws Stopped once a stop was asked
-  /// for, or the run was given up since nothing more can be written. A key that has come before is only announced.
+  /// Announces a file to the core and queues it. Doesn't wait for the file, but blocks while the core is behind. A key
+  /// that has come before is only announced. Throws Stopped once a stop was asked for, or the run was given up because
+  /// nothing more can be written.
   void submit(const Wanted& file);
 
-  /// Waits until every file has ended. A stop ends the waiting, as not to wait for files does, and keeps what there is
-  /// of them for another run.
+  /// Blocks until every file has ended. After a stop, or if `waits_for_files` is false, cancels them instead and keeps
+  /// what there is of them for another run; a thread that hangs on a disk is left behind after STOP_PATIENCE. Throws if
+  /// the pump's thread has failed. A second call does nothing.
   void close(bool waits_for_files = true);
 
-  // A plug-in that asks the same hosts for pages, with a client of its own, paces itself here.
+  // These pace a plug-in's own client, if that asks the same hosts for pages.
 
-  /// For what any thread may ask them.
+  /// Only for the members that any thread may call.
   TransferGates& gates();
 
-  /// The right to make one request, for as long as this is held. Throws Stopped.
+  /// Blocks until a request to the host may start. The right to make it lasts until the returned slot is destroyed.
+  /// Throws Stopped, and std::logic_error if `on_headers` calls it.
   std::shared_ptr<const TransferGates::Slot> slot(std::string host);
 
+  /// Like those of `TransferGates`, for any thread.
   HostLimits tighten(std::string host, std::optional<std::int64_t> connections, std::optional<double> min_interval);
   double back_off(std::string host, double seconds);
 

@@ -10,7 +10,7 @@
 namespace qv_sdk::transfer {
 namespace {
 
-/// Each rule is worded so that a NaN breaks it.
+/// Throws unless `holds`. The callers write each condition so that it is false for NaN.
 template <class... Values>
 void require(bool holds, fmt::format_string<const Values&...> complaint, const Values&... values) {
   if (!holds) {

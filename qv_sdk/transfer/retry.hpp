@@ -15,7 +15,7 @@ inline constexpr double DEFAULT_FACTOR = 2.0;
 inline constexpr double DEFAULT_MAX_DELAY = 60.0;
 inline constexpr double DEFAULT_JITTER = 0.25;
 
-/// Picks a number between the two.
+/// Returns a number between the two.
 using Jitter = std::function<double(double low, double high)>;
 
 /// A host that is down stays down for longer than a fixed step admits, so each wait is longer than the one before. And
@@ -28,24 +28,25 @@ struct RetryPolicy {
   double jitter = DEFAULT_JITTER;            ///< the share of a delay by which it is spread, down and up
   std::optional<double> max_retry_after{};   ///< the longest that a server may ask for; set it when a person is waiting
 
-  /// Throws std::invalid_argument for a schedule that can't be kept.
+  /// Throws std::invalid_argument if a number is out of range.
   void check() const;
 
-  /// The wait before that attempt. What the server has asked for holds as it is, be it shorter or longer than the
-  /// schedule's. Without a `source`, the jitter is random. Throws std::invalid_argument for the first attempt.
+  /// Returns the seconds to wait before that attempt. A `retry_after` that the server has asked for is returned as it
+  /// is, be it shorter or longer than the schedule's. Without a `source`, the jitter is random. Throws
+  /// std::invalid_argument for the first attempt.
   double delay_before(std::int64_t attempt, std::optional<double> retry_after = {}, const Jitter& source = {}) const;
 
-  /// Whether the attempt that has just failed was the last.
+  /// Returns whether the attempt that has just failed was the last.
   bool exhausted(std::int64_t attempt) const { return attempt >= attempts; }
 
-  /// Whether to sit out a wait that the server has asked for, or to give up at once.
+  /// Returns whether to wait for as long as the server has asked, rather than give up at once.
   bool worth_waiting(std::optional<double> retry_after) const;
 };
 
-/// The statuses that name a passing trouble.
+/// The statuses that stand for a passing trouble.
 inline constexpr std::array TRANSIENT_STATUSES = {408, 429, 500, 502, 503, 504, 507, 509};
 
-/// Whether a failing status is worth another attempt. All of 5xx is: sites make up their own.
+/// Returns whether a failing status is worth another attempt. All of 5xx is, since sites make up their own.
 bool is_transient_status(int status);
 
 }  // namespace qv_sdk::transfer

@@ -26,7 +26,7 @@ awaitable<void> Room::reserve(std::uintmax_t bytes) {
   taken_ = 0;
 }
 
-/// A folder that can't be looked at will say why when something is written there.
+/// Returns a capacity of 0 if the folder can't be examined: the first write there will fail and say why.
 fs::space_info Room::look_at_disk(const fs::path& folder) {
   std::error_code failure;
   const fs::space_info disk = fs::space(folder, failure);

@@ -8,22 +8,22 @@
 
 namespace qv_sdk::transfer {
 
-/// Keeps downloads from taking the last of a disk. The core's records may lie on the same one, and without room for
-/// those a person couldn't even delete a file. It belongs to the loop's thread.
+/// Keeps downloads from filling up a disk. The core's records may lie on the same one, and without room for those, a
+/// person couldn't even delete a file. Belongs to the loop's thread.
 class Room {
  public:
   static constexpr std::uintmax_t KEPT_FREE = 16 << 20;  ///< bytes
 
-  /// It may wait for the disk. A capacity of 0 says that the disk doesn't tell.
+  /// Returns how much room a disk has. May block. A capacity of 0 means that the disk doesn't tell.
   using Look = std::function<std::filesystem::space_info(const std::filesystem::path& folder)>;
 
   Room(std::filesystem::path folder, loop::Pool& pool, Look look = look_at_disk);
 
-  /// To be called before so many bytes are fetched. Throws std::filesystem::filesystem_error, as a disk does that is
-  /// full, if there is no room for more.
+  /// Call it before so many bytes are fetched. Throws std::filesystem::filesystem_error, like a write to a full disk,
+  /// if no more than KEPT_FREE is left.
   ///
-  /// It looks again when an eighth of what was left is taken: hardly ever on a disk with room, and often enough on one
-  /// that gets full, even if a few runs and others take from it, too.
+  /// Looks at the disk again when an eighth of the room is taken: hardly ever on a disk with much room, and often
+  /// enough on one that gets full, even if a few other runs write there, too.
   awaitable<void> reserve(std::uintmax_t bytes);
 
  private:

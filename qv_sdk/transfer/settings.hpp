@@ -21,11 +21,12 @@ struct DownloadSettings {
   std::int64_t max_redirects = DEFAULT_MAX_REDIRECTS;  ///< that one file may follow
   RetryPolicy retry{};
 
-  /// Throws std::invalid_argument, for the schedule too. The time-outs are checked where a person sets them.
+  /// Throws std::invalid_argument if a number is out of range, also one of `retry`. The time-outs are checked where a
+  /// person sets them.
   void check() const;
 
-  /// Reads them by their names, those of the schedule among them. One that is missing, or no number, has its usual
-  /// value, and so have all of them if together they can't be kept.
+  /// Reads the numbers by their names, those of `retry` among them. One that is missing has its default, and so have
+  /// all if `check` throws.
   static DownloadSettings from_json(const text::JsonObject& numbers);
 };
 

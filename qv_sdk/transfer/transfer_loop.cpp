@@ -23,10 +23,11 @@ using text::JsonObject;
 using work::PermanentError;
 using work::TransientError;
 
-/// What is asked for once more of a partial file's end, and compared before anything is added to it.
+/// The bytes at the end of a partial file that are requested again, and compared before anything is added.
 constexpr std::int64_t COMPARED = 64 << 10;
 
-/// A file up to this size is written in one go once all of it is here. That is little to lose if it never is.
+/// A file up to this size is written in one go, once all of it is here. Little is lost if the transfer breaks off
+/// before.
 constexpr std::int64_t SMALL_FILE = 64 << 10;
 
 constexpr int OK = 200;
@@ -38,7 +39,7 @@ JsonObject to_json(const http::Headers& headers) {
   return text::object_of(headers, [](const std::string&, const std::string& value) { return Json(value); });
 }
 
-/// The failure in the words that a person reads.
+/// Throws the failure as a TransferError, whose key names the text for a person.
 [[noreturn]] void fail_as(const http::Failure& failure) {
   const JsonObject detail{{"detail", failure.what()}};
   switch (failure.trouble()) {
@@ -68,7 +69,7 @@ std::string host_to_ask(const std::string& url) {
 
 }  // namespace
 
-/// One file on its way.
+/// The transfer of one file.
 class TransferLoop::Journey {
  public:
   Journey(TransferLoop& loop, const Wanted& file, std::optional<Place> place, Observer observer)
@@ -91,23 +92,24 @@ class TransferLoop::Journey {
   }
 
  private:
-  /// The bytes are all here.
+  /// All bytes of the file are here.
   struct Received {};
 
   struct Moved {
     std::string url;
-    bool takes_logins;  ///< those that were sent to the last address
+    bool takes_logins;  ///< whether those of the last address may be sent there
   };
 
-  /// The server doesn't continue what we have, so it is to be asked for the whole file. That can't happen twice.
+  /// The server doesn't continue our partial file, so the next request asks for the whole file. This can't happen twice
+  /// in a row.
   struct Refused {};
 
-  /// It needn't be fetched: its place has it.
+  /// The file needn't be fetched: it is in its place already.
   struct Arrived {};
 
   using Outcome = std::variant<Received, Moved, Refused, Arrived, Ending>;
 
-  /// An answer with the places that its request holds.
+  /// An answer with the slot that its request holds.
   struct Answer : http::Answer {
     Answer(http::Answer answer, TransferGates::Slot& its_slot) : http::Answer(std::move(answer)), slot(its_slot) {}
 
@@ -123,14 +125,15 @@ class TransferLoop::Journey {
       } catch (const TransientError& error) {
         failure = error;
       }
-      // It may have failed while it landed.
+      // If it has failed in `land`, it can't be cancelled until this is reset.
       co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
       observer_.stepped(false);
       co_await wait_after(*failure, attempt, is_last);
     }
   }
 
-  /// Begins at the address itself each time, since where it leads to may be good for a moment only.
+  /// Follows redirects to the file. Begins at the file's own address each time, since a redirect may be valid for a
+  /// moment only.
   awaitable<Ending> follow() {
     std::int64_t hops = 0;
     const auto begin = [&] {
@@ -187,7 +190,8 @@ class TransferLoop::Journey {
     co_return std::move(outcome);
   }
 
-  /// For a file that lies in its place already. One that an earlier run has brought may not have been judged.
+  /// Ends a file that is in its place already. If an earlier run has fetched it, the plug-in may not have judged it
+  /// yet.
   awaitable<Ending> arrive() {
     if (place_->arrival == Arrival::LANDED) {
       received_ = static_cast<std::int64_t>(place_->standing->size);
@@ -198,8 +202,8 @@ class TransferLoop::Journey {
     co_return Landed{place_->trace.name, place_->arrival == Arrival::RECOGNISED, place_->claim};
   }
 
-  /// The size of a partial file, if the server can tell whether it is still the beginning of the same file, and if more
-  /// is there than would be compared.
+  /// Returns the size of the partial file if it can be continued: if the server can tell whether it still has the same
+  /// file, and if there is more than would be compared. Otherwise returns 0.
   std::int64_t bytes_to_keep() const {
     const bool can_go_on =
         !wants_all_ && place_ && place_->begun && place_->trace.url == address_ && place_->trace.validator;
@@ -245,14 +249,14 @@ class TransferLoop::Journey {
     return headers;
   }
 
-  /// The bytes of the file that an answer brings.
+  /// The part of the file that an answer brings.
   struct Portion {
     std::int64_t first = 0;
-    std::optional<std::int64_t> end{};    ///< behind the last one
-    std::optional<std::int64_t> total{};  ///< in the whole file
+    std::optional<std::int64_t> end{};    ///< one past the last byte
+    std::optional<std::int64_t> total{};  ///< the size of the whole file
   };
 
-  /// Deals with one answer, until its connection can be given back.
+  /// Handles one answer, until its connection can be given back.
   awaitable<Outcome> receive(Answer& answer, std::int64_t kept) {
     const int status = answer.status();
     if (status != OK && status != PARTIAL_CONTENT) {
@@ -287,7 +291,7 @@ class TransferLoop::Journey {
     co_return co_await receive(answer, *portion, std::move(more)) ? Outcome(Received{}) : refused();
   }
 
-  /// The partial file stays until a whole one begins to come, since that may never happen.
+  /// Keeps the partial file until the whole file begins to come, since that may never happen.
   Refused refused() {
     wants_all_ = true;
     return {};
@@ -341,8 +345,9 @@ class TransferLoop::Journey {
     throw PermanentError("download.unexpected_status", params);
   }
 
-  /// Whether the answer begins with the last bytes that we have. What has come after those is put into `more`. Headers
-  /// alone don't tell: some servers send the rest of another version, and a power cut may have left a broken end.
+  /// Returns whether the answer begins with the last bytes of our partial file, and puts what has come after those into
+  /// `more`. Headers alone don't tell: some servers send the rest of another version, and a power cut may have left a
+  /// broken end.
   awaitable<bool> repeats_our_end(Answer& answer, const Portion& portion, std::string& more) {
     received_ = portion.first;
     std::string bytes;
@@ -366,7 +371,8 @@ class TransferLoop::Journey {
     place_->begun.reset();
   }
 
-  /// Asks the plug-in whether it wants the file, and under which name. Nothing when it is to be received.
+  /// Asks the plug-in whether it wants the file, and under which name. Returns `std::nullopt` if the body is to be
+  /// received.
   awaitable<std::optional<Outcome>> decide(const http::Answer& answer, std::optional<std::int64_t> total,
                                            std::int64_t offset) {
     const auto content_type = answer.header("content-type");
@@ -404,7 +410,8 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  /// `some` has come already. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
+  /// Writes the body to the partial file. `some` of it has come already. Returns false if the disk can't add to a
+  /// partial file, as some clouds' folders can't.
   awaitable<bool> receive(Answer& answer, Portion portion, std::string some) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
@@ -430,7 +437,7 @@ class TransferLoop::Journey {
           }
           co_return false;
         }
-        if (received_ != portion.total) {  // or a file that is whole would have to be fetched again
+        if (received_ != portion.total) {  // a whole file mustn't fail for want of room
           co_await means_.room.reserve(size);
         }
       }
@@ -466,13 +473,13 @@ class TransferLoop::Journey {
     throw TransientError("download.body_truncated", {{"written", received_}, {"expected", total}});
   }
 
-  /// The connection has been given back, so nobody waits for our disk. From here on this can't be cancelled: what is
-  /// whole gets its name even if a stop comes now.
+  /// Flushes the file and gives it its name. The connection has been given back, so it doesn't idle while the disk
+  /// works. Can't be cancelled: a whole file gets its name even if a stop comes now.
   awaitable<Ending> land() {
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
     const CountingGate::Place turn = co_await loop_.landing_.enter();
     observer_.stepped(true);
-    const bool replaces = place_->trace.replaces;  // an older file, which goes only for one that stays
+    const bool replaces = place_->trace.replaces;  // an older file, which goes only if this one stays
     if (replaces) {
       const Counted finishing(loop_.own_waits_);
       co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->finish(bytes); });
@@ -494,7 +501,7 @@ class TransferLoop::Journey {
     }
   }
 
-  /// The plug-in's last look. A file that it drops is gone when this returns.
+  /// Asks `on_body`. If the plug-in drops the file, removes it and returns the reason.
   awaitable<std::optional<Abort>> judge(const PathText& path) {
     if (!loop_.hooks_->on_body) {
       co_return std::nullopt;
@@ -508,7 +515,7 @@ class TransferLoop::Journey {
     co_return refusal;
   }
 
-  /// Waits before the next attempt, or fails as the last one did.
+  /// Waits until the next attempt is due, or throws the last failure if there is to be none.
   awaitable<void> wait_after(const TransientError& failure, std::int64_t attempt, bool is_last) {
     const RetryPolicy& retry = loop_.settings_.retry;
     const std::string host = host_to_ask(url_);
@@ -538,8 +545,9 @@ class TransferLoop::Journey {
     co_await pause(host, retry.delay_before(attempt + 1, asked), asked.has_value(), status);
   }
 
-  /// While a host is down or wants calm, each file that has failed holds up one behind it, so that few are tried in
-  /// vain. If the host serves others meanwhile, this file's trouble is its own, and it steps aside.
+  /// Waits for `delay` seconds. While a host is down or wants calm, each file that has failed holds up one behind it,
+  /// so that few are tried in vain. If the host serves others meanwhile, the trouble is this file's own, and it steps
+  /// aside.
   awaitable<void> pause(std::string host, double delay, bool is_named, std::optional<std::int64_t> status) {
     const Counted waiting(loop_.own_waits_);
     const ClockSeconds end = means_.clock.monotonic() + ClockSeconds(delay);
@@ -552,7 +560,8 @@ class TransferLoop::Journey {
     observer_.stepped(false);
   }
 
-  /// Only a refusal with a status is the site's own. Nobody has an opinion on a broken line.
+  /// Decides how to go on after a failure. The plug-in is asked only if the server has answered with a status: a broken
+  /// connection is simply tried again.
   awaitable<RefusalVerdict> read(const TransientError& failure, std::optional<std::int64_t> status,
                                  std::int64_t attempt, bool is_last, std::string host) {
     if (!status) {
@@ -589,15 +598,15 @@ class TransferLoop::Journey {
   const Observer observer_;
 
   std::optional<Place> place_;
-  std::string address_;  ///< of the file's own, the one that is being tried
-  std::string url_;      ///< where that has led
+  std::string address_;  ///< the one of the file's own addresses that is being tried
+  std::string url_;      ///< where redirects have led from there
   bool takes_logins_ = true;
-  bool wants_all_ = false;  ///< since the server doesn't continue what we have
+  bool wants_all_ = false;  ///< the server doesn't continue our partial file
 
   std::shared_ptr<PartFile> part_;
-  std::string rest_;  ///< bytes that have come and aren't written
+  std::string rest_;  ///< bytes that have come and aren't written yet
   std::int64_t received_ = 0;
-  ClockSeconds start_;  ///< of the last attempt
+  ClockSeconds start_;  ///< when the last request began
 };
 
 awaitable<TransferLoop::Ending> TransferLoop::fetch(const Wanted& file, std::optional<Place> place, Observer observer) {

@@ -19,29 +19,29 @@
 
 namespace qv_sdk::transfer {
 
-/// The file lies in the destination folder.
+/// The file is in the destination folder.
 struct Landed {
-  std::string name;        ///< from there
-  bool was_there = false;  ///< and nothing had to be fetched
-  Claim claim{};           ///< to be held until the core has been told whose the name is
+  std::string name;        ///< relative to that folder
+  bool was_there = false;  ///< it was there before, and nothing was fetched
+  Claim claim{};           ///< to be kept until the core has been told whose the name is
 };
 
-/// What a file tells on its way.
+/// Callbacks for one file, on the loop's thread.
 struct Observer {
   std::function<void(std::int64_t downloaded, std::optional<std::int64_t> total)> progress;
 
-  /// It steps aside while it only waits, for a time that somebody has named or for its last bytes to reach the disk:
-  /// another file may come forward then.
+  /// Called with true when the file only waits, for a time that somebody has named or for its last bytes to reach the
+  /// disk, so that another file may start. Called with false when it goes on.
   std::function<void(bool is_aside)> stepped;
 };
 
-/// Fetches files to their end, any number at once: through the gates, the retries, the plug-in's verdicts, redirects
-/// and further addresses, into partial files that get their names once they are whole. It belongs to its loop's thread,
-/// and outlives all that it fetches.
+/// Fetches files, any number at once: through the gates, with retries, redirects, further addresses and the plug-in's
+/// verdicts, into partial files that get their names once they are whole. Belongs to its loop's thread. Must outlive
+/// all calls of `fetch`.
 class TransferLoop {
  public:
-  /// Files that are whole and on their way to the disk. A slow one holds up further fetching, rather than fill the
-  /// memory with small files. The more there are, the more of them share each wait for the disk.
+  /// The most files that are whole and on their way to the disk. With a slow disk, further files wait rather than fill
+  /// the memory. The more there are, the more of them share each wait for the disk.
   static constexpr std::int64_t MOST_LANDING = 256;
 
   using Ending = std::variant<Landed, Abort>;
@@ -58,13 +58,13 @@ class TransferLoop {
   TransferLoop(Means means, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
       : means_(means), settings_(settings), hooks_(std::move(hooks)), landings_(means.pool) {}
 
-  /// `place` is where the file goes, if that is known already. One that the project has there is fetched only if it has
-  /// changed. Throws work::TransferError when the file can't be had, and std::filesystem::filesystem_error when it
-  /// can't be written.
+  /// Fetches one file to its end. `place` is where it goes, if that is known already. If the project has the file
+  /// there, it is fetched only if it has changed. Throws work::TransferError if the file can't be had, and
+  /// std::filesystem::filesystem_error if it can't be written.
   awaitable<Ending> fetch(const Wanted& file, std::optional<Place> place, Observer observer);
 
-  /// Whether any file waits for a server, the disk or a certain time. All of these end by themselves; a plug-in's
-  /// decision may not.
+  /// Returns whether any file waits for a server, the disk or a certain time. These waits end by themselves. A
+  /// plug-in's decision may not, and doesn't count.
   bool is_at_work() const { return own_waits_ > 0 || means_.gates.is_waiting_out(); }
 
  private:
@@ -77,8 +77,9 @@ class TransferLoop {
   Landings landings_;
   std::int64_t own_waits_ = 0;
 
-  // The plug-in decides one thing of each kind at a time. Answers that wait for the first kind hold places, and it may
-  // need one of those for the second.
+  // The plug-in's hooks take turns, `on_headers` apart from the others. Answers that wait for `on_headers` hold places
+  // in the gates, and the plug-in may need one of these in another hook: with one turn for all, both would wait for
+  // ever.
   CountingGate at_headers_{1};
   CountingGate elsewhere_{1};
 };

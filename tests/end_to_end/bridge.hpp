@@ -11,7 +11,7 @@
 #include "tests/end_to_end/program.hpp"
 #include "tests/end_to_end/running_core.hpp"
 
-/// A message of an AI app. `params` is JSON.
+/// Returns a message of an AI app. `params` is JSON.
 inline std::string request(const std::string& method, const std::string& params = "{}") {
   return fmt::format(R"({{"jsonrpc": "2.0", "id": 1, "method": "{}", "params": {}}})", method, params);
 }
@@ -20,7 +20,7 @@ inline std::string call(const std::string& tool, const std::string& arguments = 
   return request("tools/call", fmt::format(R"({{"name": "{}", "arguments": {}}})", tool, arguments));
 }
 
-/// An AI app's own end of the bridge.
+/// A running bridge, as the AI app sees it that has started it.
 class Bridge {
  public:
   explicit Bridge(const std::vector<std::string>& command)
@@ -33,7 +33,7 @@ class Bridge {
     }
   }
 
-  /// The next line.
+  /// Waits for the next line and returns it.
   std::string receive() {
     std::string said;
     wait_until([&] { return (said = process_.out().substr(read_)).ends_with('\n'); });

@@ -19,26 +19,26 @@ struct Answer {
   std::string summary() const { return std::to_string(status) + ' ' + body; }
 };
 
-/// One connection to a loopback port, which says exactly what it is told to. It throws when it has waited too long.
+/// One connection to a loopback port. Sends exactly what it is told to, and throws if it has waited too long.
 class Client {
  public:
-  /// `headers` go with every request, each with its line end.
+  /// `headers` are sent with every request. Each needs its line end.
   explicit Client(std::uint16_t port, std::string headers = "");
 
   /// `request` is a method and a target: "GET /api/health".
   Answer ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
-  /// Sends such a request, and leaves its answer for `receive`.
+  /// Sends a request without waiting for its answer, which `receive` returns.
   void send_request(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
   void send(std::string_view bytes);
-  void finish();  ///< nothing more is sent, as when the client goes away; what comes can still be read
+  void finish();  ///< sends nothing more, as when the client goes away; answers can still be read
   Answer receive(bool with_body = true);
 
-  /// The next piece of a stream, or nothing after its last.
+  /// Returns the next piece of a stream, or `std::nullopt` after its last.
   std::optional<std::string> chunk();
 
-  /// All that comes until the server closes the connection.
+  /// Returns all that comes until the server closes the connection.
   std::string rest();
 
  private:

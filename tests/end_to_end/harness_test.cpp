@@ -1,4 +1,4 @@
-// The harness, with workers that say what the SDK never would. `serve_test.cpp` drives real plug-ins through it.
+// The harness, with workers that send what the SDK never would. `serve_test.cpp` drives real plug-ins through it.
 
 #include <gmock/gmock.h>
 
@@ -24,7 +24,7 @@ std::vector<std::string> texts_in(const JsonArray& values) {
 
 class Harness : public WithWorkers {
  protected:
-  /// The script runs after the handshake. `heard()` is the next frame without its envelope, as a text.
+  /// The script runs after the handshake. `heard()` returns the next frame without its envelope, as a text.
   WorkerHarness scripted(const std::string& script, HarnessOptions options = {}) {
     options.engines = *this;
     return WorkerHarness(plugins.with_script(ScriptedWorkers::PRELUDE + R"(

@@ -8,8 +8,8 @@
 
 #include "tests/plugin_files.hpp"
 
-/// Writes a plug-in into the installation, which notes each start of a worker. `methods` are those of its class, and
-/// can use `tool(name, **properties)`.
+/// Writes a plug-in into the installation. It notes each start of a worker. `methods` are those of its class, in
+/// Python, and can use `tool(name, **properties)`.
 inline void install(const TemporaryFolder& home, const std::string& id, const std::string& methods,
                     const std::string& manifest = R"("offers_tools": true)") {
   const std::filesystem::path folder = std::filesystem::path("install/plugins") / id;
@@ -27,7 +27,7 @@ def tool(name, audience=("agent", "ui"), hints=Hints(), timeout_s=50, requires=(
 class Tested(Plugin):)" + methods + "\nserve(Tested())\n");
 }
 
-/// The processes that the plug-in has had.
+/// Returns the ids of all processes that the plug-in has had.
 inline std::vector<int> starts_of(const TemporaryFolder& home, const std::string& id) {
   std::ifstream lines(home.path() / "install/plugins" / id / "starts");
   return {std::istream_iterator<int>(lines), {}};

@@ -14,7 +14,8 @@ namespace {
 
 using namespace qv_sdk::text;
 
-// Each puts some members into a manifest that is sound without them. Of a name that stands twice, the later counts.
+// Each returns a manifest with these members, which is valid without them. If a name occurs twice, the later one
+// counts.
 std::string top(const std::string& members) {
   return R"({"id": "$ID", "version": "1", "protocol": 1, "entry": "w.py", "addresses": ["*"], )" + members + "}";
 }
@@ -39,8 +40,8 @@ std::string subject(const std::string& members) {
 
 struct Case {
   std::string file;
-  std::string told;     ///< the refusal after the file's path, or the repr of `asked`
-  std::string asked{};  ///< for a good one: Python about the manifest `m` and its first field `f`
+  std::string told;     ///< the refusal after the file's path, or the repr of what `asked` returns
+  std::string asked{};  ///< for a valid one: a Python expression about the manifest `m` and its first field `f`
 };
 
 std::vector<Case> documents() {
@@ -206,7 +207,7 @@ std::vector<Case> vocabularies() {
   };
 }
 
-/// Answers each folder with what it is `told`, and a good one also with the part of it that the core lists unchanged.
+/// Prints what each folder's manifest is `told`, and for a valid one also the part of it that the core lists unchanged.
 constexpr const char* SCRIPT = R"(
 import json, sys
 from qv_sdk import ManifestError, SettingField, load_manifest
@@ -233,7 +234,7 @@ def answer(folder, asked):
 print(json.dumps({folder: answer(folder, asked) for folder, asked in json.loads(sys.argv[1]).items()}))
 )";
 
-/// `whole` without the members that `part` hasn't, at any depth.
+/// Returns `whole` without the members that `part` lacks, at any depth.
 Json cut_to(const Json& whole, const Json& part) {
   if (whole.is<JsonObject>() && part.is<JsonObject>()) {
     JsonObject kept;

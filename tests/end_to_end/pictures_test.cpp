@@ -22,7 +22,7 @@ using testing::StartsWith;
 
 const fs::path PICTURES = fs::path(TESTS_DIR) / "pictures";
 
-/// The site has the files of that folder, and the plug-in fetches those that "names" lists.
+/// The site serves the files of `PICTURES`, and the plug-in fetches those that "names" lists.
 class PicturesOfAProject : public RunsInACore {
  protected:
   PicturesOfAProject() {
@@ -34,7 +34,7 @@ class PicturesOfAProject : public RunsInACore {
                            site.address("/")));
   }
 
-  /// With the programs for videos, which `./qv test` installs.
+  /// Starts the core with the programs for videos, which `./qv test` installs.
   void launch(std::vector<std::string> environment = {}) {
     environment.push_back("PATH=" + qv_core::platform::environment_value("PATH"));
     core.emplace(home.path(), std::vector<std::string>(), environment);
@@ -59,7 +59,7 @@ class PicturesOfAProject : public RunsInACore {
     return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
   }
 
-  /// A busy machine takes its time, and a page asks again then.
+  /// Asks for a thumbnail until there is one, as a page does: a busy machine takes its time.
   Answer thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
     Answer answer;
     wait_until([&] { return (answer = thumb_now(id, item, headers)).status != 202; });
@@ -77,14 +77,14 @@ class PicturesOfAProject : public RunsInACore {
     EXPECT_EQ(status, 200);
   }
 
-  /// Whether these bytes are anywhere in the files that have the project's thumbnails.
+  /// Returns whether these bytes are anywhere in the files that have the project's thumbnails.
   bool stores(const std::string& id, const std::string& bytes) const {
     const fs::path thumbs = home.path() / "install/projects" / id / "thumbs.db";
     const fs::path log = thumbs.string() + "-wal";
     return contains(qv_sdk::read_file(thumbs) + (fs::exists(log) ? qv_sdk::read_file(log) : ""), bytes);
   }
 
-  /// A process of the core that draws pictures, or 0. With a name, it has that picture open.
+  /// Returns a process of the core that draws pictures, or 0. With a name, it is the one that has that picture open.
   pid_t drawer(const std::string& picture = "") const {
     const std::vector<pid_t> drawers = children()["--draw-pictures"];
     const auto found =
@@ -142,7 +142,7 @@ TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
     EXPECT_EQ(learned[each.name], each.learned) << each.name;
   }
 
-  // It is the cached one now, whatever becomes of the file.
+  // The thumbnail is cached now, so it stays when the file goes.
   fs::remove(file("P", "photo.jpg"));
   const Answer cached = thumb(id, "photo.jpg");
   EXPECT_EQ(cached.header("content-type") + ' ' + cached.header("cache-control"), "image/webp private, max-age=300");
@@ -183,7 +183,7 @@ TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   events.until("\"what\": \"updated\"");
   EXPECT_NE(cover(id).body, first);
 
-  // The author's own picture comes from the address that the plug-in has told.
+  // The plug-in's `probe` has given the address of the author's own picture.
   ask("POST /api/detect", R"({"source": "www.site.example/art"})");
   const Json other = ask("POST /api/projects", R"({"name": "Q", "sources": ["www.site.example/art"],
       "plugin_id": "site"})");

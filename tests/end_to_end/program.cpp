@@ -23,7 +23,7 @@ std::vector<char*> pointers(const std::vector<std::string>& texts) {
   return result;
 }
 
-/// What comes first wins.
+/// If the test gives the variable too, its value wins, since the first one counts.
 std::vector<std::string> with_no_index(std::vector<std::string> environment) {
   environment.emplace_back("QV_PYPI_URL=http://127.0.0.1:9");
   return environment;

@@ -12,16 +12,16 @@ extern const std::filesystem::path SHIPPED;  ///< the folder that ships
 extern const std::string PROGRAM;            ///< the program in it
 extern const std::string PLAIN_PYTHON;       ///< the interpreter that ships, as a program of its own
 
-/// How a program ended, and all that it said.
+/// How a program ended, and all its output.
 struct Ended {
-  int code;  ///< or minus the number of the signal that ended it
+  int code;  ///< its exit code, or minus the number of the signal that ended it
   std::string out;
   std::string err;
 };
 
-/// A program that runs beside the test, with no environment but the one given, as "NAME=value": so it goes through no
-/// proxy, and the package index of a core that isn't given one is a port of this machine where nobody listens. It is
-/// killed if it outlasts its scope.
+/// A program that runs beside the test. It gets no environment but the one given, as "NAME=value": so it goes through
+/// no proxy, and the package index of a core that isn't given one is a port of this machine where nobody listens.
+/// Killed when this object is destroyed.
 class Process {
  public:
   static constexpr int USUAL = -1;   ///< the null device for input; for output, `out` and `err`
@@ -37,7 +37,7 @@ class Process {
   pid_t id() const { return id_; }
   bool has_ended() const;
 
-  /// What it has said so far.
+  /// What it has written so far.
   std::string out() const;
   std::string err() const;
 
@@ -49,11 +49,11 @@ class Process {
   pid_t id_ = 0;
 };
 
-/// Runs one to its end.
+/// Runs a program to its end.
 Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
           const std::filesystem::path& folder = ".");
 
-/// A folder that goes away with its scope.
+/// A folder that is removed when this object is destroyed.
 class TemporaryFolder {
  public:
   explicit TemporaryFolder(const std::filesystem::path& place = std::filesystem::temp_directory_path());
@@ -63,7 +63,7 @@ class TemporaryFolder {
 
   const std::filesystem::path& path() const { return path_; }
 
-  /// Writes a file, with the folders above it, and answers with its path.
+  /// Writes a file, with the folders above it, and returns its path.
   std::filesystem::path write(const std::filesystem::path& name, const std::string& text) const;
 
  private:

@@ -10,23 +10,23 @@
 #include "tests/end_to_end/client.hpp"
 #include "tests/end_to_end/program.hpp"
 
-/// Waits until `is_so`, and throws if that takes far too long.
+/// Waits until `is_so` returns true. Throws if that takes far too long.
 void wait_until(const std::function<bool()>& is_so);
 
 /// The shipped program as a shell starts it: on a free port, and tied to the test by a pipe. `home` is its working and
 /// its home folder, and the installation is "install" in there.
 class RunningCore {
  public:
-  /// Returns once it listens.
+  /// Returns once the core listens.
   explicit RunningCore(const std::filesystem::path& home, const std::vector<std::string>& flags = {},
                        const std::vector<std::string>& environment = {}, const std::string& program = PROGRAM);
 
-  /// A new connection that has the token.
+  /// Returns a new connection that has the token.
   Client client() const { return Client(port, "Authorization: Bearer " + token + "\r\n"); }
 
   std::string log() const;
 
-  /// Lets go of the pipe, and waits for its end.
+  /// Closes the pipe, and waits for the core to end.
   Ended stop();
 
   const std::filesystem::path install_dir;

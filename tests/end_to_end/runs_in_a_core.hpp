@@ -16,7 +16,8 @@
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/plugin_files.hpp"
 
-/// Projects of a plug-in "site", which the test writes, and their runs over HTTP. The test starts the core.
+/// A fixture for projects of a plug-in "site", which the test writes, and their runs over HTTP. The test starts the
+/// core.
 class RunsInACore : public testing::Test {
  protected:
   using Json = qv_sdk::text::Json;
@@ -27,7 +28,7 @@ class RunsInACore : public testing::Test {
     return answer.body.empty() ? Json() : qv_sdk::text::read_json(answer.body);
   }
 
-  /// Writes the plug-in: it fetches from a web site what `offer` names. `methods` are further ones of its class.
+  /// Writes the plug-in. It fetches from a web site what `offer` names. `methods` are further ones of its class.
   void fetch_from(const std::string& address, const std::string& manifest = "", const std::string& methods = "") const {
     write_plugin(home, "install/plugins/site", manifest);
     home.write("install/plugins/site/worker.py", fmt::format(R"(
@@ -47,7 +48,7 @@ serve(Site())
   }
   void offer(const std::string& names) const { home.write("install/plugins/site/names", names); }
 
-  /// The id of a new project. `settings` is JSON.
+  /// Creates a project and returns its id. `settings` is JSON.
   std::string project(const std::string& name, const std::string& does, const std::string& settings = "{}") {
     const std::string form = R"({{"name": "{}", "sources": ["site.example/{}"], "plugin_id": "site", "settings": {}}})";
     return to_text(ask("POST /api/projects", fmt::format(fmt::runtime(form), name, does, settings))["id"]);
@@ -62,13 +63,13 @@ serve(Site())
     return home.path() / "Downloads/Quivane" / name / of;
   }
 
-  /// How the project's latest run has ended.
+  /// Waits for the end of the project's latest run. Returns its result and the key of its error.
   std::string end_of(const std::string& id) {
     Json run;
     wait_until([&] { return (run = ask("GET /api/projects/" + id)["run"])["state"] == Json("finished"); });
     return to_text(run["result"]) + ' ' + to_text(run["error_key"]);
   }
-  /// The core's processes, by what they are there for: "--run-worker", "--draw-pictures".
+  /// Returns the ids of the core's child processes, by their roles: "--run-worker", "--draw-pictures".
   std::map<std::string, std::vector<pid_t>> children() const {
     std::map<std::string, std::vector<pid_t>> found;
     std::ifstream pids(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
@@ -101,7 +102,7 @@ class Events {
     client_.ask("GET /api/events?locale=" + locale);
   }
 
-  /// All that has come up to this text, which must come.
+  /// Waits for this text, and returns all that has come up to it. Throws if it doesn't come.
   std::string until(std::string_view text) {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     while (heard_.find(text) == std::string::npos) {

@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
-/// What a run does is the last step of its project's address.
+/// The last step of a project's address names the method that its run calls.
 constexpr const char* SCRIPT = R"(
 import json, os, signal, subprocess, time
 from pathlib import Path
@@ -122,7 +122,8 @@ class Runs : public RunsInACore {
     home.write("install/plugins/site/worker.py", SCRIPT);
   }
 
-  /// Has runs read these settings, and make a file of the name of all that they are told from then on.
+  /// Writes a plug-in whose runs read these settings. For each command that a run gets afterwards, it makes a file of
+  /// that name.
   void write_reader(const std::string& settings) const {
     home.write("install/plugins/site/worker.py", ScriptedWorkers::PRELUDE + "settings = " + settings + R"(
 greet()
@@ -221,7 +222,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   wait_until(helper_has_ended);
   EXPECT_EQ(end_of(deaf), "stopped None");
 
-  // The core has no chance to say anything, and nobody's run begins again by itself.
+  // A core that is killed can't say anything. After its next start, no run begins again by itself.
   fs::remove(file("obedient", "ready"));
   start(deaf);
   start(obedient, R"({"resume": true})");
@@ -412,7 +413,7 @@ serve(Late())
   EXPECT_EQ(save(R"({"user": 5})"), "{'changed': ['user'], 'values': {'user': 5}}");
 }
 
-/// As a person's SQLite browser does it, or a backup.
+/// The test locks the records as a person's SQLite browser does, or a backup.
 TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
   core.emplace(home.path());
   const std::vector<std::string> ids = {project("one", "one_by_one"), project("two", "one_by_one")};
@@ -484,7 +485,7 @@ TEST_F(Runs, AreInAListDuringWhichTheyEnd) {
   EXPECT_EQ(read_json(window.receive().body)["projects"].as<JsonArray>().at(1)["run"]["state"], Json("finished"));
 }
 
-/// As Ctrl-C in a terminal does.
+/// Ctrl-C in a terminal sends such a signal.
 TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
   const fs::path program = home.write("core.sh", "#!/bin/sh\nexec setsid " + PROGRAM + " \"$@\"\n");
   fs::permissions(program, fs::perms::owner_all);

@@ -8,8 +8,8 @@
 /// Workers of the shipped program that run a few lines of Python in place of a plug-in.
 class ScriptedWorkers {
  public:
-  /// The script finds `os`, `sys`, `time`, the builders of frames, its `connection` and `greet()`, which sends the
-  /// handshake. With `raw(bytes)` it writes to the pipe as it pleases.
+  /// A script can use `os`, `sys`, `time`, the functions that make frames, its `connection`, and `greet()`, which sends
+  /// the handshake. `raw(bytes)` writes any bytes to the pipe.
   static inline const std::string PRELUDE = R"(import os, sys, time
 from qv_sdk import __version__
 from qv_sdk.messages import *
@@ -23,7 +23,7 @@ def raw(data): os.write(int(os.environ["QV_IPC_WRITE_FD"]), data)
     return qv_core::ipc::python_worker_command(folder_.write(std::to_string(++count_) + ".py", PRELUDE + script));
   }
 
-  /// The script runs after the handshake.
+  /// Starts a worker that runs the script after the handshake.
   qv_core::awaitable<qv_core::ipc::WorkerSession> open(const std::string& script,
                                                        qv_core::ipc::SessionOptions options = {}) {
     return open_session(command("greet()\n" + script), "run:7", std::move(options));

@@ -25,8 +25,9 @@ using testing::HasSubstr;
 
 const fs::path PLUGINS = fs::path(TESTS_DIR) / "plugins";
 
-/// What a worker has said from some moment to its end: a line for each frame but the progress, then one for each
-/// record. Records wait until a batch of them is sent, and it depends on the machine what overtakes them.
+/// All that a worker said after a conversation, until its end: a line for each frame but the progress, then one for
+/// each record. The records come last, since they are sent in batches, and it depends on the machine what overtakes
+/// them.
 struct Rest {
   std::string said;
   int code = -1;
@@ -58,7 +59,7 @@ class Plugin : public WithWorkers {
  protected:
   using Talk = std::function<awaitable<void>(WorkerHarness&)>;
 
-  /// The worker has to end by itself, after `talk`.
+  /// Returns what the worker says after `talk`. It has to end by itself then.
   static awaitable<Rest> after(TestPlugins::Plugin plugin, Talk talk) {
     WorkerHarness harness(std::move(plugin));
     Rest rest;
@@ -94,7 +95,7 @@ std::string journal(const std::string& key, const std::string& params = "{}") {
   return fmt::format("{{'key': '{}', 'params': {}, 'category': None, 'request_id': None}}\n", key, params);
 }
 
-/// `before` are the records that came before it.
+/// Returns the outcome of a plug-in that has failed, after the records in `before`.
 std::string crash(const std::string& error, const std::string& detail, const std::string& before = "") {
   return before + fmt::format(
                       "{{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', "
@@ -218,7 +219,7 @@ TEST_F(Plugin, SeesAStopAtOnceHoweverItComes) {
       {[&](WorkerHarness& harness) -> awaitable<void> {
          harness.session().send_control("searches");
          co_await next(harness, "rpc");
-         harness.stop();  // which is that command's, and no other's
+         harness.stop();  // stops that command, and not the run after it
          harness.session().send_control("rpc_result", {{"request_id", "r-1"}});
          co_await next(harness, "rpc");
          co_await begin(harness);
@@ -291,7 +292,7 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
       harness.session().send_control("rpc_result", {{"request_id", "r-1"}});
       const Json last = (co_await next(harness, "state"))["records"].as<JsonArray>().at(0);
       EXPECT_NEAR(qv_sdk::real_monotonic().count() - last["meta"]["at"].as<double>(), 1.0,
-                  0.5);  // from 0.5, on a busy machine
+                  0.5);  // 0.5 seconds, or more on a busy machine
       harness.session().worker().process.kill();
     });
   });
@@ -433,7 +434,7 @@ TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
       session.send_control("rpc_result", {{"request_id", "q-1"}, {"result", "from the wrong side"}});
       relay(JsonObject{{"do", "answer"}, {"ask_id", "q-1"}, {"code", 42}});
 
-      std::set<std::string> next_two;  // which travel in different lanes
+      std::set<std::string> next_two;  // in any order, since they travel in different lanes
       while (next_two.size() < 2) {
         if (const Message frame = (co_await session.receive(PATIENCE)).value(); !frame.contains("rows")) {
           next_two.insert(line_of(frame));

@@ -31,7 +31,7 @@ using qv_sdk::ProtocolError;
 using qv_sdk::messages::HandshakeError;
 using testing::HasSubstr;
 
-/// The next frame as Python shows it, without its sender.
+/// Returns the next frame as Python shows it, without its sender.
 awaitable<std::string> next(WorkerSession& session) {
   std::optional<qv_sdk::Message> message = co_await session.receive(PATIENCE);
   if (message) {
@@ -40,7 +40,7 @@ awaitable<std::string> next(WorkerSession& session) {
   co_return text::repr(std::move(message));
 }
 
-/// Waits for the child's end.
+/// Waits until the child has ended, and returns whether SIGKILL ended it.
 bool was_killed(pid_t child) {
   int status = 0;
   return waitpid(child, &status, 0) > 0 && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL;
@@ -310,7 +310,7 @@ TEST_F(Session, CleansUpBeforeACancellingGoesOn) {
 
 TEST_F(Session, EndsItsWorkerAlthoughNobodyWaitsForThat) {
   run([&]() -> awaitable<void> {
-    // What a task does that was cancelled before: it calls, and fails to await.
+    // A task that was cancelled before does the same: it calls, and fails to await.
     std::ignore = open("");
     EXPECT_EQ(given_back, 1);
     std::ignore = (co_await open("print(connection.receive()['action'])")).close(PATIENCE);
@@ -390,7 +390,7 @@ TEST_F(Session, StartsAChildWithoutTheCoresOwnWaysWithSignals) {
     sigemptyset(&blocked);
     sigaddset(&blocked, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &blocked, nullptr);
-    std::signal(SIGCHLD, SIG_IGN);  // as whoever started the core may have left it
+    std::signal(SIGCHLD, SIG_IGN);  // as the program that started the core may have left it
 
     for (const int number : {SIGPIPE, SIGTERM}) {  // no worker: Python ignores the first by itself
       ChildProcess shell(
@@ -468,7 +468,7 @@ TEST(EndedLoop, KillsTheWorkerOfATaskThatIsLeftBehind) {
 
 TEST(KilledCore, LeavesNoWorker) {
   ScriptedWorkers workers;
-  ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that the orphan's end is told to this test
+  ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that this test can reap the orphan
   const pid_t core = fork();
   if (core == 0) {
     loop::EventLoop().run([](ScriptedWorkers& scripts) -> awaitable<void> {

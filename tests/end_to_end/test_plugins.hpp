@@ -23,14 +23,14 @@ class TestPlugins {
     return in(write_plugin(folder_, id));
   }
 
-  /// The body of a class derived from `Plugin`, which finds `os`, `sys`, `time` and all of `qv_sdk`. It begins with a
-  /// line break.
+  /// `methods` is the body of a class derived from `Plugin`, and begins with a line break. It can use `os`, `sys`,
+  /// `time` and all of `qv_sdk`.
   Plugin with_methods(const std::string& methods) {
     return with_script("import os, sys, time; from qv_sdk import *\nclass Tested(Plugin):" + methods +
                        "\nserve(Tested())\n");
   }
 
-  /// One whose `discover(self, ctx)` is these lines, after a line break and indented by two blanks or more.
+  /// `lines` is the body of `discover(self, ctx)`. It begins with a line break, and is indented by two blanks or more.
   Plugin discovering(const std::string& lines) { return with_methods("\n def discover(self, ctx):" + lines); }
 
   qv_sdk::commands::Start order(std::vector<std::string> sources = {}) const {
@@ -45,7 +45,7 @@ class TestPlugins {
   int count_ = 0;
 };
 
-/// Carries a run from its worker's start to its end.
+/// Starts a run in the harness's worker, and returns its result at its end.
 inline qv_core::awaitable<qv_core::plugins::RunResult> run_through(qv_core::plugins::WorkerHarness& harness,
                                                                    qv_sdk::commands::Start order) {
   const auto conversation = [&]() -> qv_core::awaitable<qv_core::plugins::RunResult> {

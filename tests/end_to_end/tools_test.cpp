@@ -21,7 +21,7 @@ using testing::HasSubstr;
 
 class Tools : public RunsInACore {
  protected:
-  /// Calls a tool as the interface does. The answer is its result, or the code of its refusal.
+  /// Calls a tool as the interface does. Returns its result, or the code of its refusal.
   std::string call(const std::string& plugin, const std::string& tool, const std::string& arguments = "{}") {
     answer = ask("POST /api/plugins/" + plugin + "/tools/" + tool, "{\"arguments\": " + arguments + "}");
     const Json& code = answer["error"]["code"];
@@ -89,7 +89,7 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
   EXPECT_THAT(works(), testing::StartsWith("{'given': {'a': 'x'}, 'pid': "));
   EXPECT_EQ(starts_of(home, "works").size(), 2);
 
-  // Its first process has answered: the one that lists the tools.
+  // One call more than the message counts: the first process answered when it listed the tools.
   for (int i = 0; i < 6; ++i) {
     EXPECT_EQ(call("dies", "die"), "INTERNAL");
   }
@@ -136,12 +136,12 @@ TEST_F(Tools, OfAPlugInThatHasChangedGetAProcessOfTheirOwn) {
   }
 }
 
-/// The agent's side of a core without its server, so that a test can be the agent.
+/// The agent's side of a core, without its server, so that a test can play the agent.
 class ToolsForAgents : public qv_core::WithWorkers {
  protected:
   using Outcome = qv_core::mcp::CallOutcome;
 
-  /// Runs the test with the service, and closes it.
+  /// Runs the test with a running service, and closes that.
   void run_with_service(const std::function<qv_core::awaitable<void>()>& test) {
     run([&]() -> qv_core::awaitable<void> {
       plugins.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
@@ -174,7 +174,7 @@ class ToolsForAgents : public qv_core::WithWorkers {
     return service->caller.call(std::move(tool), read_json(arguments).as<JsonObject>(), {.client = "app\xed\xa0\x80"});
   }
 
-  /// The activity's rows since the last call, oldest first.
+  /// Returns the activity's rows since the last call, oldest first.
   std::string rows() {
     std::string lines;
     for (const auto& [seq, at, row] : service->activity.rows_since(seen)) {
@@ -401,7 +401,7 @@ TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
     EXPECT_TRUE(co_await registry.find("quick", Audience::AGENT));
     EXPECT_EQ(co_await known(), "About quick. quick");
 
-    // That it has failed, and is asked again, is no reason to wait for it again.
+    // A plug-in that has failed and is asked again isn't waited for again.
     co_await qv_core::until([&] { return !starts_of(home, "silent").empty(); });
     kill(starts_of(home, "silent").at(0), SIGKILL);
     EXPECT_FALSE(co_await registry.find("silent", Audience::AGENT));

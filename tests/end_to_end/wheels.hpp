@@ -27,7 +27,7 @@ with zipfile.ZipFile(sys.argv[1], "w") as archive:
   }
 }
 
-/// What a package's wheel holds. `headers` are further lines of its metadata, each with its line end:
+/// Returns what a package's wheel holds. `headers` are further lines of its metadata, each with its line end:
 ///
 ///   write_zip(folder / "engine.whl", wheel("engine", "2.0", {{"engine.py", ""}}, "Requires-Python: >=3.9\n"));
 inline Members wheel(const std::string& name, const std::string& version, Members files,

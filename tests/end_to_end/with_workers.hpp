@@ -13,12 +13,12 @@
 #include "qv_sdk/text/split.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
-/// For tests that are the core to real workers, and are written as coroutines.
+/// For tests that play the core to real workers, and are written as coroutines.
 namespace qv_core {
 
 inline constexpr RealSeconds PATIENCE{60.0};
 
-/// As `refusal`, of something that is awaited.
+/// Like `refusal`, for work that is awaited: returns the message of the `Error` that it throws.
 template <class Error, class T>
 awaitable<std::string> failure_of(awaitable<T> work) {
   try {
@@ -35,7 +35,7 @@ inline awaitable<void> until(std::function<bool()> is_so) {
   }
 }
 
-/// A zombie counts.
+/// Returns whether this process has a child. One that hasn't been reaped counts.
 inline bool has_children() {
   siginfo_t ignored{};
   return waitid(P_ALL, 0, &ignored, WEXITED | WNOHANG | WNOWAIT) == 0;
@@ -49,7 +49,7 @@ inline std::map<int, std::string> descriptors_of(std::int64_t pid) {
   return kinds;
 }
 
-/// However a test has dealt with its workers, none of them and nothing of theirs may be left.
+/// Fails a test that leaves a worker, a descriptor or a lease behind.
 class WithWorkers : public testing::Test, public engines::Leases {
  public:
   engines::Lease lease(const qv_sdk::Manifest& /*manifest*/) override {
@@ -77,7 +77,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
 
   loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
 
-  Logged logged{qv_sdk::LogLevel::INFO};  ///< with what the workers print
+  Logged logged{qv_sdk::LogLevel::INFO};  ///< includes what the workers print
   int given_back = 0;
 
  private:

@@ -12,7 +12,7 @@ namespace {
 
 class Agent : public testing::Test {
  protected:
-  /// What has been announced since the last call.
+  /// Returns the events since the last call, a line for each.
   std::string heard() {
     std::string lines;
     while (const auto event = interface.next()) {

@@ -38,7 +38,7 @@ class BookmarksTest : public testing::Test {
     }
   }
 
-  /// "A B C D F(E G())"
+  /// Returns the titles as one line, with the content of folders in brackets: "A B C D F(E G())"
   static std::string titles(const Json& entries) {
     std::string line;
     for (const Json& entry : entries.as<JsonArray>()) {
@@ -49,7 +49,7 @@ class BookmarksTest : public testing::Test {
     return line;
   }
 
-  /// The same of all that there is, once it is sure that no folder has a hole in its positions.
+  /// Returns the titles of all bookmarks. Fails if the positions in a folder have a gap.
   std::string all() {
     EXPECT_EQ(table(db,
                     "SELECT parent FROM bookmark WHERE parent IS NOT NULL GROUP BY parent "
@@ -58,7 +58,7 @@ class BookmarksTest : public testing::Test {
     return titles(bookmarks.tree()["roots"].as<JsonArray>().at(0)["children"]);
   }
 
-  /// A member of the answer to an icon, or why it wasn't taken.
+  /// Stores an icon, and returns a member of the result, or the message of the refusal.
   std::string kept(const Json& address, const std::string& picture, std::string_view member) {
     try {
       return to_text(bookmarks.keep_icon(address, picture)[member]);
@@ -141,7 +141,7 @@ TEST_F(BookmarksTest, LinksAreKeptAsTheyAreWritten) {
       Json(""));
   EXPECT_EQ(announced(), 6);
 
-  db.execute("UPDATE bookmark SET url = 'about:blank' WHERE id = 2");  // whoever has put that there
+  db.execute("UPDATE bookmark SET url = 'about:blank' WHERE id = 2");  // not a web address, and so without an icon
   EXPECT_EQ(all().substr(0, 4), "A B ");
 }
 

@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 using namespace std::string_literals;
 using namespace qv_core::cleanup;
 
-/// A folder that a project shares with others, beside one that isn't its business.
+/// "ours" is a folder that a project shares with others. "outside" is none of its business.
 class SharedFolder : public testing::Test {
  protected:
   SharedFolder() {
@@ -66,7 +66,7 @@ TEST_F(SharedFolder, APathIsInsideByTheFoldersThatItReallyLeadsThrough) {
   }
 }
 
-/// Somebody has put the link there since the path was checked.
+/// "way out" stands for a link that was put there after the path was checked.
 TEST_F(SharedFolder, AFileIsRenamedInTheFolderThatWasMeantOrNotAtAll) {
   EXPECT_THROW(rename_file(root / "way out/theirs", "ours"), fs::filesystem_error);
   EXPECT_TRUE(fs::exists(home.path() / "outside/theirs"));

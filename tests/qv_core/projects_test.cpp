@@ -77,7 +77,7 @@ TEST(Sources, AreShownWithoutTheirLoginsWhereverALineNamesThem) {
       {R"({"u":"http://site.example","of":"me@site.example"})",
        R"({"u":"http://site.example","of":"me@site.example"})"},
       {"http://site.example/?of=https://a:b@c.example", "http://site.example/?of=https://c.example"},
-      // What isn't encoded there ends the host for every reader of addresses.
+      // Unless they are encoded, "/" and "#" end the host for every parser of addresses.
       {"https://anna:se/cr#t@site.example/a@b", "https://site.example/a@b"},
       {"https://anna:my secret@site.example", "https://site.example"},
       {"(http://[::1]:8080) and http://site.example:80: refused, ask a@b",
@@ -98,7 +98,7 @@ class Projects : public testing::Test {
         project, "/files", settings.sealed(project.plugin_id.value_or(""), project.settings, project.section_settings));
   }
 
-  /// With the secrets after a bar.
+  /// Returns the values as text: the open ones, a bar, and the secrets.
   static std::string shown(const settings::Values& values) { return repr(values.open) + '|' + repr(values.secret); }
 
   static std::vector<qv_sdk::SettingSection> form(const std::string& id, const std::string& fields) {
@@ -205,7 +205,7 @@ TEST_F(Projects, ShowAnAnswerOnceAFormHasCalledItOpen) {
   form_secrets.learn("a", asked);
   EXPECT_THAT(changes, ElementsAre("updated"));
 
-  // As an older version has left it.
+  // An older version has stored secrets as plain text.
   const std::string left = R"({"password": "S3CRET", "user": "me"})";
   remembered.remember("a", object(R"({"login": {}, "site": {"x": 1}})"));
   trash.remember(projects.get(id), false);
@@ -240,7 +240,8 @@ TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
   EXPECT_EQ(all(projects.get(id)), whole);
   EXPECT_THAT(stored(), testing::Not(HasSubstr("S3CRET")));
 
-  // As an older version has left them; and then without the plug-in that could tell which values are secrets.
+  // An older version has stored secrets as plain text. Afterwards, the plug-in that says which values are secret is
+  // gone.
   core_db.execute(R"(UPDATE project_settings SET settings = '{"password": "S3CRET", "b": 1}')");
   core_db.execute(R"(UPDATE project_section_settings SET settings = '{"token": "S3CRET", "user": "me"}')");
   EXPECT_EQ(all(projects.get(id)), whole);
@@ -256,7 +257,7 @@ TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
             "{}|{'password': 'N3W'} {}|{'token': ''}");
   EXPECT_THAT(stored(), testing::Not(HasSubstr("N3W")));
 
-  // What the form calls open now is shown, and was never lost.
+  // A value is shown when its form no longer calls it secret.
   declare("a", R"({"id": "password", "type": "string", "label": "l"})");
   EXPECT_EQ(shown(projects.get(id).settings), "{'password': 'N3W'}|{}");
   declared.clear();
@@ -441,7 +442,7 @@ TEST_F(Projects, LeaveAMemoryForTheNextOne) {
   EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {"k": "new"}})"))), "{'s': {'k': 'new'}}");
   EXPECT_EQ(repr(remembered.fill_in("a", {})), "{}");
 
-  // Choices that equal a default follow it.
+  // A choice that equals the default isn't remembered.
   declare("a", R"({"id": "p", "type": "integer", "label": "l", "default": 5},
                   {"id": "q", "type": "integer", "label": "l"}, {"id": "password", "type": "secret", "label": "l"},
                   {"id": "r", "type": "integer", "label": "l", "remember": false})");
@@ -451,7 +452,7 @@ TEST_F(Projects, LeaveAMemoryForTheNextOne) {
   EXPECT_EQ(repr(choices.offered("a", declared.at("a"))), "{'q': 7}");
   EXPECT_EQ(repr(choices.offered("a", {})), "{}");
 
-  // A site's whole last order holds no secret, neither where it is stored nor when an older version has stored one.
+  // The memory of a site stores no secret, and returns none that an older version has stored.
   const DomainMemory sites(core_db, remembered, schemas);
   DomainMemory(sites).remember(site_host("https://me@WWW.Site.example:8080/a"), "a",
                                object(R"({"p": 5, "password": "S3CRET"})"),

@@ -19,7 +19,7 @@ using text::JsonObject;
 
 Message numbered(const char* lane, int number) { return {{"name", lane + std::to_string(number)}}; }
 
-/// The name of a frame, or the count of its records.
+/// Returns the name of a frame, or the number of its records.
 std::string label_of(std::string_view frame) {
   FrameBuffer bytes;
   bytes.add(frame);

@@ -47,7 +47,7 @@ TEST(Clock, ASleepTooLongForATimerLastsUntilItIsCancelled) {
     ASSERT_TRUE(ending && *ending);
     EXPECT_THROW(std::rethrow_exception(*ending), boost::system::system_error);
   }
-  test_clock.advance(1e301);  // past a sleeper that has gone
+  test_clock.advance(1e301);  // passes the time of a sleeper that no longer exists
 }
 
 awaitable<void> beat(Clock& clock, double interval, int times, std::vector<double>& beats) {

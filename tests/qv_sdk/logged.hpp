@@ -5,7 +5,7 @@
 
 #include "qv_sdk/support/logger.hpp"
 
-/// Takes in what the process logs while it lives: the messages, a line each.
+/// Captures what the process logs while this object exists: the messages, one on each line.
 class Logged {
  public:
   explicit Logged(qv_sdk::LogLevel least = qv_sdk::LogLevel::DEBUG)
@@ -15,7 +15,7 @@ class Logged {
   Logged(const Logged&) = delete;
   Logged& operator=(const Logged&) = delete;
 
-  /// What has come since the last call. No other thread may be logging.
+  /// Returns what was logged since the last call. No other thread may log meanwhile.
   std::string take() { return std::exchange(lines_, {}); }
 
  private:

@@ -25,7 +25,7 @@ std::string next_outcome(FrameBuffer& buffer) {
   }
 }
 
-/// What a reader makes of a stream that comes in pieces of this size.
+/// Returns each message and error that a reader gets from a stream that comes in pieces of this size.
 Outcomes outcomes(std::string_view stream, std::size_t piece) {
   FrameBuffer buffer;
   Outcomes found;

@@ -7,7 +7,7 @@ namespace asio = boost::asio;
 
 namespace {
 
-// A sleeper waits on a timer that never ends, and is woken by having the timer's end moved.
+// A sleeper waits on a timer that never expires. To wake it, `advance` changes the timer's expiry.
 constexpr auto NEVER = asio::steady_timer::time_point::max();
 constexpr auto DUE = asio::steady_timer::time_point::min();
 

@@ -21,8 +21,8 @@ class TestClock final : public qv_sdk::Clock {
   qv_sdk::ClockSeconds monotonic() const override { return qv_sdk::ClockSeconds(now_); }
   qv_sdk::awaitable<void> sleep(qv_sdk::ClockSeconds time) override;
 
-  /// Runs the loop while so many seconds pass. Each sleeper wakes at its very time, and all that can run then does so
-  /// before the clock moves on. Called from outside the loop.
+  /// Runs the loop while so many seconds pass. Each sleeper wakes exactly when it is due, and all that can run then
+  /// does so before the clock moves on. Call it from outside the loop.
   void advance(double seconds);
 
  private:
@@ -30,5 +30,5 @@ class TestClock final : public qv_sdk::Clock {
 
   boost::asio::io_context& loop_;
   double now_ = 0;
-  std::multimap<double, std::weak_ptr<boost::asio::steady_timer>> sleepers_;  ///< by when they are due
+  std::multimap<double, std::weak_ptr<boost::asio::steady_timer>> sleepers_;  ///< by the time when they are due
 };

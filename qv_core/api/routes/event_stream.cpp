@@ -13,10 +13,10 @@ constexpr qv_sdk::Logger LOG("qv_core.api.routes");
 
 constexpr ClockSeconds EVENTS_PING_SECONDS{20.0};
 
-/// Events that wait go out together, up to about this much, so that a burst takes one turn of the loop.
+/// Waiting events are sent together, up to about this many bytes, so that a burst takes one turn of the loop.
 constexpr std::size_t BATCH_BYTES = 64UL * 1024;
 
-/// What one client is told, in its own language.
+/// Writes what one client is sent, in its own language.
 class Telling {
  public:
   Telling(CoreServices& core, Listener& listener) : core_(core), listener_(listener) {}
@@ -59,7 +59,7 @@ awaitable<void> send_events(Telling telling, Listener& listener, const http::Sen
 
 awaitable<void> follow(CoreServices& core, std::string locale, const http::Send& send) {
   Listener listener = core.events.join(std::move(locale));
-  // A client that has stopped reading holds up the write, and would never come to take another event.
+  // A client that has stopped reading blocks `send`, so the overflow has to end the stream from outside.
   co_await loop::race(send_events(Telling(core, listener), listener, send), listener.until_overflowed());
   LOG.info("closing an events stream that fell behind");
 }

@@ -19,10 +19,10 @@ constexpr const char* NO_ITEM = "no such item";
 constexpr const char* NO_FILE = "no file for this item";
 constexpr const char* NO_PICTURE = "this file has no picture in it";
 
-constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< whoever shows a picture waits no longer for an answer
+constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< how long a request waits while its thumbnail is made
 
-/// What `look` finds in the project's records, and what `use` makes of that and the project, in the pool. The records
-/// are closed by then, since the disk with the files may take its time.
+/// Returns `use(project, look(records))`, computed in the pool. If the project has no records, `use` gets a default
+/// value. The records are closed before `use` is called, since the disk with the files may be slow.
 auto look_up(const Call& call, const std::string& project_id, const auto& look, const auto& use) {
   const CoreServices& core = call.services;
   return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
@@ -34,7 +34,8 @@ auto look_up(const Call& call, const std::string& project_id, const auto& look) 
   return look_up(call, project_id, look, [](const Project& /*project*/, auto found) { return found; });
 }
 
-/// What `use` makes of the place of an item's file. It may be empty, and nothing need be there.
+/// Returns `use(path)` for the path of an item's file, computed in the pool. The path is empty if the item has no file
+/// in the destination. The file needn't exist.
 auto with_place(const Call& call, const std::string& project_id, const std::string& key, const auto& use) {
   return look_up(
       call, project_id, [=](run::ProjectRegistry& records) { return records.files().path_of(key); },
@@ -43,7 +44,7 @@ auto with_place(const Call& call, const std::string& project_id, const std::stri
       });
 }
 
-/// An item whose file has landed, which may not be there any more.
+/// An item whose file was downloaded, and may have gone since.
 struct Picture {
   thumbs::ThumbRequest request;
   run::ThumbState state;
@@ -66,7 +67,8 @@ awaitable<std::optional<Picture>> find_picture(const Call& call, const std::stri
   return look_up(call, project_id, look, find);
 }
 
-/// Whether the records have a file that isn't there now. That is never written down: its disk may only be unplugged.
+/// Returns whether a recorded file is missing from the disk. This is never stored, since the disk may only be
+/// unplugged.
 bool is_missing(const fs::path& destination, const JsonObject& item) {
   const std::string path = optional_text(item["path"]).value_or("");
   std::error_code unknown;
@@ -219,7 +221,7 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
   if (!co_await core.thumbs.can_make(request.source)) {
     throw http::HttpError(404, "no thumbnail for this kind of file");
   }
-  if (state.fresh()) {  // the file itself may be on a disk that isn't plugged in
+  if (state.fresh()) {  // also when the file itself is on a disk that isn't plugged in
     if (auto cached = co_await core.thumbs.read(request.project_dir, item)) {
       const std::string tag = thumb_etag(*state.thumb_at);
       if (!http::offers_tag(call.request, tag)) {
@@ -265,7 +267,8 @@ awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id
     throw http::HttpError(404, NO_FILE);
   }
   const fs::path& source = picture->request.source;
-  // The file itself is sharper than its thumbnail. Of a video, that is the very frame that the person has pointed at.
+  // The file itself is sharper than its thumbnail. For a video, the thumbnail is the very frame that the person has
+  // chosen.
   bool is_saved = !thumbs::is_video(source) && co_await core.covers.save(origin, source);
   if (!is_saved) {
     const auto thumbnail = co_await core.thumbs.read(origin->project_dir, key);

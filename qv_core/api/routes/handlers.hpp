@@ -25,7 +25,7 @@ qv_sdk::text::JsonObject health(const Call& call);
 qv_sdk::text::JsonObject about_this_build(const Call& call);
 awaitable<qv_sdk::text::JsonObject> capabilities(const Call& call);
 
-/// What the new-project wizard needs before a person has typed anything.
+/// Returns what the new-project wizard needs before a person has typed anything.
 qv_sdk::text::JsonObject defaults(const Call& call);
 
 /// Returns what is known of a newer version, without asking the feed.
@@ -48,7 +48,7 @@ http::Response stream_events(const Call& call, std::string locale);
 awaitable<http::Response> list_projects(const Call& call, std::string locale);
 awaitable<qv_sdk::text::JsonObject> get_project(const Call& call, std::string project_id, std::string locale);
 
-/// The end of the new-project wizard. What was chosen is remembered for the next project.
+/// Creates a project, at the end of the new-project wizard. The choices are remembered for the next project.
 awaitable<qv_sdk::text::JsonObject> create_project(const Call& call, qv_sdk::text::JsonObject body, std::string locale);
 
 /// Changes what the body names, all of it or nothing. If the body names a plug-in, its settings are for that plug-in.
@@ -111,7 +111,7 @@ http::Response start_run(const Call& call, const std::string& project_id,
 /// Removes a waiting project from the queue. A run is stopped with `stop_run`.
 http::Response leave_queue(const Call& call, const std::string& project_id);
 
-/// Queues the projects that waited when the core last ended.
+/// Queues the projects that waited or ran when the core last ended.
 qv_sdk::text::JsonObject accept_restore(const Call& call);
 http::Response decline_restore(const Call& call);
 
@@ -149,7 +149,7 @@ awaitable<qv_sdk::text::JsonObject> reset_setting(const Call& call, std::string 
 /// The form in which every response describes a plug-in.
 qv_sdk::text::JsonObject plugin_dict(const plugins::InstalledPlugin& plugin, std::string_view locale);
 
-/// Returns the plug-ins as they were found at the start or at the last refresh, and the folders that failed to load.
+/// Returns the plug-ins as the core has last read them, and the folders that failed to load.
 awaitable<qv_sdk::text::JsonObject> list_plugins(const Call& call, std::string locale);
 
 /// Returns the open-source packages that a plug-in carries, with their licences.
@@ -209,7 +209,7 @@ qv_sdk::text::JsonObject clear_agent_activity(const Call& call);
 
 // questions: what a person asks while they begin a project, and plug-ins answer
 
-/// Returns every site that can be started from a phrase, in one list, whichever plug-in takes it.
+/// Returns the sites on which a search can begin, in one list, whichever plug-in takes them.
 awaitable<qv_sdk::text::JsonObject> list_searches(const Call& call, std::string locale);
 
 /// Returns the plug-ins that take an address. None is ranked or left out: the person decides.
@@ -225,7 +225,7 @@ qv_sdk::text::JsonObject add_bookmark(const Call& call, const qv_sdk::text::Json
 qv_sdk::text::JsonObject edit_bookmark(const Call& call, std::int64_t id, const qv_sdk::text::JsonObject& body);
 qv_sdk::text::JsonObject move_bookmark(const Call& call, std::int64_t id, const qv_sdk::text::JsonObject& body);
 
-/// Returns what was removed and where it stood, so that it can be put back.
+/// Returns what was removed and where it stood, so that a link can be put back.
 qv_sdk::text::JsonObject remove_bookmark(const Call& call, std::int64_t id);
 
 /// Sends the icon of the site that an address belongs to. A browser keeps it for a week.

@@ -15,7 +15,7 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// An answer may have megabytes, so it is written in the pool.
+/// Writes the answer in the pool, since it may have megabytes.
 awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned status = 200) {
   co_return http::written_json_response(
       co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); }), status);
@@ -25,7 +25,7 @@ awaitable<http::Response> as_error(loop::Pool& pool, int code, std::string_view 
   return as_response(pool, mcp::rpc_error(nullptr, code, message), 400);
 }
 
-/// Nothing for a body that is too long.
+/// Returns `std::nullopt` if the body is too long.
 awaitable<std::optional<std::string>> body_of(const http::Request& request) {
   try {
     co_return co_await request.read_body(MCP_BODY_LIMIT);
@@ -37,7 +37,7 @@ awaitable<std::optional<std::string>> body_of(const http::Request& request) {
   }
 }
 
-/// Nothing for what isn't JSON.
+/// Returns `std::nullopt` if the body isn't JSON.
 std::optional<Json> read_message(std::string body) {
   try {
     return text::read_json(text::json_in_utf8(std::move(body)));
@@ -46,7 +46,8 @@ std::optional<Json> read_message(std::string body) {
   }
 }
 
-/// The name of the AI app: from the bridge, else from its own greeting, and else as HTTP clients give theirs.
+/// Returns the name of the AI app: from the bridge's header, otherwise from the app's own greeting, otherwise from its
+/// User-Agent.
 std::string client_of(const http::Request& request, const Json& message) {
   const std::string encoded(request.headers.find(mcp::CLIENT_HEADER).value_or(""));
   const std::string served = text::percent_decode(encoded);
@@ -70,7 +71,7 @@ awaitable<JsonArray> answer_each(const Call& call, JsonArray batch) {
   JsonArray answers;
   answers.reserve(batch.size());
   for (Json& message : batch) {
-    co_await loop::next_turn();  // there may be a million, and none of them waits for anything
+    co_await loop::next_turn();  // a batch of a million messages would hold the loop otherwise
     if (auto answer = co_await answer_one(call, std::move(message))) {
       answers.emplace_back(*std::move(answer));
     }

@@ -32,7 +32,8 @@ JsonObject notice_dict(const plugins::Notice& notice) {
   return {{"name", notice.name}, {"version", notice.version}, {"licence", notice.licence}, {"text", notice.text}};
 }
 
-/// One folder that can't be made mustn't cost the list, without which no project can be created.
+/// Returns the plug-in's data folder, and makes it if it is missing. Only logs if that fails: one folder mustn't cost
+/// the list, without which no project can be created.
 std::filesystem::path home_dir(const CorePaths& paths, std::string_view plugin_id) {
   try {
     return paths.home_dir(plugin_id);

@@ -20,7 +20,8 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// A member of the body that must be an array or an object, if it is there.
+/// Returns a member of the body, or null if it is missing. Throws HttpError 400 if it isn't an array or an object, as
+/// `Container` says.
 template <class Container>
 const Container* member_if(const JsonObject& body, std::string_view name) {
   const Json* const member = body.find(name);
@@ -41,7 +42,8 @@ std::vector<std::string> texts_in(const JsonArray& list) {
   return texts;
 }
 
-/// The plug-in that a body chooses: an installed one, or none. The id becomes the name of a folder.
+/// Returns the id of the plug-in that a body chooses, or `std::nullopt` for null. Throws HttpError 400 if no such
+/// plug-in is installed, since the id becomes the name of a folder.
 std::optional<std::string> chosen_plugin(const CoreServices& core, const Json& member) {
   const auto* const id = member.get_if<std::string>();
   if (!member.is_null() && (id == nullptr || !core.plugins.find(*id))) {
@@ -73,7 +75,8 @@ const run::RunStatus* run_in(const run::LatestRuns::ByProject& runs, const Proje
   return found == runs.end() ? nullptr : found->second.get();
 }
 
-/// What no worker could be told, such as half a character, is refused once and in words, and not by every run.
+/// Returns the body. Throws HttpError 422 if it contains what can't be sent to a worker, such as half a character.
+/// Otherwise every run of the project would fail.
 awaitable<JsonObject> fit_for_runs(CoreServices& core, JsonObject body) {
   try {
     co_return co_await core.pool.run([body = std::move(body)]() mutable {
@@ -156,7 +159,7 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
        .tags = tags == nullptr ? std::vector<std::string>() : texts_in(*tags)},
       text::is_blank(destination) ? std::nullopt : std::optional(text::to_path(destination)), remember);
   if (plugin_id) {
-    // Only what a plug-in has found is asked for: from the request, it could be any address.
+    // The address comes from the plug-in. One from the request could be any address.
     if (std::string preview = core.questions.preview_for(*plugin_id, project.sources); !preview.empty()) {
       core.background.start(core.fetch_cover(project.id, std::move(preview)));
     }
@@ -188,7 +191,7 @@ awaitable<JsonObject> update_project(const Call& call, std::string project_id, J
     if (const Json* const description = body.find("description")) {
       core.projects.set_description(project_id, optional_text(*description));
     }
-    if (body.contains("plugin_id")) {  // before the settings, which are for this one
+    if (body.contains("plugin_id")) {  // before the settings, which are for this plug-in
       core.projects.set_plugin(project_id, plugin_id);
     }
     if (settings != nullptr || sections != nullptr) {

@@ -22,8 +22,8 @@ using text::JsonArray;
 using text::JsonMember;
 using text::JsonObject;
 
-/// How a site's addresses hold a phrase, in the one shape that the search dialog reads, or null. The pattern is for the
-/// interface's engine, so it isn't looked into.
+/// Returns how a site's addresses contain a phrase, in the one shape that the search dialog reads, or null if it can't
+/// be read. The pattern isn't checked, since only the interface runs it.
 Json phrase_dict(const Json& phrase) {
   const auto given = text::or_empty<JsonObject>(phrase);
   const Json& pattern = given["pattern"];
@@ -32,7 +32,7 @@ Json phrase_dict(const Json& phrase) {
   return is_readable ? Json(JsonObject{{"pattern", pattern}, {"space", space}}) : Json();
 }
 
-/// Null for an offer that leads nowhere.
+/// Returns the tile for an offer, or null if the offer lacks an id or an address.
 Json tile_dict(const InstalledPlugin& plugin, const qv_sdk::i18n::Tables& words, const JsonObject& offer,
                std::string_view locale) {
   const std::string id = text_or_empty(offer["id"]);
@@ -55,8 +55,8 @@ Json tile_dict(const InstalledPlugin& plugin, const qv_sdk::i18n::Tables& words,
   return tile;
 }
 
-/// Those of the values that the field's options have. A plug-in may say which of them an address offers, and never add
-/// one: nothing else could be stored.
+/// Returns those of the values that are among the field's options. A plug-in may say which of them an address offers,
+/// but never add one, since it couldn't be stored.
 JsonArray narrowed(const qv_sdk::SettingField& field, const Json& values) {
   JsonArray kept;
   for (const Json& value : text::or_empty<JsonArray>(values)) {
@@ -68,8 +68,8 @@ JsonArray narrowed(const qv_sdk::SettingField& field, const Json& values) {
   return kept;
 }
 
-/// The verdict without what its plug-in's manifest doesn't allow. A field that is left with nothing to pick from isn't
-/// narrowed at all.
+/// Returns the verdict without the values that the plug-in's manifest doesn't allow. A field for which none is left
+/// keeps all its options.
 JsonObject narrowed_to_schema(JsonObject verdict, const qv_sdk::Manifest& manifest) {
   const auto* const offered = verdict["available_values"].get_if<JsonObject>();
   if (offered == nullptr) {
@@ -87,7 +87,7 @@ JsonObject narrowed_to_schema(JsonObject verdict, const qv_sdk::Manifest& manife
   return verdict;
 }
 
-/// What a new project of the plug-in starts from.
+/// Returns the remembered settings from which a new project of the plug-in starts.
 JsonObject offered_settings(const CoreServices& core, const InstalledPlugin& plugin) {
   return core.remembered_settings.offered(plugin.id(), plugin.manifest->settings_fields());
 }
@@ -110,7 +110,8 @@ JsonObject candidate_dict(const questions::Candidate& candidate, const JsonObjec
   return form;
 }
 
-/// Whether the form that is shown now may have an earlier answer of its field back.
+/// Returns whether a remembered answer may be shown in the form: not if the form's field for it is secret or isn't to
+/// be remembered.
 bool is_handed_back(const qv_sdk::AskAbout& asked, std::string_view section_id, std::string_view field_id) {
   return std::ranges::none_of(asked.sections, [&](const qv_sdk::SettingSection& section) {
     return section.id == section_id && std::ranges::any_of(section.fields, [&](const qv_sdk::SettingField& field) {
@@ -119,7 +120,8 @@ bool is_handed_back(const qv_sdk::AskAbout& asked, std::string_view section_id, 
   });
 }
 
-/// Answers of fields that the form no longer has are among them: it may have them again after another pick.
+/// Returns the answers to show in the form, by section. Includes those of fields that the form lacks now: it may have
+/// them again after another choice.
 JsonObject remembered_answers(const std::map<std::string, settings::Values>& held, const qv_sdk::AskAbout& asked) {
   return text::object_of(held, [&](const std::string& section_id, const settings::Values& answers) {
     std::vector<JsonMember> shown;
@@ -129,7 +131,7 @@ JsonObject remembered_answers(const std::map<std::string, settings::Values>& hel
   });
 }
 
-/// The answers that no form is given.
+/// Returns the secret answers by section. No form is given these.
 JsonObject secrets_in(const std::map<std::string, settings::Values>& answers) {
   std::vector<JsonMember> sections;
   for (const auto& [id, section] : answers) {
@@ -140,8 +142,8 @@ JsonObject secrets_in(const std::map<std::string, settings::Values>& answers) {
   return JsonObject(std::move(sections));
 }
 
-/// What a person has answered in the form by now, with the secrets that the form doesn't know. One that is typed anew
-/// is meant.
+/// Returns the answers that a person has given in the form so far, completed with the stored secrets, which the form
+/// doesn't know. A secret that the person has typed replaces the stored one.
 JsonObject with_secrets(JsonObject secrets, const JsonObject& answered) {
   secrets.update(text::object_of(answered, [&](const std::string& id, const Json& given) {
     auto answers = text::or_empty<JsonObject>(secrets[id]);
@@ -151,7 +153,8 @@ JsonObject with_secrets(JsonObject secrets, const JsonObject& answered) {
   return secrets;
 }
 
-/// A plug-in may offer what it was told as a field's default, and the field needn't be a secret one.
+/// Removes the stored secrets from the defaults of the form. A plug-in may offer what it was told as a default, even
+/// for a field that isn't secret.
 void hide_secrets(qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held) {
   const auto is_secret = [&](const Json& value) {
     return value.is<std::string>() && is_true(value) && std::ranges::any_of(held, [&](const auto& section) {
@@ -167,7 +170,7 @@ void hide_secrets(qv_sdk::AskAbout& asked, const std::map<std::string, settings:
   }
 }
 
-/// `held` has the answers whose secrets are marked as filled, and `last` those to begin a new project with.
+/// `held` are the answers whose secrets are marked as filled, and `last` those with which a new project begins.
 JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held,
                      const std::map<std::string, settings::Values>& last, const JsonObject& remembered_settings,
                      std::string_view locale) {
@@ -187,7 +190,7 @@ JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, 
 
 }  // namespace
 
-// What the plug-ins have said may be long, so the pool puts it in form.
+// What the plug-ins have said may be long, so the JSON is made in the pool.
 
 awaitable<JsonObject> list_searches(const Call& call, std::string locale) {
   CoreServices& core = call.services;
@@ -248,7 +251,7 @@ awaitable<JsonObject> ask_about(const Call& call, JsonObject body, std::string l
   }
   const auto project_id = optional_text(body["project_id"]);
   if (project_id) {
-    core.projects.get(*project_id);  // or it is refused
+    core.projects.get(*project_id);  // throws UnknownProject
   }
   const auto answers = [&] {
     return project_id ? core.projects.answers_for(*project_id, plugin_id) : core.remembered.all_for(plugin_id);

@@ -13,7 +13,8 @@ using namespace qv_sdk::text;
 constexpr std::size_t ASKED_BY_LIMIT = 64;  ///< characters
 constexpr ClockSeconds RELAY_PING_SECONDS{15.0};
 
-/// Handed back as it came, so that a run which needs a person can turn to the one who asked for it.
+/// Returns the name that the request gives its sender. The run's status repeats it, so that a run which needs a person
+/// can turn to the one who asked for it.
 std::string asked_by(const JsonObject& body) {
   const Json& name = body["asked_by"];
   return is_true(name) ? std::string(cut(to_text(name), ASKED_BY_LIMIT)) : "";
@@ -84,7 +85,7 @@ JsonObject stop_run(const Call& call, const std::string& run_id, const std::stri
 }
 
 http::Response watch_run(const Call& call, const std::string& run_id) {
-  // It goes with the response, even if the client has left before that was begun.
+  // Owned by the response, and so destroyed with it even if the client leaves before the response has begun.
   const std::shared_ptr<run::Viewer> viewer = call.services.runs.watch(run_id);
   return event_stream(std::bind_front(show, viewer));
 }

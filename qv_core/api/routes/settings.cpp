@@ -13,13 +13,13 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// What really holds where the form says something else: a new port waits for the next start.
+/// Returns the values in force where they differ from the form's: a new port applies only from the next start.
 JsonObject in_force(const CoreServices& core, std::string_view owner, const JsonObject& values) {
   const bool differs = owner == settings::CORE && !equal_by_value(values[settings::PORT], core.port);
   return differs ? JsonObject{{settings::PORT, core.port}} : JsonObject();
 }
 
-/// What the form shows and a person can't change.
+/// Returns the settings that a person can't change, with the reasons.
 JsonObject read_only(const CoreServices& core, std::string_view owner) {
   const DownloadsRoot downloads = core.downloads();
   if (owner != settings::CORE || !downloads.read_only) {

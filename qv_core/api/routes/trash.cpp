@@ -10,7 +10,7 @@ using qv_sdk::text::JsonObject;
 
 JsonObject list_trash(const Call& call) {
   const CoreServices& core = call.services;
-  // What a restore needs besides is nobody's to read: a plug-in's values may hold anything.
+  // The rest of a record is only for its restore, and is never shown: a plug-in's settings may contain anything.
   const auto listed = [&](const DeletedProject& record) {
     return JsonObject{
         {"id", record.id},

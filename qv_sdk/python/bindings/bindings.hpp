@@ -43,7 +43,7 @@ void fill_version(pybind11::module_& module);
 void fill_work(pybind11::module_& module);
 void fill_worker(pybind11::module_& module);
 
-/// The half of `fill_manifest` that is about settings forms.
+/// Adds the settings forms to the module of `fill_manifest`, which calls it.
 void fill_schema(pybind11::module_& module);
 
 }  // namespace qv_sdk::python

@@ -10,7 +10,7 @@ inline constexpr auto SIGNATURE_TYPE<FileCategory> = py::detail::const_name("qv_
 
 namespace {
 
-/// Rows of a key and its members, as pairs of that key and a set.
+/// Returns a pair of the key and a set of the members for each row.
 py::tuple pairs_of(const auto& rows) {
   py::list pairs;
   for (const auto& [key, members] : rows) {

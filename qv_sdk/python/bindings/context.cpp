@@ -32,7 +32,7 @@ RunContext::WaitingSource waiting_source(py::function source) {
     JsonArray rows;
     const auto failure = hook.failure_of([&](const py::function& call) {
       auto answered = call().cast<JsonArray>();
-      encode_handed(messages::progress({}, {}, answered));  // or one bad row would cost the whole board
+      encode_handed(messages::progress({}, {}, answered));  // throws here, or one bad row would cost the whole board
       rows = std::move(answered);
     });
     if (failure) {
@@ -42,7 +42,7 @@ RunContext::WaitingSource waiting_source(py::function source) {
   };
 }
 
-/// `make` runs under the interpreter's lock, and `install` without it.
+/// Binds a method that installs a hook. `make` runs with the interpreter's lock, and `install` without it.
 template <class Function>
 auto installing(void (RunContext::*install)(Function), Function (*make)(py::function)) {
   return [=](RunContext& context, std::optional<py::function> callable) {
@@ -52,7 +52,7 @@ auto installing(void (RunContext::*install)(Function), Function (*make)(py::func
   };
 }
 
-/// The class is Python's, since a plug-in may raise one of its own.
+/// NoAnswer is a class in Python, not one of `error_type`, so that plug-ins can build and raise it themselves.
 void translate_no_answer(std::exception_ptr thrown) {
   try {
     std::rethrow_exception(std::move(thrown));
@@ -86,7 +86,7 @@ void fill_context(py::module_& module) {
   error_type<Stopped>(module, "Stopped", "A stop was asked for. Let it leave `discover`, and the run ends as stopped.");
   py::register_exception_translator(translate_no_answer);
 
-  // They bear the names of the classes that wrap them, since a wrong argument is refused in their name.
+  // These have the names of the Python classes that wrap them, since errors about wrong arguments show those names.
   const py::call_guard<WithoutGil> waits;
   py::class_<ProbeContext, std::shared_ptr<ProbeContext>>(module, "ProbeContext")
       .def(py::init<Buffer, RealSeconds>(), "buffer"_a.none(false), "rpc_timeout"_a)

@@ -18,7 +18,7 @@ void mount(const std::filesystem::path& libs) {
       rest.append(entry);
     }
   }
-  search_path[py::slice(py::none(), py::none(), py::none())] = mounted + rest;  // others may hold this very list
+  search_path[py::slice(py::none(), py::none(), py::none())] = mounted + rest;  // in place: others may hold the list
 }
 
 }  // namespace

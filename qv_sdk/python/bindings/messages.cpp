@@ -16,7 +16,7 @@ using namespace py::literals;
 using text::JsonArray;
 using text::JsonObject;
 
-/// None stands for the empty one.
+/// Returns an empty `T` for None.
 template <class T>
 T or_empty(std::optional<T>& given) {
   return std::move(given).value_or(T());

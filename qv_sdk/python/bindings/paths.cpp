@@ -8,10 +8,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// None is refused as the empty path is.
+/// Treats None as the empty path, which the checks refuse.
 std::string_view or_empty(const std::optional<Text>& path) { return path ? std::string_view(*path) : ""; }
 
-/// Other threads go on while a slow disk is asked.
+/// Releases the interpreter's lock meanwhile, since the disk may be slow.
 auto resolving(fs::path (*resolve)(const fs::path&, std::string_view)) {
   return [resolve](const fs::path& root, const std::optional<Text>& candidate) {
     const WithoutGil released;

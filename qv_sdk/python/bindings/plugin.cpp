@@ -13,17 +13,17 @@ namespace {
 
 using namespace py::literals;
 
-/// A frame that stays on this side: Python only sees what a reader makes of it.
+/// A command's frame, which is never converted as a whole: Python only gets what the functions below read from it.
 struct Command {
   Message frame;
 };
 
-/// As a text, since a Path would make the plug-in's start wait for `pathlib`.
+/// Returns a text rather than a Path, since importing `pathlib` would delay the plug-in's start.
 py::object name_of(const commands::Folder& folder) {
   return folder ? made<py::object>(PyUnicode_DecodeFSDefault(folder->c_str())) : py::none();
 }
 
-/// The arguments of a RunContext, but for its buffer. The plug-in's folder is there when this returns.
+/// Returns the arguments of a RunContext, except for its buffer. Creates the plug-in's folder in the project.
 py::dict read_start(const Command& command) {
   const auto start = commands::Start::read(command.frame);
   std::filesystem::create_directories(*start.state_dir);
@@ -35,7 +35,7 @@ py::dict read_start(const Command& command) {
                   "home_dir"_a = name_of(start.home_dir), "catalog_dir"_a = name_of(start.catalog_dir));
 }
 
-/// The arguments of a ProbeContext, but for its buffer.
+/// Returns the arguments of a ProbeContext, except for its buffer.
 py::dict read_question(const Command& command) {
   const auto question = commands::Question::read(command.frame);
   return py::dict("home_dir"_a = name_of(question.home_dir), "catalog_dir"_a = name_of(question.catalog_dir));
@@ -78,7 +78,7 @@ void add_commands(py::module_& module) {
       .def_readonly("name", &commands::ToolCall::name)
       .def_readonly("locale", &commands::ToolCall::locale)
       .def_readonly("client", &commands::ToolCall::client)
-      // Raises what Python does for what it can't hold, such as a number of 5,000 digits.
+      // Raises Python's own error for a value that it can't hold, such as a number of 5,000 digits.
       .def_readonly("arguments", &commands::ToolCall::arguments);
   module.def("size_of", size_of_member);
 }
@@ -115,7 +115,7 @@ void fill_plugin(py::module_& module) {
   add_commands(module);
   add_threads(module);
 
-  // `os` has the like of these two, and takes longer to import than a probe takes to answer.
+  // `os` has similar functions, but importing it takes longer than a probe takes to answer.
   module.def("fork_count", platform::fork_count);
   module.def("exit_at_once", [](int code) {
     stop_routing_log_lines();

@@ -7,7 +7,7 @@
 namespace qv_sdk::python {
 namespace {
 
-/// Its `verdict` reads back as it was handed over, be that a member or a text.
+/// Its `verdict` reads back as it was passed, whether as a Verdict or as a text.
 struct PluginProbe : Answer<Probe> {
   py::object handed;
 

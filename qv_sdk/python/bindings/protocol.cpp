@@ -8,7 +8,7 @@
 namespace qv_sdk::python {
 namespace {
 
-/// The failures of a pipe for which Python has types of its own.
+/// Raises Python's own types for the failures of a pipe that have one.
 void translate(std::exception_ptr thrown) {
   try {
     std::rethrow_exception(std::move(thrown));

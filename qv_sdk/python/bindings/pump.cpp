@@ -37,8 +37,8 @@ struct PluginWanted : PluginItem {
 using transfer::Abort;
 using transfer::Download;
 
-/// Asks a function of `package/transfer/pump.py`, which has dealt with a plug-in's faults. Should it fail all the same,
-/// the file goes on as it would without a plug-in.
+/// Returns a hook that calls `function`, from `package/transfer/pump.py`, which handles the faults of a plug-in's code.
+/// If it fails all the same, that is logged, and `usual` decides as it would without a plug-in.
 template <class Verdict, class View>
 std::function<Verdict(const View&)> asking(std::optional<py::function> function,
                                            Verdict (*ask)(const py::function&, const View&),
@@ -64,7 +64,8 @@ py::dict mapping_of_headers(const work::Headers& headers) {
   return mapping;
 }
 
-/// The function answers with the path to fetch the file under, or None for the planned one; or with an `Abort`.
+/// `call` returns a pair: True and the path to fetch the file under, or None for the planned one; or False and the key
+/// of the reason not to fetch it, or None.
 std::variant<Download, Abort> ask_on_headers(const py::function& call, const transfer::HeadersView& view) {
   const py::tuple answer =
       call("key"_a = to_str(view.key), "url"_a = to_str(view.url), "relative_path"_a = to_str(view.relative_path),
@@ -122,7 +123,7 @@ std::shared_ptr<Pump> open_pump(std::shared_ptr<RunContext> context, const std::
 
 void submit(Pump& pump, const PluginWanted& wanted) {
   transfer::Wanted file{.item = wanted.form(), .fallbacks = wanted.fallbacks, .known = wanted.known};
-  file.item.set("key", text::trim(wanted.key));  // so the core has it, and will name it when it tells what it has
+  file.item.set("key", text::trim(wanted.key));  // the core stores it so, and names it so in its answers
   const WithoutGil released;
   pump.submit(file);
 }
@@ -144,13 +145,13 @@ void add_wanted(py::module_& module) {
       fields);
 }
 
-/// Something that a `with` block holds. What the block is given is `value`.
+/// A context manager that keeps `thing` until its `with` block ends. The block's `as` gets `value`.
 struct Held {
   std::shared_ptr<const void> thing;
   py::object value = py::none();
 };
 
-/// The gates of a pump, as its plug-in's own requests may use them.
+/// The gates of a pump, for the plug-in's own requests.
 struct LentGates {
   std::shared_ptr<Pump> pump;
 };

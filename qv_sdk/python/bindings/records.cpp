@@ -14,7 +14,7 @@ using text::Json;
 
 constexpr const char* TO_RECORD = "As it travels to the core: a new dict, without the fields that are None.";
 
-/// Its `result` reads back as it was handed over, be that a member or a text.
+/// Its `result` reads back as it was passed, whether as a member of the enumeration or as a text.
 template <class Record>
 struct Ending : Record {
   py::object handed;
@@ -66,7 +66,7 @@ void add_endings(py::module_& module) {
 }  // namespace
 
 void fill_records(py::module_& module) {
-  py::module_::import("qv_sdk.paths");  // for the cause of a refusal
+  py::module_::import("qv_sdk.paths");  // for its error, which may be the cause of a RecordError
   error_type<RecordError>(module, "RecordError", "A record can't be built or sent. The text says which and why.");
   member_constants<RecordKind>(module);
   module.attr("RECORD_KINDS") = frozenset_of(text::TEXTS<RecordKind>);

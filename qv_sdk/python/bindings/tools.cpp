@@ -13,7 +13,8 @@ using namespace tools;
 
 constexpr const char* TO_DICT = "As it travels to the core: a new dict.";
 
-/// Any value at all: whoever takes it says best what is wrong with it. Any mapping counts as a dict.
+/// Converts a value without checking its type, since the code that reads it says best what is wrong. Any mapping counts
+/// as a dict, and raises TypeError if JSON can't hold what is in it.
 Json as_handed(py::handle value) {
   if (!is_mapping(value)) {
     return to_json_or_repr(value);
@@ -33,7 +34,7 @@ std::optional<Hints> hints_in(py::handle value) {
   return py::isinstance<Hints>(value) ? std::optional(value.cast<Hints>()) : std::nullopt;
 }
 
-/// Keeps what was declared, which is what a plug-in reads back.
+/// Stores what was declared, so that a plug-in reads its own values back.
 struct PluginTool : Declared {
   void check() const { declaration(); }
   ToolDeclaration declaration() const { return ToolDeclaration(*this); }

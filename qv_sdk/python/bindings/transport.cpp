@@ -55,7 +55,7 @@ struct HttpTransport {
 
 py::dict entries_of(const py::object& value) { return is_mapping(value) ? py::dict(value) : py::dict(); }
 
-/// Only what may be a header crosses, so that nothing else in the payload can make this fail.
+/// Converts only what may be a header, so that nothing else in the payload can make this throw.
 JsonObject stored_headers(const py::object& transport) {
   JsonObject headers;
   for (const auto& [name, value] : entries_of(entries_of(transport).attr("get")("headers"))) {

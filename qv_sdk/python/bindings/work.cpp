@@ -47,7 +47,7 @@ void add_orders(py::module_& module) {
   module.def("outcome_from_wire", outcome_from_wire, "payload"_a, "Reads that back. Raises KeyError or ValueError.");
 }
 
-/// The errors that plug-ins raise are classes of `work.py`. Any value may stand among their parameters.
+/// Converts an error that a plug-in has raised: a class of `work.py`, with parameters of any type.
 TransferError native(const py::object& error) {
   JsonObject params;
   for (const auto& [name, value] : py::dict(error.attr("params"))) {

@@ -8,14 +8,15 @@ namespace {
 
 using Connection = std::shared_ptr<WorkerConnection>;
 
-/// Frames are written by threads that never hold the interpreter's lock, so a Python stream can't stay in their way.
+/// Closes the stream, and returns a descriptor of our own for what it had open. The connection is used without the
+/// interpreter's lock, so it can't go through a Python object.
 platform::Descriptor taken_from(const py::object& stream) {
   platform::Descriptor own = platform::duplicate(stream.attr("fileno")().cast<int>());
   stream.attr("close")();
   return own;
 }
 
-/// As a generator does, it stays at its end after any failure.
+/// An iterator over the messages that come. Like a generator, it is exhausted after any exception.
 class Messages {
  public:
   explicit Messages(Connection connection) : connection_(std::move(connection)) {}

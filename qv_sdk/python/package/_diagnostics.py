@@ -2,6 +2,6 @@
 
 
 def logger(name):
-    import logging  # which takes as long as the worker's whole start
+    import logging  # takes as long as the worker's whole start
 
     return logging.getLogger(name)

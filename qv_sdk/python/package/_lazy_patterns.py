@@ -1,12 +1,15 @@
-"""Regular expressions of a native module that are compiled when they are first asked for.
+"""Regular expressions of a native module that are compiled when they are first used.
 
-This isn't C++ because each `from module import name` asks for a `__path__` that isn't there. A native refusal would be
-an exception, and the first of those is slow enough to show in a worker's start.
+This isn't C++, because each `from module import name` looks for a `__path__` that isn't there. In C++, saying so would
+throw an exception, and the first of those is slow enough to show in a worker's start.
 """
 
 
 def finder(module, patterns):
-    """The module's `__getattr__`, which `dir` is told of. `patterns` has, by each name, the expression and its flag."""
+    """Returns a `__getattr__` for the module, and adds the patterns to its `dir()`.
+
+    `patterns` has the expression and its flag by each name.
+    """
 
     def find(name):
         if name not in patterns:

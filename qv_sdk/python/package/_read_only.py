@@ -1,4 +1,4 @@
-"""The dicts and lists that a record hands out. They are copies, so a change to one would be accepted and lost.
+"""The dicts and lists that a record returns. They are copies, so they refuse changes, which would be lost.
 
 They are real dicts and lists all the same, for `json`, `isinstance` and `==`. A copy of one can be changed.
 """

@@ -1,4 +1,4 @@
-"""How a plug-in's functions are asked what is to become of a file."""
+"""Calls the functions by which a plug-in decides on a file, and deals with their faults."""
 
 from qv_sdk._diagnostics import logger
 
@@ -8,11 +8,11 @@ _faults = {}
 
 
 def verdict_of(name, hook, view, verdicts, instead):
-    """What `hook`, the plug-in's function `name`, answers about `view`. None when it has no opinion or is at fault.
+    """Returns the verdict of `hook`, the plug-in's function `name`, on `view`. None if it has none or is at fault.
 
-    `verdicts` is the union of the records that it may answer with. The class of one counts as the record that it makes
-    without arguments, since parentheses are easily forgotten. An error is a fault, and so is any other answer. Each
-    costs a line in the log, which says what is done `instead`.
+    `verdicts` is the union of the records that it may return. The class of one counts as the record that it makes
+    without arguments, since parentheses are easily forgotten. An exception is a fault, and so is any other result. Each
+    fault is logged, with what is done `instead`.
     """
     try:
         answer = hook(view)

@@ -1,4 +1,4 @@
-"""The one clock of a process. A test shortens every wait on it by one factor, and its readings with them."""
+"""The clock of a process. A test can shorten every wait on it by one factor, which applies to its readings too."""
 
 import time
 from _collections_abc import Callable
@@ -17,16 +17,16 @@ class Clock(Protocol):
     """Time for asynchronous code. Any object with these two methods is a clock; none needs to derive from this."""
 
     def monotonic(self) -> float:
-        """Seconds since some moment: only the difference between two readings means anything."""
+        """Returns the seconds since an arbitrary moment. Only the difference between two readings means anything."""
         raise NotImplementedError
 
     async def sleep(self, seconds: float) -> None:
-        """Ends when so many seconds of this clock have passed."""
+        """Returns when so many seconds of this clock have passed."""
         raise NotImplementedError
 
 
 class SystemClock:
-    """Real time, which no correction of the wall clock moves."""
+    """Real time, unaffected by corrections of the wall clock."""
 
     def monotonic(self) -> float:
         return time.monotonic()
@@ -54,7 +54,7 @@ class ScaledClock:
 
 
 async def _sleep(seconds):
-    import asyncio  # whoever awaits has it loaded; nobody else should wait for it
+    import asyncio  # loaded already if anything awaits; other code shouldn't have to wait for it
 
     await asyncio.sleep(_clock.bounded(seconds))
 
@@ -64,7 +64,7 @@ _SHARED = SystemClock() if _SCALE == 1.0 else ScaledClock(_SCALE)
 
 
 def system_clock() -> Clock:
-    """The clock of this process, at `clock_scale()`."""
+    """Returns the clock of this process, at `clock_scale()`."""
     return _SHARED
 
 
@@ -74,5 +74,5 @@ def system_sleep(seconds: float) -> None:
 
 
 def system_wait(flag: threading.Event, seconds: float) -> bool:
-    """Whether the `threading.Event` is set, or was before so many seconds of that clock had passed."""
+    """Blocks until the `threading.Event` is set. Returns False if so many seconds of that clock pass first."""
     return flag.wait(_clock.bounded(seconds * _SCALE))

@@ -1,7 +1,7 @@
-"""What a plug-in is handed with each command: all that it is told, and its line to the core.
+"""What a plug-in is given with each command: all that the core tells it, and its connection to the core.
 
-Any thread may use a context, but no forked child: there it raises RuntimeError. A dict that is to travel may hold what
-JSON can: anything else raises TypeError or ValueError at the line that hands it over, and nothing of it is sent.
+Contexts are thread-safe, but a forked child can't use one: there it raises RuntimeError. A dict that is sent may hold
+what JSON can. Anything else in it raises TypeError or ValueError at the line that passes it, and nothing is sent.
 """
 
 from typing import TYPE_CHECKING, Any
@@ -32,7 +32,7 @@ class NoAnswer(Exception):
 
 
 class ProbeContext:
-    """What a plug-in is handed outside a run: its folders, its installation-wide settings and the stop flag."""
+    """The context outside a run: the plug-in's folders, its installation-wide settings and the stop flag."""
 
     def __init__(
         self,
@@ -61,7 +61,10 @@ class ProbeContext:
 
     @property
     def stopping(self) -> bool:
-        """Whether a stop was asked for. Look between pages or files; then save your state and return, or be killed."""
+        """Whether a stop was asked for. Check it between pages or files.
+
+        Once it is true, save your state and return within seconds, or the process is killed.
+        """
         return self._line.stopping()
 
     def raise_if_stopping(self) -> None:
@@ -69,26 +72,26 @@ class ProbeContext:
         self._line.raise_if_stopping()
 
     def call(self, method: str, params: Mapping[str, Any] | None = None) -> Any:
-        """Sends the core one request and waits for its result. Raises RpcError for a refusal, or after 30 seconds.
+        """Sends the core one request and returns its result. Raises RpcError for a refusal, or after 30 seconds.
 
         "catalog.install" raises Stopped as soon as a stop is asked for; the recipe is installed all the same.
         """
         return self._line.call(method, params or {})
 
     def app_settings(self, plugin_id: str, keys: Iterable[str]) -> dict[str, Any]:
-        """A dict of those `keys` that the plug-in declares in `global_settings`, with the values in force.
+        """Returns a dict with the values in force of those `keys` that the plug-in declares in `global_settings`.
 
-        One that has no value yet is missing.
+        A key that has no value yet is missing.
         """
         return self._line.app_settings(plugin_id, list(keys))
 
     def remember_app_settings(self, values: Mapping[str, Any]) -> list[str]:
-        """Stores a dict of this plug-in's own `global_settings`, and answers with the keys that have changed."""
+        """Stores a dict of this plug-in's own `global_settings`, and returns the keys whose values have changed."""
         return self._line.remember_app_settings(values)
 
 
 class RunContext(ProbeContext):
-    """What `Plugin.discover` is handed. All that a run needs is in it, and all that it says goes through it.
+    """The context of `Plugin.discover`. It has all that a run needs to know, and sends all that the run says.
 
     sources: a tuple of the addresses, as the person typed them
     settings: a dict of the project's settings, by the ids of their fields; one that has no value yet is missing
@@ -156,7 +159,7 @@ class RunContext(ProbeContext):
         return _path(self._project_dir)
 
     def emit(self, record: Item | Group | Resolution) -> None:
-        """Tells the core of an Item, a Group or a Resolution. It waits while the core is behind, and loses nothing."""
+        """Sends the core an Item, a Group or a Resolution. Blocks while the core is behind, so that none is lost."""
         try:
             form = record.to_record()
         except AttributeError:
@@ -174,8 +177,9 @@ class RunContext(ProbeContext):
     def checkpoint(self, *, resumable: bool = True) -> None:
         """Says that your state is saved in `state_dir`, and whether a later run can go on from it.
 
-        If you fetch files yourself, call `query_items(limit=1)` before you save how far you are. Its answer means that
-        the core has stored all that you have emitted. Otherwise a kill can lose records that the next run won't emit again.
+        If you fetch files yourself, call `query_items(limit=1)` before you save how far you are. Once it has returned,
+        the core has stored all that you have emitted. Otherwise a kill can lose records that the next run won't emit
+        again.
         """
         self._line.checkpoint(bool(resumable))
 
@@ -184,7 +188,7 @@ class RunContext(ProbeContext):
         self._line.log(key, params or {}, category)
 
     def finish(self, result: Result = Result.COMPLETED, *, error_key: str | None = None, **params: Any) -> None:
-        """Says how the run has ended, where returning from `discover` wouldn't say it right.
+        """Says how the run has ended. You need it only if returning from `discover` would say it wrong.
 
         A failure names an i18n key, whose parameters follow: `ctx.finish(Result.FAILED, error_key="my.gone", count=3)`
         """
@@ -205,7 +209,7 @@ class RunContext(ProbeContext):
         self._line.transfer(key, int(downloaded), None if total is None else int(total))
 
     def transfer_done(self, key: str) -> None:
-        """Ends that, however the file has ended. Until then its bytes count as being in flight."""
+        """Says that such a file has ended, whether well or badly. Until then, its bytes count as being in flight."""
         self._line.transfer_done(key)
 
     def transfers(self) -> list[dict[str, Any]]:
@@ -213,15 +217,15 @@ class RunContext(ProbeContext):
         return self._line.transfers()
 
     def watch_waiting(self, source: Callable[[], list[dict[str, Any]]] | None) -> None:
-        """Names a function that answers why nothing moves, as a list of dicts; or None. Another thread calls it."""
+        """Sets the function that tells why nothing moves, as a list of dicts, or None. Another thread calls it."""
         self._line.watch_waiting(source)
 
     def waiting(self) -> list[dict[str, Any]]:
-        """What that function answers now; an empty list if there is none, or if it fails."""
+        """Returns what that function returns now, or an empty list if there is none or if it fails."""
         return self._line.waiting()
 
     def frame(self) -> dict[str, Any]:
-        """The whole progress as it would travel now."""
+        """Returns the whole progress as it would be sent now."""
         return self._line.frame()
 
     def tick(self) -> None:
@@ -237,15 +241,15 @@ class RunContext(ProbeContext):
         return self._line.viewers()
 
     def relay(self, payload: Mapping[str, Any]) -> None:
-        """Sends them a dict. It never waits, and may be dropped: it is for what would be worthless late."""
+        """Sends the viewers a dict. Never blocks, and may drop the dict: it is for what would be worthless late."""
         self._line.relay(payload)
 
     def on_relay(
         self, handler: Callable[[dict[str, Any]], object] | None
     ) -> Callable[[dict[str, Any]], object] | None:
-        """Names a function for each dict that they send back, or None, and answers with the one that it replaces.
+        """Sets the function that gets each dict which the viewers send, or None. Returns the one that it replaces.
 
-        Another thread calls it, and hears nothing else from the core meanwhile: be quick, and don't make requests.
+        The thread that reads from the core calls it. Be quick, and make no requests there: no answer could come in.
         """
         self._line.on_relay(handler)
         previous, self._on_relay = self._on_relay, handler
@@ -254,7 +258,7 @@ class RunContext(ProbeContext):
     def ask_person(
         self, question: Mapping[str, Any], *, patience: float = ASK_PATIENCE, ceiling: float = ASK_CEILING
     ) -> dict[str, Any]:
-        """Shows the viewers a question, and waits for the answer. Both are dicts, as agreed with the interface.
+        """Shows the viewers a question, and returns the answer. Both are dicts, as agreed with the interface.
 
         Raises NoAnswer if nobody watches within `patience` seconds or answers within `ceiling`, and Stopped on a stop.
         """
@@ -269,24 +273,24 @@ class RunContext(ProbeContext):
         cursor: str | None = None,
         limit: int | None = None,
     ) -> dict[str, Any]:
-        """One page of this plug-in's items that match all that is given, in the order of their keys.
+        """Returns one page of this plug-in's items that match all arguments, in the order of their keys.
 
-        The answer has "items", each with "key", "state", "path" and "size", and the "cursor" for the next page, which
-        is None after the last.
+        The page has "items", each with "key", "state", "path" and "size", and the "cursor" for the next page, which is
+        None after the last.
         """
         params = _given(state=state, keys=_listed(keys), paths=_listed(paths), cursor=cursor, limit=limit)
         return self.call(_context.ITEMS_QUERY, params)
 
     def query_skip(self, *, cursor: str | None = None, limit: int | None = None) -> dict[str, Any]:
-        """One page of the "keys" that this run must not fetch, with a "cursor" as `query_items` has."""
+        """Returns one page of the "keys" that this run must not fetch, with a "cursor" as `query_items` has."""
         return self.call(_context.ITEMS_SKIP, _given(cursor=cursor, limit=limit))
 
     def describe(self, description: str) -> bool:
-        """Offers a description of the project, and answers whether it was taken: only if there has never been one."""
+        """Sets the project's description, unless it is set already. Returns whether it did."""
         return bool(self.call(_context.PROJECT_DESCRIBE, {"description": description}))
 
     def cancel_items(self, keys: Iterable[str]) -> dict[str, str]:
-        """Withdraws items. For each key, the answer says "cancelled", "already_finished" or "unknown"."""
+        """Withdraws items. Returns "cancelled", "already_finished" or "unknown" for each key."""
         return self.call(_context.ITEMS_CANCEL, {"keys": list(keys)})
 
     def delete_items(self, keys: Iterable[str], *, reason_key: str, params: Mapping[str, Any] | None = None) -> Any:
@@ -307,6 +311,6 @@ def _listed(values):
 def _path(folder):
     if folder is None:
         return None
-    import pathlib  # which takes half as long as the worker's whole start, and few probes need
+    import pathlib  # takes half as long as the worker's whole start, and few probes need it
 
     return pathlib.Path(folder)

@@ -21,7 +21,7 @@ __all__ = ["MAX_ADDRESSES", "PatternError", "addresses_of", "expand", "expanded"
 
 MAX_ADDRESSES = 100_000
 
-# They are compiled when an address has a bracket. Few have, and importing `re` would slow every probe.
+# These are compiled only when an address has a bracket. Few have one, and importing `re` would slow down every probe.
 _WORD = r"""[^{}\[\]"':,\s]+"""
 _SPAN = (
     r"\[(?:(?P<low>\d+)-(?P<high>\d+)|(?P<first>[a-zA-Z])-(?P<last>[a-zA-Z]))(?::(?P<step>\d+))?\]"
@@ -31,11 +31,11 @@ _BACK_REFERENCE = r"\[#(\d+)\]"
 
 
 class PatternError(ValueError):
-    """An address looks like a pattern and isn't a usable one. That is for the journal, and no reason to end a run."""
+    """An address looks like a pattern and isn't a usable one. Log that in the journal: it is no reason to end a run."""
 
 
 def expand(source: str, *, limit: int = MAX_ADDRESSES) -> list[str]:
-    """The list of the addresses that `source` stands for, its rightmost range changing fastest.
+    """Returns the list of the addresses that `source` stands for. The rightmost range changes fastest.
 
     Raises PatternError, also for more than `limit` of them, before any is built.
     """
@@ -47,20 +47,23 @@ def expand(source: str, *, limit: int = MAX_ADDRESSES) -> list[str]:
 
 
 def size(source: str, *, limit: int = MAX_ADDRESSES) -> int:
-    """How many they are, without building one. It refuses what `expand` does, so a probe can say so in time."""
+    """Returns how many addresses `source` stands for, without building one.
+
+    Raises PatternError whenever `expand` would, so that a probe can tell the person in time.
+    """
     return _count(_parse(source)[1], limit)
 
 
 def first(source: str) -> str:
-    """The first of them, however many they are: a real address, for a probe to look at."""
+    """Returns the first address that `source` stands for, however many there are, so that a probe can look at one."""
     chunks, spans = _parse(source)
     return _assemble(chunks, [next(span.values) for span in spans])
 
 
 def expanded(ctx: RunContext, *, category: str | None = "discovery") -> Iterator[tuple[str, list[str]]]:
-    """A pair of each of `ctx.sources` and its addresses, as you come to it.
+    """Yields a pair of each of `ctx.sources` and the list of its addresses.
 
-    The journal learns of each pattern. One that is unusable raises nothing, and has no addresses.
+    Each pattern is noted in the journal. An unusable one raises nothing, and has no addresses.
     """
     for source in ctx.sources:
         try:
@@ -74,13 +77,13 @@ def expanded(ctx: RunContext, *, category: str | None = "discovery") -> Iterator
 
 
 def addresses_of(ctx: RunContext, *, category: str | None = "discovery") -> Iterator[str]:
-    """All those addresses in a row. Walk this in the place of `ctx.sources`."""
+    """Yields all those addresses, one after the other. Iterate over this in the place of `ctx.sources`."""
     for _, addresses in expanded(ctx, category=category):
         yield from addresses
 
 
 class _Span:
-    """A range or a list. Its `values` are made as they are asked for, once."""
+    """A range or a list. `values` is an iterator, so they can be read only once."""
 
     def __init__(self, match):
         if match["words"]:
@@ -102,7 +105,7 @@ class _Span:
 
 
 def _parse(source):
-    """The plain pieces, and the spans between them."""
+    """Returns the plain pieces, and the spans between them."""
     if not source.strip():
         raise PatternError("the address is empty")
     chunks, spans, position = [], [], 0
@@ -141,7 +144,7 @@ def _dereference(address, values):
     import re
 
     def value_of(reference):
-        level = float(reference[1])  # which, unlike `int`, reads any number of digits
+        level = float(reference[1])  # unlike `int`, it reads any number of digits
         return values[int(level) - 1] if 1 <= level <= len(values) else reference[0]
 
     return re.sub(_BACK_REFERENCE, value_of, address)

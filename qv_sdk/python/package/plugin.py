@@ -20,7 +20,7 @@ if TYPE_CHECKING:
     from qv_sdk.tools import ToolContext, ToolResult, Tools
 
 CRASH_KEY = "plugin.crashed"
-TOOL_ANSWER_CEILING = MAX_MESSAGE_SIZE - 65_536  # bytes; the frame around it has room in the rest
+TOOL_ANSWER_CEILING = MAX_MESSAGE_SIZE - 65_536  # bytes; the rest is for the frame around the answer
 
 _LONGEST_DETAIL = 10_000  # characters; an error may quote a whole page, and the traceback has it all
 
@@ -44,20 +44,22 @@ class Plugin:
         raise NotImplementedError("a plugin must implement discover()")
 
     def probe(self, ctx: ProbeContext, urls: list[str]) -> Iterable[Probe]:
-        """A Probe for each address that has matched the manifest's `addresses`. `ctx` is a ProbeContext.
+        """Returns a Probe for each of these addresses, which match the manifest's `addresses`. `ctx` is a ProbeContext.
 
-        This one claims them all, so a plug-in with the mask "*" must override it. A person is waiting.
+        By default it claims them all, so a plug-in with the mask "*" must override it. A person is waiting.
         """
         return [Probe(url, Verdict.MINE) for url in urls]
 
     def searches(self, ctx: ProbeContext) -> Searches:
-        """The Searches from which a project may start. Asked only if the manifest says `offers_searches`."""
+        """Returns the Searches from which a project may start. Called only if the manifest says `offers_searches`."""
         return Searches()
 
     def ask_about(
         self, ctx: ProbeContext, url: str, answers: dict[str, dict[str, Any]] | None = None, *, wizard: bool = False
     ) -> AskAbout:
-        """An AskAbout with the form for this one address. Asked only if the manifest says `per_address_settings`.
+        """Returns an AskAbout with the form for this one address.
+
+        Called only if the manifest says `per_address_settings`.
 
         `answers` has what the person has said so far, by section and then by field. `wizard` is true while the
         project is being created: a field may then have another control, but the ids must be the same either way.
@@ -65,7 +67,7 @@ class Plugin:
         return AskAbout(url)
 
     def tools(self, ctx: ProbeContext) -> Tools:
-        """The `qv_sdk.tools.Tools` for AI agents. Asked only if the manifest says `offers_tools`.
+        """Returns the `qv_sdk.tools.Tools` for AI agents. Called only if the manifest says `offers_tools`.
 
         The same process then serves the calls, one at a time, and lives on between them. When you have changed a tool,
         raise the manifest's `version` and refresh the plug-ins, or it goes on with the old code.
@@ -75,7 +77,7 @@ class Plugin:
         return Tools()
 
     def call_tool(self, ctx: ToolContext, name: str, arguments: dict[str, Any]) -> ToolResult:
-        """The `qv_sdk.tools.ToolResult` of one call, or a refusal: raise a `qv_sdk.tools.ToolError` for that.
+        """Returns the `qv_sdk.tools.ToolResult` of one call. To refuse the call, raise a `qv_sdk.tools.ToolError`.
 
         `ctx` is a `qv_sdk.tools.ToolContext`, and `arguments` a dict that matches the tool's schema. For work that
         takes longer than a call may, start a thread, and offer another tool that asks how it goes.
@@ -88,8 +90,8 @@ class Plugin:
 def serve(plugin: Plugin, *, connection: WorkerConnection | None = None) -> int:
     """Serves the core's commands with an instance of your Plugin, and then ends the process.
 
-    No exit handler runs and no thread is waited for, so close your files before `discover` returns. Given a
-    `qv_sdk.worker.WorkerConnection` of your own, it talks over that one instead, and returns 0 at the end.
+    No exit handler runs and no thread is waited for, so close your files before `discover` returns. With a
+    `qv_sdk.worker.WorkerConnection` of your own, it uses that one, and returns 0 in place of ending the process.
     """
     runtime = _plugin.Runtime(connection or WorkerConnection.from_env())
     if connection is not None:
@@ -157,7 +159,7 @@ def _run(plugin, command, runtime):
         if not context.finished:
             context.finish(Result.STOPPED)
     except Exception as error:
-        # Whatever the plug-in has said before: the core goes by the last outcome, and writes it in the journal.
+        # Sent even if the plug-in has called `finish`: the core goes by the last outcome, and writes it in the journal.
         _report(error)
         context.finish(Result.FAILED, error_key=CRASH_KEY, error=type(error).__name__, detail=_detail_of(error))
     finally:
@@ -199,7 +201,10 @@ def _probe(plugin, command, runtime):
 
 
 def _log_what_misleads(verdicts, urls):
-    """The core takes these answers as they are, so their author wouldn't learn why an address is nobody's."""
+    """Logs answers that look like mistakes.
+
+    The core takes them as they are, so their author wouldn't learn why no plug-in claims an address.
+    """
     unanswered = {*urls} - {str(verdict["url"]) for verdict in verdicts}
     if unanswered:
         message = "probe() has no answer for %d of %d addresses, such as %s; they count as unreachable"
@@ -223,7 +228,8 @@ def _searches(plugin, command, runtime):
     _answer(command, runtime, lambda context: plugin.searches(context).to_dict(), lambda error: Searches().to_dict())
 
 
-# These two say whether the worker is to end, since a stop may only come while it is at something.
+# These two return whether the worker must end. A stop that comes while it is busy only reaches the context: it isn't
+# queued as a command.
 
 
 def _tools(plugin, command, runtime):
@@ -278,7 +284,7 @@ def _call(plugin, context, call):
 
 
 def _fits_the_wire(answer):
-    """The answer, or a refusal that says why no frame can carry it."""
+    """Returns the answer, or a refusal that says why it can't be sent."""
     try:
         size = _plugin.size_of(answer)
     except ValueError as error:
@@ -301,9 +307,9 @@ def _internal(message):
 
 
 def _answer(command, runtime, ask, instead):
-    """Sends exactly one answer: `instead(error)` if the plug-in fails, or if no frame can carry what it says.
+    """Sends exactly one answer: `instead(error)` if the plug-in fails, or if its answer can't be encoded.
 
-    Says whether a stop was asked for meanwhile.
+    Returns whether a stop was asked for meanwhile.
     """
     context = ProbeContext(runtime.buffer, **command.read_question())
     runtime.set_live(context._line)
@@ -320,7 +326,7 @@ def _answer(command, runtime, ask, instead):
 
 
 class _NoReturnFromForks:
-    """Ends a child that the plug-in has forked when it leaves the block. It would else go on as a second worker."""
+    """Ends a child that the plug-in has forked when it leaves the block, or it would go on as a second worker."""
 
     def __enter__(self):
         self._fork_count = _plugin.fork_count()
@@ -344,11 +350,11 @@ def _flush_output():
 
 
 def _report(error):
-    sys.__excepthook__(type(error), error, error.__traceback__)  # which fails on no error and no stream
+    sys.__excepthook__(type(error), error, error.__traceback__)  # works for any error, and without a stream
 
 
 def _detail_of(error):
-    """Its text, in a form that is sure to travel."""
+    """Returns the error's text, in a form that can always be encoded."""
     try:
         text = str(error)
     except Exception:

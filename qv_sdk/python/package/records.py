@@ -1,4 +1,4 @@
-"""What a plug-in says about a project that outlives the run. Each record checks itself when it is built."""
+"""What a plug-in tells the core about a project, to be kept after the run. Each record is checked when it is built."""
 
 from typing import Any, Protocol
 

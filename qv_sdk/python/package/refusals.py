@@ -1,4 +1,4 @@
-"""The words in which a server's refusal becomes a decision. One status means different things on different sites."""
+"""What to do when a server refuses a request. One status means different things on different sites."""
 
 from _collections_abc import Callable
 
@@ -14,9 +14,9 @@ OnRefusal = Callable[[RefusalView], RefusalVerdict | type[RetryLater | GiveUp] |
 def decided(
     on_refusal: OnRefusal | None, view: RefusalView, *, fallback: Callable[[RefusalView], RefusalVerdict] = standard
 ) -> RefusalVerdict:
-    """The verdict of the plug-in's rule, or that of `fallback` when there is no rule or it answers None.
+    """Returns the verdict of the plug-in's rule, or that of `fallback` if there is no rule or it returns None.
 
-    A rule that is at fault costs a line in the log: it must neither fail the file nor switch the manners off.
+    A rule that is at fault is logged and counts as None: it must neither fail the file nor switch the manners off.
     """
     verdict = None
     if on_refusal is not None:

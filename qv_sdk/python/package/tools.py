@@ -64,16 +64,16 @@ class ToolError(Exception):
         self.untrusted: tuple[str, ...] = tuple(untrusted)
 
     def to_dict(self) -> dict[str, Any]:
-        """The refusal as it travels to the core: a new dict."""
+        """Returns the refusal as it is sent to the core: a new dict."""
         return self._refusal.to_dict()
 
     def to_answer(self) -> dict[str, Any]:
-        """The whole answer to the call, which also has the activity."""
+        """Returns the whole answer to the call, which also has the activity."""
         return self._refusal.to_answer()
 
 
 class ToolContext(ProbeContext):
-    """What `Plugin.call_tool` is handed. It reaches the core only until the call is answered.
+    """The context of `Plugin.call_tool`. It reaches the core only until the call is answered.
 
     locale: the language in which the call's words will be read
     client: the name of the AI app that calls; empty for the interface and the core

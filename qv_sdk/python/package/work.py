@@ -1,4 +1,4 @@
-"""One address to fetch, and the ways in which one attempt at it can end."""
+"""The order to fetch one address, and the outcomes of one attempt at it."""
 
 from typing import TYPE_CHECKING, Any, Protocol
 
@@ -49,7 +49,10 @@ class TransferError(Exception):
 
 
 class TransientError(TransferError):
-    """Worth another attempt, after `retry_after` seconds if the server has asked. `headers` are in small letters."""
+    """A failure that is worth another attempt, after `retry_after` seconds if the server has asked for that.
+
+    `headers` are those of the answer, by their names in lower case.
+    """
 
     def __init__(
         self,
@@ -66,7 +69,7 @@ class TransientError(TransferError):
 
 
 class PermanentError(TransferError):
-    """Not worth another attempt. `headers` are those of the answer, by their names in small letters."""
+    """A failure that isn't worth another attempt. `headers` are those of the answer, by their names in lower case."""
 
     def __init__(self, key: str, /, *, headers: Mapping[str, str] | None = None, **params: Any) -> None:
         super().__init__(key, **params)
@@ -74,20 +77,20 @@ class PermanentError(TransferError):
 
 
 def in_short(error: BaseException) -> str:
-    """What fills the hole in "…: {detail}", for any error: its own words if it has any, else its key or its class."""
+    """Returns the text for "…: {detail}" from any error: its own words if it has any, otherwise its key or class."""
     if isinstance(error, TransferError):
         return _work.in_short(error)
     return str(error) or type(error).__name__
 
 
 def failure_to_wire(error: TransferError) -> dict[str, Any]:
-    """A TransferError as a dict that JSON can hold. Its headers don't travel."""
+    """Returns a TransferError as a dict that JSON can hold, without its headers."""
     is_transient = isinstance(error, TransientError)
     return _work.failure_to_wire(error, is_transient, error.retry_after if is_transient else None)
 
 
 def failure_from_wire(payload: Mapping[str, Any]) -> TransientError | PermanentError:
-    """Reads that back, as a TransientError or a PermanentError and never as anything else."""
+    """Reads such a dict back, always as a TransientError or a PermanentError."""
     form = _work.well_formed(payload)
     key = form["key"]
     error = TransientError(key, retry_after=form["retry_after"]) if form["transient"] else PermanentError(key)

@@ -1,7 +1,7 @@
 """The form of the archives that workers import an engine's packages from.
 
 Each module is there compiled, which is what a worker loads, and as its source, for tracebacks and for an interpreter of
-another version. The metadata of the packages is there too, for whoever asks which version is installed.
+another version. The metadata of the packages is there too, for code that asks which version is installed.
 """
 
 import importlib.util
@@ -18,10 +18,10 @@ class DoesNotCompile(Exception):
 
 
 def add_member(archive, path, content):
-    """Puts one file of a package into an open `ZipFile`, if it belongs there.
+    """Adds one file of a package to an open `ZipFile`, if it belongs there.
 
-    `path` is a `PurePosixPath` from the folder that the package lies in. Answers whether all is well: a module that
-    doesn't compile, such as one for another version of the language, goes in as its source alone.
+    `path` is a `PurePosixPath` from the folder that the package is in. Returns False for a module that doesn't compile,
+    such as one for another version of the language: only its source is added.
     """
     compiles = True
     if path.parts[0].endswith(DIST_INFO):
@@ -50,7 +50,7 @@ def add_folders(archive, paths):
 
 
 def dist_info_member(name, content):
-    """What the archive holds of a file in a package's metadata folder, or None."""
+    """Returns what the archive holds of a file in a package's metadata folder, or None."""
     if name in DIST_INFO_DROPPED:
         return None
     if name != "METADATA":
@@ -61,7 +61,7 @@ def dist_info_member(name, content):
 
 
 def compile_into_zip(archive, source, path):
-    """Adds the compiled form alone, which import takes without a look at the source."""
+    """Adds only the compiled form, which import uses without checking the source."""
     try:
         code = compile(source, os.path.join(*path.parts), "exec", dont_inherit=True)
     except Exception as error:  # the compiler has many ways to refuse a source

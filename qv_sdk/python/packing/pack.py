@@ -1,6 +1,6 @@
-"""Packs a fresher version of a plug-in's engine, and judges it by what it says of itself.
+"""Packs a newer version of a plug-in's engine, and checks it by its own metadata.
 
-`main/packing.cpp` names the arguments of `main`. No line of the engine is run here: that is for `trial.py`.
+`main/packing.cpp` names the arguments of `main`. No line of the engine runs here: `trial.py` does that.
 """
 
 import importlib.metadata
@@ -15,11 +15,11 @@ from _qv_packaging import Requirement, canonical, refusal_line, same_version
 from _qv_try_engine import search_like_a_worker
 from qv_sdk.engine import ENGINE_PATHS_ENV
 
-WHEEL_DATA = ".data"  # what an installer would put elsewhere
+WHEEL_DATA = ".data"  # the folder of the files that an installer would put elsewhere
 
 
 class Refused(Exception):
-    """This version will not do, or not beside the `other` package."""
+    """This version can't be used, or not together with the `other` package."""
 
     def __init__(self, kind, reason, other=None):
         super().__init__(f"{kind}: {reason}")
@@ -29,7 +29,7 @@ class Refused(Exception):
 
 
 def pack_wheel(wheel, archive):
-    """Makes the archive, and answers with the names of the wheel's modules and its metadata."""
+    """Writes the archive, and returns the names of the wheel's modules and its metadata."""
     try:
         packed = zipfile.ZipFile(wheel)
     except Exception as error:  # a broken list of entries fails in many ways
@@ -69,7 +69,7 @@ def is_metadata(path):
 
 
 def top_level(paths):
-    """The names that can be imported: of modules, and of folders with a module anywhere inside."""
+    """Returns the names that can be imported: of modules, and of folders with a module anywhere inside."""
     sources = [path for path in paths if path.suffix == ".py" and not path.parts[0].endswith((DIST_INFO, WHEEL_DATA))]
     names = {path.stem if len(path.parts) == 1 else path.parts[0] for path in sources}
     return sorted(filter(str.isidentifier, names))
@@ -128,7 +128,7 @@ def check_others(package, version, replaced, extras):
 
 
 def others_on_path(package):
-    """The distributions that a worker finds, by their canonical names. A copy hides what comes after it."""
+    """Returns the distributions that a worker finds, by their canonical names. Of several copies, the first counts."""
     found = {}
     for distribution in importlib.metadata.distributions():
         try:
@@ -154,7 +154,7 @@ def check_version(package, asked):
 
 
 def main(trial, refused, wheel, archive, plugin_dir, package, version, replaced, *asked):
-    """Leaves with `refused` after a line that says why, or goes over to the trial.
+    """Replaces this process by the trial, or exits with the code `refused` after a line that says why.
 
     `asked` are the extras that the plug-in wants of its packages, as in "package/extra".
     """

@@ -1,7 +1,7 @@
-"""Tries an engine out that `pack.py` has packed, in a process as fresh as a worker's.
+"""Tries out an engine that `pack.py` has packed, in a process as fresh as a worker's.
 
-An engine may work only because somebody else has imported a module that it forgets to import, and it may bring modules
-of its own by any name. So nothing is imported here that isn't there in every worker.
+An engine may work only because other code has imported a module that it forgets to import, and it may bring modules of
+its own by any name. So nothing is imported here that isn't there in every worker.
 """
 
 import os
@@ -17,7 +17,7 @@ def search_like_a_worker(plugin_dir):
 
 
 def why_refused(name, archive):
-    """What is wrong with the module of this name, or None."""
+    """Returns what is wrong with the module of this name, or None."""
     try:
         module = __import__(name)
     except Exception as error:
@@ -36,7 +36,10 @@ def origins(module):
 
 
 def main(refused, archive, plugin_dir, *modules):
-    """Ends the process with 0, with `refused` after a line on standard output that says why, or with 1."""
+    """Ends the process: with 0 if the engine works, and otherwise with `refused`, after a line on standard output.
+
+    It ends with 1 if the trial itself went wrong, which decides nothing about the engine.
+    """
     # The engine may print what it likes, from native code too. The answer has standard output for itself.
     answers = os.dup(1)
     os.dup2(2, 1)

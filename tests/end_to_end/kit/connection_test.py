@@ -89,7 +89,7 @@ class Connection(unittest.TestCase):
                 sleep(0.1)
 
         threading.Thread(target=worker.receive, daemon=True).start()
-        sys.last_value = SendsAtTheVeryEnd()  # the exit code of this script tells
+        sys.last_value = SendsAtTheVeryEnd()  # harm would show in the exit code of this script
 
 
 unittest.main()

@@ -1,4 +1,4 @@
-"""A run's context and its board, with the test in the core's place. The clock is at a thousandth."""
+"""A run's context and its board, with the test in the core's place. The clock runs a thousand times faster."""
 
 import os
 import threading

@@ -52,7 +52,7 @@ TEST(Router, BindsWhatARouteDeclaresOrRefusesWith422) {
       {"POST", "/api/things/7/parts/a", "{}", R"(200[7,"a",{}])"},
       {"POST", "/api/things/7/parts/a", "1", "422"},
       {"POST", "/api/things/icon/parts/a", "", "422"},
-      // No route's:
+      // Requests that no route takes:
       {"DELETE", "/api/things", "", "0"},
       {"GET", "/things?key=a", "", "0"},
       {"GET", "/api/things/?key=a", "", "0"},

@@ -23,7 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
-/// The whole core in the test's own process, where its services can be reached.
+/// Runs the whole core in the test's own process, where its services can be reached.
 class RunningServer : public testing::Test {
  protected:
   void SetUp() override {
@@ -68,7 +68,7 @@ TEST_F(RunningServer, OpensAStreamWithTheStateAndNoticesAClientThatGoes) {
   }
   const auto gone = loop::now();
   wait_until([&] { return listening() == 0; });
-  EXPECT_LT(loop::now() - gone, 10s);  // and so not by a ping that fails
+  EXPECT_LT(loop::now() - gone, 10s);  // sooner than a ping could have failed
   EXPECT_EQ(client().ask("GET /").summary(), R"(404 {"detail":"Not Found"})");
 }
 
@@ -80,7 +80,7 @@ TEST_F(RunningServer, ClosesAStreamThatFallsBehindWhileAnotherMissesNothing) {
     stream->chunk();
   }
 
-  const std::string filling(32'000, 'x');  // the system's own buffers take some megabytes
+  const std::string filling(32'000, 'x');  // large, since the system's own buffers take some megabytes
   std::size_t closed_at = 0;
   for (std::size_t number = 1; number <= 1000; ++number) {
     with_services([&](CoreServices& services) { services.events.publish(ITEMS_ARRIVED, {{filling, number}}); });
@@ -89,7 +89,7 @@ TEST_F(RunningServer, ClosesAStreamThatFallsBehindWhileAnotherMissesNothing) {
       closed_at = number;
     }
   }
-  // What it has got, the one that was on its way, 256 that waited, and the one that found no room.
+  // The events that the client has received, one being sent, 256 in the queue, and the one that overflowed it.
   const std::size_t got = not_reading.rest().size() / (filling.size() + 45);
   EXPECT_NEAR(static_cast<double>(closed_at), static_cast<double>(got + 1 + 256 + 1), 2);
   stop();
@@ -148,7 +148,7 @@ TEST_F(RunningServer, NeverWaitsForTheDiskAndConfirmsNothingThatItHasNotTaken) {
   is_broken = true;
   EXPECT_EQ(create().status, 500);
   is_broken = false;
-  EXPECT_EQ(create().status, 500);  // it would come after the one that is lost
+  EXPECT_EQ(create().status, 500);  // it would be stored after a change that was lost
   EXPECT_EQ(asking.ask("GET /api/projects").status, 200);
   EXPECT_THAT(refusal<std::filesystem::filesystem_error>([&] { stop(); }), HasSubstr("Input/output error"));
 }

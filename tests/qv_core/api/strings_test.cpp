@@ -14,7 +14,7 @@ namespace {
 namespace i18n = qv_sdk::i18n;
 using namespace qv_sdk::text;
 
-/// Whatever follows an opening brace, so that a mistyped placeholder shows too.
+/// Returns all that follows an opening brace, so that a mistyped placeholder shows too.
 std::multiset<std::string> placeholders(std::string_view wording) {
   std::multiset<std::string> names;
   for (cut_off(wording, "{"); !wording.empty(); cut_off(wording, "{")) {

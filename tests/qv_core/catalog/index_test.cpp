@@ -32,7 +32,7 @@ Index opened_payload(const std::string& payload) {
   return opened(catalog_signing::signed_envelope(publisher().private_key, payload));
 }
 
-/// Both are JSON texts. The members of the second replace those of the first.
+/// Returns `object` with the members of `changes` in place of its own. All are JSON texts.
 std::string changed(std::string_view object, std::string_view changes) {
   auto members = read_json(object).as<JsonObject>();
   members.update(read_json(changes).as<JsonObject>());

@@ -14,7 +14,7 @@ namespace {
 using namespace std::string_literals;
 using Number = std::unique_ptr<BIGNUM, catalog_signing::Free<BN_free>>;
 
-/// Its modulus ends one bit into a byte, so that a number above it may still be as long.
+/// A pair whose modulus has a single bit in its first byte, so that a number above the modulus may still be as long.
 const catalog_signing::KeyPair& odd_pair() {
   static const auto pair = catalog_signing::new_key_pair(2049, 3);
   return pair;
@@ -31,7 +31,7 @@ std::string bytes_of(const Number& number, std::size_t size) {
   return bytes;
 }
 
-/// The signature that holds this very block, which only the key's owner can make.
+/// Returns the signature that holds exactly this block, which only the key's owner can make.
 std::string signature_of(const std::string& block) {
   const auto key = catalog_signing::read_private_key(odd_pair().private_key);
   BIGNUM* modulus = nullptr;
@@ -87,13 +87,13 @@ TEST(Signature, IsANumberBelowTheModulus) {
   const std::string signature = catalog_signing::sign(odd_pair().private_key, "text");
   const Number sum(BN_new());
   BN_add(sum.get(), number(signature).get(), number(key.modulus()).get());
-  EXPECT_FALSE(verify(key, bytes_of(sum, key.size()), "text"));  // to the exponent's power it is the same block
+  EXPECT_FALSE(verify(key, bytes_of(sum, key.size()), "text"));  // to the power of the exponent, it is the same block
   EXPECT_FALSE(verify(key, key.modulus(), "text"));
   EXPECT_FALSE(verify(key, std::string(key.size(), '\xff'), "text"));
   EXPECT_FALSE(verify(key, std::string(key.size(), '\0'), "text"));
 }
 
-/// An element of DER, its length in two bytes, which is more than most need.
+/// Returns an element in DER. Writes its length in two bytes, which is more than most need.
 std::string element(char tag, const std::string& content) {
   return tag + "\x82"s + static_cast<char>(content.size() >> 8) + static_cast<char>(content.size()) + content;
 }
@@ -114,7 +114,7 @@ TEST(PublicKey, IsReadFromItsTextInAnyLayout) {
   const std::string text = pem(key_of("\0\0"s + modulus, "\x01\x00\x01"s));
   std::string spread = "\r\n";
   for (const char c : text) {
-    spread += c == 'A' ? "A\r\n \t" : std::string(1, c);  // the lines around the key have none
+    spread += c == 'A' ? "A\r\n \t" : std::string(1, c);  // there is no "A" in the lines around the key
   }
   for (const std::string& each : {text, spread}) {
     const RsaPublicKey key = load_public_key(each);

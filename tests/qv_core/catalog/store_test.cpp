@@ -19,7 +19,7 @@ std::atomic can_exchange = true;
 
 }  // namespace
 
-/// In the place of the system's own, for the whole program. Some disks can't do with two names what this asks for.
+/// Replaces the system's function, for the whole program. Some disks can't exchange two names.
 extern "C" [[gnu::visibility("default")]] int renameat2(int from_folder, const char* from, int to_folder,
                                                         const char* to, unsigned flags) noexcept {
   constexpr unsigned EXCHANGE = 1 << 1;
@@ -53,7 +53,7 @@ class RecipeStore : public testing::Test {
     store.drop(folder);
   }
 
-  /// The names of all that lies there.
+  /// Returns the names of everything in the folder.
   std::string in(const fs::path& folder) const {
     std::string names;
     for (const fs::path& each : entries_of(root / folder)) {

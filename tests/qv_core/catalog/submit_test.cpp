@@ -14,7 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 
-/// Empty when the service has taken it, or else what the error says.
+/// Returns an empty text if the service has accepted the message, and the error's text otherwise.
 std::string outcome(const std::string& service, const std::function<awaitable<void>(Submitter&)>& steps) {
   loop::EventLoop loop;
   qv_sdk::http::Client client(loop.executor());
@@ -37,7 +37,7 @@ std::string signal(const std::string& service, std::optional<std::int64_t> lande
   return outcome(service, [&](Submitter& submitter) { return submitter.signal("gallery", "12", 3, landed); });
 }
 
-/// The makers' service, which takes all and keeps the bodies.
+/// The makers' service, which accepts every message and keeps its body.
 class Makers {
  public:
   std::string address() const { return site_.address(""); }
@@ -56,7 +56,7 @@ TEST(Submit, SendsNothingOfAnAddressButWhatNamesAPage) {
   Makers makers;
   const struct {
     std::string typed;
-    std::string url;  ///< empty for what is refused
+    std::string url;  ///< empty if the address is refused
     std::string site{};
   } cases[] = {
       {" HTTPS://me:se@cret@WWW.Shop.Example.CO.UK:8443/A%20b/?token=1#c \n",

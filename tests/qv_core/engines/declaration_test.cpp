@@ -8,7 +8,7 @@
 namespace qv_core::engines {
 namespace {
 
-/// How a plug-in's "foo" comes out that has this in its `libs.txt`: the pin, or else why there is none.
+/// Returns the pin of "foo" for a plug-in with this `libs.txt`, or why there is none.
 std::string pinned(const std::string& libs) {
   const TemporaryFolder home;
   home.write("site/libs.txt", libs);

@@ -12,7 +12,7 @@ using qv_sdk::EngineChannel;
 
 constexpr const char* PAGE = "http://index.example/simple/some-lib/";
 
-/// An entry as the index has it. `more` wins over what each needs.
+/// Returns an entry of the index. The members in `more` replace the usual ones.
 std::string entry(const std::string& name, const std::string& more = "") {
   return fmt::format(R"({{"filename": "{}", "url": "../../files/a.whl", "upload-time": "2026-03-01T10:00:00Z",
                           "hashes": {{"sha256": "AB"}}{}}})",
@@ -27,7 +27,7 @@ Listing listing(const std::vector<std::string>& entries) {
   return read_listing(R"({"files": [)" + files + "]}", "some-lib", PAGE);
 }
 
-/// All versions that would be taken, one after the other if each were refused.
+/// Returns all versions that would be chosen, one after the other, if each were refused.
 std::string chosen(const std::vector<std::string>& entries, Wanted wanted) {
   wanted.now = *parse_iso("2026-03-02T10:00:00Z");
   std::string versions;

@@ -17,7 +17,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// An installation with a plug-in "site" that ships "lib" in some version and wants it fresh.
+/// An installation with a plug-in "site" that ships "lib" in some version, and declares that it is to be kept up to
+/// date.
 class Store : public testing::Test {
  protected:
   Manifests plugins(const std::string& pin) const {
@@ -26,7 +27,7 @@ class Store : public testing::Test {
         write_plugin(home, "plugins/site", R"("engine_updates": [{"package": "Lib", "channel": "stable"}])")))};
   }
 
-  /// A copy whose archive is there.
+  /// Returns a copy whose archive exists.
   ActiveCopy copy(const std::string& version, const std::string& folder) const {
     home.write(site / folder / "engine.zip", "");
     return {.version = version, .folder = folder, .sha256 = "", .uploaded_at = "", .installed_at = ""};
@@ -76,7 +77,7 @@ TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
   fs::rename(home.path() / "removed", plugin_dir);
   settle(installed);
   EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
-  settle({});  // its manifest didn't read this time
+  settle({});  // as if its manifest couldn't be read
   EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
   fs::remove_all(plugin_dir);
   settle({});
@@ -102,7 +103,7 @@ TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
   };
   for (const auto& [active, pin, why] : cases) {
     store.activate("site", "lib", active);
-    settle(plugins("lib==1.0.0"));  // whatever it drops, the next settling sees as the first
+    settle(plugins("lib==1.0.0"));  // so that each case begins with the same state
     store.activate("site", "lib", active);
     logged.take();
     changed.clear();

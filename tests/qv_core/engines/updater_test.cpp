@@ -18,7 +18,7 @@ using qv_sdk::text::Instant;
 
 constexpr double HOUR = 3600;
 
-/// Two plug-ins with an engine each, whose updates only note the hour.
+/// Two plug-ins with an engine each, whose updates only record the hour.
 class Updater : public testing::Test {
  protected:
   Updater() {
@@ -48,7 +48,7 @@ class Updater : public testing::Test {
 
   Instant now() const { return start + std::chrono::seconds(std::lround(clock.monotonic().count() + asleep * HOUR)); }
 
-  /// What was looked after while so many hours passed.
+  /// Lets so many hours pass, and returns the checks that were made meanwhile.
   std::string after(double hours) {
     clock.advance(hours * HOUR);
     return std::exchange(looks, {});
@@ -62,7 +62,7 @@ class Updater : public testing::Test {
   double asleep = 0;  ///< hours by which the wall clock is ahead of the loop's
   bool is_on = true;
   std::string broken;
-  bool is_refreshed = false;  ///< while the next plug-in is looked after
+  bool is_refreshed = false;  ///< whether the plug-ins are read again during the next check
   std::string looks;
   EngineStore store{home.path() / "engines", [](const auto& work) { work(); }, [](const std::string&) {}};
   EngineUpdater updater{{.store = store,

@@ -196,7 +196,7 @@ TEST_F(HttpServer, HoldsItsPortBeforeItAccepts) {
 
   loop::EventLoop next;
   for (const std::uint16_t port : {std::uint16_t{0}, used}) {
-    // A rival that starts at the same moment has bound the port too, which lingering connections make it offer.
+    // A rival that starts at the same moment has bound the port too. Both share it, because of lingering connections.
     boost::asio::ip::tcp::acceptor rival(next.executor(), boost::asio::ip::tcp::v4());
     rival.set_option(boost::asio::socket_base::reuse_address(true));
     rival.bind({LOOPBACK, port});

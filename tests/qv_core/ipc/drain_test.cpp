@@ -34,7 +34,7 @@ class Drain : public testing::Test {
     drain_.emplace(loop_.get_executor(), std::move(streams), sink, [this] { return now; });
   }
 
-  /// These answer with what the sink has got meanwhile.
+  /// These return the lines that the sink has got meanwhile.
   Lines print(const Pipe& stream, std::string_view bytes) {
     EXPECT_EQ(write_some(stream.writing, bytes), bytes.size());
     loop_.restart();
@@ -92,7 +92,7 @@ TEST_F(Drain, SharesOneBudgetAmongItsStreamsAndCountsTheRest) {
   now = 3600s;
   EXPECT_THAT(print_lines(out, 202), SizeIs(200 + 1));  // the first that is dropped is reported at once
 
-  // Somebody still holds the streams.
+  // The streams are still open, so `stop` waits in vain.
   EXPECT_THAT(stop(0.01s), ElementsAre(dropped(1)));
   EXPECT_THAT(stop(0s), IsEmpty());
   now += 1s;

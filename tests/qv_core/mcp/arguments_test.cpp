@@ -15,13 +15,13 @@ using namespace qv_sdk::text;
 
 JsonObject object(const std::string& json) { return read_json(json).as<JsonObject>(); }
 
-/// The schema of a tool with these properties.
+/// Returns the schema of a tool with these properties.
 JsonObject taking(const std::string& properties, const std::string& more = "") {
   return object(
       fmt::format(R"({{"type": "object", "additionalProperties": false, "properties": {{{}}}{}}})", properties, more));
 }
 
-/// Each fault's place and rule; "" for arguments that pass.
+/// Returns the path and the broken rule of each fault; "" for arguments that pass.
 std::string faults(const JsonObject& schema, const std::string& arguments) {
   try {
     check(ArgumentSchema(schema), object(arguments));

@@ -29,7 +29,7 @@ class ClientConfig : public testing::Test {
     return add_server(client, COMMAND, folders_, platform);
   }
 
-  /// What becomes of an app's settings: the new text, or the code and the words of the refusal.
+  /// Returns what becomes of an app's settings: the new text, or the code and the message of the error.
   std::string edited(std::string_view client, const fs::path& file, const std::string& before) const {
     const fs::path path = home_.write(file, before);
     try {
@@ -44,7 +44,7 @@ class ClientConfig : public testing::Test {
     }
   }
 
-  /// The names of what lies in a folder.
+  /// Returns the names of a folder's entries.
   std::vector<std::string> names(const fs::path& folder) const {
     std::vector<std::string> names;
     for (const fs::path& entry : entries_of(home_.path() / folder)) {

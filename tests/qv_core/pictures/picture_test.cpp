@@ -15,7 +15,7 @@ namespace {
 using namespace std::string_literals;
 using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
 
-/// What is seen in the middle of each quarter: the upper two, and then the lower two.
+/// Returns the colour in the middle of each quarter: the upper two, and then the lower two.
 std::string colours_of(const std::string& webp) {
   int width = 0;
   int height = 0;
@@ -61,7 +61,7 @@ TEST(Pictures, OfEveryKindAreMadeSmall) {
   }
 }
 
-/// A number with its lowest byte first.
+/// Returns a number's bytes, the lowest first.
 std::string bytes(std::uint32_t number, int length = 4) {
   std::string text;
   for (; length > 0; --length, number >>= 8) {

@@ -30,13 +30,13 @@ struct Listener {
   bool is_anothers = false;
 };
 
-/// Opens the listeners on one port, and answers whether a connection to that finds this user's.
+/// Opens the listeners on one port. Returns whether a connection to that port finds one of this user's.
 bool is_reached(const std::vector<Listener>& listeners) {
   boost::asio::io_context loop;
   std::vector<tcp::acceptor> open;
   std::uint16_t port = 0;
   for (const auto& [address, is_anothers] : listeners) {
-    setfsuid(is_anothers ? 12345 : geteuid());  // a socket belongs to whom this thread acts for
+    setfsuid(is_anothers ? 12345 : geteuid());  // the owner of sockets that this thread opens
     open.emplace_back(loop, tcp::endpoint(boost::asio::ip::make_address(address), port));
     setfsuid(geteuid());
     port = open.back().local_endpoint().port();
@@ -63,7 +63,7 @@ void reach_only_this_users(const char* way) {
   }
 }
 
-/// Has this thread refused the sockets by which the kernel is asked about others, as some containers do.
+/// Refuses netlink sockets to this thread, as some containers do. The kernel is asked about other sockets with these.
 void forbid_netlink() {
   sock_filter steps[] = {
       BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),

@@ -80,7 +80,7 @@ TEST_F(Moves, OneEntryThatFailsBringsTheOthersBack) {
   const Files before = {"material/db", "material/db-wal", "material/inner/file", "material/last"};
   make(before);
   fs::create_directories(here.path() / crawler);
-  // No folder can be moved into itself, whoever runs the test.
+  // A folder can't be moved into itself. That fails even for root.
   fs::create_symlink("../../material/inner", here.path() / crawler / "material");
   EXPECT_EQ(move_editor_folders(paths), 0);
   EXPECT_EQ(files(), before);

@@ -21,7 +21,7 @@ class Notices : public testing::Test {
     return home.write(folder / "METADATA", metadata).parent_path();
   }
 
-  /// Puts all that a folder holds into an archive.
+  /// Packs all that a folder holds into an archive, and returns its path.
   fs::path pack(const fs::path& folder, const fs::path& archive) const {
     std::vector<std::string> command = {PLAIN_PYTHON, "-m", "zipfile", "-c", home.write(archive, "")};
     for (const fs::directory_entry& entry : fs::directory_iterator(home.path() / folder)) {
@@ -31,7 +31,7 @@ class Notices : public testing::Test {
     return command[4];
   }
 
-  /// A line for each package.
+  /// Returns a line for each package.
   std::vector<std::string> listed(const std::vector<fs::path>& overlays = {}) const {
     std::vector<std::string> lines;
     for (const Notice& notice : notices_for(home.path() / "libs", overlays)) {

@@ -70,7 +70,7 @@ TEST_F(Registry, KnowsItsPlugInsUsableOrNot) {
 }
 
 TEST_F(Registry, KeepsWhatItCanNoLongerLookInto) {
-  const auto block = [](const fs::path& folder) {  // with a link to itself, which stops even the system's administrator
+  const auto block = [](const fs::path& folder) {  // with a link to itself, which not even root can follow
     fs::remove_all(folder);
     fs::create_symlink(folder.filename(), folder);
   };
@@ -102,7 +102,7 @@ TEST_F(Registry, IsNotSetBackByAReloadThatIsOvertaken) {
   PluginRegistry registry(root, loop.pool(), no_values);
   home.write(root / "slow/plugin.json", "");
 
-  // The first reload is held at its warning about that folder, when it has listed the others already.
+  // The first reload is held at its warning about the folder "slow", when it has listed the others already.
   std::promise<void> go_on;
   std::atomic<bool> is_held = false;
   qv_sdk::exchange_log_sink({qv_sdk::LogLevel::WARNING, [&](const qv_sdk::LogLine& /*line*/) {

@@ -36,7 +36,7 @@ TEST(AFormInAnAnswer, LosesWhatThisCoreCannotDrawAndNothingElse) {
       {"[" + section("s", "[" + field("a") + "]") + "," + section("t", "[" + field("a") + "]") + "]", "",
        "kept 0 of 2"},
       {"[" + section("s", "7") + "," + section("t", "[" + field("b") + "]") + "]", "t: b; ", "kept 1 of 2"},
-      // A field stays with the one that its condition names, in whatever section that is, and goes with it.
+      // A field stays if the one that its condition names does, in whichever section that is. Otherwise it goes too.
       {"[" + section("s", "[" + field("a", when("b")) + "," + newer + "]") + "," +
            section("t", "[" + field("b", when("a")) + "]") + "]",
        "s: a; t: b; ", "kept 2 of 2"},

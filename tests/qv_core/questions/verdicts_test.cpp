@@ -15,7 +15,7 @@ class RememberedVerdicts : public testing::Test {
                       {{"url", "as sent"}, {"verdict", said}, {"size", 7}});
   }
 
-  /// Which of them are recalled.
+  /// Returns those that are still remembered.
   std::string known(const std::vector<std::pair<std::string, std::string>>& asked) {
     std::string found;
     for (const auto& [plugin_id, url] : asked) {

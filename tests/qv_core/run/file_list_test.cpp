@@ -132,7 +132,7 @@ TEST_F(Files, ArePagedWithinBoundsAndByTheirLandingsAfterAPoint) {
   EXPECT_TRUE(beyond.items.empty());
 }
 
-/// Those in a state that few have are found in another way than those that most are in.
+/// Files in a rare state are found by another index than those in the state that most are in.
 TEST_F(Files, AreFoundAmongMany) {
   for (int i = 1; i <= 20; ++i) {
     add(std::to_string(i), "landed_seq", std::to_string(i));

@@ -25,7 +25,7 @@ class ProjectRecords : public testing::Test {
  protected:
   void TearDown() override { check_tallies(); }
 
-  /// However the records were changed, what was counted on the way is what they hold.
+  /// Compares the tallies that were kept during the test with a fresh count.
   void check_tallies() {
     for (auto* const registry : {&site, &other}) {
       ProjectRegistry fresh(db, registry == &site ? "site" : "other");
@@ -34,7 +34,7 @@ class ProjectRecords : public testing::Test {
     }
   }
 
-  /// Each text is the list of one frame.
+  /// Each text holds the records of one frame.
   Written send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) const {
     std::vector<JsonArray> read(frames.size());
     std::ranges::transform(frames, read.begin(),
@@ -42,7 +42,7 @@ class ProjectRecords : public testing::Test {
     return to->apply(read, find_files_of(read, home.path()));
   }
 
-  /// What one frame leaves for the run.
+  /// Returns what the run hears of one frame.
   Applied say(const std::string& records) {
     Written written = send(site, {records});
     EXPECT_FALSE(written.failure) << records;
@@ -88,7 +88,7 @@ TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
       table(db, "SELECT state, path, part_path, size, landed_seq, outside, updated_at FROM item");
   EXPECT_THAT(landed, HasSubstr("'done' 'album/photo.webm' None 5 1 1 '20"));
 
-  // The source may still tell more of it, but the file stays as it was.
+  // The source may still add to the description, but the file stays as it was.
   EXPECT_TRUE(say(R"({"kind": "item", "key": "k", "url": "new", "path": "elsewhere", "published_at": "2020",
                       "meta": {"b": 2}})")
                   .landed.empty());
@@ -111,7 +111,7 @@ TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
       {"12345", landed + 999us, false},  // within the stamp's millisecond
       {"12345", landed + 1ms, true},
       {"123456", landed - 1h, true},
-      {"12345", sys_days(2075y / 1 / 1), true},  // by the clock of another machine
+      {"12345", sys_days(2075y / 1 / 1), true},  // written by another machine, whose clock is ahead
   };
   for (const auto& [content, modified, lands] : cases) {
     db.execute("UPDATE item SET size = 5, category = '', updated_at = '2026-03-01T10:00:00.123+00:00'");
@@ -125,7 +125,7 @@ TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
   EXPECT_TRUE(say(R"({"kind": "item", "key": "k", "url": "u", "path": "elsewhere"})").landed.empty());
 }
 
-/// A refresh says so of each file that it finds unchanged, be it the project's own.
+/// A refresh marks each file that it finds unchanged as recognised, including the project's own.
 TEST_F(ProjectRecords, AFileThatWasThereBeforeStaysSomebodyElsesUntilItIsFetched) {
   const auto landed = [&](const std::string& key, const char* more = "") {
     home.write(key, std::string(++length, 'x'));
@@ -253,7 +253,7 @@ TEST_F(ProjectRecords, AGroupMayComeAfterWhatIsInItOrNever) {
   EXPECT_THAT(logged.take(), testing::EndsWith("Files that name it: 0\n2 more groups were never announced\n"));
 }
 
-/// As when another program has kept the database for a moment.
+/// The trigger fails once, as a database does that another program has locked for a moment.
 TEST_F(ProjectRecords, FramesThatFailedTogetherAreTakenOneByOne) {
   db.execute(fmt::format(R"(CREATE TRIGGER once BEFORE INSERT ON item WHEN NEW.key = 'b' AND total_changes() = {} + 1
                             BEGIN SELECT RAISE(ABORT, 'away'); END)",
@@ -309,7 +309,7 @@ TEST_F(ProjectRecords, APluginSeesItsOwnRowsButAKeyNamesOneFileForAll) {
   send(other,
        {R"({"kind": "item", "key": "both", "url": "u"}, {"kind": "item", "key": "old", "url": "u", "path": "q"})"});
   say(both + R"(, {"kind": "item", "key": "mine", "url": "u"})");
-  other.emplace(db, "other", home.path());  // its tally doesn't know of what others do
+  other.emplace(db, "other", home.path());  // its tally doesn't include what other registries have written
   EXPECT_EQ(repr(site->query({})),
             "{'items': [{'key': 'mine', 'state': 'active', 'path': None, 'size': None}], 'cursor': None}");
   EXPECT_EQ(repr(other->query({.states = {"done"}, .paths = {"p", "x"}})["items"]),
@@ -320,7 +320,7 @@ TEST_F(ProjectRecords, APluginSeesItsOwnRowsButAKeyNamesOneFileForAll) {
   EXPECT_EQ(site->release_in_flight(), 1);
 }
 
-/// Few items and many are found in two ways, with the same answers.
+/// Few items are found by another index than many. The results must be the same.
 TEST_F(ProjectRecords, PagesGoByTheKeyHoweverManyThereAre) {
   for (const int count : {30, 12'000}) {
     db.execute("DELETE FROM item");
@@ -371,7 +371,7 @@ TEST_F(ProjectRecords, KeepsSoMuchOfWhatASourceSays) {
       {fmt::format(R"({{"a": "{}"}})", std::string(8190 - 9, 'x')), "1 0"},
       {fmt::format(R"({{"b": "{}", "c": "{}"}})", std::string(8190 - 8, 'x'), std::string(9000, 'x')), "1 0"},
       {"[1]", "1 0"},
-  };  // the last two leave what there was
+  };  // of the last two, nothing can be stored, so the fields before them stay
   say(R"({"kind": "item", "key": "k", "url": "u"})");
   for (const auto& [meta, kept] : cases) {
     store_meta(db, "k", read_json(meta));

@@ -107,7 +107,7 @@ TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored
     }
     EXPECT_TRUE(fs::is_directory(folder));
 
-    // What nobody has touched isn't judged again.
+    // Unchanged values aren't checked again.
     core_db.execute(
         R"(INSERT INTO setting VALUES ('core', 'ffmpeg_path', '"/moved"'), ('core', 'language', '"gone"'))");
     EXPECT_EQ(co_await save(core, R"({"ffmpeg_path": "/moved", "language": "gone", "max_runs": 3})"), "['max_runs']");

@@ -20,8 +20,8 @@ namespace fs = std::filesystem;
 
 class FlushedDatabase : public testing::Test {
  protected:
-  /// The numbers that are there after a power cut. Of each file, the disk may have all that was written, or only what
-  /// was flushed. The answer is that of the worst case, if each leaves the database whole.
+  /// Returns how many rows are left after a power cut. Of each file, the disk may have all that was written, or only
+  /// what was flushed. Checks that each combination leaves a sound database, and returns the number of the worst.
   std::int64_t left_by_power_cut() const {
     std::int64_t fewest = std::numeric_limits<std::int64_t>::max();
     for (const auto& [database, log] : {std::pair(live, live), {live, flushed}, {flushed, live}, {flushed, flushed}}) {
@@ -35,7 +35,7 @@ class FlushedDatabase : public testing::Test {
     return fewest;
   }
 
-  /// Another one for each log.
+  /// Returns the log's header, which differs for each new log.
   std::string head_of_log() const {
     return qv_sdk::platform::File(live / "core.db-wal", qv_sdk::platform::File::Use::READ).read(0, 32);
   }
@@ -60,7 +60,7 @@ class FlushedDatabase : public testing::Test {
 
   loop::EventLoop loop;
   Database db = open_database(live / "core.db");
-  qv_sdk::ScaledClock clock{0.001};  // a minute is over in no time
+  qv_sdk::ScaledClock clock{0.001};  // a minute takes 60 ms
   Flusher flusher{db, loop.executor(), loop.pool(), clock, /*long_log=*/100};
 };
 

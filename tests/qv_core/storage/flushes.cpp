@@ -23,7 +23,7 @@ Flushes::~Flushes() {
   listener = nullptr;
 }
 
-/// In the place of the system's own, for the whole program and its libraries.
+/// Replaces the system's function, for the whole program and its libraries.
 extern "C" [[gnu::visibility("default")]] int fdatasync(int descriptor) {
   const std::scoped_lock lock(mutex);
   if (listener && !listener(descriptor)) {

@@ -28,7 +28,7 @@ struct Migrations : testing::Test {
   TemporaryFolder folder;
   fs::path file = folder.path() / CORE_DB_NAME;
 
-  /// But for SQLite's shared memory, which is no part of a database.
+  /// Returns the content of all files but SQLite's shared memory, which isn't part of a database.
   std::map<fs::path, std::string> files() const {
     std::map<fs::path, std::string> found;
     for (const fs::path& path : fs::directory_iterator(folder.path())) {

@@ -16,7 +16,7 @@ using Statements = std::initializer_list<std::string_view>;
 struct Schema : testing::Test {
   TemporaryFolder folder;
 
-  /// Leaves the file as a release that knew `version` steps would have, with that release's data.
+  /// Creates the file as a release with `version` steps would have left it, with that release's data.
   void core_at(std::size_t version, Statements data) const {
     Database db = open_database(folder.path() / CORE_DB_NAME, core_db::MIGRATIONS.first(version));
     apply_statements(db, data);

@@ -20,9 +20,9 @@ TEST(SpareRoom, GoesToADatabaseAndTheRestStays) {
   room.claim(file, 4096);
   EXPECT_TRUE(fs::exists(kept));
   EXPECT_THROW(room.claim(file, std::int64_t{1} << 60), fs::filesystem_error);  // no disk has that much
-  EXPECT_TRUE(fs::exists(kept));                                                // for the next one, who may want less
+  EXPECT_TRUE(fs::exists(kept));                                                // for the next, smaller claim
 
-  db.execute("CREATE TABLE t (n)");  // in the log that is longer than it seems
+  db.execute("CREATE TABLE t (n)");  // into the log, which has more room than its size shows
   db.close();
   EXPECT_EQ(open_database(file).value<std::int64_t>("SELECT COUNT(*) FROM t"), 0);
 }

@@ -6,7 +6,7 @@
 #include "qv_core/storage/database.hpp"
 #include "tests/refusal.hpp"
 
-/// The rows of a query, a line each, as "'text' 1 None".
+/// Returns the rows of a query, each on a line such as "'text' 1 None".
 inline std::string table(qv_core::storage::Database& db, std::string_view sql) {
   std::string lines;
   for (const qv_core::storage::Row& row : db.query(sql)) {

@@ -24,7 +24,7 @@ TEST(WriteBehind, WritesTogetherWhatHasChangedMeanwhile) {
     writing.note_change();
   };
   loop.run([&]() -> awaitable<void> {
-    co_await writing.until_written();  // nothing
+    co_await writing.until_written();  // returns at once, since nothing has changed
     change();
     change();
     co_await loop::next_turn();

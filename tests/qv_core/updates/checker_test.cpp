@@ -21,7 +21,7 @@ using qv_sdk::text::Json;
 
 constexpr double HOUR = 3600;
 
-/// A feed that notes how many hours after the core's start it is asked.
+/// A checker with a feed that records how many hours after the start of the core it was asked.
 class Checker : public testing::Test {
  protected:
   void TearDown() override { end(); }
@@ -55,7 +55,7 @@ class Checker : public testing::Test {
 
   Instant now() const { return start + asleep + std::chrono::seconds(std::lround(clock.monotonic().count())); }
 
-  /// When the feed was asked while so many hours passed.
+  /// Lets so many hours pass, and returns when the feed was asked meanwhile.
   std::string after(double hours) {
     clock.advance(hours * HOUR);
     return std::exchange(asked, {});
@@ -65,7 +65,7 @@ class Checker : public testing::Test {
   boost::asio::io_context loop;
   TestClock clock{loop};
   const Instant start = *parse_iso("2026-03-01T10:00:00Z");
-  std::chrono::hours asleep{};  ///< by which the wall clock is ahead of the loop's
+  std::chrono::hours asleep{};  ///< how far the wall clock is ahead of the loop's
   ClockSeconds began;
   bool is_on = true;
   bool is_readable = true;
@@ -90,7 +90,7 @@ TEST_F(Checker, AsksOnceADayAndAtOnceUntilItWasEverAnswered) {
   is_on = false;
   EXPECT_EQ(after(47), "");
   is_on = true;
-  EXPECT_EQ(after(2), "again@74 ");  // it looks at the switch once an hour
+  EXPECT_EQ(after(2), "again@74 ");  // the switch is read once an hour
   asleep += std::chrono::hours(23);
   EXPECT_EQ(after(1), "again@76 ");
 }
@@ -99,7 +99,7 @@ TEST_F(Checker, CountsTheDayFromTheLastAttempt) {
   const std::pair<double, const char*> cases[] = {
       {10, "again@14 "},
       {25, "again@0 "},
-      {23.995, "again@0.0166667 "},  // no sleep is under a minute
+      {23.995, "again@0.0166667 "},  // a wait lasts at least a minute
       {-1, "again@0 "},              // the clock was set back
   };
   for (const auto& [hours_ago, expected] : cases) {

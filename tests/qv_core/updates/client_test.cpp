@@ -12,7 +12,7 @@
 namespace qv_core::updates {
 namespace {
 
-/// What a check at this address has found: "unreached", "nothing" or the offer.
+/// Returns what a check at this address finds: "unreached", "nothing" or the offer.
 std::string check(const std::string& feed, bool is_new_installation = false) {
   loop::EventLoop loop;
   qv_sdk::http::Client client(loop.executor());

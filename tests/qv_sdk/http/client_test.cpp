@@ -17,8 +17,8 @@
 #include "tests/end_to_end/program.hpp"
 #include "tests/loopback_site.hpp"
 
-/// In the place of the system's own, for the whole program and its libraries. Any name of a "test" site leads to this
-/// machine, after a while.
+/// Replaces the system's function for the whole program and its libraries. Resolves any name that ends in ".test" to
+/// this machine, after 20 ms.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                                                           addrinfo** found) {
   static const auto look_up = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
@@ -67,7 +67,7 @@ void run(const std::function<awaitable<void>(Client&)>& steps) {
   loop.run(steps(client));
 }
 
-/// "200 hello", with the trouble if there is any: "200 hel CUT_SHORT".
+/// Returns the status and the body, as in "200 hello", and the trouble if there is any: "200 hel CUT_SHORT".
 std::string outcome(Request request) {
   std::string story;
   run([&](Client& client) -> awaitable<void> {
@@ -305,7 +305,7 @@ TEST_F(HttpClient, MayGoAwayInAnyOrder) {
   std::optional<Client> client;
   loop::EventLoop loop;
   client.emplace(loop.executor());
-  // Both wait still when the loop ends.
+  // Both are still waiting when the loop ends.
   const loop::Task opening(loop.executor(), "opening", [](Client& open, std::string url) -> awaitable<void> {
     co_await body_of(open, std::move(url));
   }(*client, site.address("/open")));

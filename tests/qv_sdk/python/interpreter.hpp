@@ -4,8 +4,8 @@
 
 #include "qv_sdk/python/modules.hpp"
 
-/// Starts the interpreter with the package's native modules, once for the test program. As in a worker, it ends with
-/// the process: pybind11 loses track of its own memory when the interpreter ends before.
+/// Starts the interpreter with the package's native modules, once for the test program. As in a worker, it runs until
+/// the process ends: pybind11 would lose track of its own memory if the interpreter ended earlier.
 inline void start_interpreter() {
   if (Py_IsInitialized() != 0) {
     return;
@@ -13,7 +13,7 @@ inline void start_interpreter() {
   qv_sdk::python::register_modules();
   PyPreConfig memory;
   PyPreConfig_InitIsolatedConfig(&memory);
-  memory.allocator = PYMEM_ALLOCATOR_MALLOC;  // which the sanitizers see into
+  memory.allocator = PYMEM_ALLOCATOR_MALLOC;  // the sanitizers don't see into Python's own
   Py_PreInitialize(&memory);
 
   PyConfig config;

@@ -1,4 +1,4 @@
-// What Python has no say in. All else is compared with it in `like_python_test.cpp`.
+// Tests of what can't be compared with Python. `like_python_test.cpp` compares everything else.
 
 #include "qv_sdk/text/json.hpp"
 
@@ -83,7 +83,7 @@ TEST(Json, AStrangersHugeObjectDoesNotStallTheReader) {
 
   const auto start = std::chrono::steady_clock::now();
   const Json value = read_json(text);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));  // each with each takes minutes
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));  // a quadratic search takes minutes
   EXPECT_EQ(value.as<JsonObject>().size(), 300'000);
   EXPECT_EQ(value.as<JsonObject>().begin()->value, Json(1));
 }

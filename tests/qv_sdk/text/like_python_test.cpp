@@ -93,7 +93,7 @@ class LikePython : public testing::Test {
     }
   }
 
-  /// Replaces a few bytes, or all the rest, by something that a reader may stumble over.
+  /// Replaces a few bytes, or all the rest, by something that may confuse a parser.
   std::string damaged(std::string text) {
     const std::size_t place = below(text.size() + 1);
     const std::size_t size = below(8) == 0 ? text.size() : below(3);
@@ -171,7 +171,7 @@ TEST_F(LikePython, JsonIsReadRefusedAndWrittenAlike) {
     for (std::size_t blows = below(3); blows > 0; --blows) {
       text = damaged(text);
     }
-    const std::vector<char> bytes(text.begin(), text.end());  // with no NUL behind it that a reader could lean on
+    const std::vector<char> bytes(text.begin(), text.end());  // without a NUL at the end, on which a parser could rely
     const bool strict = below(3) == 0;
     ASSERT_EQ(about_json({bytes.begin(), bytes.end()}, strict ? STRICT_JSON : JsonRules{}),
               lines(ask("about_json", py::bytes(text), strict)))

@@ -6,7 +6,7 @@
 
 namespace qv_sdk::text {
 
-/// How an expectation that failed shows a value.
+/// Lets a failed expectation print a value.
 inline std::ostream& operator<<(std::ostream& stream, const Json& value) { return stream << repr(value); }
 
 }  // namespace qv_sdk::text

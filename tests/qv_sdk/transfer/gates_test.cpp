@@ -13,7 +13,7 @@ namespace {
 
 class Gates : public testing::Test {
  protected:
-  /// Wherever the files are cancelled, they leave nothing behind.
+  /// Checks that the files leave no place taken, wherever they are cancelled.
   void TearDown() override {
     files.cancel();
     clock.advance(0);
@@ -35,7 +35,7 @@ class Gates : public testing::Test {
     files.start(fetching(file, host, seconds));
   }
 
-  /// What has started since the last look, after so many seconds more.
+  /// Moves the clock by so many seconds, and returns what has started since the last call.
   std::string after(double seconds) {
     clock.advance(seconds);
     return std::exchange(story, "");

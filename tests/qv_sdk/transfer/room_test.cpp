@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 constexpr std::uintmax_t PIECE = 64 << 10;
 
-/// Takes pieces of a disk, while others take as much of it, until there is no room. Answers with what is left then.
+/// Takes pieces of a disk, while others take as much of it, until there is no room. Returns what is left then.
 awaitable<std::uintmax_t> fill(loop::Pool& pool, std::uintmax_t size, int& looks) {
   std::uintmax_t left = size;
   Room room("/folder", pool, [&](const fs::path&) {
@@ -42,7 +42,7 @@ TEST(Room, IsLeftOnAnyDiskForAFewLooksAtIt) {
   }
 }
 
-/// Some network shares are like that.
+/// Some network shares don't tell.
 TEST(Room, IsThereWhenTheDiskDoesNotTell) {
   loop::EventLoop loop;
   Room room("/folder", loop.pool(), [](const fs::path&) { return fs::space_info(); });

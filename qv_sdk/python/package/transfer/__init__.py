@@ -1,4 +1,4 @@
-"""How files are fetched: hand them to a `Pump`. What else is here tells on which terms that happens.
+"""Fetches files: hand them to a `Pump`. The other names here are for its limits, its waits and its retries.
 
 The numbers that a transfer runs on are in `qv_sdk.transfer.settings`.
 """

@@ -31,17 +31,17 @@ class Pump:
     files that were begun and, if it resumes this one, with all that was handed over. Once nothing more can be written,
     as on a full disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
-    on_headers: takes a `qv_sdk.headers.HeadersView` and answers with a Download or an Abort, before the body is read
-    on_body: takes a `qv_sdk.body.BodyView` of a whole file and answers with a Keep or a Drop
-    on_refusal: takes a `qv_sdk.refusals.RefusalView` and answers with a verdict, or None for the usual one;
-        it is asked about 408, 429 and 5xx alone
+    on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read
+    on_body: takes a `qv_sdk.body.BodyView` of a whole file and returns a Keep or a Drop
+    on_refusal: takes a `qv_sdk.refusals.RefusalView` and returns a verdict, or None for the usual one;
+        it is called for 408, 429 and 5xx only
     connections: how many files may come at once from all hosts; without it, as many as the person has set
 
     These functions run on other threads than yours. `on_headers` is never called twice at the same time, nor are the
-    other two, but one of those may run beside it. One that answers None decides nothing: the file is fetched and kept.
-    So it is if one fails or answers with anything else, which costs a line in the log. While `on_headers` decides, the
-    server waits, so it can't use the network itself. The others may, and one that takes minutes calls `ctx.tick()` now
-    and then, or the run is taken to hang.
+    other two, but one of those may run beside it. One that returns None decides nothing: the file is fetched and kept.
+    The same happens if one fails or returns anything else, which is logged. While `on_headers` decides, the server
+    waits, so it can't use the network itself. The others may, and one that takes minutes calls `ctx.tick()` now and
+    then, or the run is taken to hang.
     """
 
     def __init__(
@@ -82,7 +82,7 @@ class Pump:
         self._pump.close(waits_for_files=not is_leaving)
 
     def submit(self, wanted: Wanted) -> None:
-        """Announces a Wanted and has it fetched. It doesn't wait for the file, and any thread may call it.
+        """Announces a Wanted and has it fetched. It doesn't wait for the file. Thread-safe.
 
         A file that the project has already, or that the person has thrown away, is not fetched again.
         """
@@ -99,7 +99,7 @@ class Pump:
         return self._pump
 
 
-# The pump asks with plain facts whether to go on, and for one text.
+# The native pump calls these with the facts by name. They return whether to go on, and one text: a path or a reason.
 
 
 def _asking_on_headers(hook):
