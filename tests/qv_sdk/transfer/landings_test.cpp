@@ -7,7 +7,10 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <map>
+#include <mutex>
 
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
@@ -15,13 +18,31 @@
 
 namespace {
 
-std::filesystem::path broken;  ///< no flush of this succeeds, nor one of its whole disk
+namespace fs = std::filesystem;
+
+fs::path broken;  ///< no flush of this succeeds, nor one of its whole disk
 int error_of_broken = 0;
+
+std::mutex noting;
+std::map<fs::path, std::uintmax_t> flushed;  ///< what a power cut leaves of each file, by the name that it had then
+
+fs::path path_of(int number) { return fs::read_symlink("/proc/self/fd/" + std::to_string(number)); }
+
+void note_flush_of(const fs::path& file) {
+  std::error_code gone;
+  const std::uintmax_t size = fs::file_size(file, gone);
+  const std::scoped_lock lock(noting);
+  flushed[file] = size;
+}
 
 /// Whether the flush of what has this number may go through.
 bool is_whole(int number) {
+  const fs::path file = path_of(number);
+  if (file != broken) {
+    note_flush_of(file);
+  }
   errno = error_of_broken;
-  return broken.empty() || std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(number)) != broken;
+  return file != broken;
 }
 
 }  // namespace
@@ -30,15 +51,19 @@ extern "C" {
 int fdatasync(int file) { return is_whole(file) ? static_cast<int>(syscall(SYS_fdatasync, file)) : -1; }
 int fsync(int file) { return is_whole(file) ? static_cast<int>(syscall(SYS_fsync, file)) : -1; }
 int syncfs(int file) noexcept {
-  errno = error_of_broken;
-  return broken.empty() ? static_cast<int>(syscall(SYS_syncfs, file)) : -1;
+  if (!broken.empty()) {
+    errno = error_of_broken;
+    return -1;
+  }
+  std::ranges::for_each(fs::directory_iterator(path_of(file).parent_path()), note_flush_of);
+  return static_cast<int>(syscall(SYS_syncfs, file));
 }
 }
 
 namespace qv_sdk::transfer {
 namespace {
 
-namespace fs = std::filesystem;
+constexpr const char* LARGE = "large";  ///< begins to be written before all of it is here
 
 class LandingsOnADisk : public testing::Test {
  protected:
@@ -49,9 +74,16 @@ class LandingsOnADisk : public testing::Test {
                       .part = folder.path() / (name + ".part"),
                       .target = (folder.path() / name).lexically_normal()};
     const auto file = std::make_shared<PartFile>(ledger, name, folder.path(), place, 0);
+    const std::string bytes = "bytes of " + name;
+    const std::size_t begun = name == LARGE ? 5 : 0;
+    if (begun > 0) {
+      file->write(bytes.substr(0, begun));
+    }
     try {
-      EXPECT_TRUE(co_await landings.land(file, "bytes of " + name, name, place.target));
-      EXPECT_EQ(platform::read_file(place.target), "bytes of " + name);
+      EXPECT_TRUE(co_await landings.land(file, bytes.substr(begun), name, place.target));
+      EXPECT_EQ(platform::read_file(place.target), bytes);
+      const std::scoped_lock lock(noting);
+      EXPECT_EQ(flushed[fs::path(place.part).lexically_normal()], bytes.size()) << name;
     } catch (const fs::filesystem_error&) {
       failed.push_back(name);
     }
@@ -75,6 +107,15 @@ class LandingsOnADisk : public testing::Test {
   Landings landings{loop.pool()};
   std::vector<std::string> failed;
 };
+
+// `land` checks that all of a file was flushed before it got its name. Otherwise a power cut could leave one that looks
+// whole and has holes.
+
+TEST_F(LandingsOnADisk, FlushManySmallFilesBeforeTheyAreNamed) {
+  EXPECT_THAT(land_at_once({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"}), testing::IsEmpty());
+}
+
+TEST_F(LandingsOnADisk, FlushALargeFileBeforeItIsNamed) { EXPECT_THAT(land_at_once({LARGE}), testing::IsEmpty()); }
 
 TEST_F(LandingsOnADisk, FailForTheFileAloneWhoseBytesItLost) {
   broken = folder.path() / "5.part";
