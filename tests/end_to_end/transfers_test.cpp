@@ -645,9 +645,10 @@ TEST_F(Transfers, KeepLoginsFromOtherSites) {
   for (std::size_t i = 0; i < cases.size(); ++i) {
     reply(fmt::format("/from{}", i),
           {plain("302 Found", "Location: " + cases[i].to.address(fmt::format("/over{}", i)) + "\r\n")});
-    reply(fmt::format("/over{}", i),
+    reply(fmt::format("/over{}", i), {plain("302 Found", fmt::format("Location: /within{}\r\n", i))});
+    reply(fmt::format("/within{}", i),
           {plain("302 Found", "Location: " + cases[i].from.address(fmt::format("/back{}", i)) + "\r\n")});
-    reply(fmt::format("/back{}", i), {whole('A')});
+    reply(fmt::format("/back{}", i), {cut(), rest('A')});  // so that each address is asked a second time
     lines += fmt::format("want('{}', '{}', transport=login)\n", i, cases[i].from.address(fmt::format("/from{}", i)));
   }
   plan("all", "login = HttpTransport('http://page', 'id=1', {'Authorization': 'Basic x', 'X-Mine': 'y'})\n" + lines);
@@ -657,17 +658,22 @@ TEST_F(Transfers, KeepLoginsFromOtherSites) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "0: A\n1: A\n2: A\n3: A\n4: A\n");
   const auto sent = [](const LoopbackSite& at, const std::string& target) {
-    const std::vector<LoopbackSite::Request> requests = at.requests();
-    const auto found = std::ranges::find(requests, target, &LoopbackSite::Request::target);
-    return found == requests.end() ? "never asked"
-                                   : fmt::format("{} {} {}", found->header("cookie"), found->header("authorization"),
-                                                 found->header("x-mine"));
+    std::string story;
+    for (const LoopbackSite::Request& request : at.requests()) {
+      if (request.target == target) {
+        story += fmt::format("{} {} {}\n", request.header("cookie"), request.header("authorization"),
+                             request.header("x-mine"));
+      }
+    }
+    return story;
   };
   for (std::size_t i = 0; i < cases.size(); ++i) {
     const auto& [from, to, may_have_them] = cases[i];
-    const std::string logins = may_have_them ? "id=1 Basic x y" : "  y";
-    EXPECT_EQ(sent(from, fmt::format("/from{}", i)), "id=1 Basic x y") << i;
+    const std::string all = "id=1 Basic x y\nid=1 Basic x y\n";
+    const std::string logins = may_have_them ? all : "  y\n  y\n";
+    EXPECT_EQ(sent(from, fmt::format("/from{}", i)), all) << i;
     EXPECT_EQ(sent(to, fmt::format("/over{}", i)), logins) << i;
+    EXPECT_EQ(sent(to, fmt::format("/within{}", i)), logins) << i;
     EXPECT_EQ(sent(from, fmt::format("/back{}", i)), logins) << i;
   }
 }
