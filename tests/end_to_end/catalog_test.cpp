@@ -241,6 +241,16 @@ TEST_F(Catalog, TriesAgainWithAnIndexThatHasNotChanged) {
   wait_until([&] { return !read_json(read_file(state))["checked_at"].is_null(); });
 }
 
+TEST_F(Catalog, TriesAgainWhenARecipeThatHasFailedIsAskedForOnceMore) {
+  publish(1, {{"1", 1, "first"}});
+  check_until("Catalogue: index 1 taken");
+  tamper("first", "f1rst");
+  EXPECT_THAT(install_entry("1"), HasSubstr("502 "));
+  tamper("first", "first");
+  EXPECT_EQ(install_entry("1"), R"(200 {"plugin":"site","entry":"1"})");
+  EXPECT_EQ(recipe("1"), "first");
+}
+
 TEST_F(Catalog, BringsWhatIsNewestByTheEndOfAnInstall) {
   publish(1, {{"1", 1, "first"}});
   start_core({"QV_TEST_CLOCK_SCALE=0.00001"});  // a day takes a second

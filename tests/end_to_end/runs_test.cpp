@@ -191,6 +191,23 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_EQ(core->stop().code, 0);
 }
 
+/// The core stops looking at progress when no run is left, and has to begin again with the next one.
+TEST_F(Runs, TellHowFarTheyAreAlsoAfterATimeWithoutAny) {
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.1"});
+  Events events(*core, "en");
+  for (const std::string name : {"one", "two"}) {
+    const std::string id = project(name, "one_by_one");
+    start(id);
+    wait_until([&] { return exists(file(name, "")); });
+    home.write(file(name, "go0"), "");
+    events.until("event: run.progress");
+    events.until("event: items.arrived");
+    stop(id);
+    events.until("event: run.finished");
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // in which the core looks four times
+  }
+}
+
 TEST_F(Runs, EndWellHoweverTheyEnd) {
   qv_core::storage::open_core_db(home.path() / "install")
       .execute("INSERT INTO setting VALUES ('core', 'max_runs', '9'), ('core', 'worker_silence_timeout', '2')");
