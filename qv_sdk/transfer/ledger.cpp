@@ -49,6 +49,7 @@ std::string written(const std::string& key, const Trace& trace) {
   form.set_present({{"validator", trace.validator},
                     {"tag", trace.tag},
                     {"size", trace.size},
+                    {"partial", trace.is_partial ? Json(true) : Json()},
                     {"replaces", trace.replaces ? Json(true) : Json()},
                     {"holds_name", trace.holds_name ? Json(true) : Json()}});
   return text::write_json(form, text::COMPACT);

@@ -64,8 +64,10 @@ TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
 
   Trace begun = *ledger->trace_of("ours");
   begun.is_partial = true;
+  ledger->flush(ledger->set_trace("ours", begun));
   put("files/x", "abc");  // which has the size that ours will have
-  EXPECT_EQ(leftover_of(folder.path() / "files", begun), "x.part");
+  const Ledger after_a_kill(folder.path(), false, folder.path() / "key");
+  EXPECT_EQ(leftover_of(folder.path() / "files", *after_a_kill.trace_of("ours")), "x.part");
 }
 
 /// The size of a file may reach the disk before its last bytes do.
