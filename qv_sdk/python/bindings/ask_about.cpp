@@ -27,11 +27,15 @@ void fill_ask_about(py::module_& module) {
                             {"i18n", &AskAbout::i18n, "the words for their keys, by locale and then by key", OPTIONAL}})
       .def("to_dict", &AskAbout::to_dict, TO_DICT);
 
-  module.def("read_menu", read_menu, py::arg("raw"), "The Menu of such a dict; None when it is malformed or empty.");
-  module.def("dump_section", dump_section, py::arg("section"), "A SettingSection as `parse_sections` reads it.");
+  module.def("read_menu", read_menu, py::arg("raw"),
+             "Returns the Menu of a dict that `Menu.to_dict` has made, or None if it is malformed or has no options.");
+  module.def("dump_section", dump_section, py::arg("section"),
+             "Returns a SettingSection as a dict, in the form that `qv_sdk.manifest.parse_sections` reads.");
   module.def("dump_field", dump_field, py::arg("field"),
-             "The same of a SettingField, without its `level`, `apply`, `wizard`, `measures` and `remember`.");
-  module.def("dump_subject", dump_subject, py::arg("subject"), "The same of a RuleSubject.");
+             "Returns a SettingField as a dict, in the form used in a manifest.\n"
+             "Leaves out its `level`, `apply`, `wizard`, `measures` and `remember`.");
+  module.def("dump_subject", dump_subject, py::arg("subject"),
+             "Returns a RuleSubject as a dict, in the form used in a manifest.");
 }
 
 }  // namespace qv_sdk::python

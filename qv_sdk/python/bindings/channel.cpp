@@ -25,7 +25,8 @@ void fill_channel(py::module_& module) {
       "Holds what a context says until it is sent. `serve` has its own; a test of a plug-in builds a context on one.")
       .def(py::init<>())
       .def("flush_records", &OutboundBuffer::flush_records, locks, "Makes the records that were emitted due at once.")
-      .def("close", &OutboundBuffer::close, locks, "Makes all due at once, and lets nobody wait for room any more.")
+      .def("close", &OutboundBuffer::close, locks,
+           "Makes all frames due at once. From now on, adding a frame never blocks.")
       .def("take", take_decoded, locks, "The frames that are due, as dicts.");
 }
 

@@ -18,7 +18,8 @@ void fill_domains(py::module_& module) {
   module.def(
       "brands_of",
       [](const std::vector<Text>& sources) { return tuple_of(brands_of({sources.begin(), sources.end()})); },
-      py::arg("sources"), "The brands of these addresses, sorted, each once. A host without one stands for itself.");
+      py::arg("sources"),
+      "Returns the brands of these addresses, sorted and without duplicates. A host without a brand is its own.");
 }
 
 }  // namespace qv_sdk::python

@@ -25,10 +25,12 @@ void mount(const std::filesystem::path& libs) {
 
 void fill_engine(py::module_& module) {
   module.attr("ENGINE_PATHS_ENV") = ENGINE_PATHS_ENV;
-  module.def("engine_paths", engine_paths, "The fresher copies that the core named for this process, in its order.");
-  module.def("mount", mount, py::arg("libs"),
-             "Puts those copies, the plug-in's folder `libs` and the archives in it first on the module search path.\n"
-             "Call it before anything imports the engine.");
+  module.def("engine_paths", engine_paths,
+             "Returns the paths of the newer packages that the core keeps for this plug-in, in search order.");
+  module.def(
+      "mount", mount, py::arg("libs"),
+      "Puts a plug-in's packages first on the module search path. Call it before anything imports one of them.\n"
+      "First come the newer copies that the core keeps, then the folder `libs`, and then the .zip archives in it.");
 }
 
 }  // namespace qv_sdk::python

@@ -11,14 +11,14 @@ void fill_hosts(py::module_& module) {
   module.attr("DEFAULT_HOST_CONNECTIONS") = DEFAULT_HOST_CONNECTIONS;
   module.attr("DEFAULT_OVERALL_CONNECTIONS") = transfer::DEFAULT_OVERALL_CONNECTIONS;
   error_type<transfer::InvalidHostPolicy>(module, "InvalidHostPolicy",
-                                          "A declaration that can't be kept, or an address without a host.");
+                                          "A rule for hosts is invalid, or an address has no host.");
 
   record<HostRule>(module, "HostRule", "How politely some hosts are to be asked.",
                    {{"mask", &HostRule::mask, "the hosts, with * and ? as wildcards; they are counted together"},
                     {"connections", &HostRule::connections, "the most at once; None for the default", OPTIONAL},
                     {"min_interval", &HostRule::min_interval, "the least seconds between two starts", OPTIONAL},
                     {"bucket", &HostRule::bucket, "a name under which to count with other masks", OPTIONAL}});
-  record<HostLimits>(module, "HostLimits", "What holds for a host, and for all that are counted with it.",
+  record<HostLimits>(module, "HostLimits", "The limits for a host, shared by all hosts that are counted with it.",
                      {{"bucket", &HostLimits::bucket, "what they are counted under"},
                       {"connections", &HostLimits::connections, "the most at once"},
                       {"min_interval", &HostLimits::min_interval, "the least seconds between two starts"}});

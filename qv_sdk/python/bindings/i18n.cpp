@@ -25,7 +25,7 @@ void fill_i18n(py::module_& module) {
         return Text(i18n::text(tables, key, params.value_or(JsonObject()), wanted));
       },
       py::arg("tables"), py::arg("key"), py::arg("params") = py::none(), locale,
-      "The filled text of a key. One without words stands for itself, with its parameters after it.");
+      "Returns the text of a key with its parameters filled in, or the key and its parameters if there is no text.");
 }
 
 }  // namespace qv_sdk::python

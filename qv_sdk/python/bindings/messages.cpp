@@ -89,7 +89,8 @@ void add_readers(py::module_& module) {
   module.def("parse_handshake", parse_handshake, "message"_a, "Checks a worker's first frame.");
   module.def("class_of", class_of, "message"_a, "The class of a frame. Ask before acting on one.");
   module.def("is_durable", is_durable, "message"_a, "Whether the frame must never be dropped.");
-  module.def("stamp_sender", exposed(stamp_sender), "message"_a, "sender"_a, "A copy that comes from `sender`.");
+  module.def("stamp_sender", exposed(stamp_sender), "message"_a, "sender"_a,
+             "Returns a copy of the frame with `sender` as its sender.");
   module.def("expects_reply", expects_reply, "message"_a, "Whether the frame has a request id.");
 }
 

@@ -33,7 +33,7 @@ void fill_protocol(py::module_& module) {
   module.attr("QV_IPC_READ_HANDLE_ENV") = QV_IPC_READ_HANDLE_ENV;
   module.attr("QV_IPC_WRITE_HANDLE_ENV") = QV_IPC_WRITE_HANDLE_ENV;
 
-  error_type<ProtocolError>(module, "ProtocolError", "The pipe carried something that is no frame, or took none.");
+  error_type<ProtocolError>(module, "ProtocolError", "A frame is invalid or too large, or the pipe accepts no bytes.");
   error_type<EndOfStream>(module, "EndOfStream", "The other side has closed its end: how a conversation ends.");
   py::register_exception_translator(translate);
 

@@ -169,7 +169,9 @@ Told<"contextlib.AbstractContextManager[qv_sdk.transfer.hosts.HostLimits]"> slot
 void add_gates(py::module_& module) {
   using transfer::HostLimits;
 
-  py::class_<Held>(module, "Held", "Lasts as long as its `with` block.")
+  py::class_<Held>(
+      module, "Held",
+      "The context manager that `slot` and `resting` of TransferGates return. Its effect ends with its `with` block.")
       .def("__enter__", [](const Held& held) { return held.value; })
       .def("__exit__", [](Held& held, const py::args& /*error*/) { held.thing.reset(); });
 

@@ -45,7 +45,9 @@ void add_endings(py::module_& module) {
                           "How a file ended that didn't arrive: FAILED though it was tried, FILTERED by the person's\n"
                           "own rule, or CANCELLED by them.");
   record<Ending<Resolution>, RecordError>(
-      module, "Resolution", "A file that was announced and will not arrive. Until this is said, it holds the run open.",
+      module, "Resolution",
+      "Says why an announced Item gets no file.\n"
+      "An Item with neither a file nor a Resolution counts as failed once the run has completed.",
       {{"key", &Resolution::key, "that of its Item"},
        {"result", "qv_sdk.records.ItemResult", &Ending<Resolution>::handed, "an ItemResult"},
        {"reason_key", "str | None", &Resolution::reason_key, "the i18n key that says why; a failure needs one",

@@ -125,10 +125,12 @@ void add_declarations(py::module_& module) {
 
   module.def(
       "parse_tool", [](const Json& raw, const Text& where) { return in_python(parse_tool(raw, where)); },
-      py::arg("raw"), py::arg("where") = "tool", "The ToolDeclaration of such a dict, read as the core reads it.");
+      py::arg("raw"), py::arg("where") = "tool",
+      "Reads the dict of a ToolDeclaration, as the core does. Raises ToolDeclarationError.");
   module.def(
       "parse_tools", [](const Json& raw, const Text& where) { return in_python(parse_tools(raw, where)); },
-      py::arg("raw"), py::arg("where") = "tools", "The same for a whole Tools. One bad declaration refuses it all.");
+      py::arg("raw"), py::arg("where") = "tools",
+      "Reads the dict of a Tools. Raises ToolDeclarationError even if only one of the tools is invalid.");
 }
 
 struct PluginImage : Image {
