@@ -13,25 +13,27 @@ namespace qv_sdk::loop {
 
 using Executor = boost::asio::io_context::executor_type;
 
-/// Takes `co_await asio::this_coro::cancellation_state`. It can't be a coroutine: a cancelled task fails to await one.
+/// Returns whether the task was cancelled, given its `co_await asio::this_coro::cancellation_state`. This can't be a
+/// coroutine, since awaiting one throws in a cancelled task.
 inline bool is_cancelled(const boost::asio::cancellation_state& task) {
   return task.cancelled() != boost::asio::cancellation_type::none;
 }
 
-/// For a wait that can't tell by itself why it has ended: leaves as a cancelled one does, if the task is cancelled.
+/// Throws `operation_aborted` if the task was cancelled. For a wait that ends in the same way whether it was cancelled
+/// or not.
 inline void leave_if_cancelled(const boost::asio::cancellation_state& task) {
   if (is_cancelled(task)) {
     throw boost::system::system_error(boost::asio::error::operation_aborted);
   }
 }
 
-/// Whether the failure is what a cancelled wait throws.
+/// Returns whether the exception is what a cancelled wait throws.
 bool is_cancellation(const std::exception_ptr& failure);
 
-/// For a `catch` that goes on after whatever has failed: a cancelling isn't for it, and is thrown on.
+/// For a `catch` that handles every failure and goes on: rethrows the exception in flight if it is a cancellation.
 void rethrow_cancellation();
 
-/// Lets work that has a value go where only work without one is taken.
+/// Awaits `work` and stores its value in `place`. For functions that only accept work without a value.
 template <class T>
 awaitable<void> keep_in(std::optional<T>& place, awaitable<T> work) {
   place.emplace(co_await std::move(work));

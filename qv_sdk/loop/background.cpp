@@ -12,6 +12,7 @@ awaitable<void> cancel_until_gone(auto& work, RealSeconds ceiling) {
   while (!work.done()) {
     if (now() >= deadline) {
       LOG.warning("{} did not stop {} s after it was cancelled; left behind", work.name(), ceiling.count());
+      work.leave_behind();
       co_return;
     }
     work.cancel();
@@ -59,7 +60,7 @@ awaitable<void> BackgroundLoop::beat() {
     } catch (...) {
       failure = std::current_exception();
     }
-    // Only the task knows that it was cancelled: a request in the turn may end the same way at its own time-out.
+    // The exception doesn't tell whether the task was cancelled: a request in the turn throws the same at its time-out.
     if (is_cancelled(co_await asio::this_coro::cancellation_state)) {
       if (failure) {
         std::rethrow_exception(failure);
@@ -82,7 +83,7 @@ void BackgroundLoop::complain(const std::exception_ptr& failure) const {
 }
 
 awaitable<void> BackgroundLoop::rest(ClockSeconds time) {
-  co_await next_turn();  // a turn that wakes its own rhythm and never waits would else keep the loop to itself
+  co_await next_turn();  // or a turn that calls `wake` and never waits would keep the loop to itself
   co_await waking_.wait([this] { return woken_; }, clock_, time);
   woken_ = false;
 }

@@ -10,26 +10,27 @@
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/support/logger.hpp"
 
-/// What runs for as long as its loop does, and how it is stopped so that the process always ends.
+/// Work that runs for as long as its loop does, and how to stop it so that the process always ends.
 namespace qv_sdk::loop {
 
 inline constexpr std::chrono::milliseconds RECANCEL(100);
 inline constexpr std::chrono::seconds CEILING(15);
 
-/// Cancels again and again, since work may swallow one request, until the task is gone; then fails as the task did.
-/// One that is still there after `ceiling` is left behind with a warning. A group is closed first.
+/// Cancels the task again and again until it has ended, since work may ignore one request. Throws what the task has
+/// thrown. A task that hasn't ended after `ceiling` is left behind with a warning. A group is closed first.
 awaitable<void> stop_background(Task& task, RealSeconds ceiling = CEILING);
 awaitable<void> stop_background(TaskGroup& tasks, RealSeconds ceiling = CEILING);
 
-/// A rhythm of turns and sleeps. It never ends on an error: a turn that fails is logged, and the next one comes.
+/// Calls a function again and again, with sleeps in between, until `stop`. A call that throws is logged, and the next
+/// one follows after `SLEEP_AFTER_FAILURE`.
 class BackgroundLoop {
  public:
   static constexpr ClockSeconds SLEEP_AFTER_FAILURE{60.0};
 
-  /// Does what is due, and answers with the time until the next turn.
+  /// Does what is due, and returns the time until the next call.
   using Turn = std::function<awaitable<ClockSeconds>()>;
 
-  /// What the log says when a turn fails, in place of "a turn of <name> failed".
+  /// Replaces "a turn of <name> failed" in the log.
   struct Complaint {
     Logger log;
     const char* text;
@@ -38,10 +39,10 @@ class BackgroundLoop {
   BackgroundLoop(std::string name, Clock& clock, Turn turn, std::optional<Complaint> complaint = {})
       : name_(std::move(name)), clock_(clock), turn_(std::move(turn)), complaint_(complaint) {}
 
-  /// The first turn follows on the loop. Does nothing when it has been started already.
+  /// Starts the task that makes the calls. Does nothing if it was started before.
   void start(const Executor& executor);
 
-  /// Ends the present sleep, or else the next one as it begins.
+  /// Ends the present sleep, or the next one as soon as it begins.
   void wake();
 
   awaitable<void> stop();

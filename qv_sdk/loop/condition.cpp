@@ -22,12 +22,14 @@ struct Condition::Waiter : Link {
 };
 
 void Condition::notify() {
+  ownership_.check_thread("a Condition");
   for (Link& waiter : waiters_) {
     static_cast<Waiter&>(waiter).timer.cancel();
   }
 }
 
 void Condition::notify_one() {
+  ownership_.check_thread("a Condition");
   if (!waiters_.empty()) {
     static_cast<Waiter&>(waiters_.front()).timer.cancel();
   }
@@ -45,6 +47,7 @@ awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, Cloc
 }
 
 awaitable<void> Condition::next_notice(Deadline deadline) {
+  ownership_.check_thread("a Condition");
   Waiter waiter{{}, asio::steady_timer(co_await asio::this_coro::executor, deadline)};
   waiters_.push_back(waiter);
   // A notice and the task's cancelling end the timer alike; only the task knows which it was.

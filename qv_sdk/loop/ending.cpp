@@ -48,7 +48,7 @@ class Shielded {
   std::exception_ptr failure_;
 };
 
-/// Makes an ending that throws before its first wait fail like any other.
+/// Makes an exception that `ending` throws before it returns an awaitable arrive like any other.
 awaitable<void> carry_out(Ending ending) { co_await ending(); }
 
 }  // namespace
@@ -61,7 +61,7 @@ awaitable<void> finally(awaitable<void> work, Ending ending) {
     failure = std::current_exception();
   }
 
-  co_await asio::this_coro::throw_if_cancelled(false);  // for this one wait; the task stays cancelled if it is
+  co_await asio::this_coro::throw_if_cancelled(false);  // only for the next wait: the task stays cancelled
   try {
     co_await shield(co_await asio::this_coro::executor, carry_out(std::move(ending)));
   } catch (...) {

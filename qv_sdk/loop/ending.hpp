@@ -5,7 +5,8 @@
 
 #include "qv_sdk/loop/awaitable.hpp"
 
-/// Endings that must run, although C++ can't await in a destructor or a `catch`, and a cancelled task can't at all.
+/// Cleaning up that must be awaited. C++ can't await in a destructor or a `catch`, and a cancelled task can't await
+/// anything.
 ///
 ///   std::optional<Session> session;
 ///   const auto talk = [&]() -> awaitable<Answer> {
@@ -21,13 +22,14 @@ namespace qv_sdk::loop {
 
 using Ending = std::function<awaitable<void>()>;
 
-/// Awaits `work`; however that ends, cancelling included, awaits `ending`; then answers or fails as `work` did.
+/// Awaits `work`, and then `ending`, also if `work` throws or is cancelled. Returns or throws what `work` did.
 ///
-/// The ending is never cancelled, and may use the caller's variables. A cancelling that comes meanwhile is kept for the
-/// task's next wait. If the ending fails, so does this; if both fail, the ending's failure is logged.
+/// The ending is never cancelled, and may use the caller's variables. A cancellation that comes meanwhile takes effect
+/// at the task's next wait. Throws what `ending` throws if `work` has succeeded; if both throw, the ending's exception
+/// is logged.
 ///
-/// Like any coroutine, this doesn't begin in a task that is cancelled already, and any wait may leave a task in that
-/// state. So what the ending gives back is taken inside `work`, as above, or with no wait before this call.
+/// Like any coroutine, this doesn't begin in a task that is cancelled already, and a task may be so after any wait. So
+/// what the ending releases must be acquired inside `work`, as above, or with no `co_await` between that and this call.
 awaitable<void> finally(awaitable<void> work, Ending ending);
 
 template <class T>
@@ -37,11 +39,11 @@ awaitable<T> finally(awaitable<T> work, Ending ending) {
   co_return *std::move(value);
 }
 
-/// For the `close` of a class, which must happen even if nobody is left to await it. `work` is on its way when this
-/// returns and is never cancelled, so it owns all that it touches.
+/// Starts `work`, which is never cancelled, before this returns. For the `close` of a class, which must happen even if
+/// the caller doesn't await it. `work` must own all that it uses.
 ///
-/// Awaiting the result waits for it and fails as it did. A cancelling that comes meanwhile is kept for the task's next
-/// wait. If the result is dropped, as in a task that was cancelled before, a failure is logged.
+/// Awaiting the result waits for `work` and throws what it threw. A cancellation that comes meanwhile takes effect at
+/// the task's next wait. If the result isn't awaited, as in a task that was cancelled before, a failure is logged.
 awaitable<void> shield(const Executor& executor, awaitable<void> work);
 
 }  // namespace qv_sdk::loop

@@ -7,16 +7,16 @@
 
 namespace qv_sdk::loop {
 
-/// A loop for one thread, and the pool that does its blocking work.
+/// An event loop for one thread, with the pool for its blocking work.
 class EventLoop {
  public:
   Executor executor() { return context_.get_executor(); }
   Pool& pool() { return pool_; }
 
-  /// Runs the loop on this thread until `main` ends, and fails as `main` does. A loop can't be run a second time.
+  /// Runs the loop on this thread until `main` ends. Throws what `main` throws. To be called once.
   ///
-  /// Tasks that would not stop don't hold it up. They are destroyed where they wait before this returns, so all that
-  /// they use is still there, if it belongs to somebody outside the loop.
+  /// Other tasks don't hold it up: those that still wait are destroyed before this returns. What they use must outlive
+  /// this call, so it is owned by code outside the loop.
   void run(awaitable<void> main);
 
  private:

@@ -6,13 +6,13 @@
 
 namespace qv_sdk::loop {
 
-/// Lets the tasks of one loop do something one after the other, in the order in which they came:
+/// A mutex for the tasks of one loop, which get it in the order in which they came:
 ///
 ///   const Lock::Turn turn(lock);
 ///   co_await turn.comes();
 class Lock {
  public:
-  /// A place in the line, from here to the end of its scope.
+  /// A place in the queue, and the lock itself once `comes` has returned. Given back by the destructor.
   class Turn {
    public:
     explicit Turn(Lock& lock) : lock_(lock), place_(lock.line_.insert(lock.line_.end(), this)) {}
@@ -23,7 +23,7 @@ class Lock {
       lock_.moved_.notify();
     }
 
-    /// Answers whether nobody is before it any more by the deadline.
+    /// Waits for the lock. Returns false if it isn't free by the deadline.
     awaitable<bool> comes(Deadline deadline = NEVER) const {
       return lock_.moved_.wait([this] { return lock_.line_.front() == this; }, deadline);
     }

@@ -21,16 +21,16 @@ constexpr std::chrono::seconds LAST_MOMENT(1);
 
 struct Pool::Job {
   std::packaged_task<void()> task;
-  bool done = false;  ///< this and `finished` belong to the loop's thread
+  bool done = false;  ///< like `finished`, used on the loop's thread only
   Condition finished{};
 };
 
-/// Lives as long as the last of its threads, which may be longer than the loop.
+/// The threads and their queue. Owned by the pool and by each thread, so it may outlive the loop.
 class Pool::Crew : public std::enable_shared_from_this<Crew> {
  public:
   explicit Crew(boost::asio::io_context& loop) : loop_(&loop) {}
 
-  /// The job is dropped when its owner lets go of it before its turn.
+  /// Queues a job. It never runs if its owner releases it before its turn.
   void add(std::weak_ptr<Job> job) {
     {
       const std::lock_guard lock(mutex_);
@@ -103,11 +103,16 @@ class Pool::Crew : public std::enable_shared_from_this<Crew> {
 
 Pool::Pool(boost::asio::io_context& loop) : crew_(std::make_shared<Crew>(loop)) {}
 
-Pool::~Pool() { close(); }
+Pool::~Pool() {
+  ownership_.check_idle(users_.use_count() == 1, "the pool");
+  close();
+}
 
 void Pool::close() { crew_->close(); }
 
 awaitable<void> Pool::finish(std::packaged_task<void()> task) {
+  ownership_.check_thread("the pool");
+  const std::shared_ptr<const int> user = users_;
   const auto job = std::make_shared<Job>();
   job->task = std::move(task);
   crew_->add(job);

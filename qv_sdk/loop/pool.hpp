@@ -10,8 +10,8 @@
 
 namespace qv_sdk::loop {
 
-/// Threads for work that blocks, so that the loop never does. They are started as they are needed, and there are
-/// enough of them that a few questions to a sleeping network share hold up nothing else.
+/// Threads for work that blocks, so that the loop never does. They are started as they are needed, and there may be so
+/// many that some calls to a sleeping network share hold up nothing else.
 class Pool {
  public:
   static constexpr std::size_t MOST_THREADS = 64;
@@ -21,10 +21,10 @@ class Pool {
   Pool& operator=(const Pool&) = delete;
   ~Pool();
 
-  /// Gives what `work` returns or throws.
+  /// Calls `work` on a thread of the pool. Returns or throws what it does.
   ///
-  /// `work` must own all that it touches, so it captures by value. A task that is cancelled leaves at once, since a
-  /// disk that doesn't answer can't be interrupted: work that has begun then ends by itself, and other work never runs.
+  /// `work` must own all that it uses, so it captures by value: a disk that doesn't answer can't be interrupted, so a
+  /// cancelled task doesn't wait for its work. Work that has begun then goes on alone, and other work never runs.
   template <PlainFunction Work>
   awaitable<std::invoke_result_t<Work>> run(Work work) {
     std::packaged_task<std::invoke_result_t<Work>()> task([work = std::move(work)]() mutable {
@@ -36,7 +36,8 @@ class Pool {
     co_return result.get();
   }
 
-  /// Takes no more work. Threads that are still busy after a moment are left to the end of the process.
+  /// Rejects new work: `run` throws from now on. Waits a second for the threads; those that are still busy are left to
+  /// the end of the process.
   void close();
 
  private:
@@ -46,6 +47,8 @@ class Pool {
   awaitable<void> finish(std::packaged_task<void()> task);
 
   std::shared_ptr<Crew> crew_;
+  std::shared_ptr<const int> users_ = std::make_shared<int>();  ///< shared with every task that awaits work
+  [[no_unique_address]] Ownership ownership_;
 };
 
 }  // namespace qv_sdk::loop

@@ -6,20 +6,20 @@
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/condition.hpp"
 
-/// Several pieces of work at once, of which one may cut the others short. What loses is cancelled and waited for, so it
-/// may use the caller's own variables.
+/// Runs several pieces of work at once, of which one may end the others. Those are cancelled and awaited, so they may
+/// use the caller's own variables.
 ///
 ///   if (const std::optional<Answer> answer = co_await with_limit(ask(host), clock, PATIENCE)) ...
 namespace qv_sdk::loop {
 
-/// Runs both until one ends. Fails as either does, but for the cancelling of the loser.
+/// Runs both until one ends, and cancels the other. Throws what either throws, except for that cancellation.
 awaitable<void> race(awaitable<void> one, awaitable<void> other);
 
-/// Runs them all at once, until each has ended. When one fails the others are cancelled, and so this fails.
+/// Runs them all at once, until each has ended. If one throws, the others are cancelled, and this throws the same.
 awaitable<void> all(std::vector<awaitable<void>> works);
 
-/// Gives the value of `work`, or nothing if `limit` ends first. A value that comes while the work is being cancelled
-/// still counts: it may hold something that must be given back.
+/// Returns the value of `work`, or `std::nullopt` if `limit` ends first. A value that comes while the work is being
+/// cancelled is returned too: it may own something that must be released.
 template <class T>
 awaitable<std::optional<T>> with_limit(awaitable<T> work, awaitable<void> limit) {
   std::optional<T> value;
@@ -27,7 +27,7 @@ awaitable<std::optional<T>> with_limit(awaitable<T> work, awaitable<void> limit)
   co_return value;
 }
 
-/// For work without a value: answers whether it has come to its end.
+/// For work without a value: returns false if `limit` has ended first.
 awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit);
 
 template <class T>

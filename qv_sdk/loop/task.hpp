@@ -7,16 +7,17 @@
 
 #include "qv_sdk/loop/condition.hpp"
 
-/// Coroutines that run beside the one that started them. All of it belongs to the loop's thread.
+/// Coroutines that run concurrently with the one that started them. All of this belongs to the loop's thread.
 ///
-/// Cancelling reaches a task at the wait that it is in, as `operation_aborted`, and again at each later one. So what
-/// must be awaited on the way out goes into a `finally` (`ending.hpp`).
+/// A cancelled task gets `operation_aborted` from the `co_await` that it is in, and from each later one. So what must
+/// be awaited on the way out goes into a `finally` (`ending.hpp`).
 namespace qv_sdk::loop {
 
-/// Whoever holds a task cancels it and waits for it before anything that it uses goes away.
+/// A running coroutine. Its owner cancels it and waits for its end before anything that it uses is destroyed. The usual
+/// way is `stop_background`.
 class Task {
  public:
-  /// The work begins on a later turn of the loop. `on_end` is called when it has ended, and may destroy this object.
+  /// Starts `work` on a later turn of the loop. `on_end` is called when it has ended, and may destroy this object.
   Task(const Executor& executor, std::string name, awaitable<void> work, std::function<void()> on_end = {});
   Task(const Task&) = delete;
   Task& operator=(const Task&) = delete;
@@ -25,20 +26,24 @@ class Task {
   const std::string& name() const { return name_; }
   bool done() const;
 
-  /// The error that the work ended with, unless that was its cancelling.
+  /// Returns what the work has thrown, or null if it has succeeded or was cancelled.
   std::exception_ptr failure() const;
 
-  /// Only asks the work to end: it may ignore that.
+  /// Asks the work to end, and returns at once. The work may ignore that.
   void cancel();
 
-  /// Answers whether it is done by the deadline.
+  /// Waits for the end of the work. Returns false if it hasn't ended by the deadline.
   awaitable<bool> wait(Deadline deadline = NEVER) const;
+
+  /// Gives the work up, so that this object may be destroyed while it goes on.
+  void leave_behind();
 
  private:
   struct State;
 
   std::string name_;
   std::shared_ptr<State> state_;
+  [[no_unique_address]] Ownership ownership_;
 };
 
 }  // namespace qv_sdk::loop

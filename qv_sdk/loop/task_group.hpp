@@ -8,15 +8,16 @@
 
 namespace qv_sdk::loop {
 
-/// Owns any number of tasks whose results nobody waits for. Each leaves when it ends; one that fails is logged.
+/// Owns any number of tasks whose results nobody needs. A task leaves the group when it ends. If it throws, that is
+/// logged.
 class TaskGroup {
  public:
   TaskGroup(Executor executor, std::string name) : executor_(std::move(executor)), name_(std::move(name)) {}
 
-  /// Answers whether the work was taken. A group that is closed drops it before it has begun.
+  /// Starts a task. Returns false, and drops the work, if the group is closed.
   bool start(awaitable<void> work);
 
-  /// Refuses new work from now on, so that none slips in behind whoever waits for the rest.
+  /// Rejects new work from now on, so that none is added while the owner waits for the rest.
   void close() { is_closed_ = true; }
 
   const std::string& name() const { return name_; }
@@ -25,15 +26,19 @@ class TaskGroup {
 
   void cancel();
 
-  /// Answers whether none is left by the deadline.
+  /// Waits until no task is left. Returns false if some are by the deadline.
   awaitable<bool> wait(Deadline deadline = NEVER);
+
+  /// Calls `Task::leave_behind` for all tasks that are left.
+  void leave_behind();
 
  private:
   Executor executor_;
   std::string name_;
-  std::list<std::optional<Task>> tasks_;  ///< a task is told its place, so the place is there first
+  std::list<std::optional<Task>> tasks_;  ///< optional, since a task's callback must know its place in the list
   bool is_closed_ = false;
   Condition emptied_;
+  [[no_unique_address]] Ownership ownership_;
 };
 
 }  // namespace qv_sdk::loop

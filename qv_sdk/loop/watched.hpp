@@ -8,21 +8,22 @@
 
 namespace qv_sdk::loop {
 
-/// A descriptor that never makes anybody wait: the loop tells when using it is worth another try.
+/// A non-blocking descriptor. The loop tells when it is readable or writable.
 class Watched {
  public:
   Watched(const Executor& executor, platform::Descriptor descriptor);
 
   explicit operator bool() const { return open_ != nullptr; }
 
-  // The descriptor and the two waits may be asked for only while it is open.
+  // To be called only while this is open:
   const platform::Descriptor& descriptor() const;
 
-  /// `then` is called once, on a later turn, unless this is closed or gone by that time.
+  /// Calls `then` once, on a later turn of the loop, unless this object is closed or destroyed by then. An error of the
+  /// descriptor counts as readiness: the next read or write reports it.
   void when_readable(std::function<void()> then);
   void when_writable(std::function<void()> then);
 
-  // The same for a task, which may be cancelled meanwhile. This object must outlive the wait.
+  // Like these, for a task, which may be cancelled meanwhile. This object must outlive the wait.
   awaitable<void> until_readable();
   awaitable<void> until_writable();
 
@@ -31,7 +32,7 @@ class Watched {
  private:
   struct Open;
 
-  std::shared_ptr<Open> open_;  ///< shared with nobody: waits only look whether it is still there
+  std::shared_ptr<Open> open_;  ///< the only owner; waits hold weak references
 };
 
 }  // namespace qv_sdk::loop

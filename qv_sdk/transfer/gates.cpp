@@ -63,6 +63,8 @@ class CountingGate::Waiting {
 
 CountingGate::CountingGate(std::int64_t limit) : limit_(checked(limit)) {}
 
+CountingGate::~CountingGate() { ownership_.check_idle(active_ == 0 && waiting_ == 0, "a gate"); }
+
 void CountingGate::set_limit(std::int64_t limit) {
   if (limit_.exchange(checked(limit)) != limit) {
     changed_.notify();
@@ -72,6 +74,7 @@ void CountingGate::set_limit(std::int64_t limit) {
 CountingGate::Place CountingGate::try_enter() { return active_ < limit_ ? reenter() : nullptr; }
 
 CountingGate::Place CountingGate::reenter() {
+  ownership_.check_thread("a gate");
   ++active_;
   return Place(this);
 }

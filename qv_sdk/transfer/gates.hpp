@@ -49,6 +49,9 @@ class CountingGate {
 
   /// Throws InvalidHostPolicy for a limit below 1, as `set_limit` does.
   explicit CountingGate(std::int64_t limit);
+  CountingGate(const CountingGate&) = delete;
+  CountingGate& operator=(const CountingGate&) = delete;
+  ~CountingGate();
 
   std::int64_t limit() const { return limit_; }
   std::int64_t active() const { return active_; }
@@ -73,6 +76,7 @@ class CountingGate {
   std::atomic<std::int64_t> active_ = 0;
   std::atomic<std::int64_t> waiting_ = 0;
   loop::Condition changed_;
+  [[no_unique_address]] loop::Ownership ownership_;
 };
 
 /// The state of one bucket.
