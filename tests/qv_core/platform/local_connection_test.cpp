@@ -37,8 +37,16 @@ bool is_reached(const std::vector<Listener>& listeners) {
   std::uint16_t port = 0;
   for (const auto& [address, is_anothers] : listeners) {
     setfsuid(is_anothers ? 12345 : geteuid());  // the owner of sockets that this thread opens
-    open.emplace_back(loop, tcp::endpoint(boost::asio::ip::make_address(address), port));
+    tcp::acceptor& listener = open.emplace_back(loop);
+    const tcp::endpoint place(boost::asio::ip::make_address(address), port);
+    listener.open(place.protocol());
     setfsuid(geteuid());
+    boost::system::error_code failure;
+    listener.bind(place, failure);
+    if (failure == boost::asio::error::address_in_use) {
+      return is_reached(listeners);  // another program has this port, but only at the second address
+    }
+    listener.listen();
     port = open.back().local_endpoint().port();
   }
   try {
