@@ -9,7 +9,7 @@ namespace qv_sdk::python {
 void fill_ask_about(py::module_& module) {
   py::module_::import("qv_sdk.manifest");  // for the classes of sections
 
-  constexpr const char* TO_DICT = "As it travels to the core.";
+  constexpr const char* TO_DICT = "Returns the dict that is sent to the core.";
   record<Offer>(module, "Offer", "One candidate on a Menu.",
                 {{"id", &Offer::id, "what the menu's field is set to when it is picked"},
                  {"label", &Offer::label, "the key of its caption", OPTIONAL},

@@ -43,7 +43,8 @@ void fill_board(py::module_& module) {
        {"unit", &Row::unit, "'count', 'bytes', 'seconds' or 'percent'", OPTIONAL},
        {"max", "float | None", &Row::max, "the total that the value runs towards", OPTIONAL},
        {"params", "dict[str, Any] | None", &Row::params, "a dict of the label's parameters", OPTIONAL}})
-      .def("to_row", &Row::to_row, "As it travels to the core. A number that isn't finite is None there.");
+      .def("to_row", &Row::to_row,
+           "Returns the dict that is sent to the core. Numbers that aren't finite are None in it.");
 
   const py::call_guard<WithoutGil> locks;
   py::class_<Board>(module, "Board",

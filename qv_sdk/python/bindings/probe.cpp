@@ -40,7 +40,7 @@ void fill_probe(py::module_& module) {
         "by a setting's id, those of its values that it has", OPTIONAL},
        {"catalog", "dict[str, Any] | None", &Probe::catalog, "a dict about the catalogue's recipe behind this answer",
         OPTIONAL}})
-      .def("to_dict", &Probe::to_dict, "As it travels to the core, without the fields that are None.");
+      .def("to_dict", &Probe::to_dict, "Returns the dict that is sent to the core, without the fields that are None.");
 }
 
 }  // namespace qv_sdk::python

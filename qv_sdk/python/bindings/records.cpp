@@ -12,7 +12,7 @@ namespace {
 
 using text::Json;
 
-constexpr const char* TO_RECORD = "As it travels to the core: a new dict, without the fields that are None.";
+constexpr const char* TO_RECORD = "Returns the dict that is sent to the core, without the fields that are None.";
 
 /// Its `result` reads back as it was passed, whether as a member of the enumeration or as a text.
 template <class Record>

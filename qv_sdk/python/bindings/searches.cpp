@@ -7,7 +7,7 @@
 namespace qv_sdk::python {
 
 void fill_searches(py::module_& module) {
-  constexpr const char* TO_DICT = "As it travels to the core.";
+  constexpr const char* TO_DICT = "Returns the dict that is sent to the core.";
   record<Phrase>(module, "Phrase", "Where a site's results have the phrase in their address, if not in its query.",
                  {{"pattern", "str", &Phrase::pattern, "a regular expression that finds it, in the browser's dialect"},
                   {"space", "str", &Phrase::space, "what the site writes there for a blank", OPTIONAL}})

@@ -11,7 +11,7 @@ namespace {
 using text::Json;
 using namespace tools;
 
-constexpr const char* TO_DICT = "As it travels to the core: a new dict.";
+constexpr const char* TO_DICT = "Returns the dict that is sent to the core.";
 
 /// Converts a value without checking its type, since the code that reads it says best what is wrong. Any mapping counts
 /// as a dict, and raises TypeError if JSON can't hold what is in it.

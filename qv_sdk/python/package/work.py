@@ -90,7 +90,7 @@ def failure_to_wire(error: TransferError) -> dict[str, Any]:
 
 
 def failure_from_wire(payload: Mapping[str, Any]) -> TransientError | PermanentError:
-    """Reads such a dict back, always as a TransientError or a PermanentError."""
+    """Returns the error in a dict of `failure_to_wire`, always as a TransientError or a PermanentError."""
     form = _work.well_formed(payload)
     key = form["key"]
     error = TransientError(key, retry_after=form["retry_after"]) if form["transient"] else PermanentError(key)
