@@ -3,9 +3,10 @@
 #include <string>
 #include <vector>
 
-/// The program's roles. Each runs until its work is done, and returns the exit code for the process.
+// The program's roles. Each runs until its work is done, and returns the exit code for the process.
 
-/// The core. An error that ends it is logged, and then thrown.
+/// The core. Returns 1 if another core has the installation. Any other error that ends the core is logged, and then
+/// thrown.
 int serve_from_arguments(const std::vector<std::string>& arguments);
 
 /// A worker: runs the plug-in's script that `arguments` begin with.

@@ -251,7 +251,7 @@ JsonObject Bookmarks::remove(std::int64_t id) {
 JsonObject Bookmarks::keep_icon(const Json& address, std::string picture) {
   const auto* const written = address.get_if<std::string>();
   const std::string site = written == nullptr ? "" : checked_site(*written);
-  if (site.empty() || text::length(site) > MAX_URL) {  // no bookmark's site is as long
+  if (site.empty() || text::length(site) > MAX_URL) {  // no bookmark's address is that long
     throw BadBookmark("an icon's site must be a web address");
   }
   if (picture.size() > MAX_ICON) {

@@ -25,8 +25,8 @@ constexpr qv_sdk::Logger LOG("qv_core.cleanup");
 /// Removes files and folders by their real paths, and remembers which folders have lost something.
 class Broom {
  public:
-  /// Returns false if the file can't be removed: another program may use it, it may be a folder, or a link may have
-  /// taken the place of its folder.
+  /// Returns false if the file can't be removed: its folder may be read-only, it may itself be a folder, or a link may
+  /// have taken the place of its folder.
   bool remove_file(const fs::path& file) {
     try {
       if (!open_ || open_->path() != file.parent_path()) {  // many files in a row lie in one folder

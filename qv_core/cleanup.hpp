@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-/// The only place where the core deletes and renames a person's files. It deletes what a project has on record, never
+/// The only place where the core deletes and renames downloaded files. It deletes what a project has on record, never
 /// what a folder contains: the destination may be the person's own folder for downloads. Other programs may write there
 /// too, so no link is followed that appears between the check of a path and its use.
 ///
@@ -19,7 +19,7 @@ namespace qv_core::cleanup {
 struct Removal {
   std::int64_t files_removed = 0;
   std::int64_t files_kept = 0;  ///< they aren't the project's alone, lie elsewhere, or couldn't be deleted
-  bool folder_removed = false;  ///< the destination itself, which only `remove_if_empty` does
+  bool folder_removed = false;  ///< the destination itself: set by callers of `remove_if_empty`
 };
 
 /// Deletes the files at these paths in the destination, and the folders that this leaves empty, but never the
@@ -27,8 +27,9 @@ struct Removal {
 Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> relative_paths,
                          std::span<const std::string> somebody_elses = {}, const std::stop_token& stop = {});
 
-/// Removes all empty folders in a destination that the core has created, and then the destination itself if nothing is
-/// left in it. Returns whether the destination was removed.
+/// Removes all empty folders in a destination, and then the destination itself if nothing is left in it. Returns
+/// whether the destination was removed. Only for a destination that the core has created: in any other, an empty folder
+/// may be somebody's.
 bool remove_if_empty(const std::filesystem::path& destination);
 
 /// Returns the path below `root` that a recorded path names, or `std::nullopt` if it leads anywhere else. Follows links

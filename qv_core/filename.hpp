@@ -17,7 +17,8 @@ class BadFileName : public std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
 
-/// Returns the name without the white space around it. Throws BadFileName if some system can't store it.
+/// Returns the name without the white space around it. Throws BadFileName if it is longer than `MAX_LENGTH`, or if some
+/// system can't store it.
 std::string check_file_name(std::string_view typed);
 
 }  // namespace qv_core::filename

@@ -21,7 +21,7 @@ inline constexpr auto RESERVED = std::to_array<std::string_view>(
 
 bool is_forbidden(char character);
 
-/// Returns whether the name, up to its last dot, is one of `RESERVED` in any case.
+/// Returns whether the name, up to its last dot, is one of `RESERVED`. Ignores case.
 bool is_reserved(std::string_view name);
 
 /// Returns a folder name for a project's name that every file system accepts, or `fallback` if nothing of the name is

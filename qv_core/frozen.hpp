@@ -27,9 +27,9 @@ inline constexpr std::string_view PICTURES = "pictures.so";   ///< decodes pictu
 /// children at the shipped root certificates, unless the environment names others.
 void bootstrap();
 
-/// Returns the program to start for a child process of the core. It doesn't come from the command line: whoever starts
-/// a program chooses its first word, and a file of that name in the current folder would run in the program's place. In
-/// a test or a benchmark, it is the program of the same build.
+/// Returns the program to start for a child process of the core. In a test or a benchmark, that is the program of the
+/// same build. The path doesn't come from the command line: the first word there can be anything, and a file of that
+/// name in the current folder would run in the program's place.
 const std::filesystem::path& executable();
 
 /// Returns the folder of `executable`, which contains everything that ships.

@@ -19,9 +19,9 @@ inline constexpr std::string_view NO_RUN = "-";        ///< stands in the bracke
 
 std::filesystem::path log_path(const std::filesystem::path& install_dir);
 
-/// Sends every line of the process at `level` or above to that file from now on, and with `console` to standard error
-/// too. Returns the file's path. Throws std::invalid_argument for an unknown level: a typing error must not leave the
-/// core without its diagnostics.
+/// Sends every line of the process at `level` or above to the installation's log from now on, and with `console` to
+/// standard error too. Returns the log's path. Throws std::invalid_argument for an unknown level: a typing error must
+/// not leave the core without its diagnostics.
 std::filesystem::path configure(const std::filesystem::path& install_dir, std::string_view level = "INFO",
                                 bool console = true);
 

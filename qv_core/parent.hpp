@@ -11,8 +11,8 @@ namespace qv_core {
 
 using platform::ParentPipe;
 
-/// Takes the parent's pipe from standard input. Call this before the process opens a file that it keeps: if standard
-/// input is closed, that file would get its number. Throws platform::ParentPipeRefused.
+/// Takes the parent's pipe from standard input. Call this before the process opens a pipe or a socket that it keeps: if
+/// standard input is closed, that would get its number, and pass for the parent's. Throws platform::ParentPipeRefused.
 ParentPipe pipe_from_stdin();
 
 /// Calls `on_gone` once, on a thread of its own, when the pipe closes. Destroy the returned thread to stop watching.

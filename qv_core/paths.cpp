@@ -104,7 +104,7 @@ fs::path load_path(std::string_view stored, const fs::path& root) {
   return path.is_absolute() ? path : fs::path(normalised((root / path).string()));
 }
 
-/// Counts the steps rather than compare them, since the two paths may differ in the case of their letters.
+/// Counts the steps of `folder` and doesn't compare them, since the two paths may differ in the case of their letters.
 std::string steps_below(const fs::path& folder, const fs::path& place) {
   fs::path below;
   for (auto step = std::next(place.begin(), std::distance(folder.begin(), folder.end())); step != place.end(); ++step) {

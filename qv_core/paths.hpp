@@ -32,8 +32,8 @@ struct ChosenFolders {
   std::optional<std::filesystem::path> portable_root{};
 };
 
-/// The folders of one installation, worked out once at the start. Ids are appended unchecked: the code that makes them
-/// has to keep each to the name of one folder.
+/// The folders of one installation, worked out once at the start. Ids are appended unchecked: the caller must make sure
+/// that an id from outside is the name of one folder.
 struct CorePaths {
   std::filesystem::path install_dir;
   std::filesystem::path projects_dir;

@@ -13,15 +13,16 @@
 
 namespace qv_core {
 
-/// A project's settings as they are stored: secrets are sealed, and defaults are left out.
+/// A project's settings as they are stored: secrets are sealed, and defaults aren't filled in.
 struct StoredSettings {
   qv_sdk::text::JsonObject settings{};
   qv_sdk::text::JsonObject sections{};  ///< an object for each section
 };
 
 /// What a person has set for a plug-in in a project. It is stored for each pair of the two, so a plug-in that is chosen
-/// again finds its own settings. The plug-in's defaults are never stored. A value that its fields can't hold any more
-/// is left out when it is read, but stays stored: the plug-in may change again, and the person's answer outlasts that.
+/// again finds its own settings. The plug-in's defaults are filled in only when settings are read. A value that its
+/// fields can't hold any more is left out then, but stays stored: the plug-in may change again, and the person's answer
+/// outlasts that.
 class ProjectSettings {
  public:
   ProjectSettings(storage::Database& core_db, qv_sdk::Sealer& sealer, const RememberedAnswers& answers, Schemas schemas)
@@ -33,7 +34,7 @@ class ProjectSettings {
   /// Returns a new project's settings in the form in which they are stored.
   StoredSettings sealed(std::string_view plugin_id, const qv_sdk::text::JsonObject& settings,
                         const qv_sdk::text::JsonObject& sections) const;
-  /// Returns what is stored.
+  /// Returns what is stored for a project and a plug-in, in the form that `resealed` gives it.
   StoredSettings stored(std::string_view project_id, std::string_view plugin_id) const;
 
   /// Returns the answers about the address, by section.

@@ -88,8 +88,8 @@ fs::path clean_destination(const fs::path& typed) {
   return text::to_path(written);
 }
 
-/// Returns an empty value, with a warning, for a column that holds another type. One odd row mustn't cost the list, nor
-/// keep its project from being deleted.
+/// Returns the value in a column. If that has another type, logs a warning and returns an empty value: one odd row
+/// mustn't cost the list, nor keep its project from being deleted.
 template <class T>
 T column(const Row& row, std::string_view name) {
   try {
@@ -434,7 +434,7 @@ void ProjectRepository::announce(std::string_view id, std::string_view what) {
   }
   try {
     hooks_.on_changed(id, what);
-  } catch (const std::exception&) {  // it costs a stale screen, and never the change
+  } catch (const std::exception&) {  // costs a stale screen, but never the change
     LOG.because(std::current_exception()).error("could not announce a change to project {}", id);
   }
 }

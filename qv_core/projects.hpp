@@ -20,8 +20,8 @@
 #include "qv_sdk/loop/pool.hpp"
 
 /// Projects: what a person wants to have downloaded, as they typed it. The core's database has everything from which a
-/// project can be made again. What its runs produce is in the project's own folder, which is created when something is
-/// first written there.
+/// project can be made again. The records of its runs and files are in the project's own folder, which is created when
+/// something is first written there. The downloaded files themselves are in its destination.
 namespace qv_core {
 
 inline constexpr std::size_t MAX_TAG_LENGTH = 64;
@@ -133,8 +133,8 @@ class ProjectRepository {
 
   StoredSettings stored_settings(const Project& project) const;
 
-  /// Returns the project's answers for this plug-in, by section, whether or not the project uses it now. Returns none
-  /// for an unknown project.
+  /// Returns the project's answers for this plug-in, by section, whether or not the project uses it now. Returns
+  /// an empty map for an unknown project.
   std::map<std::string, settings::Values> answers_for(std::string_view id, const std::string& plugin_id) const {
     return settings_.answers(id, plugin_id);
   }
@@ -148,8 +148,9 @@ class ProjectRepository {
   /// Makes several changes in one transaction. If `changes` throws, none of them is made.
   void together(const std::function<void()>& changes);
 
-  /// Creates a project, but no folder. `destination` is a full path, as a person has typed it. Without one, the files
-  /// go to the downloads folder. `along` is called in the same transaction, and may write to the core's database.
+  /// Creates a project, but no folder. `destination` is a full path, as a person has typed it. Without one, it is the
+  /// downloads folder, or one in there that is named after the project, as `Hooks::subfolders` says. `along` is called
+  /// in the same transaction, and may write to the core's database.
   awaitable<Project> create(NewProject project, std::optional<std::filesystem::path> destination,
                             std::function<void(const Project&)> along = {});
 

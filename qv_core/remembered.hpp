@@ -17,11 +17,11 @@ namespace qv_core {
 /// Returns the project settings that a plug-in declares today, or `std::nullopt` if it isn't installed.
 using Schemas = std::function<std::optional<std::vector<qv_sdk::SettingField>>(std::string_view plugin_id)>;
 
-/// Returns which settings are secret according to such a form, or without one.
+/// Returns which settings are secret according to such a form. Without one, all of them are.
 settings::Secrecy secrecy_of(const std::optional<std::vector<qv_sdk::SettingField>>& form);
 
-/// The last answers to what a plug-in asks about one address, by the sections of its form. They include secrets. No
-/// form is given those: it only learns that there is one, and `fill_in` puts it into the project.
+/// The last answers to what a plug-in asks about one address, by the sections of its form. They include secrets. The
+/// interface is never sent a secret: it only learns that one is stored, and `fill_in` puts it into the project.
 class RememberedAnswers {
  public:
   RememberedAnswers(storage::Database& core_db, qv_sdk::Sealer& sealer) : db_(core_db), sealer_(sealer) {}

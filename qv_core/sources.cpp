@@ -50,7 +50,7 @@ bool begins_with_host(std::string_view typed) {
 /// address.
 ///
 /// A "/", "#" or blank in a password should be encoded. If it isn't, the beginning of the password stands in the place
-/// of a port, and the download fails. The journal then reports this very address.
+/// of a port, and the download fails. The journal then reports this very address, so its login must be found too.
 std::size_t login_size(std::string_view rest) {
   const std::string_view authority = text::before_first(rest, "/?# \t\r\n\"<>");
   std::string_view port = text::after_last(authority, "]");

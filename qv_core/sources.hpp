@@ -13,7 +13,7 @@ namespace qv_core {
 std::string with_scheme(std::string_view typed);
 
 /// Returns the position at which the host of an address begins, or a login before it. Accepts "http:/site" and
-/// "http:///site", as many clients do. Returns 0 if there is no scheme.
+/// "http:///site", as many clients do. Returns 0 without a scheme, and for a scheme without a host, as in "magnet:?xt".
 std::size_t host_begin(std::string_view address);
 
 /// Returns the address without the name and password that may stand before its host.
@@ -26,7 +26,8 @@ std::string hide_logins(std::string_view line);
 /// Does the same for the parameters of such a line.
 qv_sdk::text::JsonObject hide_logins(const qv_sdk::text::JsonObject& params);
 
-/// Returns the host of an address, by which the log names it: the rest of the address may contain a login.
+/// Returns what the log calls an address: its host, or a phrase if it has none. The rest of the address may contain a
+/// login.
 std::string host_in(std::string_view address);
 
 }  // namespace qv_core

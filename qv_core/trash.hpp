@@ -51,8 +51,8 @@ class TrashRepository {
   /// Returns the records, newest first. Leaves out a row that can't be read, with a warning.
   std::vector<DeletedProject> list() const;
 
-  /// Creates the project again, under a new id, and removes the record. Throws UnknownRecord, or ProjectError, which
-  /// keeps the record.
+  /// Creates the project again, under a new id, and removes the record. Throws UnknownRecord. Throws ProjectError if
+  /// the project can't be created, and then keeps the record.
   Project restore(std::string_view id);
 
   /// Throws UnknownRecord.

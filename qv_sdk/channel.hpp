@@ -24,8 +24,8 @@ inline constexpr RealSeconds CLOSE_TIMEOUT{5.0};
 struct BufferPolicy {
   std::size_t batch_size = 100;     ///< records in a frame
   RealSeconds batch_interval{0.5};  ///< from a batch's first record until it is sealed
-  std::size_t queue_limit = 64;     ///< durable frames in the queue, from which on adding one blocks
-  std::size_t relay_limit = 8;      ///< relays in the queue, beyond which the oldest is dropped
+  std::size_t queue_limit = 64;     ///< with so many durable frames in the queue, adding one blocks
+  std::size_t relay_limit = 8;      ///< with more relays in the queue, the oldest is dropped
   std::function<RealSeconds()> clock = real_monotonic;
 };
 
@@ -39,8 +39,8 @@ class OutboundBuffer {
  public:
   explicit OutboundBuffer(BufferPolicy policy = {}) : policy_(std::move(policy)) {}
 
-  /// These two block while the durable lane is full. Records are collected in an open batch, and a message that is
-  /// added meanwhile is sent before them.
+  /// These two block while the durable lane is full. `add_state` collects records in an open batch, and a message that
+  /// `add_durable` adds meanwhile is sent before them.
   void add_state(text::JsonObject record);
   void add_durable(Message message);
 

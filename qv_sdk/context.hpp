@@ -22,14 +22,14 @@
 /// the command lasts. What a plug-in only reads, such as its sources and settings, stays on the Python side:
 /// `python/package/context.py` wraps these classes.
 ///
-/// Thread-safe. A call that sends something throws std::invalid_argument if it can't be encoded, and std::logic_error
-/// in a child that the plug-in has forked.
+/// Thread-safe. A call that sends something throws std::invalid_argument (`emit`: RecordError) if that can't be
+/// encoded, and std::logic_error in a child that the plug-in has forked.
 namespace qv_sdk {
 
 // The times of a question to a person.
 inline constexpr ClockSeconds ASK_PATIENCE{15.0};  ///< for somebody to be watching
 inline constexpr ClockSeconds ASK_CEILING{300.0};  ///< for their answer
-inline constexpr ClockSeconds ASK_REPEAT{3.0};     ///< until it is sent again: it may get lost, or a viewer come late
+inline constexpr ClockSeconds ASK_REPEAT{3.0};     ///< between repeats: one may get lost, or a viewer come late
 
 /// The core has refused a request, or hasn't answered in time.
 class RpcError : public std::runtime_error {
@@ -49,8 +49,8 @@ class NoAnswer : public std::runtime_error {
   const char* reason_;
 };
 
-/// How often a long wait tells the core that the run is alive. A person may set the core to end a run that is silent
-/// for ten seconds.
+/// How often a long wait tells the core that the run is alive. A person may set the core to end a run after as little
+/// as ten seconds of silence.
 inline constexpr RealSeconds SIGN_OF_LIFE{3.0};
 
 /// A stop was asked for. If this leaves the plug-in's `discover`, the run ends as stopped.

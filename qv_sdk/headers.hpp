@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-/// Adds a missing extension to a file's name, from the headers of its answer. For a plug-in's `on_headers`, which is
-/// the last that can change the name.
+/// Adds a missing extension to a file's name, from the headers of its answer. For a plug-in's `on_headers`, its last
+/// chance to change the name.
 namespace qv_sdk {
 
 struct TypeExtension {

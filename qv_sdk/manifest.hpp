@@ -20,12 +20,14 @@ namespace qv_sdk {
 
 inline constexpr std::string_view MANIFEST_NAME = "plugin.json";
 inline constexpr std::string_view PLUGIN_ID_PATTERN = "^[a-z0-9]+(-[a-z0-9]+)*$";
-inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";  ///< ignores case
+/// To be matched without regard to case.
+inline constexpr std::string_view PACKAGE_NAME_PATTERN = "^([A-Z0-9]|[A-Z0-9][A-Z0-9._-]*[A-Z0-9])$";
 
 /// Whether the whole text matches PLUGIN_ID_PATTERN.
 bool is_plugin_id(std::string_view id);
 
-/// Limits on the requests to some hosts. They can be stricter than those that the person has set, but never looser.
+/// Limits on the requests to some hosts. They replace the person's limit for a single host, but can't exceed the one
+/// for all hosts together.
 struct HostDeclaration {
   std::string mask;
   std::int64_t connections = DEFAULT_HOST_CONNECTIONS;

@@ -11,7 +11,7 @@
 /// so no client has its own copy of one. Times are in seconds.
 namespace qv_sdk {
 
-/// The User-Agent header of every client that doesn't imitate a browser's handshake.
+/// The User-Agent header for sites, unless a client imitates a browser's handshake.
 inline constexpr std::string_view USER_AGENT =
     "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/137.0.0.0 Safari/537.36";
 
@@ -25,7 +25,7 @@ extern const std::string PROGRAM_AGENT;
 inline constexpr std::string_view IMPERSONATE = "chrome146";
 
 inline constexpr int RATE_LIMITED = 429;
-inline constexpr std::array WORTH_RETRYING = {408, 500, 502, 503, 504};  ///< for a page; a file is retried after more
+inline constexpr std::array WORTH_RETRYING = {408, 500, 502, 503, 504};  ///< for a page; there are more for a file
 
 inline constexpr std::int64_t DEFAULT_HOST_CONNECTIONS = 6;  ///< at once, to a host for which no rule has a number
 

@@ -8,9 +8,9 @@
 
 #include "qv_sdk/platform/real_path.hpp"
 
-/// Checks for a relative path from a plug-in, a record or a manifest, to be made before it is used on the disk. On
-/// every system, the path must be safe by the rules of both Windows and POSIX. The root is trusted. Nothing is created
-/// or opened.
+/// Checks that a relative path from a plug-in, a record or a manifest must pass before it is used on the disk. On every
+/// system, the path must be safe by the rules of both Windows and POSIX. The root is trusted. Nothing is created or
+/// opened.
 namespace qv_sdk {
 
 /// Thrown by all of these checks. Plug-ins know it by both names.

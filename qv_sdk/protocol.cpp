@@ -21,7 +21,7 @@ constexpr text::JsonForm ELEMENT{.blanks = BODY.blanks, .deepest = BODY.deepest 
 constexpr std::string_view BETWEEN_ELEMENTS = ", ";
 constexpr std::string_view CLOSING = "]}";
 
-/// A FrameBuffer that has returned more bytes than this releases its memory.
+/// A FrameBuffer frees its memory once the messages that it has returned take up more than this.
 constexpr std::size_t MOST_KEPT = 1 << 20;
 
 void require_room(std::size_t length) {

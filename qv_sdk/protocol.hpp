@@ -71,7 +71,7 @@ class GrowingFrame {
   explicit GrowingFrame(Message message);
 
   /// Returns the element in the form that `add` takes. Throws std::invalid_argument if it can't be encoded, or is too
-  /// large for any frame. Thread-safe, unlike all else here.
+  /// large for any frame. Thread-safe, unlike the rest of this class.
   std::string encode_element(const text::Json& element) const;
 
   bool has_room_for(std::string_view element) const;

@@ -8,7 +8,7 @@
 
 #include "qv_sdk/text/json.hpp"
 
-/// Records: what a plug-in tells the core about a project, and what is kept after the run.
+/// Records: what a plug-in tells the core about a project, to be kept after the run.
 ///
 /// The code that builds a record calls its `check`, which throws RecordError for the first fault, or if the record
 /// can't be encoded as a message. A member of type `Json` holds what the plug-in passed, and null means that it is
@@ -86,7 +86,7 @@ struct Resolution {
   text::JsonObject to_record() const;
 };
 
-/// The last record of a run. A worker that ends without one counts as crashed.
+/// The last record of a run. A worker that ends without one counts as crashed, unless the run was being stopped.
 struct Outcome {
   text::Json result{};  ///< a Result
   text::Json error_key{};

@@ -36,9 +36,10 @@ using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 unsigned char* bytes_of(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 const unsigned char* bytes_of(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 
+enum class Direction { OPEN, SEAL };
+
 /// Encrypts or decrypts `text` in place, with AES-256 in Galois/Counter Mode. Sealing sets `tag`, and opening checks
 /// it. Returns false if what is opened isn't what was sealed.
-enum class Direction { OPEN, SEAL };
 bool run_cipher(Direction direction, const unsigned char* key, std::string_view nonce, std::string& text,
                 std::string& tag) {
   const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);

@@ -31,14 +31,17 @@ class AgentService {
     qv_sdk::Clock& clock;
     plugins::PluginRegistry& plugins;
     engines::Leases& engines;
-    std::function<ipc::RpcHandler(const std::string& plugin_id)> rpc_for;  ///< for that plug-in's tool worker
-    std::function<awaitable<std::vector<questions::Candidate>>(std::string source)> ask;  ///< who takes an address
+    /// Returns the handler for the requests of the plug-in's tool worker.
+    std::function<ipc::RpcHandler(const std::string& plugin_id)> rpc_for;
+    /// Returns the plug-ins that claim an address, with what each says about it.
+    std::function<awaitable<std::vector<questions::Candidate>>(std::string source)> ask;
     mcp::Words words;
-    std::function<bool()> window;           ///< returns whether one is open that can show the person a page
-    std::function<bool()> browser;          ///< returns whether there is one for plug-ins
-    std::function<std::string()> language;  ///< returns the interface's, or "" until the person has chosen
-    std::function<void(const std::string& plugin_id)> changed;  ///< it may say something else about addresses now
-    std::optional<std::filesystem::path> journal{};             ///< the folder of a development core's
+    std::function<bool()> window;           ///< returns whether a window is open that can show the person a page
+    std::function<bool()> browser;          ///< returns whether plug-ins have a browser
+    std::function<std::string()> language;  ///< returns the interface's language, or "" until the person has chosen
+    /// Called when the plug-in may say something else about addresses than before.
+    std::function<void(const std::string& plugin_id)> changed;
+    std::optional<std::filesystem::path> journal{};  ///< the folder of the agent's journal, in a development core
   };
 
   explicit AgentService(const Services& services);

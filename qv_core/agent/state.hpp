@@ -39,7 +39,8 @@ class AgentState {
   /// Returns once `stops()` is greater than `stops`.
   awaitable<void> until_stopped_after(std::uint64_t stops);
 
-  /// Refuses the agent. If the database can't store that, this throws, and the agent is refused until the core ends.
+  /// Refuses the agent until `resume`. If the database can't store that, this throws, and the agent is refused all the
+  /// same, but not after a restart.
   void stop();
   void resume();
 
@@ -51,7 +52,7 @@ class AgentState {
 
   qv_sdk::text::JsonObject to_dict() const;
 
-  /// Returns what an interface must know that has just connected, for the broadcaster.
+  /// Returns the events that tell the present state to an interface which has just connected.
   std::vector<Event> snapshot() const { return {{AGENT_STATE, to_dict()}}; }
 
   /// Ends the task that waits for the agent to go quiet.

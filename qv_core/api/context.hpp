@@ -17,7 +17,7 @@ struct CoreContext {
   std::string token;
   std::uint16_t port;                              ///< the requested port, and once it is bound the real one
   std::optional<std::filesystem::path> spa_dir{};  ///< the interface's files. Without it, only the API is served
-  std::filesystem::path key_file{};                ///< for the stored secrets. Without it, none can be stored
+  std::filesystem::path key_file{};                ///< has the key for secrets. Without it, none can be stored
   std::string health_tag{};                        ///< returned by /health, to tell this core from another
   std::vector<std::string> catalog_keys{};         ///< in PEM: the public keys that may sign the catalogue
 };

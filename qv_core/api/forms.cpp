@@ -62,7 +62,8 @@ JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words, con
   JsonObject form{
       {"id", field.id},
       {"type", field.type},
-      {"default", field.is_secret() ? Json() : field.default_value},  // which may be what the person has just typed
+      // The default of a secret field may be what the person has just typed.
+      {"default", field.is_secret() ? Json() : field.default_value},
       {"label", caption(field.label, field.id, words)},
       {"help", resolved(field.help, words)},
       {"options", resolved_options(field.options, words)},

@@ -16,9 +16,9 @@ struct Words {
   std::string_view locale;
 };
 
-/// Returns a section with its fields. A caption without a translation is null, or the id where something must be shown,
-/// but never the key. `secrets` are the secret values that are stored: the form contains none of them, and only marks
-/// their fields as "filled".
+/// Returns a section with its fields. If the plug-in has no translation for a caption, that is null, or the id where
+/// something must be shown. Only the label of an option then stays as its author has written it. `secrets` are the
+/// secret values that are stored: the form contains none of them, and only marks their fields as "filled".
 qv_sdk::text::JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words,
                                       const qv_sdk::text::JsonObject& secrets = {});
 

@@ -62,7 +62,7 @@ void refuse_missing(std::string_view name) { refuse("the query parameter {} is r
 
 text::Json read_body(std::string_view text) {
   try {
-    // A NaN that got in would be stored, and come back in answers that no browser reads.
+    // A NaN would be stored, and later be a part of responses that no browser can parse.
     return text.empty() ? text::Json() : text::read_json(text, {.finite_numbers = true});
   } catch (const text::JsonError& error) {
     refuse("the body is not JSON: {}", error.what());

@@ -31,7 +31,8 @@ struct Call {
 };
 
 /// Throws the http::HttpError for a subsystem's refusal, so that no handler needs a `catch`. Rethrows any other
-/// `failure`, which ends as a 500. Defined in `refusals.cpp`, which knows the subsystems.
+/// `failure`: an HttpError keeps its status, and everything else ends as a 500. Defined in `refusals.cpp`, which knows
+/// the subsystems.
 [[noreturn]] void throw_as_http(const std::exception_ptr& failure);
 
 /// One line of the route table.

@@ -60,8 +60,8 @@ bool needs_token(std::string_view path) {
   return path.starts_with(API_PREFIX) && std::ranges::find(PUBLIC_API_PATHS, path) == std::end(PUBLIC_API_PATHS);
 }
 
-/// Returns the token in the bearer header, even a wrong one, and looks at the cookie only if there is no such header:
-/// no foreign page can send that.
+/// Returns the token in the bearer header, even a wrong one, since no foreign page can send that header. Looks at the
+/// cookie only if there is none.
 std::string_view presented_token(const http::Request& request) {
   if (std::string_view header = request.headers.find(TOKEN_HEADER).value_or("");
       http::same_word(text::cut_off(header, " "), BEARER) && !header.empty()) {

@@ -91,7 +91,7 @@ AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
 }
 
 /// Listens at ::1 too. That is where a browser looks for a name below "localhost" first, and it would hand the token in
-/// its address to any other program that listens there. On a machine without IPv6 there is none.
+/// its address to any other program that listens there. On a machine without IPv6, no program can.
 void AnnouncingServer::listen_for_browsers() {
   try {
     http_.listen_at(asio::ip::address_v6::loopback());

@@ -44,7 +44,7 @@ bool browser_for_plugins() {
   return window_for_plugins() || !text::is_blank(platform::environment_value(qv_sdk::browser::HOME_ENV));
 }
 
-/// Moves what older versions of the core left under other names first, while nothing has it open.
+/// First moves the folders that older versions of the core have left under other names, while nothing has them open.
 plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, storage::Database& core_db,
                                      qv_sdk::Sealer& sealer) {
   plugins::move_state_folders(paths.projects_dir);

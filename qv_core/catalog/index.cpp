@@ -33,7 +33,7 @@ template <class... Values>
   throw IndexRefused(std::string(text::cut(fmt::format(reason, values...), LONGEST_REASON)));
 }
 
-/// Moves the object out of `value`. Throws IndexRefused if it is no object.
+/// Moves the object out of `value`. Throws IndexRefused if `value` is no object.
 JsonObject members(Json&& value, std::string_view where) {
   if (!value.is<JsonObject>()) {
     refuse("{}: an object", where);
@@ -41,7 +41,7 @@ JsonObject members(Json&& value, std::string_view where) {
   return std::move(*value.get_if<JsonObject>());
 }
 
-/// Parses a document. Throws IndexRefused unless this build reads its "format".
+/// Parses a document. Throws IndexRefused if it isn't a JSON object, or has a "format" that this build can't read.
 JsonObject document(std::string_view bytes, std::string_view what) try {
   JsonObject read = members(text::read_json(bytes, text::STRICT_JSON), what);
   if (read["format"].number() != FORMAT) {
@@ -114,7 +114,8 @@ class EntryReader {
   }
 
  private:
-  /// Returns a text that isn't empty and is valid in UTF-8: it may become a name on the disk.
+  /// Returns a member. Throws IndexRefused unless it is a text that isn't empty and is valid UTF-8, since it may become
+  /// a name on the disk.
   std::string text_member(std::string_view name) const {
     const auto* const value = raw_[name].get_if<std::string>();
     if (value == nullptr || value->empty() || !text::is_utf8(*value)) {
@@ -139,7 +140,7 @@ class EntryReader {
     return text::optional_text(author);
   }
 
-  /// Removes the files from `raw_`, since the plug-in isn't told of them.
+  /// Returns the files, and removes them from `raw_`, since the plug-in isn't told of them.
   std::map<std::string, std::string> files(const std::string& id) {
     const std::string where = where_ + ".files";
     const JsonObject listed = members(raw_.extract("files"), where);

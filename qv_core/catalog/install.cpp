@@ -70,7 +70,8 @@ bool is_intact(const fs::path& folder, const Entry& entry) {
          std::ranges::all_of(entry.files, is_as_signed);
 }
 
-/// Has the entry's plug-in read the recipe, and throws if it can't. Only the plug-in knows what a recipe is.
+/// Has the entry's plug-in read the recipe, and throws if it can't. Only the plug-in knows what a recipe is, and one
+/// that it can't read would be of no use.
 awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path& folder) {
   const mcp::CallOutcome outcome =
       co_await sources.ask(entry.plugin, "catalog_check", {{"folder", folder.string()}, {"id", entry.id}});

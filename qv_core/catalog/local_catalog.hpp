@@ -64,7 +64,7 @@ class LocalCatalog {
   };
   Last last() const;
 
-  /// What `follow` has removed, and which installed recipes have a newer version.
+  /// What `follow` has removed, and which installed recipes have a newer version that this program can install.
   struct Changes {
     std::set<std::string> withdrawn{};  ///< plug-ins that have lost a recipe, since the index no longer lists it
     std::vector<Key> outdated{};
@@ -74,8 +74,9 @@ class LocalCatalog {
   /// confirmed. Removes the recipes that the index no longer lists. A fresh index that is refused changes nothing.
   Changes follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh);
 
-  /// Returns the entry if it still has to be installed, and `std::nullopt` if this version or a newer one is. Throws
-  /// InstallRefused if it can't be.
+  /// Returns the entry of the last index if it still has to be installed, and `std::nullopt` if that version or a newer
+  /// one is installed. Throws InstallRefused if the index doesn't list it or isn't valid, or if it needs a newer
+  /// program.
   std::optional<Entry> missing(const Key& key) const;
 
   /// Creates a folder for the files of a recipe, and returns its path. The caller passes it to `drop` in the end, also
@@ -83,7 +84,8 @@ class LocalCatalog {
   std::filesystem::path staging(std::string_view entry) const { return store_.staging(entry); }
   void drop(const std::filesystem::path& folder);
 
-  /// Installs the recipe in such a folder, unless the entry isn't `missing` any more. Throws InstallRefused.
+  /// Installs the recipe from a folder that `staging` has created, unless the entry isn't `missing` any more. Throws
+  /// InstallRefused as `missing` does.
   void put(const Entry& entry, const std::filesystem::path& folder);
 
   CatalogStore::State state() const { return store_.state(); }

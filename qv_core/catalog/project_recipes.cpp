@@ -42,8 +42,8 @@ awaitable<void> ProjectRecipes::signal(std::string project_id) const {
                                   brought);
 }
 
-/// Returns how many files the project's present run has landed, or its last one. Returns `std::nullopt` for a run from
-/// before the core's start: its count is gone, and a 0 would read as if the run had found nothing.
+/// Returns how many files the project's present or last run has landed. Returns `std::nullopt` if there was none, or if
+/// it was before the core's start: its count is gone, and a 0 would read as if the run had found nothing.
 awaitable<std::optional<std::int64_t>> ProjectRecipes::landed(std::string project_id) const {
   const auto runs = co_await core_.runs.for_projects({project_id});
   const auto run = runs.find(project_id);

@@ -29,7 +29,8 @@ constexpr const char* INDEX_FILE = "index.json";
 constexpr const char* STATE_FILE = "state.json";
 constexpr const char* DOORS_FILE = "doors.json";
 
-/// On the same disk as the rest, or no folder could be moved between the two.
+/// The folder in which recipes are assembled. It is on the same disk as the installed ones, or no folder could be moved
+/// between the two.
 constexpr const char* STAGING = ".staging";
 
 // Prefixes of the names in that folder. `settle` moves an `ASIDE` folder back if nothing has taken its place.
@@ -55,7 +56,8 @@ void write(const fs::path& file, const JsonObject& value) {
   qv_sdk::replace_file(file, text::write_any_json(value, text::INDENTED));
 }
 
-/// Returns the visible folders in `folder`, without links: whoever made a link doesn't expect its target to be cleared.
+/// Returns the visible folders in `folder`, without links: a person who made a link doesn't expect its target to be
+/// cleared.
 std::vector<fs::path> folders_in(const fs::path& folder) {
   std::vector<fs::path> folders = entries_of(folder);
   std::erase_if(folders, [](const fs::path& entry) {

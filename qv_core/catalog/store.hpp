@@ -53,7 +53,8 @@ class CatalogStore {
   /// Creates a folder for the files of a recipe, outside of the plug-ins' folders, and returns its path.
   std::filesystem::path staging(std::string_view entry) const;
 
-  /// Moves such a folder to the entry's place. `assembled` may hold the version that was installed before, afterwards.
+  /// Moves a folder that `staging` has created to the entry's place. Afterwards, `assembled` may hold the version that
+  /// was installed before.
   void put(const Entry& entry, const std::filesystem::path& assembled) const;
 
   /// Removes a folder that `staging` has created, if it still exists. What can't be removed stays until the next start.

@@ -35,7 +35,8 @@ class CatalogUpdater {
 
   explicit CatalogUpdater(Services core);
 
-  /// Begins the daily checks. The first follows at once, if `enabled`.
+  /// Prepares the local catalogue, for which `install` waits, and begins the daily checks. The first follows at once,
+  /// if `enabled`. A build without a catalogue key never checks.
   void start();
 
   /// Call this when the result of `enabled` may have changed.

@@ -34,8 +34,8 @@ struct Pins {
   std::map<std::string, std::string, std::less<>> others;  ///< why it isn't pinned, to follow "its libs.txt"
 };
 
-/// Parses a plug-in's `libs.txt`. Throws a std::filesystem::filesystem_error if the file can't be read, but never for
-/// what a line says.
+/// Parses a plug-in's `libs.txt`. Throws a std::filesystem::filesystem_error if the file can't be read or isn't UTF-8,
+/// but never for what a line says.
 Pins read_pins(const std::filesystem::path& plugin_dir);
 
 /// Returns the engines to keep up to date, in the manifest's order. If one isn't pinned, leaves it out and logs a

@@ -111,8 +111,8 @@ std::string version_in_use(const PluginState& state, std::string_view package) {
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package) {
   std::vector<std::string> versions;
   for (const auto& [version, refusal] : or_empty<JsonObject>(state.rejected[package])) {
-    // Refusals by earlier releases name no other package, and don't count: those releases only looked at what the
-    // plug-in ships.
+    // If an earlier release has recorded a "deps" refusal, it names no other package, and doesn't count: such a release
+    // only looked at what the plug-in ships.
     if (refusal["kind"] != Json("deps") ||
         refusal["other_version"] == Json(version_in_use(state, text_or_empty(refusal["other"])))) {
       versions.push_back(version);

@@ -34,7 +34,7 @@ using Manifests = std::vector<std::shared_ptr<const qv_sdk::Manifest>>;
 /// through `Later`.
 class EngineStore final : public Leases {
  public:
-  /// Runs work that blocks on the disk elsewhere. Nobody waits for its end.
+  /// Runs work on another thread, since it blocks on the disk. Nobody waits for its end.
   using Later = std::function<void(std::function<void()>)>;
 
   /// Called with a plug-in whose engines have changed.
@@ -43,8 +43,9 @@ class EngineStore final : public Leases {
   EngineStore(std::filesystem::path root, Later later, Changed changed)
       : root_(std::move(root)), later_(std::move(later)), changed_(std::move(changed)) {}
 
-  /// Returns a plug-in's state. Throws UnreadableState, as do the functions below that change the state. Those also
-  /// throw a std::filesystem::filesystem_error if it can't be written, and then nothing has changed.
+  /// Returns a plug-in's state. Throws UnreadableState, as do the functions below that change the state, except for
+  /// `settle`. Those also throw a std::filesystem::filesystem_error if it can't be written, and then nothing has
+  /// changed.
   PluginState read(std::string_view plugin_id) const { return read_state(plugin_dir(plugin_id)); }
 
   /// Returns the copies in use. Doesn't look at the disk if the plug-in declares no engine. Returns none if the state

@@ -20,7 +20,7 @@ namespace qv_core::http {
 using Handler = std::function<awaitable<Response>(const Request&)>;
 
 struct Limits {
-  /// Most bytes of a request's first line and headers. A browser sends the cookies of every program on this machine.
+  /// Most bytes of a request's first line and headers. A browser sends the cookies of every server on this machine.
   std::uint32_t header_bytes = 64 * 1024;
 
   /// How long a client may take to begin and finish a request's head, to send a body, or to read a piece of an answer.

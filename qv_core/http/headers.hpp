@@ -23,7 +23,7 @@ class Headers {
   /// Returns the value of the first header of that name.
   std::optional<std::string_view> find(std::string_view name) const;
 
-  /// Throws std::invalid_argument for a line break, with which a value could write headers of its own.
+  /// Throws std::invalid_argument if the value has a NUL or a line break, with which it could write further headers.
   void add(std::string name, std::string value);
   void add(const Headers& others);
 

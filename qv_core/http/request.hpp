@@ -43,6 +43,7 @@ struct Request {
 
   /// Reads the body, which stays with the client until then, so a request that is refused costs no memory. Call it
   /// once. Throws HttpError 413 for a body that is longer than `most`; when its length is declared, before it is read.
+  /// Throws HttpError 400 for a body that doesn't arrive whole.
   std::function<awaitable<std::string>(std::uint64_t most)> read_body{};
 
   /// Returns when nobody waits for the answer any more, since the client has gone or the server stops. Call it once the

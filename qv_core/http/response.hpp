@@ -18,7 +18,7 @@ namespace qv_core::http {
 using Send = std::function<awaitable<void>(std::string_view piece)>;
 
 /// A body that is made while it is sent. `write` is cancelled when the server stops, and also when the client goes if
-/// `length` is unknown. If it is known, the next `send` throws then.
+/// `length` is unknown. If it is known, a later `send` throws then.
 struct Stream {
   std::function<awaitable<void>(const Send& send)> write;
   std::optional<std::uint64_t> length{};

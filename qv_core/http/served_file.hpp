@@ -30,7 +30,8 @@ class ServedFile {
   /// Returns whether the request's validators say that the client has this very file.
   bool is_unchanged(const Request& request) const;
 
-  /// Returns the file with its type and its validators, or the one range of its bytes that the request asks for.
+  /// Returns the file with its type and its validators, or the one range of its bytes that the request asks for, or
+  /// status 416 if the file has no such bytes. `pool` reads the file, and must outlive the sending.
   Response response(const Request& request, std::string_view media_type, loop::Pool& pool) const;
 
  private:

@@ -84,7 +84,8 @@ awaitable<void> Server::accept_all(tcp::acceptor& acceptor) {
   }
 }
 
-/// Waits until there is a place for another connection. Those behind it wait in the system's queue.
+/// Waits until there is room for the connection that was just accepted, and drops the one that has been idle longest if
+/// necessary. While all are at work, further clients wait in the system's queue.
 awaitable<void> Server::make_room() {
   const auto connections = [this] { return tasks_.size() - acceptors_.size(); };
   const std::size_t most = service_.limits.connections;

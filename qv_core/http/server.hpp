@@ -14,8 +14,8 @@ namespace qv_core::http {
 /// An HTTP/1.1 server on one port. Belongs to the loop's thread.
 class Server {
  public:
-  /// Binds the port, or any free one for 0. Throws std::system_error if another process has it, so that this one learns
-  /// so before it has touched anything. Clients may connect from now on, and wait until `accept` is called.
+  /// Binds the port, or any free one for 0. Throws std::system_error if another process has the port: a second core
+  /// must notice the first before it touches anything. Clients may connect from now on, and wait for `accept`.
   Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
          Limits limits = {});
 

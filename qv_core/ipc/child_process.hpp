@@ -35,7 +35,7 @@ class ChildProcess {
   bool was_ended() const;
 
   /// A limit for `loop::with_limit`: returns when the process has used `work` of processor time from now on. Throws
-  /// std::runtime_error if that takes ten times as long: the machine is slow then, and not the process.
+  /// std::runtime_error if that takes ten times as long: the process then waits for the machine, and isn't to blame.
   awaitable<void> worn_out(RealSeconds work) const;
 
   /// Returns false if the process hasn't ended by the deadline.
@@ -54,7 +54,7 @@ class ChildProcess {
 /// after the kill: a process that hangs in a disk's driver can't be ended by anybody.
 awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT);
 
-/// What an outside program may use that opens a stranger's files.
+/// The most that an outside program may use, since it opens a stranger's files.
 struct Limits {
   std::size_t output;  ///< bytes
   std::size_t memory;  ///< bytes

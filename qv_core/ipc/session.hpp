@@ -35,7 +35,7 @@
 /// - A session that is destroyed without `close` kills its worker.
 /// - If the core is killed, the system kills its workers; `on_close` isn't called then. A session keeps nothing on the
 ///   disk, so there is nothing to repair after that or a loss of power.
-/// - Nobody can kill a process that hangs in a disk's driver. It is given up on ten seconds after the request to end.
+/// - Nobody can kill a process that hangs in a disk's driver. `close` gives it up ten seconds after its `timeout`.
 namespace qv_core::ipc {
 
 inline constexpr RealSeconds HANDSHAKE_TIMEOUT{30.0};
@@ -106,8 +106,8 @@ class WorkerSession {
   /// nothing for `timeout`. Only the caller knows how long one may rightly be silent.
   awaitable<std::optional<qv_sdk::Message>> receive(std::optional<RealSeconds> timeout);
 
-  /// Sends "stop", closes the worker's input, and gives it `timeout` to leave before `force_kill_process`. Returns the
-  /// exit code, or -1 for a process that wouldn't die. Throws what `on_close` throws.
+  /// Sends "stop", closes the worker's input, and gives it `timeout` to leave before `force_kill_process`. Returns
+  /// what `ChildProcess::poll` does, or -1 for a process that wouldn't die. Throws what `on_close` throws.
   ///
   /// The closing begins with the call, and runs to its end even if the caller is cancelled or never awaits it. A caller
   /// that is cancelled while it waits goes on waiting, and throws `operation_aborted` once the worker is gone. A caller
@@ -120,8 +120,8 @@ class WorkerSession {
   std::string address_;
 };
 
-/// Starts a worker and waits for its handshake. `address` stands in each frame, and its role decides what the worker
-/// may ask for. Throws NotStarted, another HandshakeError, ProtocolError, or what `spawn_worker` throws.
+/// Starts a worker and waits for its handshake. `address` names the worker in each frame. Throws NotStarted, another
+/// HandshakeError, ProtocolError, or what `spawn_worker` throws.
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options = {});
 
 }  // namespace qv_core::ipc

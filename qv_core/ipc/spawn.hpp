@@ -25,11 +25,12 @@ using Command = std::vector<std::string>;
 /// Returns the command that runs a plug-in's script in this very program: both ends of the pipe must be of one build.
 Command python_worker_command(const std::filesystem::path& script);
 
-/// Returns a PATH on which the folder `tools` comes first: engines look for `ffmpeg` themselves, and must find the one
-/// that ships with the core.
+/// Returns a PATH on which the folder `tools` comes first, if there is one: engines look for `ffmpeg` themselves, and
+/// must find the one that ships with the core.
 std::string with_bundled_tools(std::string_view path_value, const std::optional<std::filesystem::path>& tools);
 
-/// Returns the environment for a process that runs a plug-in's code: the core's own, with `extra` over it.
+/// Returns the environment for a process that runs a plug-in's code: the core's own, with `extra` over it, the bundled
+/// tools on its PATH, and UTF-8 for what Python prints.
 Environment environment_for_plugins(Environment extra = {});
 
 /// A worker's process with the core's ends of its pipes. Killed when this object is destroyed.
@@ -59,9 +60,10 @@ class WorkerSilent : public std::runtime_error {
   WorkerSilent(std::int64_t pid, RealSeconds timeout);
 };
 
-/// Returns the next frame, or `std::nullopt` once the stream has ended, even in the middle of a frame. Throws
-/// WorkerSilent after `timeout`, when it has killed the worker, and ProtocolError for garbage, which doesn't end the
-/// worker. Large frames are decoded in `pool`, if there is one; such a frame is lost if the caller is cancelled then.
+/// Returns the next frame, or `std::nullopt` once the stream has ended, even in the middle of a frame. If no frame
+/// comes within `timeout`, kills the worker and throws WorkerSilent. Throws ProtocolError for garbage, which doesn't
+/// end the worker. Large frames are decoded in `pool`, if there is one; a caller that is cancelled then loses the
+/// frame.
 awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout,
                                                              loop::Pool* pool = nullptr);
 

@@ -180,7 +180,8 @@ bool unique_items_validator<Document>::array_has_unique_items(const Document& ar
   return std::ranges::all_of(array.array_range(), [&](const Document& item) { return seen.insert(&item).second; });
 }
 
-// The library reports these faults at the member that others depend on. They belong to the object that has the member.
+// The library reports these faults at the member that requires something of the others. They belong to the object that
+// has the member.
 template <>
 walk_result dependent_required_validator<Document>::do_validate(const eval_context<Document>& context,
                                                                 const Document& instance,

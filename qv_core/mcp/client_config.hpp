@@ -36,7 +36,7 @@ struct Folders {
 struct Added {
   std::filesystem::path file;                     ///< the path that the app uses, which may be a link
   bool changed;                                   ///< false if the entry was there already
-  std::optional<std::filesystem::path> backup{};  ///< the old file, if there was one and it changed
+  std::optional<std::filesystem::path> backup{};  ///< the old file, if it was replaced
 };
 
 /// Thrown if the entry can't be added. The app's settings are unchanged.

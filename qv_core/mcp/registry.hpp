@@ -55,12 +55,12 @@ struct ListingPatience {
   RealSeconds tools{10.0};
 };
 
-/// Finds tools: the core's own, and then each plug-in's in the order of installation. If several declare the same name,
-/// the first one keeps it. Tools for the core alone may share a name, since the core also names the plug-in that it
-/// calls.
+/// Finds tools: the core's own, and then each plug-in's in the order of the plug-ins' folders. If several declare the
+/// same name, the first one keeps it. Tools for the core alone may share a name, since the core also names the plug-in
+/// that it calls.
 ///
-/// Plug-ins are asked for their tools when a caller first needs them, so without an agent none has a tool worker. An
-/// invalid declaration costs only that tool. A plug-in that fails to answer is asked again the next time.
+/// Plug-ins are asked for their tools when a caller first needs them: until then, none has a tool worker. An invalid
+/// declaration costs only that tool. A plug-in that fails to answer is asked again the next time.
 ///
 /// All callers share one question to a plug-in. It goes on after they have stopped waiting, so that the next caller
 /// finds its answer. Until then, the plug-in keeps the tools that it listed last. Once a question has failed after more
@@ -83,14 +83,15 @@ class ToolRegistry {
   /// that outlives the core goes on calling the tools that it knows, before their plug-in has listed them again.
   awaitable<Tool> find(std::string name, Audience audience, std::optional<std::string> plugin_id = {});
 
-  /// Like `find`, but among the tools that `worker` lists now. Waits for no other worker.
+  /// Like `find`, but among the tools that `worker` lists now. Waits for no other worker. Throws std::runtime_error if
+  /// `worker` can't list its tools.
   awaitable<Tool> find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name, Audience audience);
 
   /// Returns what the plug-ins tell agents about their tools, a paragraph from each that does.
   awaitable<std::vector<std::string>> instructions();
 
-  /// Call this after the plug-ins were read again: all of them are asked anew. Until one has answered, it keeps its
-  /// tools, unless its manifest has changed.
+  /// Call this after the plug-ins were read again: the next caller that needs their tools asks all of them anew. Until
+  /// one has answered, it keeps its tools, unless its manifest has changed.
   void forget();
 
   /// Cancels all questions to plug-ins. Call this once the tool workers are closed.

@@ -19,7 +19,7 @@ class Shim {
 
   /// Returns the answer to a message or a batch: the core's, or the bridge's own if there is no core. Returns
   /// `std::nullopt` if no answer is due. Never sends a message twice, since the core may have done its work before the
-  /// connection broke. Throws std::runtime_error for an invalid `initialize`, and if the core's answer is no HTTP.
+  /// connection broke. Throws std::runtime_error for an invalid `initialize`, and if the answer isn't complete HTTP.
   std::optional<qv_sdk::text::Json> forward(const qv_sdk::text::Json& message);
 
  private:

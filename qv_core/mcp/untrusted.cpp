@@ -138,7 +138,8 @@ void skip_plain(std::string_view& text) {
   }
 }
 
-/// Appends the text, with "&lt;" for each "<" that begins one of our tags. Everything else stays as it was written.
+/// Appends the text, with "&lt;" for each character that begins one of our tags, or seems to. Everything else stays as
+/// it was written.
 void append_escaped(std::string& element, std::string_view written) {
   std::string_view uncopied = written;
   TagSearch search;

@@ -9,7 +9,7 @@
 
 namespace qv_core::messaging {
 
-/// Thrown for a method that the caller doesn't have, as opposed to one that fails. `what()` is the method's name.
+/// Thrown for a method that `CommonMethods` doesn't have, as opposed to one that fails. `what()` is the method's name.
 class MethodNotFound : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;

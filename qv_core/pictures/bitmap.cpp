@@ -16,7 +16,8 @@ namespace {
 
 using Colour = std::array<std::uint8_t, 4>;
 
-/// Returns the part of the file from `place` on. All access to a file goes through here, so that none leaves it.
+/// Returns the part of the file from `place` on. Throws NoPicture if the file ends before. Every offset that a file
+/// states goes through here.
 Bytes from(Bytes bytes, std::size_t place) {
   if (place > bytes.size()) {
     throw NoPicture("it is cut short");

@@ -30,7 +30,7 @@ struct Launch {
 /// The child leads a process group of its own. So Ctrl-C in a terminal reaches the core alone, which then stops its
 /// workers in order. And the programs that the child has started end with it, unless they have left the group.
 ///
-/// The system kills the child when the thread that started it ends, even if the core is killed. So start it on the
+/// The system kills the child when the thread that started it ends, and so also if the core is killed. Start it on the
 /// loop's thread, which lasts as long as the core. The programs that the child has started end with it then only if it
 /// has called `end_group_with_parent`.
 class Child {

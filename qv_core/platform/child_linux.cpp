@@ -66,7 +66,7 @@ struct Prepared {
 // From here to `become`, the code runs in the child while it still shares the core's memory. It makes system calls and
 // nothing else: it neither allocates nor locks nor throws.
 
-/// Asks for SIGKILL when the parent dies. Returns false if that has died before: no signal would come any more.
+/// Asks for SIGKILL when the parent dies. Returns false if the parent has died already: no signal would come then.
 bool die_with(pid_t parent) { return prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && getppid() == parent; }
 
 bool connect_descriptors(const Launch& launch) {
@@ -157,7 +157,7 @@ Child::Child(const Launch& launch) {
     ending_ = Descriptor(checked(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)), "cannot watch a process"));
     if (launch.in_background) {
       constexpr int NICE = 10;
-      setpriority(PRIO_PROCESS, static_cast<id_t>(id_), NICE);  // earlier, it would make the loop wait behind others
+      setpriority(PRIO_PROCESS, static_cast<id_t>(id_), NICE);  // before `execve`, it would make the loop wait too
     }
   } catch (...) {
     kill();

@@ -36,8 +36,9 @@ Descriptor connected(const Address& address, qv_sdk::RealSeconds patience) {
   return socket;
 }
 
-/// The user whose socket would take a connection to this port of the family's loopback address. Returns `std::nullopt`
-/// when nobody listens there, and also when the kernel can't be asked: it may lack the module, or a sandbox forbid it.
+/// Returns the user whose socket would take a connection to this port of the family's loopback address. Returns
+/// `std::nullopt` if nobody listens there, and also if the kernel can't be asked: it may lack the module, or a sandbox
+/// forbid it.
 std::optional<uid_t> listening_user(sa_family_t family, std::uint16_t port) {
   struct {
     nlmsghdr head;

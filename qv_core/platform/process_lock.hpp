@@ -12,7 +12,7 @@ namespace qv_core::platform {
 /// way out may still write. Children don't inherit it.
 class ProcessLock {
  public:
-  /// Opens the file, and creates it readable by its owner only if it is missing. Throws
+  /// Opens the file. If it is missing, creates it, readable by its owner alone. Throws
   /// std::filesystem::filesystem_error.
   explicit ProcessLock(const std::filesystem::path& file);
 

@@ -14,9 +14,9 @@
 namespace qv_core::platform {
 
 ProcessLock::ProcessLock(const std::filesystem::path& file) : path_(file) {
-  // Opened for writing, since network file systems grant an exclusive lock to nobody else.
+  // Opened for writing, since network file systems refuse an exclusive lock otherwise.
   const qv_sdk::platform::Descriptor opened(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR));
-  // Never the number of a standard stream that this process was started without.
+  // Moved above the numbers of the standard streams, since this process may have been started without one of them.
   descriptor_ = opened ? fcntl(opened.number(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1) : -1;
   if (descriptor_ < 0) {
     fail("cannot open");
@@ -32,7 +32,7 @@ bool ProcessLock::try_lock() {
       fail("cannot lock");
     }
   }
-  // Emptied first, so that no reader sees the end of a longer number behind this one. The lock holds without it.
+  // Emptied first, so that no reader sees the end of a longer number behind this one. The lock holds anyway.
   const std::string id = std::to_string(getpid());
   [[maybe_unused]] const bool is_written =
       ftruncate(descriptor_, 0) == 0 && pwrite(descriptor_, id.data(), id.size(), 0) > 0;

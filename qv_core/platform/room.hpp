@@ -6,8 +6,8 @@
 
 namespace qv_core::platform {
 
-/// Returns whether one of the core's own files couldn't be written because room has run out. That includes "file too
-/// large": these files are small, so that is a limit that somebody has set, and not one of the disk.
+/// Returns whether `error` says that there was no room for one of the core's own files. That includes "file too large":
+/// these files are small, so it means a limit that somebody has set, and not one of the disk.
 bool is_lack_of_room(const std::error_code& error);
 
 /// Reserves room on the disk for a file to grow by `bytes`, and leaves its length as it is. Throws

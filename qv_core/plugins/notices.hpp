@@ -16,9 +16,9 @@ struct Notice {
   bool operator==(const Notice&) const = default;
 };
 
-/// Returns the packages that a plug-in's worker imports, sorted by name, ignoring case. They come from `libs`, a folder
-/// that may be missing, and from `overlays`, the fresher archives that go before it: a package in one of these hides
-/// the copy in `libs`.
+/// Returns the packages that a plug-in's worker can import, sorted by name, ignoring case. They come from `libs`, a
+/// folder that may be missing, and from `overlays`, the fresher archives that go before it: a package in one of these
+/// hides the copy in `libs`.
 ///
 /// All is read from the ".dist-info" folder that Python's tools keep with each package, on the disk or in an archive.
 /// If one on the disk can't be read, its package is left out; if an archive can't, all of its packages are. Either is

@@ -48,7 +48,7 @@ class WorkerDied : public ToolWorkerError {
   explicit WorkerDied(const std::string& message) : ToolWorkerError(qv_sdk::tools::INTERNAL_CODE, message) {}
 };
 
-/// The person stopped the agent before the call was answered.
+/// The worker was stopped before it answered the call: the person has stopped the agent, or the core is closing.
 class WorkerStopped : public ToolWorkerError {
  public:
   WorkerStopped() : ToolWorkerError(qv_sdk::tools::STOPPED_CODE, "the person stopped the agent") {}
@@ -68,7 +68,7 @@ class ToolWorker {
     loop::Executor executor;
     loop::Pool& pool;
     ipc::RpcHandler rpc_handler;                      ///< for what the worker asks of the core
-    std::function<std::filesystem::path()> home_dir;  ///< creates and returns the plug-in's data folder, in the pool
+    std::function<std::filesystem::path()> home_dir;  ///< called in the pool; creates the plug-in's data folder
     std::optional<std::filesystem::path> catalog_dir{};
     std::reference_wrapper<engines::Leases> engines = engines::NO_ENGINES;
   };

@@ -58,8 +58,8 @@ class Questions {
   awaitable<std::vector<qv_sdk::text::JsonObject>> probe(plugins::InstalledPlugin plugin,
                                                          std::vector<std::string> urls);
 
-  /// Returns the plug-ins whose masks claim an address, with what they say about it. All are asked at once. If one
-  /// fails, its own verdict says why, and the others stand.
+  /// Returns the plug-ins whose masks claim an address, with what they say about it. All that are usable are asked at
+  /// once. If one fails, its own verdict says why, and the others stand.
   awaitable<std::vector<Candidate>> ask_candidates(std::string source);
 
   /// Returns what the plug-in wants to know about one address, given the `answers` so far. Asks anew each time, since

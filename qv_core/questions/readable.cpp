@@ -54,7 +54,8 @@ bool reads(const Entry& entry, const Json& field) {
   return parsed(JsonArray{section_of(entry.header, std::move(fields))}).has_value();
 }
 
-/// Removes the fields whose conditions name one that isn't there, until there are none.
+/// Removes the fields whose conditions name a missing field. Repeats that until none is left, since a condition may
+/// name a field that was removed.
 void drop_stranded(std::vector<Entry>& entries) {
   std::set<std::string> ids;
   for (const Entry& entry : entries) {
@@ -108,7 +109,7 @@ std::vector<SettingSection> readable_sections(const Json& schema, std::string_vi
 
 qv_sdk::i18n::Tables readable_words(Json dictionary, std::string_view plugin_id) {
   try {
-    if (dictionary.is_null()) {  // which a manifest may leave out, and an answer always has
+    if (dictionary.is_null()) {  // a manifest may have no dictionary, but an answer always has one
       throw std::invalid_argument("there is none");
     }
     return qv_sdk::i18n::read_tables(std::move(dictionary));

@@ -40,7 +40,7 @@ void Verdicts::remember(std::string_view plugin_id, std::uint64_t edition, std::
     return;
   }
   if (heard_.size() >= PROBE_CACHE_LIMIT) {
-    heard_.clear();  // it fills again with what is asked now, and no order of use has to be kept
+    heard_.clear();  // simpler than to drop the least recently used; what is asked now fills it again
   }
   heard_.insert_or_assign(Key(plugin_id, url), Heard{std::move(verdict), clock_.monotonic()});
 }

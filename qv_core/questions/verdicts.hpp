@@ -33,8 +33,8 @@ class Verdicts {
   /// Returns a number that changes when the plug-in's verdicts are forgotten. To be read before the plug-in is asked.
   std::uint64_t edition_of(std::string_view plugin_id) const;
 
-  /// Stores a verdict, unless the plug-in's verdicts were forgotten since `edition` was read: it comes from what the
-  /// plug-in was before.
+  /// Stores a verdict. Does nothing if the plug-in's verdicts were forgotten since `edition` was read, since this one
+  /// may come from an earlier version of the plug-in.
   void remember(std::string_view plugin_id, std::uint64_t edition, std::string_view url,
                 qv_sdk::text::JsonObject verdict);
 

@@ -46,7 +46,7 @@ awaitable<void> CoverDrawing::finish() {
     return records.thumbs().representatives(thumbs::RENDERABLE_EXTENSIONS, COVER_TRIES);
   };
   const Files files = co_await core_.pool.run([look, project_dir = home_->project_dir] {
-    // The one that this run has drawn may have been thrown away with its file.
+    // The cover that this run has drawn may have been thrown away with its file.
     return thumbs::has_cover(project_dir) ? Files() : try_records(project_dir, "", look).value_or(Files());
   });
   is_settled_ = false;
@@ -78,8 +78,8 @@ awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
   }
 }
 
-/// Returns the thumbnail of a file, or `std::nullopt` if it can't have one. If there is none yet, it is made at once,
-/// since it may lie below a thousand others in the queue.
+/// Returns the thumbnail of a file, or `std::nullopt` if there is none and none can be made. Has it made at once, since
+/// the file may wait behind a thousand others in the queue.
 awaitable<std::optional<std::string>> CoverDrawing::picture_of(thumbs::ThumbRequest picture) {
   if (auto cached = co_await core_.thumbs.read(picture.project_dir, picture.key)) {
     co_return cached;

@@ -16,8 +16,8 @@ namespace qv_core::run {
 ///
 /// Removing a project's files may take minutes, and the core may end meanwhile. So before the first file goes, a line
 /// in the core's journal says that the deletion has begun, and the next start finishes what has such a line. The line
-/// goes with the project, or when the deletion fails: what a person was told has failed isn't tried again. It doesn't
-/// count any more either once the project has run again.
+/// goes with the project, or when the deletion fails: what a person was told has failed isn't tried again. Once the
+/// project has run again, the line doesn't count any more.
 class Deletions {
  public:
   struct Services {
@@ -34,13 +34,13 @@ class Deletions {
   explicit Deletions(Services services) : core_(std::move(services)) {}
 
   /// Moves the project to the trash, and removes its own folder and, if wanted, all files that it has downloaded.
-  /// Throws RunError if it runs or is being deleted already, and FileError if its records can't be read, since nobody
-  /// knows then which files are its own.
+  /// Throws RunError if it runs or is being deleted already. Throws FileError if its files are to be removed and its
+  /// records can't be read, since nobody knows then which files are its own.
   awaitable<cleanup::Removal> remove(std::string project_id, bool with_files);
 
-  /// Finishes the deletions that the last launch of the core has begun. From this call on, and not only once the result
-  /// is awaited, these projects can't run. A project stays if its destination is missing while it may still hold files:
-  /// the disk may only be unplugged, and the person may have changed their mind when it is back.
+  /// Finishes the deletions that an earlier launch of the core has left unfinished. From this call on, and not only
+  /// once the result is awaited, these projects can't run. A project stays if its destination is missing while it may
+  /// still hold files: the disk may only be unplugged, and the person may have changed their mind when it is back.
   awaitable<void> finish_interrupted();
 
  private:

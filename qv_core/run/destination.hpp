@@ -12,7 +12,7 @@ namespace qv_core::run {
 bool destination_is_stranded(const std::filesystem::path& destination, const CorePaths& paths);
 
 /// Makes the destination if it isn't there. Returns whether it did. Throws RunError if the destination is stranded or
-/// can't be made. Waits for the disk.
+/// can't be made. Blocks on the disk.
 bool make_destination(const std::filesystem::path& destination, const CorePaths& paths);
 
 }  // namespace qv_core::run

@@ -228,14 +228,14 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   const auto write_all = [=, room = core_.spare_room] {
     const auto write = [&](ProjectRegistry& records) { return put_on_record(records, *keys, removed, state_dir); };
     PutOnRecord done = with_existing_records(project_dir, plugin_id, write);
-    room.keep();  // takes it again from the room that the files have left
+    room.keep();  // only now, since the records' log needed some of the room that the files have left
     return done;
   };
   const auto recount = [&] { return core_.runs.recount(project_id); };
   const PutOnRecord done =
       co_await loop::finally(core_.pool.run(write_all), recount);  // a failure may have written some
 
-  const Project project = core_.projects.get(project_id);  // throws if it is gone, before the interfaces hear of it
+  const Project project = core_.projects.get(project_id);  // throws if the project is gone: nobody is told then
   if (done.held) {
     core_.runs.note_files(project_id, *done.held);
   }

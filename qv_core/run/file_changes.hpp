@@ -28,7 +28,7 @@ class FileError : public std::runtime_error {
 
 /// Changes a project's files as a person asks: on the disk first, then in the project's records and in what is counted
 /// of it. Then it tells all interfaces. A project without records has no files, which is an error for `rename` alone.
-/// All functions throw UnknownProject if the project is deleted meanwhile.
+/// All functions throw UnknownProject if the project is gone by the time that its turn comes.
 class FileChanges {
  public:
   struct Services {

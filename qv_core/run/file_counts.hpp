@@ -18,7 +18,7 @@ struct Left {
 awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
                                                   std::string plugin_id);
 
-/// Counts the files of projects whose last run was before the core kept such counts.
+/// Counts the files of projects that have no count yet, such as those that only an older version of the core has run.
 awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths);
 
 }  // namespace qv_core::run

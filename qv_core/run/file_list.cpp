@@ -45,8 +45,8 @@ constexpr Order ORDERS[] = {
     {"duration", "duration", true},
 };
 
-/// Returns what follows ORDER BY. It ends in `seq`, which is unique: SQLite might order equal files otherwise on the
-/// next page, which would show one file twice and another never.
+/// Returns what follows ORDER BY. It ends in `seq`, which is unique. Without that, SQLite might order equal files
+/// differently on the next page, which would show one file twice and another never.
 std::string order_of(const Selection& selection) {
   const auto* const known = std::ranges::find(ORDERS, selection.order, &Order::name);
   const auto& [name, column, may_be_missing] = known == std::end(ORDERS) ? ORDERS[0] : *known;
@@ -237,8 +237,8 @@ std::vector<std::string> FileList::paths_of(std::span<const std::string> keys) c
 
 std::optional<JsonObject> FileList::meta_of(std::string_view key) const { return run::meta_of(db_, plugin_id_, key); }
 
-// Every change but a mark moves `updated_at`, the version of the file. If marks did too, each file would count as
-// changed since it was seen.
+// These changes move `updated_at`, the version of the file, except for marks. If marks did too, each file would count
+// as changed since it was seen.
 
 namespace {
 

@@ -23,7 +23,7 @@ struct Selection {
   bool unseen = false;                    ///< only files that aren't marked as seen
   bool favorite = false;                  ///< only files that are marked as favorites
   std::optional<std::string> category{};  ///< one or more, separated by commas
-  std::optional<std::string> search{};    ///< words that must all occur in the file's path
+  std::optional<std::string> search{};    ///< words that must all occur in the path, or in the name that stands for it
   std::string order = std::string(ARRIVAL);
   bool descending = false;
 
@@ -32,7 +32,7 @@ struct Selection {
   bool is_running = true;
 };
 
-/// One page of the selected files. With `since`, it has only files that have landed after that one, in the order in
+/// One page of the selected files. With `since`, it has only files that landed after that landing, in the order in
 /// which they did.
 struct Page {
   std::optional<std::int64_t> since{};  ///< the number of a landing
@@ -50,14 +50,14 @@ struct Listing {
   std::int64_t latest_landed = 0;
 };
 
-/// What a person says of a file, and no plug-in. `std::nullopt` leaves a mark as it is.
+/// The marks that a person gives a file, and no plug-in does. `std::nullopt` leaves a mark as it is.
 struct Marks {
   std::optional<bool> seen{};
   std::optional<bool> favorite{};
 };
 
-/// The files of one plug-in in a project's database, as a person sees them. Nothing here touches the disk: what a
-/// person changes is written here once it has happened there.
+/// The files of one plug-in in a project's database, as a person sees them. Nothing here touches the files themselves:
+/// what a person changes is written here once it has happened on the disk.
 class FileList {
  public:
   FileList(storage::Database& project_db, std::string plugin_id) : db_(project_db), plugin_id_(std::move(plugin_id)) {}
@@ -86,8 +86,8 @@ class FileList {
 
   std::int64_t mark(std::span<const std::string> keys, const Marks& marks);
 
-  /// Marks all files of the plug-in. One that was seen before keeps the time at which it was, unless it was fetched
-  /// anew since.
+  /// Marks all files of the plug-in. A file that has these marks already isn't written, and keeps the time at which it
+  /// was seen. One that was fetched anew since then counts as unseen.
   std::int64_t mark_everything(const Marks& marks);
 
   /// Notes that the person has thrown these away, so that no run fetches them again.

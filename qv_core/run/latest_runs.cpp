@@ -57,7 +57,7 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
   }
   for (const std::string& id : project_ids) {
     if (const auto known = known_.find(id); known != known_.end() && known->second) {
-      runs.insert_or_assign(id, known->second);  // which may have ended meanwhile
+      runs.insert_or_assign(id, known->second);  // a newer run may have ended meanwhile
     }
   }
   co_return runs;

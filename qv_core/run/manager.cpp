@@ -45,7 +45,7 @@ RunManager::RunManager(storage::Database& core_db, RunServices services)
       late_writes_("what a full disk or a locked database has held up", services_.clock,
                    [this, &core_db]() -> awaitable<ClockSeconds> {
                      queue_.save_if_owed();
-                     if (!core_db.is_locked()) {  // otherwise the loop would wait for it, again and again
+                     if (!core_db.is_locked()) {  // otherwise the loop would wait for the lock, again and again
                        write_owed();
                        shift_window();
                      }

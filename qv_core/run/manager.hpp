@@ -87,7 +87,7 @@ class RunManager {
   std::unique_ptr<Viewer> watch(std::string_view run_id) { return find_live(run_id).watch(); }
   void relay(std::string_view run_id, qv_sdk::text::JsonObject payload) { find_live(run_id).relay(std::move(payload)); }
 
-  /// Sends the change to the worker with this address. Returns false if no run has it.
+  /// Sends the change to the worker with this address. Returns false if no run has such a worker at the moment.
   bool tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change);
 
   // What a person sees.
@@ -137,7 +137,7 @@ class RunManager {
   std::vector<Event> queue_events() const;
   void note_interface_joined() { offer_.note_interface_joined(); }
 
-  /// Stops all runs, and waits for their ends. No run begins any more.
+  /// Stops all runs and waits for their ends, but cancels those that take too long. No run begins any more.
   awaitable<void> shutdown();
 
  private:

@@ -37,8 +37,8 @@ class NeighbourRecords {
   };
 
   /// Returns `holders`, and the neighbours' items that have the file on record. If there are none, the file may still
-  /// belong to a run that was killed before it could say so, or may have landed a moment ago. Then whoever may have
-  /// brought it is returned as its holder, even if its key isn't known.
+  /// belong to a run that was killed before it could say so, or may have landed a moment ago. Then the item that may
+  /// have brought it is returned as its holder, or an empty `Holder` if nobody knows which one that is.
   awaitable<std::vector<Holder>> holders_of(Question question);
 
   awaitable<void> close();
@@ -50,8 +50,8 @@ class NeighbourRecords {
   std::shared_ptr<Held> held_;  ///< shared with work in the pool, which may outlive a cancelled task
 };
 
-/// Returns those of the names in a project's destination that its neighbours have on record. Waits for the disk, so it
-/// is for the pool.
+/// Returns those of the names in a project's destination that its neighbours have on record. Blocks on the disk, so
+/// call it in the pool.
 std::vector<std::string> names_held_by(const std::vector<Neighbour>& neighbours, const CorePaths& paths,
                                        const std::vector<std::string>& names);
 

@@ -18,7 +18,7 @@ namespace qv_core::run {
 /// waits for the disk, and a worker's frame may hold tens of thousands of records.
 ///
 /// If another connection holds the database's lock, be it a person's SQLite browser or a backup, the work waits until
-/// the lock is free, however long that takes.
+/// the lock is free, however long that takes, unless `limit_waiting` was called.
 class OpenRecords {
  public:
   OpenRecords(loop::Pool& pool, std::filesystem::path project_dir, std::string plugin_id,

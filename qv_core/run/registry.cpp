@@ -626,7 +626,7 @@ std::int64_t ProjectRegistry::release_in_flight() {
 std::int64_t ProjectRegistry::give_up_on_unresolved() {
   tally_.reset();
   std::int64_t left = 0;
-  for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has the rows of one in order
+  for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has a state's rows in order
     left += storage::change_gradually(db_,
                                       {.table = "item",
                                        .what = "UPDATE item SET state = ?1, updated_at = ?2",

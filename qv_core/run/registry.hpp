@@ -92,7 +92,7 @@ struct Reconciled {
 /// The records of one project in its database, as one plug-in sees them. Items that other plug-ins have left there are
 /// neither counted nor shown, but a key names the same file for all plug-ins.
 ///
-/// Every call may wait for the disk, and some read every row, so make them in the pool. One thread may use this object
+/// Every call may block on the disk, and some read every row, so make them in the pool. One thread may use this object
 /// at a time. The tally covers what this object writes itself: it is wrong once somebody else has changed an item's
 /// state, until `recount` is called.
 class ProjectRegistry {
@@ -231,7 +231,7 @@ bool has_records(const std::filesystem::path& project_dir);
 void warn_of_unreadable(const std::filesystem::path& project_dir);  ///< logs the exception that is being handled
 
 /// Opens a project's database, calls `work` with its ProjectRegistry, and returns the result. Creates the database if
-/// there is none. Waits for the disk.
+/// there is none. Blocks on the disk.
 auto with_records(const std::filesystem::path& project_dir, const std::string& plugin_id, const auto& work,
                   const storage::OpenOptions& options = {}) {
   storage::Database db = storage::open_project_db(project_dir, options);

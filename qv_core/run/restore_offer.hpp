@@ -29,7 +29,8 @@ class RestoreOffer {
   /// Takes one project out of the offer.
   void remove(std::string_view project_id);
 
-  /// Starts the offer's time if this is the first interface. The offer may stand for hours before anybody sees it.
+  /// Starts the timer that ends the offer, if this is the first interface. The offer may stand for hours before anybody
+  /// sees it.
   void note_interface_joined();
 
   qv_sdk::text::JsonObject payload() const;

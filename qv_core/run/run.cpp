@@ -390,7 +390,7 @@ awaitable<Json> Run::holders_of(std::string name, std::string key) {
   if (name.empty()) {
     co_return std::move(answer);
   }
-  const auto live_since = neighbours_live_since();  // before the records, or a run that ends now is missed
+  const auto live_since = neighbours_live_since();  // read before the records, or a run that ends now is missed
   auto [holders, url] = co_await records_.with([name, key = std::move(key)](ProjectRegistry& records) {
     return std::pair(records.holders_of(name), records.address_of(key));
   });
@@ -468,7 +468,8 @@ void Run::request_stop() {
   send_if_possible(commands::Stop());
 }
 
-/// Logs a warning if the worker has stopped reading and takes nothing more: that must not fail the caller.
+/// Sends a command if there is a worker. If that has stopped reading and takes nothing more, only logs a warning: the
+/// caller needn't fail, since a worker that misses a stop is ended by force.
 void Run::send_if_possible(const auto& command) {
   try {
     if (session_) {

@@ -174,7 +174,7 @@ class Run {
   std::filesystem::path home_dir_;
   OpenRecords records_;
   Neighbours neighbours_;         ///< null until they are first needed
-  std::uint64_t generation_ = 0;  ///< `ProjectRepository::generation` as they were found
+  std::uint64_t generation_ = 0;  ///< `ProjectRepository::generation` when they were found
   NeighbourRecords neighbour_records_;
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation

@@ -19,13 +19,13 @@ namespace qv_core::run {
 struct RunSettings {
   std::int64_t max_runs = settings::USUAL_MAX_RUNS;  ///< at once
   RealSeconds silence_timeout{settings::USUAL_SILENCE_TIMEOUT};
-  std::int64_t journal_limit = settings::USUAL_JOURNAL_LIMIT;  ///< lines of the project's journal that outlast a start
+  std::int64_t journal_limit = settings::USUAL_JOURNAL_LIMIT;  ///< lines of the journal that the next run keeps
   qv_sdk::transfer::DownloadSettings transfer{};
   std::int64_t overall = settings::USUAL_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
 };
 
-/// Reads them from the core's values in force. The defaults take the place of what makes no sense: if the core refused
-/// to start, the person couldn't correct it.
+/// Reads the settings from the core's values in force. The defaults replace values that make no sense: if the core
+/// refused to start, the person couldn't correct them.
 RunSettings settings_from(const qv_sdk::text::JsonObject& values);
 
 /// What runs and their manager use of the core.

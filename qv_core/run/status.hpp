@@ -19,7 +19,7 @@ constexpr auto texts_of(RunState) {
   return std::to_array<std::string_view>({"starting", "running", "stopping", "finished"});
 }
 
-/// A worker reports one of the first three. If it ends without a report, it has crashed.
+/// A worker reports one of the first three. If it ends without a report, it has crashed, unless it was asked to stop.
 enum class RunResult { COMPLETED, FAILED, STOPPED, CRASHED };
 constexpr auto texts_of(RunResult) {
   return std::to_array<std::string_view>({"completed", "failed", "stopped", "crashed"});
@@ -86,7 +86,7 @@ class UnknownRun : public std::out_of_range {
 /// databases keep it, so it is a text of ours and never the compiler's.
 RunError to_run_error(const std::exception_ptr& failure);
 
-/// Returns the type's name and the message, in one line.
+/// Returns the type's name and the message, for the log and the journal.
 std::string in_short(const std::exception_ptr& failure);
 
 }  // namespace qv_core::run

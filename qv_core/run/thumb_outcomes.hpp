@@ -41,7 +41,7 @@ class ThumbOutcomes {
   };
   /// The outcomes for one project and plug-in that aren't written yet.
   struct Records {
-    std::shared_ptr<Batch> next = std::make_shared<Batch>();  ///< written by the first of its callers that can
+    std::shared_ptr<Batch> next = std::make_shared<Batch>();  ///< written by one of the tasks that wait for it
     bool is_writing = false;
     loop::Condition changed{};
   };

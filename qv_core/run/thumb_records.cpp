@@ -52,7 +52,7 @@ std::vector<ThumbRecords::Representative> ThumbRecords::representatives(std::spa
   for (const std::string_view extension : extensions) {
     endings.push_back(fmt::format("%.{}", extension));
   }
-  const std::vector<std::string_view> conditions(endings.size(), "path LIKE ?");  // in any case
+  const std::vector<std::string_view> conditions(endings.size(), "path LIKE ?");  // LIKE ignores case
   std::vector<Representative> found;
   for (const Row& row :
        db_.query(fmt::format("SELECT key, path FROM item WHERE ({}) AND thumb_failed_at IS NOT updated_at "

@@ -25,7 +25,7 @@ inline constexpr const char* MAX_DOWNLOADS = "max_downloads";
 inline constexpr const char* SILENCE_TIMEOUT = "worker_silence_timeout";
 inline constexpr const char* JOURNAL_LIMIT = "journal_limit";
 
-// The defaults, which also apply when a person's choice can't be read.
+// The defaults, which also apply when a person's choice can't be read. Only the trash then has no limit.
 inline constexpr std::int64_t USUAL_TRASH_LIMIT = 50;
 inline constexpr std::int64_t USUAL_MAX_RUNS = 2;
 inline constexpr std::int64_t USUAL_MAX_DOWNLOADS = 10;
@@ -37,7 +37,7 @@ inline constexpr std::int64_t USUAL_JOURNAL_LIMIT = 20'000;
 const std::vector<qv_sdk::SettingSection>& core_sections();
 
 /// Returns the numbers that new runs download with, from the core's values in force. The time-outs aren't among them: a
-/// worker reads those from the HTTP handler's settings.
+/// worker reads those from the HTTP handler's settings. Throws std::invalid_argument if a number is out of range.
 qv_sdk::transfer::DownloadSettings download_settings_from(const qv_sdk::text::JsonObject& values);
 
 }  // namespace qv_core::settings

@@ -21,7 +21,7 @@ void make_picked_folder(const Json& value) {
   const auto folder = typed == nullptr ? std::nullopt : picked_folder(*typed);
   std::error_code error;
   if (!folder || fs::is_directory(*folder, error)) {
-    return;  // `validated` refuses what is no full path
+    return;  // it exists, or is no full path, which `validated` refuses
   }
   if (!fs::is_directory(folder->parent_path(), error)) {
     throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder->string()));

@@ -35,8 +35,8 @@ class SettingsRegistry {
   /// Declares a plug-in's installation-wide settings, as `declare` does.
   void add_manifest(const qv_sdk::Manifest& manifest);
 
-  /// Returns the owner's form, which is empty if it has declared none. The next `declare` for this owner invalidates
-  /// the reference, so take a copy if you await anything meanwhile.
+  /// Returns the owner's form, which is empty if it has declared none. The next `declare` for this owner overwrites the
+  /// form and invalidates pointers into it, so take a copy if you await anything meanwhile.
   const OwnedSchema& schema_of(std::string_view owner) const;
 
   const std::map<std::string, OwnedSchema, std::less<>>& schemas() const { return schemas_; }

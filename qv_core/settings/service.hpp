@@ -20,8 +20,8 @@ class SettingsService {
   SettingsStore& store() { return store_; }
   const SettingsStore& store() const { return store_; }
 
-  /// Returns the values in force of these keys, and records that the worker has read them. An empty `owner` is the
-  /// core. A key without a value is left out, and the worker is told once it has one.
+  /// Returns the values in force of these keys, and records that the worker has read them. An empty `owner` means
+  /// the core. A key without a value is left out, and the worker is told once it has one.
   qv_sdk::text::JsonObject read_for(std::string_view address, const std::vector<std::string>& keys,
                                     std::string_view owner = "");
 

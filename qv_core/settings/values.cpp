@@ -60,7 +60,8 @@ JsonObject defaults_of(std::span<const SettingField> fields) {
   return defaults;
 }
 
-// A client decides how many members there are, so each object is built from all of them at once.
+// Builds each object from all its members at once. A client decides how many there are, and `set` searches all of them
+// each time.
 Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
   std::vector<JsonMember> open;
   std::vector<JsonMember> secret;

@@ -9,8 +9,8 @@
 #include "qv_sdk/sealing.hpp"
 #include "qv_sdk/text/json.hpp"
 
-/// The values of settings, wherever the core stores them. Those of secret fields are sealed on the disk. They are sent
-/// to the plug-in that needs them, and nowhere else: a form only learns that there is one.
+/// The values of settings, wherever the core stores them. Secrets are sealed on the disk. They are sent to the plug-in
+/// that needs them, and nowhere else: the interface only learns that one is stored.
 namespace qv_core::settings {
 
 using Keys = std::set<std::string, std::less<>>;
@@ -49,7 +49,8 @@ Values opened(qv_sdk::text::JsonObject stored, const Secrecy& secrecy, qv_sdk::S
 qv_sdk::text::JsonObject sealed(const qv_sdk::text::JsonObject& sent, const Secrecy& secrecy, qv_sdk::Sealer& sealer);
 
 /// Returns stored settings as today's form wants them stored. Secrets are sealed: they may have been stored before
-/// anybody knew that they are secret. Open values are plain, so that they outlast the key.
+/// anybody knew that they are secret. Open values are plain, so that they outlast the key. Never throws SealingFailed:
+/// without the key, a value stays as it is.
 qv_sdk::text::JsonObject resealed(const qv_sdk::text::JsonObject& stored, const Secrecy& secrecy,
                                   qv_sdk::Sealer& sealer);
 
@@ -57,8 +58,9 @@ qv_sdk::text::JsonObject resealed(const qv_sdk::text::JsonObject& stored, const 
 /// that nobody has touched is no change.
 qv_sdk::text::JsonObject touched(qv_sdk::text::JsonObject sent, const qv_sdk::text::JsonObject& shown);
 
-/// Returns the settings to store in place of all that is `stored`. A secret that is missing from `sent` stays, since no
-/// form is given it, and so none can send it back. A secret in `sent` replaces the stored one, even if it is empty.
+/// Returns the settings to store in place of all that is `stored`. A secret that is missing from `sent` stays: the
+/// interface was never sent it, and so can't send it back. A secret in `sent` replaces the stored one, even if it is
+/// empty. Throws SealingFailed.
 qv_sdk::text::JsonObject replaced(const qv_sdk::text::JsonObject& stored, const qv_sdk::text::JsonObject& sent,
                                   Secrecy secrecy, qv_sdk::Sealer& sealer);
 

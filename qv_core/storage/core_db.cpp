@@ -1,5 +1,5 @@
 // The steps are history: a change to the schema is a new step at the end, never an edit. Times are ISO 8601 texts in
-// UTC, flags are 0 or 1, and what is more than one value is a JSON text.
+// UTC, flags are 0 or 1, and lists and objects are JSON texts.
 
 #include "qv_core/storage/core_db.hpp"
 
@@ -110,8 +110,8 @@ void v9(Database& db) {
   db.execute("ALTER TABLE deleted_project ADD COLUMN section_settings TEXT");
 }
 
-// The secrets among the answers are noted with them: finding them out again would mean starting a worker in the middle
-// of creating a project.
+// `secrets` says which of the answers are secret. To find that out again, the core would have to start a worker in the
+// middle of creating a project.
 void v10(Database& db) {
   db.execute(R"(CREATE TABLE remembered_answer (
       plugin_id  TEXT NOT NULL,
@@ -235,7 +235,7 @@ void v18(Database& db) {
       data    BLOB NOT NULL,
       fetched TEXT NOT NULL))");
   // The tree of bookmarks reads `fetched` of every site. In the table, that column lies behind the picture's bytes; the
-  // index spares reading them. A database without this index works as well, only more slowly.
+  // index spares reading them. A database that was made without this index works too, only more slowly.
   db.execute("CREATE INDEX bookmark_icon_fetched ON bookmark_icon(site, fetched)");
 
   const std::string added = iso_now<std::chrono::microseconds>();

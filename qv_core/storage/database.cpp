@@ -162,7 +162,8 @@ void Database::leave_log_to(OnCommit on_commit) {
 }
 
 void Database::leave_as_found() {
-  // An empty log was created by this connection as it looked; an ordinary close removes it and moves nothing.
+  // If the log is empty, this connection has created it by reading. An ordinary close then removes it, and moves
+  // nothing.
   std::error_code missing;
   const auto logged = std::filesystem::file_size(sqlite3_filename_wal(sqlite3_db_filename(handle(), "main")), missing);
   if (!missing && logged > 0) {

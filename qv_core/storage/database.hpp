@@ -31,8 +31,8 @@ class Database {
   struct Kept;
 
  public:
-  /// The rows of a running statement, to be iterated once. Until it is destroyed, it holds the snapshot of the database
-  /// that it began with: keep it in one scope, and never across a `co_await`.
+  /// The rows of a running statement, to be iterated once. The statement holds its snapshot of the database until the
+  /// last row is read or this object is destroyed: keep it in one scope, and never across a `co_await`.
   class Rows {
    public:
     class Iterator {
@@ -155,20 +155,22 @@ class Database {
   bool is_locked();
 
   /// From now on, commits neither wait for the disk nor move the write-ahead log into the database file. `on_commit`,
-  /// which is called with the log's length in pages, has to see to both. A commit that was made through `value`, with
-  /// RETURNING, is only reported when a later statement ends.
+  /// which is called with the log's length in pages, has to see to both, and must not throw. A commit that was made
+  /// through `value`, with RETURNING, is only reported when a later statement ends. The first commit of a new log still
+  /// waits for the disk.
   using OnCommit = std::function<void(std::int64_t log_pages)>;
   void leave_log_to(OnCommit on_commit);
 
-  /// Makes the calling thread the owner of the connection. At first, that is the thread that opened it. Any use by
-  /// another thread throws a DatabaseError. The previous owner must not be using the connection during this call.
+  /// Makes the calling thread the owner of the connection. At first, that is the thread that opened it. On any other
+  /// thread, all functions but this one and `close` throw a DatabaseError. The previous owner must not be using the
+  /// connection during this call, and the connection must be open.
   void take_over();
 
   /// Makes this connection leave the write-ahead log as it is when it closes. By default, the last connection to close
   /// moves the log into the database file.
   void leave_as_found();
 
-  /// Closes the connection before it is destroyed. Never throws. Every later use throws a DatabaseError.
+  /// Closes the connection before it is destroyed. Never throws. Later statements throw a DatabaseError.
   void close();
 
  private:

@@ -15,8 +15,8 @@ constexpr ClockSeconds LOOK_EVERY{60.0};
 constexpr ClockSeconds LULL{10.0};
 constexpr std::int64_t TOO_LONG = 4;  // at this many times a long log, no lull is waited for
 
-/// Makes the first commit of a new log, which changes nothing. Whatever the settings, SQLite makes that commit wait for
-/// the disk, since remains of the old log could otherwise pass for a part of the new one.
+/// Makes the first commit of a new log, which changes nothing. Even with `synchronous = NORMAL`, SQLite makes that
+/// commit wait for the disk, since remains of the old log could otherwise pass for a part of the new one.
 void begin_log(Database& db) { db.execute(fmt::format("PRAGMA user_version = {}", current_version(db))); }
 
 bool move_log(Database& db, std::string_view mode) {

@@ -11,7 +11,8 @@ namespace {
 
 constexpr qv_sdk::Logger LOG("qv_core.storage.migrations");
 
-/// Throws if two branches have each added the next step and both were merged. The first start shows it.
+/// Throws a MigrationError unless the steps are numbered 1, 2, 3 and so on. So the first start shows it if two branches
+/// have each added the next step, and both were merged.
 void validate(std::span<const Migration> migrations) {
   for (int expected = 1; const Migration& step : migrations) {
     if (step.version != expected) {

@@ -13,7 +13,7 @@ namespace qv_core::storage {
 class SpareRoom {
  public:
   static constexpr std::int64_t SIZE = 8 << 20;
-  static constexpr std::int64_t A_CHANGE = 1 << 20;  ///< what some hundred changed pages take in a database's log
+  static constexpr std::int64_t A_CHANGE = 1 << 20;  ///< what some 250 changed pages take in a database's log
 
   /// Frees what a killed core has left reserved.
   explicit SpareRoom(const std::filesystem::path& install_dir);

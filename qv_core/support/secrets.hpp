@@ -6,7 +6,7 @@
 
 namespace qv_core {
 
-/// Returns so many random bytes that nobody can guess, in URL-safe Base64 without padding.
+/// Returns `bytes` random bytes that nobody can guess, in URL-safe Base64 without padding.
 std::string random_token(std::size_t bytes);
 
 /// Like `random_token`, but in lower-case hexadecimal digits, two for each byte.

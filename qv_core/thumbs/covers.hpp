@@ -30,8 +30,8 @@ std::optional<std::string> cover_stamp(const std::filesystem::path& project_dir)
 class Covers {
  public:
   /// The project's file that a cover is made of. Get one from `origin` before you look at the file, and hold it until
-  /// the cover is saved. If the file is thrown away meanwhile, `discard` finds it, and the picture can't become the
-  /// cover any more.
+  /// the cover is saved. If the file is thrown away meanwhile, `discard` marks this object, and the picture can't
+  /// become the cover any more.
   struct Origin {
     std::filesystem::path project_dir;
     std::string key;                    ///< empty for a picture that is no file of the project
@@ -42,9 +42,9 @@ class Covers {
   Covers(DrawingPool& drawing, qv_sdk::http::Client& http, loop::Pool& pool)
       : drawing_(drawing), http_(http), pool_(pool) {}
 
-  /// Makes the picture the project's cover. Returns false if there is no picture in it, if it can't be written, or if
-  /// there is another cover that it may not `replace`. Throws std::filesystem::filesystem_error if the disk is full:
-  /// otherwise a person would be told that the picture is at fault.
+  /// Makes the picture the project's cover. Returns false if it can't be drawn or written, if there is another cover
+  /// that it may not `replace`, or if its file was thrown away meanwhile. Throws std::filesystem::filesystem_error if
+  /// the disk is full: otherwise a person would be told that the picture is at fault.
   ///
   /// The project's folder must exist. It isn't created, since the project may have been deleted meanwhile.
   awaitable<bool> save(OriginRef origin, DrawingPool::Source picture, bool replace = true);
@@ -56,7 +56,8 @@ class Covers {
   awaitable<bool> discard(std::filesystem::path project_dir, std::shared_ptr<const std::vector<std::string>> keys);
 
   /// Saves the picture that a site has at this address, for a project that has just been created, and creates its
-  /// folder. Returns whether the address had any content, picture or not, and the project still exists.
+  /// folder. Returns whether the address had any content, picture or not, and the project still exists. Throws as
+  /// `save` does.
   awaitable<bool> fetch(std::filesystem::path project_dir, std::string url);
 
  private:

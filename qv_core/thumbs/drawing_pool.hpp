@@ -22,7 +22,7 @@ class Unreachable : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Thrown if a picture has made its process crash, or work without end.
+/// Thrown if a picture has made its process crash, send nonsense, or use up `DrawingPool::MOST_WORK`.
 class Deadly : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -50,8 +50,8 @@ class DrawingPool {
   ~DrawingPool();
 
   /// Returns `std::nullopt` if there is no picture in the source. Throws Deadly, and Unreachable if the file can't be
-  /// read, if no process can be started, and after `close`. Throws std::runtime_error if the machine has no time for
-  /// it. Cancelling the task kills its process.
+  /// read, if no process can be started, if somebody has ended the process, and after `close`. Throws
+  /// std::runtime_error if the machine has no time for it. Cancelling the task kills its process.
   awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
 
   /// Ends the idle processes, and starts no more. A busy one ends after its picture.

@@ -12,8 +12,8 @@ inline constexpr std::array<std::string_view, 10> IMAGE_EXTENSIONS = {"avif", "b
                                                                       "jpg",  "png", "tif", "tiff", "webp"};
 inline constexpr std::array<std::string_view, 6> VIDEO_EXTENSIONS = {"avi", "m4v", "mkv", "mov", "mp4", "webm"};
 
-/// Both, whether or not this machine has the programs for videos: which files stand for a project doesn't depend on
-/// that.
+/// Images and videos, whether or not this machine has the programs for videos: which files stand for a project doesn't
+/// depend on that.
 inline constexpr auto RENDERABLE_EXTENSIONS = [] {
   std::array<std::string_view, IMAGE_EXTENSIONS.size() + VIDEO_EXTENSIONS.size()> all;
   std::ranges::copy(VIDEO_EXTENSIONS, std::ranges::copy(IMAGE_EXTENSIONS, all.begin()).out);

@@ -71,7 +71,7 @@ void ThumbQueue::sort_in(Backlog::File file) {
   const auto asked_for =
       std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(project_dir, file.key); });
   if (asked_for != urgent_.end()) {
-    (*asked_for)->request = file.home->request_for(file.key, file.path);  // it may have another name by now
+    (*asked_for)->request = file.home->request_for(file.key, file.path);  // the file may have another name by now
   } else if (backlog_.size() < MOST_WAITING || backlog_.has(project_dir, file.key)) {
     backlog_.add(std::move(file));
   }

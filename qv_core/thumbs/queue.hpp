@@ -61,8 +61,9 @@ class ThumbQueue {
   /// Tells the queue how many files a run has just put on record, whether or not they can have thumbnails.
   void note_landed(std::size_t files);
 
-  /// Makes this thumbnail next. Returns `std::nullopt` if the file couldn't be read, which doesn't mean that it has no
-  /// picture: it may have another name by now. If the waiting task is cancelled, the thumbnail is made all the same.
+  /// Makes this thumbnail next. Returns `std::nullopt` if that couldn't be tried to the end, which doesn't mean that
+  /// the file has no picture: it may have another name by now, or somebody has ended the process that drew it. If the
+  /// waiting task is cancelled, the thumbnail is made all the same.
   awaitable<std::optional<Rendered>> make_now(ThumbRequest request);
 
   /// Returns the thumbnail as it was last made, perhaps of an older version of the file, or `std::nullopt`.

@@ -31,7 +31,7 @@ struct ThumbHome {
   }
 };
 
-/// What the file itself says, whether or not it has a picture. The site may have given other measures, of another file.
+/// What the file itself says, whether or not it has a picture. What the site says may be about another file.
 struct Findings {
   bool has_picture = false;
   std::optional<std::int64_t> width{};  ///< pixels

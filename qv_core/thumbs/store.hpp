@@ -19,11 +19,11 @@ inline constexpr std::string_view THUMBS_DB_NAME = "thumbs.db";
 /// Keeps the thumbnails of every project by the keys of its files, in a database in that project's own folder. It is a
 /// cache: lost thumbnails are made again. Thread-safe; every call may block on the disk, or on another thread's call.
 ///
-/// Throws DatabaseError, also if the project's folder is gone: no function here creates a folder. Throws
-/// std::filesystem::filesystem_error if a damaged cache can't be removed.
+/// Throws DatabaseError if a cache can't be used. `write` also throws it if the project's folder is gone, since no
+/// function here creates a folder. Throws std::filesystem::filesystem_error if a damaged cache can't be removed.
 class ThumbStore {
  public:
-  /// Returns `std::nullopt` if there is no such thumbnail. Never creates a cache.
+  /// Returns `std::nullopt` if there is no such thumbnail. Creates no cache if there is none.
   std::optional<std::string> read(const std::filesystem::path& project_dir, std::string_view key);
 
   /// Stores a thumbnail. Does nothing if `is_dropped` is set by the time that the store is free to write.

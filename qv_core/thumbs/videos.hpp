@@ -16,8 +16,8 @@ struct VideoTools {
 };
 
 /// Returns the configured `ffmpeg`, otherwise the shipped one, otherwise the system's; each with the `ffprobe` beside
-/// it. Returns `std::nullopt` if the configured one doesn't work: the person chose that one, and no other. Blocks on
-/// the disk.
+/// it. Returns `std::nullopt` if there is none, or if the configured one can't be used: the person chose that one, and
+/// no other. Blocks on the disk.
 std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>& configured);
 
 /// What `ffprobe` and `ffmpeg` find in a video, or in a sound file that has the name of one.
@@ -27,9 +27,9 @@ struct Footage {
   bool has_pictures = false;               ///< whether the file lists a video stream
 };
 
-/// Returns `std::nullopt` if the file holds neither video nor sound. Throws std::runtime_error for trouble that isn't
-/// the file's doing, as when a program can't be started. The programs may open that file and no other: some files are
-/// lists that name others, also on other machines.
+/// Returns `std::nullopt` if `ffprobe` fails on the file, as it does if that holds neither video nor sound. Throws
+/// std::runtime_error for trouble that isn't the file's doing, as when a program can't be started. The programs may
+/// open that file and no other: some files are lists that name others, also on other machines.
 awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file);
 
 }  // namespace qv_core::thumbs

@@ -13,7 +13,7 @@ class Address {
     if (text::has_nul(link)) {
       throw Failure(Trouble::ADDRESS, "an address can't hold a NUL");
     }
-    // As browsers do, and as curl does where it follows a link by itself.
+    // Accepts what browsers accept, and curl when it follows a link by itself.
     constexpr unsigned FORGIVING = CURLU_URLENCODE | CURLU_ALLOW_SPACE;
     check(curl().url_set(parsed_.get(), CURLUPART_URL, std::string(link).c_str(), FORGIVING));
   }

@@ -97,7 +97,8 @@ class Answer {
   /// Waits for a part of the body, and returns all that has come since the last call. Returns "" at the end.
   awaitable<std::string> read();
 
-  /// Returns whether `read` would return "" at once. Saves the caller a wait at the end of the body.
+  /// Returns true if `read` would return "" at once, which saves the caller a wait at the end of the body. Always false
+  /// for a body that is decoded.
   bool is_read() const;
 
   /// Reads a short rest of the body, for callers that count connections: this one is free when it returns. Does nothing

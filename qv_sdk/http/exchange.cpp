@@ -127,7 +127,7 @@ Exchange::Exchange(Easy transfer, Request request)
     set(easy, to_this, this);
   }
   set(easy, CURLOPT_CURLU, address_.get());
-  set(easy, CURLOPT_URL, request.url.c_str());  // only to be shown, but without it curl would write it anew
+  set(easy, CURLOPT_URL, request.url.c_str());  // only to be shown; otherwise curl would compose it
   set(easy, CURLOPT_HTTPHEADER, sent_headers_.get());
   set(easy, CURLOPT_CONNECTTIMEOUT_MS, in_milliseconds(request.connect_timeout));
   if (sent_body_) {
@@ -166,7 +166,7 @@ awaitable<void> Exchange::begin() {
 }
 
 awaitable<std::string> Exchange::read() {
-  is_left_ = true;  // unless the wait comes to its end
+  is_left_ = true;  // stays so if the wait is cancelled or runs out
   if (!co_await changed_.wait([this] { return !unread_.empty() || is_over_; }, loop::after(read_timeout_))) {
     throw Failure(Trouble::TIMEOUT, fmt::format("nothing has come for {} s", read_timeout_.count()));
   }

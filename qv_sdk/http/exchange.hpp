@@ -75,7 +75,7 @@ class Exchange {
   std::optional<std::string> sent_body_;       ///< curl reads it from here
   std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
   RealSeconds read_timeout_;
-  std::optional<loop::Deadline> answer_due_;  ///< unset until it is connected
+  std::optional<loop::Deadline> answer_due_;  ///< unset until there is a connection
   loop::Condition changed_;
 
   AnswerHead head_;
@@ -85,7 +85,9 @@ class Exchange {
   std::size_t last_piece_ = 0;  ///< the size of what `read` has returned last
   std::optional<Failure> failure_;
 
-  bool is_cut_ = false;  ///< the connection was cut before the end of the body, as of the last progress call
+  /// Only the end of the connection marks the end of the body, and its TLS isn't closed as of the last progress call.
+  /// Once the transfer is over, this means that the connection was cut.
+  bool is_cut_ = false;
   bool is_paused_ = false;
   bool is_left_ = false;
   bool is_abandoned_ = false;

@@ -25,7 +25,7 @@ void check(CURLMcode result) {
 }
 
 /// Does the work of a callback. An exception can't pass through the functions of curl, so this logs it and returns a
-/// failure, after which curl ends all transfers.
+/// failure, after which curl ends the transfer or all of them.
 int for_curl(const auto& work) {
   constexpr int DONE = 0;
   constexpr int FAILED = -1;

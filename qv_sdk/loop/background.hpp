@@ -17,7 +17,8 @@ inline constexpr std::chrono::milliseconds RECANCEL(100);
 inline constexpr std::chrono::seconds CEILING(15);
 
 /// Cancels the task again and again until it has ended, since work may ignore one request. Throws what the task has
-/// thrown. A task that hasn't ended after `ceiling` is left behind with a warning. A group is closed first.
+/// thrown. A task that hasn't ended after `ceiling` is left behind with a warning. A group is closed first, and logs
+/// what its tasks throw.
 awaitable<void> stop_background(Task& task, RealSeconds ceiling = CEILING);
 awaitable<void> stop_background(TaskGroup& tasks, RealSeconds ceiling = CEILING);
 
@@ -39,7 +40,7 @@ class BackgroundLoop {
   BackgroundLoop(std::string name, Clock& clock, Turn turn, std::optional<Complaint> complaint = {})
       : name_(std::move(name)), clock_(clock), turn_(std::move(turn)), complaint_(complaint) {}
 
-  /// Starts the task that makes the calls. Does nothing if it was started before.
+  /// Starts the task that makes the calls. Does nothing if that runs already.
   void start(const Executor& executor);
 
   /// Ends the present sleep, or the next one as soon as it begins.

@@ -37,7 +37,8 @@ void Condition::notify_one() {
 
 awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, ClockSeconds most) {
   const ClockSeconds end = clock.monotonic() + most;
-  // A limit takes some turns to wind up, in which another task may have taken what this one has waited for.
+  // `with_limit` returns some turns after the condition was met. Meanwhile, another task may have taken what this one
+  // has waited for.
   while (!is_met()) {
     if (!co_await with_limit(wait(std::cref(is_met)), clock, end - clock.monotonic())) {
       co_return is_met();
@@ -50,7 +51,7 @@ awaitable<void> Condition::next_notice(Deadline deadline) {
   ownership_.check_thread("a Condition");
   Waiter waiter{{}, asio::steady_timer(co_await asio::this_coro::executor, deadline)};
   waiters_.push_back(waiter);
-  // A notice and the task's cancelling end the timer alike; only the task knows which it was.
+  // A notice cancels the timer just as the cancellation of the task does; only the task's state tells which it was.
   co_await waiter.timer.async_wait(asio::as_tuple(USE_AWAITABLE));
   leave_if_cancelled(co_await asio::this_coro::cancellation_state);
 }

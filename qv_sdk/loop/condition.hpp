@@ -10,7 +10,7 @@
 #include "qv_sdk/loop/ownership.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
-/// Waits for a task: for real time, for its next turn, or for something that another task changes.
+/// What a task can wait for: real time, its next turn, or something that another task changes.
 namespace qv_sdk::loop {
 
 using Deadline = std::chrono::steady_clock::time_point;
@@ -42,8 +42,9 @@ class Condition {
   /// it, because it was cancelled or waits for something else too, it must call `notify_one` itself.
   void notify_one();
 
-  /// Waits until `is_met` returns true. Returns false if it doesn't by the deadline. After true, it is still met: no
-  /// other task has run since the last look. Throws `operation_aborted` if the task is cancelled.
+  /// Waits until `is_met` returns true. Returns false if it doesn't by the deadline. If this returns true, the
+  /// condition still holds: no other task has run since the last look. Throws `operation_aborted` if the task is
+  /// cancelled.
   awaitable<bool> wait(std::predicate auto is_met, Deadline deadline = NEVER) {
     while (!is_met()) {
       if (deadline != NEVER && now() >= deadline) {

@@ -61,7 +61,7 @@ awaitable<void> finally(awaitable<void> work, Ending ending) {
     failure = std::current_exception();
   }
 
-  co_await asio::this_coro::throw_if_cancelled(false);  // only for the next wait: the task stays cancelled
+  co_await asio::this_coro::throw_if_cancelled(false);  // only for the next wait: a cancelled task stays so
   try {
     co_await shield(co_await asio::this_coro::executor, carry_out(std::move(ending)));
   } catch (...) {

@@ -13,7 +13,8 @@ class EventLoop {
   Executor executor() { return context_.get_executor(); }
   Pool& pool() { return pool_; }
 
-  /// Runs the loop on this thread until `main` ends. Throws what `main` throws. To be called once.
+  /// Runs the loop on this thread until `main` ends. Throws what `main` throws, or what a plain callback has thrown:
+  /// that also ends the loop. To be called once.
   ///
   /// Other tasks don't hold it up: those that still wait are destroyed before this returns. What they use must outlive
   /// this call, so it is owned by code outside the loop.

@@ -7,9 +7,9 @@
 #include <cstdint>
 #endif
 
-/// The rules of the loop, as far as a program can check them while it runs. That happens only where `assert` would
-/// work, as in the sanitized build: a broken rule aborts the process with a sentence that names it. Elsewhere these
-/// classes are empty, and their functions do nothing.
+/// Checks the rules of the loop while the program runs, where `assert` would work, as in the sanitized build. Breaking
+/// one aborts the process with a sentence that names the object. Elsewhere these classes are empty, and their functions
+/// do nothing.
 namespace qv_sdk::loop {
 
 #ifdef NDEBUG
@@ -33,12 +33,12 @@ class RunningLoop {
   RunningLoop& operator=(const RunningLoop&) = delete;
   ~RunningLoop() { end(); }
 
-  /// From now on the loop's objects belong to nobody, and may be destroyed busy.
+  /// From now on any thread may use the loop's objects, and they may be destroyed while they are busy.
   void end() const;
 };
 
-/// A member of an object that belongs to a loop: to the first one whose thread uses it, until that loop has ended. A
-/// copy belongs to nobody yet.
+/// A member of an object that only its loop's thread may use. The object belongs to the first loop on whose thread
+/// `check_thread` is called, until that loop has ended. A copy belongs to no loop yet.
 class Ownership {
  public:
   Ownership() = default;
@@ -46,7 +46,7 @@ class Ownership {
   Ownership& operator=(const Ownership& /*other*/) { return *this; }
   ~Ownership() = default;
 
-  /// Aborts if the object belongs to the loop of another thread.
+  /// Aborts if the object belongs to the loop of another thread. If it belongs to none, this thread's loop gets it.
   void check_thread(std::string_view object) const;
 
   /// For a destructor. Aborts if the object is busy although its loop still runs.

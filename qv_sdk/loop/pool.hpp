@@ -24,7 +24,7 @@ class Pool {
   /// Calls `work` on a thread of the pool. Returns or throws what it does.
   ///
   /// `work` must own all that it uses, so it captures by value: a disk that doesn't answer can't be interrupted, so a
-  /// cancelled task doesn't wait for its work. Work that has begun then goes on alone, and other work never runs.
+  /// cancelled task doesn't wait for its work. If that has begun, it goes on alone; otherwise it never runs.
   template <PlainFunction Work>
   awaitable<std::invoke_result_t<Work>> run(Work work) {
     std::packaged_task<std::invoke_result_t<Work>()> task([work = std::move(work)]() mutable {
@@ -36,8 +36,8 @@ class Pool {
     co_return result.get();
   }
 
-  /// Rejects new work: `run` throws from now on. Waits a second for the threads; those that are still busy are left to
-  /// the end of the process.
+  /// Rejects new work: `run` throws from now on. Blocks until no thread is busy, for at most a second; threads that are
+  /// still busy then are left to the end of the process.
   void close();
 
  private:

@@ -27,7 +27,7 @@ awaitable<std::optional<T>> with_limit(awaitable<T> work, awaitable<void> limit)
   co_return value;
 }
 
-/// For work without a value: returns false if `limit` has ended first.
+/// For work without a value: returns whether it has come to its end, if only while it was being cancelled.
 awaitable<bool> with_limit(awaitable<void> work, awaitable<void> limit);
 
 template <class T>

@@ -26,7 +26,8 @@ class Task {
   const std::string& name() const { return name_; }
   bool done() const;
 
-  /// Returns what the work has thrown, or null if it has succeeded or was cancelled.
+  /// Returns what the work has thrown. Returns null if it hasn't ended, has succeeded, or has ended by its
+  /// cancellation. A cancelled task may still fail with another exception.
   std::exception_ptr failure() const;
 
   /// Asks the work to end, and returns at once. The work may ignore that.

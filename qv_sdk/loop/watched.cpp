@@ -14,7 +14,7 @@ struct Watched::Open : std::enable_shared_from_this<Open> {
   Open& operator=(const Open&) = delete;
   ~Open() { on_loop.release(); }  // ends the waits, and leaves the closing to the owner
 
-  /// A wait that fails calls too: the next try tells why.
+  /// Calls `then` also if the wait fails: the next read or write tells why.
   void wait(stream_descriptor::wait_type readiness, std::function<void()> then) {
     on_loop.async_wait(readiness, [open = weak_from_this(), then = std::move(then)](boost::system::error_code) {
       if (!open.expired()) {

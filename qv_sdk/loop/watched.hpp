@@ -23,7 +23,7 @@ class Watched {
   void when_readable(std::function<void()> then);
   void when_writable(std::function<void()> then);
 
-  // Like these, for a task, which may be cancelled meanwhile. This object must outlive the wait.
+  // Like the two above, for a task, which may be cancelled meanwhile. This object must outlive the wait.
   awaitable<void> until_readable();
   awaitable<void> until_writable();
 

@@ -70,7 +70,7 @@ inline bool flag(const Json& value, std::string_view name, const Place& place) {
   return !value.is_null() && boolean(value, name, place);
 }
 
-/// Returns the member, or `absent` if it is missing. For the few members where null means something else than that.
+/// Returns the member, or `absent` if it is missing. For the few members where null doesn't count as missing.
 inline Json member_or(const Json& entry, std::string_view name, const Json& absent) {
   const Json* const member = entry.as<JsonObject>().find(name);
   return member == nullptr ? absent : *member;

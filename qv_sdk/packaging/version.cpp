@@ -25,8 +25,8 @@ void take_separator(std::string_view& rest) {
   rest.remove_prefix(rest.substr(0, 1).find_first_of(SEPARATORS) == 0 ? 1 : 0);
 }
 
-/// Removes a part such as ".post2" or "rev-2" from the front of the text, and returns its number. The part may have any
-/// of these names. A part without a number has the number 0.
+/// Removes a part such as ".post2" or "rev-2", with one of these names, from the front of the text. Returns its number,
+/// 0 for a part without one, or `std::nullopt` if there is no such part.
 std::optional<Natural> take_part(std::string_view& rest, std::initializer_list<std::string_view> names) {
   std::string_view part = rest;
   take_separator(part);

@@ -9,8 +9,9 @@
 namespace qv_sdk::platform {
 
 /// An open folder, for creating, moving and removing the files in it. Never follows a link, neither on the way to the
-/// folder nor at the end of a name: such a call throws, and nothing outside is touched. That matters because a path is
-/// checked before it is used, and somebody else who may write to the folder could put a link in its way in between.
+/// folder nor at the end of a name: opening either through a link throws, and nothing outside is touched. That matters
+/// because a path is checked before it is used, and somebody else who may write to the folder could put a link in its
+/// way in between.
 ///
 /// While a folder is open, its disk can't be ejected, so destroy the object as soon as the step is done.
 ///

@@ -6,8 +6,9 @@
 #include "qv_sdk/channel.hpp"
 #include "qv_sdk/plugin/reader.hpp"
 
-/// The threads around a plug-in in its worker. None of them needs the interpreter. The plug-in has the main thread,
-/// where `python/package/plugin.py` takes the commands one by one and calls it.
+/// The threads around a plug-in in its worker. They need the interpreter only to call a hook that the plug-in has set,
+/// such as its relay handler. The plug-in has the main thread, where `python/package/plugin.py` takes the commands one
+/// by one and calls it.
 namespace qv_sdk::plugin {
 
 class Runtime {

@@ -19,7 +19,8 @@ class BoardTicker {
   BoardTicker& operator=(const BoardTicker&) = delete;
   ~BoardTicker();
 
-  /// Ends the thread, and calls `frame` once more on the caller's. Throws what that throws.
+  /// Asks the thread to end, and waits for that for up to `STOP_TIMEOUT`. Then calls `frame` once more, on the caller's
+  /// thread. Throws what that throws.
   void stop();
 
  private:

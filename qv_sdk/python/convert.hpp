@@ -53,12 +53,13 @@ struct Text : std::string {
   Text(std::string_view text) : std::string(text) {}
 };
 
-/// A Python object with a more exact type in signatures: `Told<"Mapping[str, str]">`.
 template <std::size_t SIZE>
 struct TypeName {
   consteval TypeName(const char (&name)[SIZE]) { std::ranges::copy(name, text); }
   char text[SIZE]{};
 };
+
+/// A Python object with a more exact type in signatures: `Told<"Mapping[str, str]">`.
 template <TypeName NAME, class Object = py::object>
 struct Told : Object {
   using Object::Object;
@@ -138,13 +139,14 @@ void member_constants(py::module_& module) {
 /// Sets what `from module import *` imports.
 void name_public(py::module_& module, std::initializer_list<std::string_view> names);
 
-/// Adds compiled regular expressions to the module. Each is compiled when it is first used, since importing `re` takes
-/// longer than the rest of the package together.
 struct LazyPattern {
   const char* name;
   std::string_view expression;
   const char* flag = "NOFLAG";  ///< a constant of `re`
 };
+
+/// Adds compiled regular expressions to the module. Each is compiled when it is first used, since importing `re` takes
+/// longer than the rest of the package together.
 void lazy_patterns(py::module_& module, std::initializer_list<LazyPattern> patterns);
 
 /// The Python class for a C++ type, or null before a module has created it. It is never destroyed.

@@ -17,7 +17,7 @@ struct InterpreterPaths {
 /// from a plain `python script arguments...`: its exit codes, exit handlers and tracebacks are the interpreter's own.
 /// Only its output is flushed after each line, and `multiprocessing` can't start further interpreters.
 ///
-/// Modules that aren't built in are found in `paths` only, whatever Python the machine or the environment has. Throws
+/// Modules that aren't built in come only from `paths` and the script's folder, whatever Python the machine has. Throws
 /// std::runtime_error if the interpreter doesn't start. A process can run only one main program.
 int run_script(const InterpreterPaths& paths, const std::filesystem::path& script,
                const std::vector<std::string>& arguments);

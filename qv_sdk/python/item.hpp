@@ -22,7 +22,8 @@ struct PluginItem : Item {
   text::Json flattened() const;
 };
 
-/// The fields that an Item and a Wanted have in common, but for key, address and path. `T` derives from PluginItem.
+/// The fields that an Item and a Wanted have in common, but for key, address and path. `T` is PluginItem or derives
+/// from it.
 template <class T>
 std::vector<Field<T>> details_of_item() {
   return {{"transport", "qv_sdk.records.Transport | dict[str, Any] | None", &T::payload,

@@ -104,7 +104,7 @@ struct Member<std::vector<Element>> {
   }
 };
 
-/// Returns `copy`, that of a record's value, in a form that refuses every change at any depth.
+/// Returns `copy`, which is made of a record's value, in a form that refuses every change at any depth.
 py::object read_only(py::object copy);
 
 /// For a field that accepts any value, and stores whether it is true.

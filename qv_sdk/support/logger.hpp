@@ -31,7 +31,7 @@ struct LogSink {
 /// `logging` itself gets the lines there: see `python/log_lines.hpp`.
 LogSink exchange_log_sink(LogSink sink);
 
-/// Writes to the log in the name of a module, which is its dotted path: `constexpr Logger LOG("qv_sdk.clock");`
+/// Writes to the log for a module, which is named by its dotted path: `constexpr Logger LOG("qv_sdk.clock");`
 class Logger {
  public:
   constexpr explicit Logger(std::string_view name) : name_(name) {}

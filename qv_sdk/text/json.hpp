@@ -47,8 +47,9 @@ class JsonObject {
   JsonObject& operator=(JsonObject&&) noexcept;
   ~JsonObject();
 
-  /// Moves the values out of `members`. For a repeated name, the first position and the last value count.
   struct Given;
+
+  /// Moves the values out of `members`. For a repeated name, the first position and the last value count.
   JsonObject(std::initializer_list<Given> members);
   explicit JsonObject(std::vector<JsonMember> members);
 
@@ -62,11 +63,12 @@ class JsonObject {
   void set(std::string_view name, Json value);
   void erase(std::string_view name);
 
-  /// Sets the fields whose value isn't null, in their order. For objects that leave out what is absent.
   struct Field {
     std::string_view name;
     const Json& value;
   };
+
+  /// Sets the fields whose value isn't null, in their order. For objects that leave out what is absent.
   void set_present(std::initializer_list<Field> fields);
 
   /// Moves the member's value out of the object, and leaves null in its place. Returns null if there is no such member.
@@ -102,7 +104,7 @@ class Json {
 
   Json() = default;
   Json(std::nullptr_t) {}
-  Json(std::same_as<bool> auto flag) : value_(flag) {}  // and nothing that merely converts to one, like a pointer
+  Json(std::same_as<bool> auto flag) : value_(flag) {}  // not for what only converts to bool, like a pointer
   template <std::integral Integer>
     requires(!std::same_as<Integer, bool> && !std::same_as<Integer, char>)
   Json(Integer number)

@@ -17,7 +17,7 @@ struct Mark {
   Encoding encoding;
 };
 constexpr Mark MARKS[] = {
-    {"\0\0\xfe\xff"sv, {4, true, 4}},  {"\xff\xfe\0\0"sv, {4, false, 4}},  // the second begins as the last does
+    {"\0\0\xfe\xff"sv, {4, true, 4}},  {"\xff\xfe\0\0"sv, {4, false, 4}},  // before the last, which it begins with
     {"\xef\xbb\xbf"sv, {1, false, 3}}, {"\xfe\xff"sv, {2, true, 2}},      {"\xff\xfe"sv, {2, false, 2}},
 };
 

@@ -54,7 +54,7 @@ template <char (*ASCII)(char)>
 std::string convert(std::string_view text, std::span<const Mapping> table, Sigma sigma) {
   const auto plain = std::ranges::find_if_not(text, is_ascii);
   std::string result(text.begin(), plain);
-  std::ranges::transform(result, result.begin(), ASCII);  // which is all there is to do for nearly every text
+  std::ranges::transform(result, result.begin(), ASCII);  // for nearly every text, this is all
   for (std::string_view rest(plain, text.end()); !rest.empty();) {
     if (is_ascii(rest.front())) {
       result += ASCII(rest.front());

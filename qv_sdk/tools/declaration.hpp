@@ -89,8 +89,8 @@ struct Tools {
   text::JsonObject to_dict() const;
 };
 
-// These parse what `to_dict` returns. They reject an unknown field, which could only be a misspelled one. Both throw
-// ToolDeclarationError, whose message begins with `where`.
+// These parse what `to_dict` returns. They reject an unknown field of a tool, which could only be a misspelled one.
+// Both throw ToolDeclarationError. `where` names the source in messages.
 
 ToolDeclaration parse_tool(const text::Json& raw, const std::string& where = "tool");
 

@@ -19,7 +19,7 @@ using text::JsonObject;
 
 constexpr Logger LOG("qv_sdk.transfer.crew");
 
-constexpr RealSeconds LAST_MOMENT{0.5};           // for what is whole when a stop comes
+constexpr RealSeconds LAST_MOMENT{0.5};           // for files that are whole when a stop comes
 constexpr RealSeconds UNTIL_THERE_IS_ROOM{0.02};  // between two attempts to emit, while the core is behind
 constexpr std::size_t MOST_UNSETTLED = 1000;
 
@@ -233,8 +233,8 @@ awaitable<void> Crew::finish() {
   co_await settle();
 }
 
-/// Also settles what has landed, if that is quick. Otherwise its traces would stay, while others may use the names of
-/// its partial files from now on.
+/// Also settles what has landed, if that is quick. Its traces name partial files that are gone, and from now on other
+/// programs may use these names.
 awaitable<void> Crew::stop() {
   co_await loop::stop_background(files_, LAST_MOMENT);
   try {

@@ -24,7 +24,7 @@ namespace qv_sdk::transfer {
 /// few more than may be fetched at once, and the gates hold these back.
 class Crew {
  public:
-  /// The most files of one bucket that wait aside, for the disk or for a time that their host has named.
+  /// While so many files of a bucket wait aside, for the disk or for their next attempt, it starts no further ones.
   static constexpr std::int64_t MOST_ASIDE = TransferLoop::MOST_LANDING;
 
   struct Services {

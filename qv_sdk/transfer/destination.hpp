@@ -55,7 +55,8 @@ std::string part_of(std::string_view name);
 
 /// Returns the name of what a pump has left of a file that the core doesn't have: its partial file, or all of it.
 /// Returns `std::nullopt` if neither exists, and if both do: the partial file may be a browser's by now, which gives
-/// such names, too. If a kill has interrupted the naming of the file, first completes or undoes that.
+/// such names, too. If a kill has interrupted the naming of the file, first completes or undoes that. Throws if a name
+/// leads out of the folder by now, or can't be examined.
 std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 class PartFile;
@@ -86,7 +87,7 @@ class Destination {
   void keep_names(const std::function<bool(const std::string& key)>& knows);
 
   /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
-  /// left under another planned name is removed, and doesn't count.
+  /// left under another planned name doesn't count: if it is a partial file, that is removed.
   awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
 
   /// Returns what `left_of` does, or otherwise a new place: the planned name, or "name (2).jpg" if that is taken.

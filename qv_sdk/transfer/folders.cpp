@@ -13,8 +13,8 @@ bool Folders::end_run_for(const std::filesystem::filesystem_error& failure) cons
     return true;
   }
   // A disk that has been unplugged, or is about to die, fails each write in one of these ways. The system makes such a
-  // disk read-only to protect it, but may still call its folders writable, unlike those of a disk that was mounted to
-  // be read.
+  // disk read-only to protect it, but may still call its folders writable, unlike those of a disk that was mounted
+  // read-only.
   const bool is_dying =
       failure.code() == std::errc::io_error ||
       (failure.code() == std::errc::read_only_file_system && !platform::why_unwritable(failure.path1().parent_path()));

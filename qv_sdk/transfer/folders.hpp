@@ -20,7 +20,8 @@ class Folders {
   /// Ends the run, with an error that names the folder, if every file would fail like this. Returns whether it has.
   bool end_run_for(const std::filesystem::filesystem_error& failure) const;
 
-  /// Runs `step`, which writes, on the plug-in's own thread. Throws Stopped if its failure ends the run.
+  /// For the plug-in's own thread: returns or throws what `step` does, which writes to the disk. Throws Stopped instead
+  /// if its failure ends the run.
   auto write(const auto& step) const {
     try {
       return step();

@@ -85,7 +85,7 @@ struct BucketState {
   std::int64_t limit = 0;
   std::int64_t active = 0;
   std::int64_t waiting = 0;
-  double paused_for = 0;  ///< seconds until its hosts may be asked again
+  double paused_for = 0;  ///< seconds until its pause and the rests of its files are over
 
   bool operator==(const BucketState&) const = default;
 };
@@ -159,9 +159,9 @@ class TransferGates {
   static constexpr ClockSeconds SERVER_PATIENCE{5.0};
   static constexpr std::int64_t MOST_LENT = 30;
 
-  /// Lends the overall places of slots whose servers have been silent for SERVER_PATIENCE, and of others that wait for
-  /// the same bucket, to other requests. Otherwise, a few dead sites would stop all others. At most MOST_LENT places
-  /// are lent at a time. Must be called several times a second.
+  /// Lends the overall places of slots whose servers have been silent for SERVER_PATIENCE to other requests, and those
+  /// of slots that wait for any server of the same bucket. Otherwise, a few dead sites would stop all others. At most
+  /// MOST_LENT places are lent at a time. Must be called several times a second.
   void lend_places();
 
   /// Returns whether any request waits for its server, or for the time when it may start. Both waits end by themselves.
@@ -208,7 +208,7 @@ class TransferGates {
 
   // The caller holds the mutex.
   const Bucket* find(std::string_view bucket) const;
-  HostLimits standing_limits(std::string_view host) const;  ///< without regard to a pause
+  HostLimits standing_limits(std::string_view host) const;  ///< without regard to a pause, which ends by itself
   HostLimits limits_now(std::string_view host) const;
   void adjust(Bucket& bucket) const;
 

@@ -17,7 +17,7 @@ namespace qv_sdk::transfer {
 
 inline constexpr std::int64_t DEFAULT_OVERALL_CONNECTIONS = 10;
 
-/// Thrown for a limit that is out of range, and for an address without a host.
+/// Thrown for an invalid limit or rule, and for an address without a host.
 class InvalidHostPolicy : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;

@@ -19,9 +19,9 @@ class Landings {
  public:
   explicit Landings(loop::Pool& pool) : pool_(pool) {}
 
-  /// Writes the last bytes of a file and puts it in its place. Returns and throws what `PartFile::put_in_place` does.
-  /// When this returns, the file and its name survive a power cut. Must not be cancelled, since it may do the work for
-  /// others.
+  /// Writes the last bytes of a file and puts it in its place. Returns what `PartFile::put_in_place` does, and throws
+  /// what any call of `PartFile` throws. When this returns true, the file and its name survive a power cut. Must not be
+  /// cancelled, since it may do the work for others.
   awaitable<bool> land(std::shared_ptr<PartFile> file, std::string bytes, std::string name, PathText target);
 
  private:

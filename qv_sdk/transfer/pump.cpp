@@ -126,8 +126,8 @@ struct Pump::Machinery {
     }
   }
 
-  /// Returns whether to queue the file. False if its key has come before, if the core says not to fetch it, or if it is
-  /// an inherited one, which is queued already.
+  /// Returns whether to queue the file. False if its key has come before, or if it is an inherited one, which is queued
+  /// already. A file that the core says not to fetch is queued only to refresh it, or to remove what is left of it.
   bool is_new(const Wanted& file) {
     const std::string key = file.key();
     const std::lock_guard lock(mutex);

@@ -77,7 +77,7 @@ class Pump {
 
   // These pace a plug-in's own client, if that asks the same hosts for pages.
 
-  /// Only for the members that any thread may call.
+  /// Callers may only use the members that are thread-safe.
   TransferGates& gates();
 
   /// Blocks until a request to the host may start. The right to make it lasts until the returned slot is destroyed.

@@ -25,8 +25,8 @@ struct DownloadSettings {
   /// person sets them.
   void check() const;
 
-  /// Reads the numbers by their names, those of `retry` among them. One that is missing has its default, and so have
-  /// all if `check` throws.
+  /// Reads the numbers by their names, those of `retry` among them. One that is missing, or isn't a number, has its
+  /// default, and so have all if `check` throws.
   static DownloadSettings from_json(const text::JsonObject& numbers);
 };
 

@@ -125,7 +125,7 @@ class TransferLoop::Journey {
       } catch (const TransientError& error) {
         failure = error;
       }
-      // If it has failed in `land`, it can't be cancelled until this is reset.
+      // If `land` has failed, the task can't be cancelled until this is reset.
       co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
       observer_.stepped(false);
       co_await wait_after(*failure, attempt, is_last);
@@ -410,8 +410,8 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  /// Writes the body to the partial file. `some` of it has come already. Returns false if the disk can't add to a
-  /// partial file, as some clouds' folders can't.
+  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. `some` of it has come
+  /// already. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
   awaitable<bool> receive(Answer& answer, Portion portion, std::string some) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;

@@ -30,8 +30,8 @@ struct Landed {
 struct Observer {
   std::function<void(std::int64_t downloaded, std::optional<std::int64_t> total)> progress;
 
-  /// Called with true when the file only waits, for a time that somebody has named or for its last bytes to reach the
-  /// disk, so that another file may start. Called with false when it goes on.
+  /// Called with true when the file steps aside, so that another may start: it only waits, for its next attempt or for
+  /// its last bytes to reach the disk. Called with false when it goes on.
   std::function<void(bool is_aside)> stepped;
 };
 

@@ -243,7 +243,7 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
     co_return http::Response{202, {{"Retry-After", "2"}}};
   }
   auto& made = *answer;
-  if (!made && !is_last_look) {  // it was renamed meanwhile, or somebody has ended the process that drew it
+  if (!made && !is_last_look) {  // the file was renamed meanwhile, or the drawing process was killed
     co_return co_await find_thumb(call, std::move(project_id), std::move(item), /*is_last_look=*/true);
   }
   if (!made || !made->data) {

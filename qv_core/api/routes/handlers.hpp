@@ -51,7 +51,7 @@ awaitable<qv_sdk::text::JsonObject> get_project(const Call& call, std::string pr
 /// Creates a project, at the end of the new-project wizard. The choices are remembered for the next project.
 awaitable<qv_sdk::text::JsonObject> create_project(const Call& call, qv_sdk::text::JsonObject body, std::string locale);
 
-/// Changes what the body names, all of it or nothing. If the body names a plug-in, its settings are for that plug-in.
+/// Changes what the body names, all of it or nothing. If the body names a plug-in, the settings in it are for that one.
 awaitable<qv_sdk::text::JsonObject> update_project(const Call& call, std::string project_id,
                                                    qv_sdk::text::JsonObject body, std::string locale);
 
@@ -146,7 +146,7 @@ awaitable<qv_sdk::text::JsonObject> reset_setting(const Call& call, std::string 
 
 // plugins
 
-/// The form in which every response describes a plug-in.
+/// Returns the description of a plug-in that all responses share.
 qv_sdk::text::JsonObject plugin_dict(const plugins::InstalledPlugin& plugin, std::string_view locale);
 
 /// Returns the plug-ins as the core has last read them, and the folders that failed to load.
@@ -212,7 +212,8 @@ qv_sdk::text::JsonObject clear_agent_activity(const Call& call);
 /// Returns the sites on which a search can begin, in one list, whichever plug-in takes them.
 awaitable<qv_sdk::text::JsonObject> list_searches(const Call& call, std::string locale);
 
-/// Returns the plug-ins that take an address. None is ranked or left out: the person decides.
+/// Returns the plug-ins that claim an address, with what each says about it. None is ranked or left out: the person
+/// decides.
 awaitable<qv_sdk::text::JsonObject> detect(const Call& call, qv_sdk::text::JsonObject body, std::string locale);
 
 /// Returns a plug-in's questions about one address, for the wizard and for the settings of an existing project.

@@ -14,7 +14,7 @@ using namespace tools;
 constexpr const char* TO_DICT = "Returns the dict that is sent to the core.";
 
 /// Converts a value without checking its type, since the code that reads it says best what is wrong. Any mapping counts
-/// as a dict, and raises TypeError if JSON can't hold what is in it.
+/// as a dict, and raises TypeError or ValueError if JSON can't hold what is in it.
 Json as_handed(py::handle value) {
   if (!is_mapping(value)) {
     return to_json_or_repr(value);

@@ -128,7 +128,7 @@ def check_others(package, version, replaced, extras):
 
 
 def others_on_path(package):
-    """Returns the distributions that a worker finds, by their canonical names. Of several copies, the first counts."""
+    """Returns the other distributions that a worker finds, by their canonical names. The first copy of each counts."""
     found = {}
     for distribution in importlib.metadata.distributions():
         try:
