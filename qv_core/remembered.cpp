@@ -118,7 +118,7 @@ JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObje
     Section& section = known[id];
     JsonObject answers;
     for (const std::string& key : section.secrecy.secret) {  // a form leaves out only these
-      answers.set_present({{key, sealer_.open(section.stored.extract(key)).value_or(Json())}});
+      answers.set_present({{key, sealer_.open(section.stored.move_out(key)).value_or(Json())}});
     }
     answers.update(text::or_empty<JsonObject>(given));
     if (!answers.empty()) {

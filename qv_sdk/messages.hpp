@@ -36,7 +36,7 @@ inline constexpr std::string_view FROM_KEY = "from";
 inline constexpr std::string_view TO_KEY = "to";
 inline constexpr std::string_view ACTION_KEY = "action";  ///< of a control frame
 
-/// The address of the core. Any other is a role, a colon and an id; the role decides what its holder may ask for.
+/// The address of the core. Any other is a role, a colon and an id.
 inline constexpr std::string_view CORE = "core";
 inline constexpr std::string_view PLUGIN_OWNER = "plugin:";  ///< what the address of every plug-in begins with
 

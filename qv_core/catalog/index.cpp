@@ -143,7 +143,7 @@ class EntryReader {
   /// Returns the files, and removes them from `raw_`, since the plug-in isn't told of them.
   std::map<std::string, std::string> files(const std::string& id) {
     const std::string where = where_ + ".files";
-    const JsonObject listed = members(raw_.extract("files"), where);
+    const JsonObject listed = members(raw_.move_out("files"), where);
     raw_.erase("files");
     if (listed.empty()) {
       refuse("{}: an entry without files", where);
@@ -197,7 +197,7 @@ Index read_index(std::string_view payload) {
   if (!raw["entries"].is<JsonArray>()) {
     refuse("entries: a list");
   }
-  index.entries = read_entries(text::or_empty<JsonArray>(raw.extract("entries")));
+  index.entries = read_entries(text::or_empty<JsonArray>(raw.move_out("entries")));
   return index;
 }
 

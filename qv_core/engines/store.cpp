@@ -171,7 +171,7 @@ void EngineStore::deactivate(const std::string& plugin_id, std::string_view pack
 void EngineStore::reject(std::string_view plugin_id, std::string_view package, std::string_view version,
                          const Refusal& refusal, qv_sdk::text::Instant now) {
   PluginState state = read(plugin_id);
-  auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.extract(package));
+  auto versions = qv_sdk::text::or_empty<JsonObject>(state.rejected.move_out(package));
   versions.set(version, JsonObject{{"kind", refusal.kind},
                                    {"reason", refusal.reason},
                                    {"at", utc_stamp(now)},

@@ -8,7 +8,7 @@ namespace text = qv_sdk::text;
 
 Rpc Rpc::read(qv_sdk::Message frame) {
   return {to_text(frame["request_id"]), to_text(frame["method"]),
-          text::or_empty<text::JsonObject>(frame.extract("params"))};
+          text::or_empty<text::JsonObject>(frame.move_out("params"))};
 }
 
 awaitable<void> answer_request(WorkerSession& session, Rpc request, const RpcHandler& handler) {

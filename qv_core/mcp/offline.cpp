@@ -68,7 +68,7 @@ JsonObject offline_answer(const fs::path& install_dir, const JsonObject& request
     return rpc_result(id, {});
   }
   if (method == "tools/list") {
-    return rpc_result(id, {{"tools", text::or_empty<JsonArray>(cached(install_dir).extract("tools"))}});
+    return rpc_result(id, {{"tools", text::or_empty<JsonArray>(cached(install_dir).move_out("tools"))}});
   }
   if (method == "tools/call") {
     return rpc_result(id, refusal("NOT_RUNNING", "Quivane is not running.",

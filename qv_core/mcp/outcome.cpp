@@ -57,7 +57,7 @@ Refused refusal_of(std::string_view tool, JsonObject error, bool is_for_agent) {
     return failed(tool);
   }
   std::optional<JsonObject> details;
-  if (Json given = error.extract("details"); given.is<JsonObject>()) {
+  if (Json given = error.move_out("details"); given.is<JsonObject>()) {
     details = marked(text::or_empty<JsonObject>(std::move(given)), error["untrusted"], tool, is_for_agent);
   }
   const std::string message = text::text_or_empty(error["message"]);
@@ -92,8 +92,8 @@ Refused failed(std::string_view tool) {
 }
 
 Answered read_answer(std::string_view tool, JsonObject answer, bool is_for_agent) {
-  Json activity = is_for_agent ? answer.extract("activity") : Json();
-  if (Json error = answer.extract("error"); error.is<JsonObject>()) {
+  Json activity = is_for_agent ? answer.move_out("activity") : Json();
+  if (Json error = answer.move_out("error"); error.is<JsonObject>()) {
     return {refusal_of(tool, text::or_empty<JsonObject>(std::move(error)), is_for_agent).outcome(),
             std::move(activity)};
   }
@@ -102,9 +102,9 @@ Answered read_answer(std::string_view tool, JsonObject answer, bool is_for_agent
     return {failed(tool).outcome()};
   }
   JsonObject result =
-      marked(text::or_empty<JsonObject>(answer.extract("result")), answer["untrusted"], tool, is_for_agent);
+      marked(text::or_empty<JsonObject>(answer.move_out("result")), answer["untrusted"], tool, is_for_agent);
   std::string written = text::write_json(result, text::COMPACT);
-  return {{.structured = std::move(result), .text = std::move(written), .images = images_in(answer.extract("images"))},
+  return {{.structured = std::move(result), .text = std::move(written), .images = images_in(answer.move_out("images"))},
           std::move(activity)};
 }
 

@@ -42,7 +42,7 @@ JsonObject wire_result(CallOutcome outcome) {
   content.emplace_back(JsonObject{{"type", "text"}, {"text", std::move(outcome.text)}});
   for (JsonObject& image : text::objects_in(std::move(outcome.images))) {
     content.emplace_back(
-        JsonObject{{"type", "image"}, {"data", image.extract("data")}, {"mimeType", image.extract("mime")}});
+        JsonObject{{"type", "image"}, {"data", image.move_out("data")}, {"mimeType", image.move_out("mime")}});
   }
   return {{"content", std::move(content)},
           {"structuredContent", std::move(outcome.structured)},
@@ -57,13 +57,13 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
   if (!request->contains("id")) {
     co_return std::nullopt;  // a notification is ignored, whatever it asks for
   }
-  const Json id = request->extract("id");
-  const Json method = request->extract("method");
+  const Json id = request->move_out("id");
+  const Json method = request->move_out("method");
   try {
     if (!method.is<std::string>()) {
       throw RpcError(INVALID_REQUEST, "a request needs a method");
     }
-    auto params = given_object(request->extract("params"));
+    auto params = given_object(request->move_out("params"));
     if (!params) {
       throw RpcError(INVALID_PARAMS, "params must be an object");
     }
@@ -95,7 +95,7 @@ awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params,
   if (name.empty()) {
     throw RpcError(INVALID_PARAMS, "tools/call needs the tool's name");
   }
-  auto arguments = given_object(params.extract("arguments"));
+  auto arguments = given_object(params.move_out("arguments"));
   if (!arguments) {
     throw RpcError(INVALID_PARAMS, "arguments must be an object");
   }

@@ -210,7 +210,7 @@ void ToolRegistry::tell_askers() {
 ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
                                                  JsonObject listing) {
   Offered offered;
-  const auto declared = text::or_empty<JsonArray>(listing.extract("tools"));
+  const auto declared = text::or_empty<JsonArray>(listing.move_out("tools"));
   for (std::size_t i = 0; i < declared.size(); ++i) {
     try {
       auto declaration = qv_sdk::tools::parse_tool(declared[i], fmt::format("plugin {}: tool #{}", plugin->id, i));

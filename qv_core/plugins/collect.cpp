@@ -53,18 +53,18 @@ awaitable<RunResult> collect(ipc::WorkerSession& session, RealSeconds silence_ti
   while (std::optional<Message> frame = co_await session.receive(silence_timeout)) {
     const std::optional<messages::MessageClass> message_class = messages::known_class(*frame);
     if (message_class == messages::STATE) {
-      for (Json& record : or_empty<JsonArray>(frame->extract("records"))) {
+      for (Json& record : or_empty<JsonArray>(frame->move_out("records"))) {
         if (on_record) {
           on_record(record);
         }
         sort_record(std::move(record), result);
       }
     } else if (message_class == messages::PROGRESS) {
-      result.boards.push_back(or_empty<JsonArray>(frame->extract("rows")));
+      result.boards.push_back(or_empty<JsonArray>(frame->move_out("rows")));
     } else if (message_class == messages::LOG) {
-      result.journal.emplace_back(JsonObject{{"key", frame->extract("key")},
-                                             {"params", or_empty<JsonObject>(frame->extract("params"))},
-                                             {"category", frame->extract("category")}});
+      result.journal.emplace_back(JsonObject{{"key", frame->move_out("key")},
+                                             {"params", or_empty<JsonObject>(frame->move_out("params"))},
+                                             {"category", frame->move_out("category")}});
     } else if (message_class == messages::RPC) {
       ipc::Rpc request = ipc::Rpc::read(*std::move(frame));
       result.rpc_calls.emplace_back(request.method, request.params);

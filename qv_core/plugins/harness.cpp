@@ -82,7 +82,7 @@ awaitable<JsonObject> WorkerHarness::answer_to(std::string request_id, const cha
 
 awaitable<JsonArray> WorkerHarness::probe(std::vector<std::string> urls) {
   JsonObject answer = co_await ask(commands::Probe{std::move(urls)}, "probe-1", "the probe");
-  co_return text::or_empty<JsonArray>(answer.extract(commands::Probe::VERDICTS));
+  co_return text::or_empty<JsonArray>(answer.move_out(commands::Probe::VERDICTS));
 }
 
 awaitable<JsonObject> WorkerHarness::ask_about(std::string url, JsonObject answers, bool wizard) {

@@ -81,7 +81,7 @@ void drop_stranded(std::vector<Entry>& entries) {
 JsonArray readable_part(const Json& schema) {
   std::vector<Entry> entries;
   for (JsonObject& section : objects_in(schema)) {
-    auto fields = text::or_empty<JsonArray>(section.extract("fields"));
+    auto fields = text::or_empty<JsonArray>(section.move_out("fields"));
     Entry& entry = entries.emplace_back(Entry{std::move(section), std::move(fields)});
     std::erase_if(entry.fields, [&](const Json& field) { return !reads(entry, field); });
   }

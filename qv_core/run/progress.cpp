@@ -10,14 +10,14 @@ using namespace qv_sdk::text;
 
 void Progress::update(qv_sdk::Message frame) {
   rows_.clear();
-  for (JsonObject& row : objects_in(frame.extract("rows"))) {
+  for (JsonObject& row : objects_in(frame.move_out("rows"))) {
     row.set("source", "plugin");  // whatever the row says: it mustn't pass for one of the core's
     rows_.emplace_back(hide_logins(row));
   }
-  waiting_ = array_of(objects_in(frame.extract("waiting")));
+  waiting_ = array_of(objects_in(frame.move_out("waiting")));
 
   in_flight_.clear();
-  for (const JsonObject& transfer : objects_in(frame.extract("transfers"))) {
+  for (const JsonObject& transfer : objects_in(frame.move_out("transfers"))) {
     if (is_true(transfer["key"])) {
       in_flight_.set(
           to_text(transfer["key"]),

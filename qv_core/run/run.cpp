@@ -253,7 +253,7 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
   }
   switch (*kind) {
     case messages::STATE:
-      co_await batches_.add(or_empty<JsonArray>(frame.extract("records")));
+      co_await batches_.add(or_empty<JsonArray>(frame.move_out("records")));
       break;
     case messages::PROGRESS:
       progress_.update(std::move(frame));

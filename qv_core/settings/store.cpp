@@ -75,7 +75,7 @@ JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::str
 }
 
 Json SettingsStore::get(std::string_view owner, std::string_view key) const {
-  return all_for(owner).whole().extract(key);
+  return all_for(owner).whole().move_out(key);
 }
 
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {

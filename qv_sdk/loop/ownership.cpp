@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <mutex>
 #include <set>
+#include <utility>
 
 namespace qv_sdk::loop {
 namespace {
@@ -17,9 +18,10 @@ struct Loops {
   std::uint64_t last = 0;
 };
 
+/// Never destroyed, since a loop may still run when the process exits.
 Loops& loops() {
-  static Loops all;
-  return all;
+  static Loops* const all = new Loops();
+  return *all;
 }
 
 thread_local std::uint64_t this_threads_loop = 0;

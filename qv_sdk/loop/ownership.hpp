@@ -38,14 +38,9 @@ class RunningLoop {
 };
 
 /// A member of an object that only its loop's thread may use. The object belongs to the first loop on whose thread
-/// `check_thread` is called, until that loop has ended. A copy belongs to no loop yet.
+/// `check_thread` is called, until that loop has ended.
 class Ownership {
  public:
-  Ownership() = default;
-  Ownership(const Ownership& /*other*/) : Ownership() {}
-  Ownership& operator=(const Ownership& /*other*/) { return *this; }
-  ~Ownership() = default;
-
   /// Aborts if the object belongs to the loop of another thread. If it belongs to none, this thread's loop gets it.
   void check_thread(std::string_view object) const;
 

@@ -152,7 +152,7 @@ void JsonObject::set_present(std::initializer_list<Field> fields) {
   }
 }
 
-Json JsonObject::extract(std::string_view name) {
+Json JsonObject::move_out(std::string_view name) {
   Json* const value = find(name);
   return value != nullptr ? std::exchange(*value, {}) : Json();
 }

@@ -72,7 +72,7 @@ class JsonObject {
   void set_present(std::initializer_list<Field> fields);
 
   /// Moves the member's value out of the object, and leaves null in its place. Returns null if there is no such member.
-  Json extract(std::string_view name);
+  Json move_out(std::string_view name);
 
   /// Moves all members out of the object.
   std::vector<JsonMember> release() &&;

@@ -104,10 +104,10 @@ class Contents {
   }
 
   void apply(JsonObject change) {
-    for (const Json& debt : text::or_empty<JsonArray>(change.extract(OWED))) {
+    for (const Json& debt : text::or_empty<JsonArray>(change.move_out(OWED))) {
       owed.set(text::to_text(debt[ITEM]["key"]), text::write_json(debt, text::COMPACT));
     }
-    for (const JsonObject& trace : objects_in(change.extract(TRACES))) {
+    for (const JsonObject& trace : objects_in(change.move_out(TRACES))) {
       traces.set(text::to_text(trace["key"]), trace_from(trace));
     }
     for (const std::string& key : texts_in(change[SETTLED])) {
@@ -195,7 +195,7 @@ void Ledger::save() {
 Wanted Ledger::read(const Debt& debt) {
   Wanted file = Wanted::from_text(debt.form);
   if (file.item.contains(TRANSPORT)) {
-    file.item.set(TRANSPORT, sealer_.open(file.item.extract(TRANSPORT)).value_or(Json()));
+    file.item.set(TRANSPORT, sealer_.open(file.item.move_out(TRANSPORT)).value_or(Json()));
   }
   return file;
 }

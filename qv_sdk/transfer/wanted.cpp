@@ -21,9 +21,9 @@ std::string Wanted::to_text() const {
 
 Wanted Wanted::from_text(std::string_view text) {
   auto form = text::or_empty<JsonObject>(text::read_json(text));
-  return {.item = text::or_empty<JsonObject>(form.extract("item")),
+  return {.item = text::or_empty<JsonObject>(form.move_out("item")),
           .fallbacks = text::texts_in(form["fallbacks"]),
-          .known = text::or_empty<JsonObject>(form.extract("known"))};
+          .known = text::or_empty<JsonObject>(form.move_out("known"))};
 }
 
 }  // namespace qv_sdk::transfer

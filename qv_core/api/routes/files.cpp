@@ -77,7 +77,7 @@ bool is_missing(const fs::path& destination, const JsonObject& item) {
 }
 
 awaitable<run::Keys> keys_in(const Call& call, JsonObject& body) {
-  co_return co_await call.services.pool.run([list = body.extract("keys")]() mutable {
+  co_return co_await call.services.pool.run([list = body.move_out("keys")]() mutable {
     return std::make_shared<const std::vector<std::string>>(texts_in(std::exchange(list, {})));
   });
 }
