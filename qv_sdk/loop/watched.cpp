@@ -2,6 +2,8 @@
 
 #include <boost/asio/posix/stream_descriptor.hpp>
 
+#include "qv_sdk/loop/ownership.hpp"
+
 namespace qv_sdk::loop {
 
 using boost::asio::posix::stream_descriptor;
@@ -14,8 +16,14 @@ struct Watched::Open : std::enable_shared_from_this<Open> {
   Open& operator=(const Open&) = delete;
   ~Open() { on_loop.release(); }  // ends the waits, and leaves the closing to the owner
 
+  awaitable<void> until(stream_descriptor::wait_type readiness) {
+    ownership.check_thread("a Watched");
+    return on_loop.async_wait(readiness, USE_AWAITABLE);
+  }
+
   /// Calls `then` also if the wait fails: the next read or write tells why.
   void wait(stream_descriptor::wait_type readiness, std::function<void()> then) {
+    ownership.check_thread("a Watched");
     on_loop.async_wait(readiness, [open = weak_from_this(), then = std::move(then)](boost::system::error_code) {
       if (!open.expired()) {
         then();
@@ -25,6 +33,7 @@ struct Watched::Open : std::enable_shared_from_this<Open> {
 
   Descriptor descriptor;
   stream_descriptor on_loop;
+  [[no_unique_address]] Ownership ownership;
 };
 
 Watched::Watched(const Executor& executor, Descriptor descriptor)
@@ -38,12 +47,8 @@ void Watched::when_readable(std::function<void()> then) { open_->wait(stream_des
 
 void Watched::when_writable(std::function<void()> then) { open_->wait(stream_descriptor::wait_write, std::move(then)); }
 
-awaitable<void> Watched::until_readable() {
-  return open_->on_loop.async_wait(stream_descriptor::wait_read, USE_AWAITABLE);
-}
+awaitable<void> Watched::until_readable() { return open_->until(stream_descriptor::wait_read); }
 
-awaitable<void> Watched::until_writable() {
-  return open_->on_loop.async_wait(stream_descriptor::wait_write, USE_AWAITABLE);
-}
+awaitable<void> Watched::until_writable() { return open_->until(stream_descriptor::wait_write); }
 
 }  // namespace qv_sdk::loop
