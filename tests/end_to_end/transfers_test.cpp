@@ -526,7 +526,7 @@ TEST_F(Transfers, ADeadHostHoldsUpNobodyElse) {
   plan("all", fmt::format(R"(
 for n in range(10):
  want(f"dead{{n}}", "{}")
-while pump.gates.snapshot().overall_active < 4:
+while not any(host.active == 4 for host in pump.gates.snapshot().buckets):
  time.sleep(0.01)
 for n in range(100):
  want(f"x{{n}}", "{}")
