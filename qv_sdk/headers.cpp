@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <map>
-#include <optional>
 
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/percent.hpp"

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <chrono>
 #include <functional>
-#include <stdexcept>
 #include <thread>
 
 #include "qv_core/mcp/toml.hpp"

@@ -47,7 +47,9 @@ class Pool {
   awaitable<void> finish(std::packaged_task<void()> task);
 
   std::shared_ptr<Crew> crew_;
-  std::shared_ptr<const int> users_ = std::make_shared<int>();  ///< shared with every task that awaits work
+
+  /// Every task that awaits work holds a copy. In the end, there must be none.
+  std::shared_ptr<const int> users_ = std::make_shared<int>();
   [[no_unique_address]] Ownership ownership_;
 };
 

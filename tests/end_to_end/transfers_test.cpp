@@ -885,12 +885,12 @@ want("elsewhere", "{0}/elsewhere")
       reply(anew, {whole('A')});
     }
     fs::remove(file(name, "vanished.part"));
-    home.write(file(name, "taken"), "theirs");
+    home.write(file(name, "taken"), body('B'));  // somebody else's, with the size that ours will have
     plan("all", resumes ? "" : std::regex_replace(lines, std::regex("/elsewhere"), "/moved"));
     const std::size_t asked = site.requests().size();
     start(id, resumes ? R"({"resume": true})" : "");
     EXPECT_EQ(end_of(id), "completed None");
-    EXPECT_EQ(files(name), "big: A\nelsewhere: A\nowed: A\ntaken: theirs\ntaken (2): A\nvanished: A\nweak: A\n");
+    EXPECT_EQ(files(name), "big: A\nelsewhere: A\nowed: A\ntaken: B\ntaken (2): A\nvanished: A\nweak: A\n");
     EXPECT_EQ(contains(journal(id), "transfer.resumed {'count': 6}"), resumes);
     for (const auto& entry : fs::directory_iterator(state)) {
       EXPECT_EQ(entry.file_size(), 0) << "something is still owed";
