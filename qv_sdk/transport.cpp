@@ -18,6 +18,11 @@ constexpr std::string_view TOKEN_SIGNS = "!#$%&'*+-.^_`|~";  // RFC 9110
 
 }  // namespace
 
+bool is_login(std::string_view header_name) {
+  constexpr std::string_view LOGINS[] = {"authorization", "cookie", "proxy-authorization"};
+  return std::ranges::find(LOGINS, text::lower(text::trim(header_name))) != std::end(LOGINS);
+}
+
 bool is_header_name(std::string_view name) {
   return !name.empty() && std::ranges::all_of(name, [](char c) {
     return text::is_letter(c) || text::is_digit(c) || TOKEN_SIGNS.find(c) != std::string_view::npos;

@@ -17,6 +17,9 @@ inline constexpr auto RESERVED_HEADERS =
     std::to_array<std::string_view>({"accept-encoding", "connection", "content-length", "host", "if-range",
                                      "keep-alive", "range", "te", "transfer-encoding", "upgrade"});
 
+/// Whether a header of this name holds a login, which only its own site may see. In any letter case.
+bool is_login(std::string_view header_name);
+
 /// Whether a request can carry this. A name must be an HTTP token, and a value must not contain CR, LF or NUL.
 bool is_header_name(std::string_view name);
 bool is_header_value(std::string_view value);

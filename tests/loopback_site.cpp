@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <fmt/core.h>
+#include <linux/filter.h>
 #include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
@@ -276,6 +277,12 @@ void LoopbackSite::Visit::hang_up() {
 }
 
 void LoopbackSite::Visit::cut_wire() { connection_.hang_up(); }
+
+void LoopbackSite::Visit::lose_connection() {
+  sock_filter drop_all = BPF_STMT(BPF_RET | BPF_K, 0);
+  const sock_fprog filter{.len = 1, .filter = &drop_all};
+  checked(setsockopt(connection_.socket.number(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), "setsockopt");
+}
 
 LoopbackSite::LoopbackSite(Handler handler, const std::string& host, const std::string& certificate)
     : state_(std::make_unique<State>(std::move(handler), host, certificate)) {

@@ -50,6 +50,9 @@ class LoopbackSite {
     /// Like `hang_up`, but without the goodbye by which TLS tells an end from a cut wire.
     void cut_wire();
 
+    /// Lets nothing more arrive that the visitor sends, and doesn't tell them, as after a change of network.
+    void lose_connection();
+
    private:
     friend class LoopbackSite;
     struct Connection;

@@ -24,6 +24,7 @@
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 #include "qv_sdk/transfer/destination.hpp"
+#include "qv_sdk/transport.hpp"
 #include "qv_sdk/work.hpp"
 
 namespace qv_core::run {
@@ -77,8 +78,7 @@ Json without_logins(const Json& transport) {
   }
   std::vector<JsonMember> kept;
   for (const auto& [name, value] : *members) {
-    constexpr std::string_view LOGINS[] = {"cookie", "authorization", "proxy-authorization"};
-    if (std::ranges::find(LOGINS, lower(trim(name))) == std::end(LOGINS)) {
+    if (!qv_sdk::is_login(name)) {
       kept.push_back({name, without_logins(value)});
     }
   }

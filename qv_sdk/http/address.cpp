@@ -22,15 +22,36 @@ class Address {
   void drop_fragment() { check(curl().url_set(parsed_.get(), CURLUPART_FRAGMENT, nullptr, 0)); }
 
   std::string part(CURLUPart which, unsigned flags = 0) const {
-    char* text = nullptr;
-    check(curl().url_get(parsed_.get(), which, &text, flags));
-    const std::unique_ptr<char, FreeWith<&Curl::free>> owned(text);
+    std::string text;
+    check(read(which, flags, text));
     return text;
+  }
+
+  /// Takes the login of another address, unless this one has its own.
+  void inherit_login(const Address& other) {
+    std::string user;
+    std::string password;
+    if (read(CURLUPART_USER, 0, user) == CURLUE_OK || other.read(CURLUPART_USER, 0, user) != CURLUE_OK) {
+      return;
+    }
+    check(curl().url_set(parsed_.get(), CURLUPART_USER, user.c_str(), 0));
+    if (other.read(CURLUPART_PASSWORD, 0, password) == CURLUE_OK) {
+      check(curl().url_set(parsed_.get(), CURLUPART_PASSWORD, password.c_str(), 0));
+    }
   }
 
   ParsedAddress release() && { return std::move(parsed_); }
 
  private:
+  CURLUcode read(CURLUPart which, unsigned flags, std::string& into) const {
+    char* text = nullptr;
+    const CURLUcode result = curl().url_get(parsed_.get(), which, &text, flags);
+    if (const std::unique_ptr<char, FreeWith<&Curl::free>> owned(text); owned) {
+      into = text;
+    }
+    return result;
+  }
+
   static void check(CURLUcode result) {
     if (result != CURLUE_OK) {
       throw Failure(Trouble::ADDRESS, curl().url_strerror(result));
@@ -39,6 +60,15 @@ class Address {
 
   ParsedAddress parsed_{curl().url()};
 };
+
+bool may_take_logins(const Address& from, const Address& to) {
+  const std::string scheme = from.part(CURLUPART_SCHEME);
+  const std::string next_scheme = to.part(CURLUPART_SCHEME);
+  const auto port_of = [](const Address& address) { return address.part(CURLUPART_PORT, CURLU_DEFAULT_PORT); };
+  const bool turns_safe = port_of(from) == "80" && scheme == "http" && port_of(to) == "443" && next_scheme == "https";
+  return text::lower(from.part(CURLUPART_HOST)) == text::lower(to.part(CURLUPART_HOST)) &&
+         (turns_safe || (port_of(from) == port_of(to) && (scheme == "http" || next_scheme == "https")));
+}
 
 }  // namespace
 
@@ -52,20 +82,17 @@ ParsedAddress checked_address(std::string_view text) {
 }
 
 std::string resolve(std::string_view base, std::string_view link) {
-  Address address(base);
-  address.go_to(link);
-  return address.part(CURLUPART_URL);
+  const Address from(base);
+  Address to(base);
+  to.go_to(link);
+  if (may_take_logins(from, to)) {
+    to.inherit_login(from);
+  }
+  return to.part(CURLUPART_URL);
 }
 
 bool may_take_logins(std::string_view from, std::string_view to) {
-  const Address one(from);
-  const Address other(to);
-  const std::string scheme = one.part(CURLUPART_SCHEME);
-  const std::string next_scheme = other.part(CURLUPART_SCHEME);
-  const auto port_of = [](const Address& address) { return address.part(CURLUPART_PORT, CURLU_DEFAULT_PORT); };
-  const bool turns_safe = port_of(one) == "80" && scheme == "http" && port_of(other) == "443" && next_scheme == "https";
-  return text::lower(one.part(CURLUPART_HOST)) == text::lower(other.part(CURLUPART_HOST)) &&
-         (turns_safe || (port_of(one) == port_of(other) && (scheme == "http" || next_scheme == "https")));
+  return may_take_logins(Address(from), Address(to));
 }
 
 }  // namespace qv_sdk::http

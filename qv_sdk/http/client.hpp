@@ -138,8 +138,8 @@ class Client {
 /// Returns whether an answer with this status names another address in its Location.
 bool is_redirect(int status);
 
-/// Returns the address that `link` names in an answer from `base`, since a Location may be relative. Throws Failure if
-/// that isn't an address.
+/// Returns the address that `link` names in an answer from `base`, since a Location may be relative. It keeps the login
+/// in `base` where `may_take_logins` allows that, unless it has its own. Throws Failure if `link` isn't an address.
 std::string resolve(std::string_view base, std::string_view link);
 
 /// Returns whether a login for `from` may also be sent after a redirect to `to`: only to the same host and port, and

@@ -59,6 +59,10 @@ struct Curl : Library {
   QV_FROM_CURL(url_strerror);
 #undef QV_FROM_CURL
 
+  /// Found by name, since its declaration is marked as deprecated. See `Multi::watch` for what it alone can do.
+  decltype(::curl_multi_perform)* const multi_socket_all =
+      find<decltype(::curl_multi_perform)>("curl_multi_socket_all");
+
   /// From the TLS library that libcurl depends on.
   decltype(::SSL_get_shutdown)* const tls_get_shutdown = find<decltype(::SSL_get_shutdown)>("SSL_get_shutdown");
 };

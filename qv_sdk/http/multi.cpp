@@ -1,5 +1,8 @@
 #include "qv_sdk/http/multi.hpp"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <boost/asio/posix/stream_descriptor.hpp>
@@ -38,6 +41,20 @@ int for_curl(const auto& work) {
   }
 }
 
+/// Has the system give a connection up once the other side hasn't confirmed anything for `patience`: neither what was
+/// sent, nor probes while nothing is.
+void limit_silence(curl_socket_t number, std::chrono::milliseconds patience) {
+  const auto set = [number](int level, int option, std::int64_t value) {
+    const int given = static_cast<int>(std::clamp<std::int64_t>(value, 1, std::numeric_limits<int>::max()));
+    setsockopt(number, level, option, &given, sizeof given);  // a socket without such an option does without it
+  };
+  const std::int64_t between_probes = std::chrono::floor<std::chrono::seconds>(patience).count() / 4;
+  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, between_probes);
+  set(IPPROTO_TCP, TCP_KEEPINTVL, between_probes);
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, patience.count());
+}
+
 }  // namespace
 
 /// One of curl's sockets, which curl opens and closes. Most are a connection's. Its resolver has some of its own.
@@ -50,6 +67,7 @@ class Multi::Socket : public std::enable_shared_from_this<Socket> {
   ~Socket() { let_go(); }
 
   bool is_connection() const { return is_connection_; }
+  bool is_connecting() const { return is_connection_ && (wanted_ & CURL_POLL_OUT) != 0; }
 
   /// `events` are curl's: CURL_POLL_IN, CURL_POLL_OUT, both or none.
   void want(int events) {
@@ -102,9 +120,9 @@ Multi::Multi(const loop::Executor& executor, OnEnd on_end)
 
 Multi::~Multi() = default;
 
-void Multi::add(CURL* transfer) {
+void Multi::add(CURL* transfer, std::chrono::milliseconds patience) {
   set(transfer, CURLOPT_SOCKOPTFUNCTION, &Multi::on_open);
-  set(transfer, CURLOPT_SOCKOPTDATA, this);
+  set(transfer, CURLOPT_SOCKOPTDATA, &openers_.try_emplace(patience, *this, patience).first->second);
   set(transfer, CURLOPT_CLOSESOCKETFUNCTION, &Multi::on_close);
   set(transfer, CURLOPT_CLOSESOCKETDATA, this);
   check(curl().multi_add_handle(multi_.get(), transfer));
@@ -116,9 +134,10 @@ int Multi::on_socket(CURL*, curl_socket_t number, int wanted, void* self, void*)
   return for_curl([&] { static_cast<Multi*>(self)->watch(number, wanted); });
 }
 
-int Multi::on_open(void* self, curl_socket_t number, curlsocktype) {
+int Multi::on_open(void* opener, curl_socket_t number, curlsocktype) {
   return for_curl([&] {
-    auto& multi = *static_cast<Multi*>(self);
+    const auto& [multi, patience] = *static_cast<const Opener*>(opener);
+    limit_silence(number, patience);
     multi.forget(number);
     multi.sockets_.emplace(number, std::make_shared<Socket>(multi, number, true));
   });
@@ -139,8 +158,18 @@ int Multi::on_timer(CURLM*, long milliseconds, void* self) {
 /// Curl stops watching a connection after each request, and watches it again for the next. The loop keeps it until it
 /// is closed: registering it anew takes longer than many an answer. Other sockets are forgotten at once, since nothing
 /// tells when they are closed.
+///
+/// When curl 7.88 gives up an address that doesn't answer, it goes on to the site's next one only when it is called
+/// again, and asks for no such call. One for a socket or a timer doesn't reach the transfer, which has neither by then.
 void Multi::watch(curl_socket_t number, int wanted) {
   auto known = sockets_.find(number);
+  if (wanted == CURL_POLL_REMOVE && known != sockets_.end() && known->second->is_connecting()) {
+    boost::asio::post(timer_.get_executor(), [weak = weak_from_this()] {
+      if (const std::shared_ptr<Multi> multi = weak.lock()) {
+        multi->act_on_all();
+      }
+    });
+  }
   if (wanted != CURL_POLL_REMOVE) {
     if (known == sockets_.end()) {
       known = sockets_.emplace(number, std::make_shared<Socket>(*this, number, false)).first;
@@ -175,8 +204,17 @@ void Multi::wake_after(std::chrono::milliseconds time) {
 
 void Multi::act(curl_socket_t number, int events) {
   int running = 0;
-  if (const CURLMcode result = curl().multi_socket_action(multi_.get(), number, events, &running); result != CURLM_OK) {
-    LOG.error("transfers are stuck: {}", curl().multi_strerror(result));
+  report_ended(curl().multi_socket_action(multi_.get(), number, events, &running));
+}
+
+void Multi::act_on_all() {
+  int running = 0;
+  report_ended(curl().multi_socket_all(multi_.get(), &running));
+}
+
+void Multi::report_ended(CURLMcode action) {
+  if (action != CURLM_OK) {
+    LOG.error("transfers are stuck: {}", curl().multi_strerror(action));
   }
   for (int left = 0; const CURLMsg* const message = curl().multi_info_read(multi_.get(), &left);) {
     CURL* const transfer = message->easy_handle;

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <boost/asio/steady_timer.hpp>
+#include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <unordered_map>
 
@@ -23,7 +25,9 @@ class Multi : public std::enable_shared_from_this<Multi> {
   Multi& operator=(const Multi&) = delete;
   ~Multi();
 
-  void add(CURL* transfer);
+  /// A connection that the transfer opens is given up once the other side hasn't confirmed anything for `patience`.
+  /// Curl itself would keep a connection that a change of network has cut, and hand it to each further transfer.
+  void add(CURL* transfer, std::chrono::milliseconds patience);
 
   /// Ends a transfer early, and its connection if nothing else can use that any more.
   void remove(CURL* transfer);
@@ -31,8 +35,14 @@ class Multi : public std::enable_shared_from_this<Multi> {
  private:
   class Socket;
 
+  /// What curl passes to `on_open` for a transfer.
+  struct Opener {
+    Multi& multi;
+    std::chrono::milliseconds patience;
+  };
+
   static int on_socket(CURL* transfer, curl_socket_t number, int wanted, void* self, void* unused);
-  static int on_open(void* self, curl_socket_t number, curlsocktype);
+  static int on_open(void* opener, curl_socket_t number, curlsocktype);
   static int on_close(void* self, curl_socket_t number);
   static int on_timer(CURLM* multi, long milliseconds, void* self);
 
@@ -40,10 +50,13 @@ class Multi : public std::enable_shared_from_this<Multi> {
   void forget(curl_socket_t number);
   void wake_after(std::chrono::milliseconds time);
   void act(curl_socket_t number, int events);
+  void act_on_all();
+  void report_ended(CURLMcode action);
 
   OnEnd on_end_;
   boost::asio::steady_timer timer_;
   std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
+  std::map<std::chrono::milliseconds, Opener> openers_;  ///< transfers with the same patience share one
   std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< destroyed first, since it calls back until then
 };
 

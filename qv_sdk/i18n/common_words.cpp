@@ -1,6 +1,6 @@
 // For translators:
 // - A number follows a caption and a colon, as in "Files left: 1", so that no text depends on a plural.
-// - No text addresses the reader, so none has to choose between the formal and the familiar.
+// - Only an English text may address the reader. So no other has to choose between the formal and the familiar.
 // - French has a no-break space before a colon or a semicolon. Portuguese is Portugal's.
 
 #include <array>
@@ -298,6 +298,27 @@ constexpr auto ENTRIES = std::to_array<Entry>({
         .zh_hant = "網站傳回非預期的回應: HTTP {status}",
         .uk = "Неочікувана відповідь сайту: HTTP {status}",
         .ru = "Неожиданный ответ сайта: HTTP {status}",
+    },
+    {
+        .key = "download.web_page",
+        .en = "The site sent a web page instead of the file. You may have to log in, to the site or to your network.",
+        .de = "Die Website hat statt der Datei eine Webseite gesendet. Möglicherweise ist eine Anmeldung nötig, bei der "
+              "Website oder im Netzwerk.",
+        .es = "El sitio envió una página web en lugar del archivo. Puede que haya que iniciar sesión, en el sitio o en "
+              "la red.",
+        .fr = "Le site a envoyé une page web au lieu du fichier. Il faut peut-être se connecter, au site ou au réseau.",
+        .it = "Il sito ha inviato una pagina web al posto del file. Potrebbe essere necessario accedere, al sito o alla "
+              "rete.",
+        .pt = "O site enviou uma página web em vez do ficheiro. Pode ser necessário iniciar sessão, no site ou na rede.",
+        .pl = "Witryna przysłała stronę internetową zamiast pliku. Możliwe, że trzeba się zalogować, w witrynie lub w "
+              "sieci.",
+        .ja = "サイトがファイルの代わりに Web ページを送信しました。サイトまたはネットワークへのログインが必要な場合が"
+              "あります。",
+        .ko = "사이트가 파일 대신 웹 페이지를 보냈습니다. 사이트나 네트워크에 로그인해야 할 수 있습니다.",
+        .zh = "网站发送的是网页，而不是文件。可能需要登录网站或网络。",
+        .zh_hant = "網站傳送的是網頁，而不是檔案。可能需要登入網站或網路。",
+        .uk = "Сайт надіслав вебсторінку замість файлу. Можливо, потрібно увійти на сайт або в мережу.",
+        .ru = "Сайт прислал веб-страницу вместо файла. Возможно, нужно войти на сайт или в сеть.",
     },
     {
         .key = "download.too_many_redirects",

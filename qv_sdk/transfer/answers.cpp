@@ -1,9 +1,12 @@
 #include "qv_sdk/transfer/answers.hpp"
 
+#include "qv_sdk/categories.hpp"
+#include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/dates.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
+#include "qv_sdk/text/unicode.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -62,6 +65,32 @@ bool is_still(const Version& version, const http::Headers& headers, const Conten
   const bool is_valid =
       is_by_tag ? tag == version.validator : modified.value_or(version.validator) == version.validator;
   return is_valid && !has_other_tag && !has_other_size;
+}
+
+bool is_called_html(const http::Headers& headers) {
+  const std::string_view type = text::before_first(value_of(headers, "content-type").value_or(""), ";,");
+  const std::string kind = text::lower(text::trim(type));
+  return kind == "text/html" || kind == "application/xhtml+xml";
+}
+
+bool cannot_be_html(std::string_view name) {
+  switch (category_of_name(name)) {
+    case FileCategory::PICTURE:
+      return extension_of(name) != "svg";
+    case FileCategory::VIDEO:
+    case FileCategory::AUDIO:
+    case FileCategory::ARCHIVE:
+    case FileCategory::PDF:
+      return true;
+    default:
+      return false;
+  }
+}
+
+std::optional<char> first_visible(std::string_view text) {
+  constexpr std::string_view BLANKS = " \t\r\n\f\xEF\xBB\xBF";  // with the byte order mark
+  const std::size_t first = text.find_first_not_of(BLANKS);
+  return first == std::string_view::npos ? std::nullopt : std::optional(text[first]);
 }
 
 bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,

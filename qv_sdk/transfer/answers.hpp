@@ -8,7 +8,7 @@
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/platform/file.hpp"
 
-/// What the headers of an answer say about the bytes of a file.
+/// What an answer says about the bytes of a file.
 namespace qv_sdk::transfer {
 
 /// Returns what tells these bytes from any others that the address may ever have: a strong ETag, or a Last-Modified
@@ -39,6 +39,17 @@ struct Version {
 /// Returns false if an answer that brings more of the file shows that it is another version by now. This can happen,
 /// since some servers ignore the request's If-Range.
 bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range);
+
+/// Returns whether the server calls the body a web page. That alone proves nothing: some servers say so of every file.
+bool is_called_html(const http::Headers& headers);
+
+/// Returns whether a file of this name holds bytes that no web page does: a picture, a film, a sound, an archive or a
+/// PDF. An SVG doesn't count, since it looks like a page.
+bool cannot_be_html(std::string_view name);
+
+/// Returns the first byte of a text that is neither a blank nor a part of a byte order mark, or `std::nullopt` if there
+/// is none. That of a web page is "<".
+std::optional<char> first_visible(std::string_view text);
 
 /// Returns whether the server's file is still the one on our disk, by its time and size. Returns false if the answer
 /// tells neither.

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <array>
 #include <functional>
 
@@ -15,6 +16,7 @@
 #include "qv_sdk/text/json_writer.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/transport.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -176,13 +178,15 @@ Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
       inherited_.push_back({key, std::move(form)});
     }
   }
-  owed_ = inherited_.size();
+  for (const Debt& debt : inherited_) {
+    owed_.insert(debt.key);
+  }
   save();
 }
 
 /// Writes a line for each kind, like a change, so that both files are read in the same way.
 void Ledger::save() {
-  if (owed_ == 0 && traces_.empty()) {
+  if (owed_.empty() && traces_.empty()) {
     close();
     return;
   }
@@ -191,13 +195,19 @@ void Ledger::save() {
   fs::remove(changes_path_);
 }
 
-/// Headers that another account or machine has sealed can't be opened, and the file is tried without them.
-Wanted Ledger::read(const Debt& debt) {
+/// Headers that another account or machine has sealed can't be opened, and are left out.
+Ledger::Owed Ledger::read(const Debt& debt) {
   Wanted file = Wanted::from_text(debt.form);
-  if (file.item.contains(TRANSPORT)) {
-    file.item.set(TRANSPORT, sealer_.open(file.item.move_out(TRANSPORT)).value_or(Json()));
+  if (!file.item.contains(TRANSPORT)) {
+    return {std::move(file), false};
   }
-  return file;
+  const Json transport = sealer_.open(file.item.move_out(TRANSPORT)).value_or(Json());
+  if (transport.is_null()) {
+    return {std::move(file), true};
+  }
+  file.item.set(TRANSPORT, transport);
+  const JsonObject headers = headers_of(transport);
+  return {std::move(file), std::ranges::any_of(headers, is_login, &text::JsonMember::name)};
 }
 
 std::string Ledger::debt_of(const Wanted& file) {
@@ -209,7 +219,7 @@ std::string Ledger::debt_of(const Wanted& file) {
     kept.item.set(TRANSPORT, sealer_.seal(file.item[TRANSPORT]));
   } catch (const SealingFailed& error) {
     LOG.warning("a resumed run will do without the headers of {}: {}", text::quote(file.key()), error.what());
-    kept.item.erase(TRANSPORT);
+    kept.item.set(TRANSPORT, Json());
   }
   return kept.to_text();
 }
@@ -217,7 +227,7 @@ std::string Ledger::debt_of(const Wanted& file) {
 void Ledger::owe(const Wanted& file) {
   append(change(OWED, std::array{debt_of(file)}));
   const std::lock_guard lock(mutex_);
-  ++owed_;
+  owed_.insert(file.key());
 }
 
 std::optional<Trace> Ledger::trace_of(std::string_view key) const {
@@ -259,7 +269,9 @@ void Ledger::flush(Change change) {
 void Ledger::settle(std::span<const std::string> keys) {
   append(text::write_json(JsonObject{{SETTLED, text::array_of(keys)}}, text::COMPACT));
   const std::lock_guard lock(mutex_);
-  owed_ -= keys.size();
+  for (const std::string& key : keys) {
+    owed_.erase(key);
+  }
 }
 
 void Ledger::forget(std::span<const std::string> keys) {
@@ -273,7 +285,7 @@ void Ledger::forget(std::span<const std::string> keys) {
 void Ledger::close() {
   const std::lock_guard lock(writing_);
   const std::lock_guard reading(mutex_);
-  if (owed_ == 0 && traces_.empty()) {
+  if (owed_.empty() && traces_.empty()) {
     changes_.reset();
     platform::create_private_file(path_);
     fs::resize_file(path_, 0);

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -89,9 +90,14 @@ class Ledger {
     std::string form;
   };
   std::vector<Debt> take_inherited() { return std::exchange(inherited_, {}); }
-  Wanted read(const Debt& debt);
 
-  /// Records that the file is still to be fetched.
+  struct Owed {
+    Wanted file;
+    bool needs_login;  ///< its headers hold a login, which may have expired, or can't be had any more
+  };
+  Owed read(const Debt& debt);
+
+  /// Records that the file is still to be fetched. If it is owed already, this replaces what was recorded.
   void owe(const Wanted& file);
 
   std::optional<Trace> trace_of(std::string_view key) const;
@@ -132,7 +138,7 @@ class Ledger {
   Change written_ = 0;
 
   mutable std::mutex mutex_;  ///< only `close` holds it while it waits for the disk
-  std::size_t owed_ = 0;      ///< files
+  std::unordered_set<std::string> owed_;  ///< keys
   Traces traces_;
 };
 

@@ -112,17 +112,33 @@ struct Pump::Machinery {
     go_on_from(ledger->take_inherited());
   }
 
-  void go_on_from(const std::vector<Ledger::Debt>& debts) {
+  void go_on_from(std::vector<Ledger::Debt> debts) {
     const auto left = std::ranges::count_if(debts, [&](const auto& debt) { return !not_to_fetch->contains(debt.key); });
     if (left > 0) {
       context->log("transfer.resumed", {{"count", left}}, CATEGORY);
     }
-    for (const Ledger::Debt& debt : debts) {
+    for (Ledger::Debt& debt : debts) {
       context->raise_if_stopping();
-      const Wanted file = ledger->read(debt);
-      inheritance.add(file.key());
+      const auto [file, needs_login] = ledger->read(debt);
+      inheritance.add(debt.key, needs_login);
       context->emit(file.item);
-      add(file, true);
+      if (needs_login) {
+        held_back.push_back(std::move(debt));
+      } else {
+        add(file, true);
+      }
+    }
+  }
+
+  /// Queues the files that were held back, and that the plug-in hasn't submitted again. Does nothing after a stop.
+  void add_held_back() {
+    for (const Ledger::Debt& debt : std::exchange(held_back, {})) {
+      if (must_stop()) {
+        return;
+      }
+      if (inheritance.release(debt.key)) {
+        add(ledger->read(debt).file, true);
+      }
     }
   }
 
@@ -192,6 +208,7 @@ struct Pump::Machinery {
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
   Inheritance inheritance;
+  std::vector<Ledger::Debt> held_back;  ///< used by the plug-in's main thread alone
   TransferGates gates;
   const bool lends_places;  ///< false if the plug-in itself has set `connections`
   http::Client client;
@@ -249,6 +266,7 @@ void Pump::close(bool waits_for_files) {
     return;  // only the plug-in's own process has the thread
   }
   machinery.is_left = !waits_for_files;
+  machinery.add_held_back();
   asio::post(machinery.loop.executor(), [machinery = machinery_] {
     machinery->is_closing = true;
     machinery->closing.notify();

@@ -39,8 +39,9 @@ namespace qv_sdk::transfer {
 ///   neither a kill nor a power cut leaves half a file under a final name. On some disks, it may leave an empty one,
 ///   which the next run removes.
 /// - The next run continues the partial files, if the server still has the same bytes. A run that resumes this one also
-///   fetches all that is owed, without being handed it again. A power cut may take the files from that list that were
-///   submitted last.
+///   fetches all that is owed, without being handed it again: at once, or when the pump is closed if it takes a login,
+///   which the plug-in may bring anew until then. A power cut may take the files from that list that were submitted
+///   last.
 class Pump {
  public:
   static constexpr std::int64_t USUAL_CONNECTIONS = 4;

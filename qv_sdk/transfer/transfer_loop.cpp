@@ -30,10 +30,15 @@ constexpr std::int64_t COMPARED = 64 << 10;
 /// before.
 constexpr std::int64_t SMALL_FILE = 64 << 10;
 
-constexpr int OK = 200;
+/// An attempt that has brought so much more of a file than any before it wasn't vain, and the next ones count anew.
+constexpr std::int64_t PROGRESS = 64 << 10;
+
 constexpr int PARTIAL_CONTENT = 206;
 constexpr int UNAVAILABLE = 503;
-constexpr std::array<std::string_view, 3> LOGINS = {"authorization", "cookie", "proxy-authorization"};
+
+/// Returns whether an answer with this status brings the whole file. 203 says that a proxy has had a hand in it, as
+/// those of some companies have in every answer.
+constexpr bool is_whole(int status) { return status == 200 || status == 203; }
 
 JsonObject to_json(const http::Headers& headers) {
   return text::object_of(headers, [](const std::string&, const std::string& value) { return Json(value); });
@@ -114,6 +119,7 @@ class TransferLoop::Journey {
     Answer(http::Answer answer, TransferGates::Slot& its_slot) : http::Answer(std::move(answer)), slot(its_slot) {}
 
     TransferGates::Slot& slot;
+    std::string unwritten{};  ///< the first bytes that belong into the partial file, read to see what they are
   };
 
   awaitable<Ending> fetch_from(std::string address, bool is_last) {
@@ -125,11 +131,23 @@ class TransferLoop::Journey {
       } catch (const TransientError& error) {
         failure = error;
       }
+      if (has_progressed()) {
+        attempt = 1;
+      }
       // If `land` has failed, the task can't be cancelled until this is reset.
       co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
       observer_.stepped(false);
       co_await wait_after(*failure, attempt, is_last);
     }
+  }
+
+  /// Returns whether the last attempt has brought more of the file than any before it. Only what has reached the partial
+  /// file counts.
+  bool has_progressed() {
+    const auto begun = part_ ? part_->begun() : place_ ? place_->begun : std::nullopt;
+    const std::int64_t size = begun ? static_cast<std::int64_t>(begun->size) : 0;
+    const std::int64_t before = std::exchange(longest_, std::max(longest_, size));
+    return size - before >= PROGRESS;
   }
 
   /// Follows redirects to the file. Begins at the file's own address each time, since a redirect may be valid for a
@@ -230,8 +248,7 @@ class TransferLoop::Journey {
     std::vector<http::Header> headers;
     for (const auto& [name, value] : headers_of(file_.item["transport"])) {
       std::string lower_name = text::lower(name);
-      const bool is_login = std::ranges::count(LOGINS, lower_name) > 0;
-      if (!std::ranges::binary_search(RESERVED_HEADERS, lower_name) && (takes_logins_ || !is_login)) {
+      if (!std::ranges::binary_search(RESERVED_HEADERS, lower_name) && (takes_logins_ || !is_login(lower_name))) {
         headers.push_back({std::move(lower_name), value.as<std::string>()});
       }
     }
@@ -259,7 +276,7 @@ class TransferLoop::Journey {
   /// Handles one answer, until its connection can be given back.
   awaitable<Outcome> receive(Answer& answer, std::int64_t kept) {
     const int status = answer.status();
-    if (status != OK && status != PARTIAL_CONTENT) {
+    if (!is_whole(status) && status != PARTIAL_CONTENT) {
       co_await answer.skip_rest();  // the host's next file may start as soon as this one has failed
     }
     if (http::is_redirect(status)) {
@@ -270,15 +287,15 @@ class TransferLoop::Journey {
       co_return refused();
     }
     if (loop_.hooks_->on_headers) {
-      if (auto decided = co_await decide(answer, portion->total, portion->first)) {
+      if (auto decided = co_await decide(answer, *portion)) {
         co_return *std::move(decided);
       }
     }
+    co_await refuse_web_page(answer, *portion);
     if (place_->standing && !place_->begun && is_unchanged(answer.headers(), portion->total, *place_->standing)) {
       co_return Landed{place_->trace.name, true, place_->claim};
     }
-    std::string more;
-    if (portion->first > 0 && !co_await repeats_our_end(answer, *portion, more)) {
+    if (portion->first > 0 && !co_await repeats_our_end(answer, *portion)) {
       co_return refused();
     }
     if (portion->first == 0) {
@@ -288,7 +305,7 @@ class TransferLoop::Journey {
       wants_all_ = false;
     }
     place_->trace.size = portion->total;
-    co_return co_await receive(answer, *portion, std::move(more)) ? Outcome(Received{}) : refused();
+    co_return co_await receive(answer, *portion) ? Outcome(Received{}) : refused();
   }
 
   /// Keeps the partial file until the whole file begins to come, since that may never happen.
@@ -315,7 +332,7 @@ class TransferLoop::Journey {
   /// when all of it is asked for.
   std::optional<Portion> portion_in(const http::Answer& answer, std::int64_t kept) const {
     const int status = answer.status();
-    if (status == OK) {
+    if (is_whole(status)) {
       return Portion{0, answer.length(), answer.length()};
     }
     if (kept == 0 || is_transient_status(status)) {
@@ -345,10 +362,30 @@ class TransferLoop::Journey {
     throw PermanentError("download.unexpected_status", params);
   }
 
-  /// Returns whether the answer begins with the last bytes of our partial file, and puts what has come after those into
-  /// `more`. Headers alone don't tell: some servers send the rest of another version, and a power cut may have left a
+  /// Throws if the site sends a web page in place of the file, as many do with status 200 when a login has ended, and
+  /// hotels' networks before a click. Must be called before the page could replace what is there of the file.
+  awaitable<void> refuse_web_page(Answer& answer, const Portion& portion) {
+    if (portion.first > 0 || !is_called_html(answer.headers()) || !cannot_be_html(place_->trace.name)) {
+      co_return;
+    }
+    received_ = 0;
+    std::string& bytes = answer.unwritten;
+    while (!first_visible(bytes) && std::cmp_less(bytes.size(), SMALL_FILE)) {
+      const std::string some = co_await next_piece(answer, portion.total);
+      if (some.empty()) {
+        break;
+      }
+      bytes += some;
+    }
+    if (first_visible(bytes).value_or('<') == '<') {
+      co_await answer.skip_rest();
+      throw PermanentError("download.web_page");
+    }
+  }
+
+  /// Returns whether the answer begins with the last bytes of our partial file. Headers alone don't tell: some servers send the rest of another version, and a power cut may have left a
   /// broken end.
-  awaitable<bool> repeats_our_end(Answer& answer, const Portion& portion, std::string& more) {
+  awaitable<bool> repeats_our_end(Answer& answer, const Portion& portion) {
     received_ = portion.first;
     std::string bytes;
     while (std::cmp_less(bytes.size(), COMPARED)) {
@@ -358,7 +395,7 @@ class TransferLoop::Journey {
       }
       bytes += some;
     }
-    more = bytes.substr(COMPARED);
+    answer.unwritten = bytes.substr(COMPARED);
     bytes.resize(COMPARED);
     co_return co_await means_.pool.run([part = fs::path(place_->part), begin = portion.first - COMPARED, bytes] {
       const auto file = platform::Folder::of(part).open(part.filename(), platform::File::Use::READ);
@@ -373,8 +410,7 @@ class TransferLoop::Journey {
 
   /// Asks the plug-in whether it wants the file, and under which name. Returns `std::nullopt` if the body is to be
   /// received.
-  awaitable<std::optional<Outcome>> decide(const http::Answer& answer, std::optional<std::int64_t> total,
-                                           std::int64_t offset) {
+  awaitable<std::optional<Outcome>> decide(Answer& answer, const Portion& portion) {
     const auto content_type = answer.header("content-type");
     const auto verdict = co_await ask_plugin(
         loop_.at_headers_, &Hooks::on_headers,
@@ -383,7 +419,7 @@ class TransferLoop::Journey {
                     .relative_path = file_.relative_path(),
                     .status = answer.status(),
                     .headers = answer.headers(),
-                    .content_length = total,
+                    .content_length = portion.total,
                     .content_type = content_type ? std::optional(std::string(*content_type)) : std::nullopt,
                     .known = file_.known});
     if (const auto* const refusal = std::get_if<Abort>(&verdict)) {
@@ -397,10 +433,11 @@ class TransferLoop::Journey {
       co_return std::nullopt;
     }
     if (place_ && place_->begun) {
+      co_await refuse_web_page(answer, portion);
       co_await start_over();
     }
     place_.reset();
-    if (offset > 0) {
+    if (portion.first > 0) {
       co_return Refused{};
     }
     place_ = co_await means_.destination.place_for(key_, planned);
@@ -410,13 +447,13 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. `some` of it has come
-  /// already. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
-  awaitable<bool> receive(Answer& answer, Portion portion, std::string some) {
+  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
+  awaitable<bool> receive(Answer& answer, Portion portion) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
     rest_.clear();
     const bool is_small = portion.total && *portion.total <= SMALL_FILE;
+    std::string some = std::move(answer.unwritten);
     while (!some.empty() || (!answer.is_read() && !(some = co_await next_piece(answer, portion.total)).empty())) {
       const std::size_t size = some.size();
       received_ += static_cast<std::int64_t>(size);
@@ -602,6 +639,7 @@ class TransferLoop::Journey {
   std::string url_;      ///< where redirects have led from there
   bool takes_logins_ = true;
   bool wants_all_ = false;  ///< the server doesn't continue our partial file
+  std::int64_t longest_ = 0;  ///< the most bytes that an attempt of this run has left in the partial file
 
   std::shared_ptr<PartFile> part_;
   std::string rest_;  ///< bytes that have come and aren't written yet

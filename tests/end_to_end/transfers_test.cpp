@@ -82,9 +82,9 @@ std::string head(const std::string& headers) {
 }
 
 /// The beginning of version A, and then the connection breaks.
-Reply cut(const std::string& headers = TAG) {
+Reply cut(const std::string& headers = TAG, std::size_t end = CUT) {
   return [=](Visit& visit) {
-    visit.send(head(headers) + body('A').substr(0, CUT));
+    visit.send(head(headers) + body('A').substr(0, end));
     visit.hang_up();
   };
 }
@@ -218,10 +218,6 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
   const std::string dated = "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n";
   const Reply cut_dated = cut(dated + "ETag: old\r\nDate: Fri, 04 Jan 1991 12:00:00 GMT\r\n");
   const Reply no_text = plain("206 Partial Content", "Content-Range: b\xFFytes\r\n", "x");
-  const Reply early = [](Visit& visit) {
-    visit.send(head(TAG) + body('A').substr(0, ASKED_AGAIN));
-    visit.hang_up();
-  };
   const Reply another_part =
       plain("206 Partial Content", fmt::format("{}Content-Range: bytes 0-199999/200000\r\n", TAG), body('A'));
   const Reply endless = [](Visit& visit) {
@@ -232,6 +228,15 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
       visit.send(rest);
     }
   };
+  const auto page = [](const std::string& text) {
+    return plain("200 OK", "Content-Type: text/html; charset=utf-8\r\n", text);
+  };
+  const Reply blank_at_first = [](Visit& visit) {
+    visit.send("HTTP/1.1 200 OK\r\nContent-Type: TEXT/HTML\r\nContent-Length: 9\r\n\r\n\xEF\xBB\xBF\r\n");
+    visit.wait(std::chrono::milliseconds(50));
+    visit.send("<ol>");
+  };
+  const Reply broken = plain("500 Internal Server Error");
   const std::string certificate = write_certificate(home.path() / "untrusted.pem");
   const LoopbackSite untrusted(plain("200 OK"), "127.0.0.1", certificate);
   const std::string nobody = [] { return LoopbackSite([](Visit&) {}).address("/x"); }();
@@ -241,11 +246,17 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
       {"cut", {cut(), rest('A')}, "A", "0 84464"},
       {"cut-weak", {cut("ETag: W/\"A\"\r\n"), whole('A')}, "A", "0 0"},
       {"cut-dated", {cut_dated, part('A', dated)}, "A", "0 84464"},
-      {"cut-early", {early, whole('A')}, "A", "0 0"},
+      {"cut-early", {cut(TAG, ASKED_AGAIN), whole('A')}, "A", "0 0"},
       {"cut-for-ever", {cut()}, "download.body_truncated", "0 84464 84464 84464 84464"},
       {"stall", {stall, rest('A')}, "A", "0 84464"},
       {"busy-then-rest", {cut(), plain("503 Service Unavailable"), rest('A')}, "A", "0 84464 84464"},
       {"less-than-the-rest", {cut(), part('A', TAG, "*", CUT + 100), rest('A')}, "A", "0 84464 84564"},
+
+      // Only five attempts in a row may bring little.
+      {"slow-but-sure",
+       {cut(TAG, 70'000), broken, broken, broken, part('A', TAG, "*", 140'000), broken, broken, broken, rest('A')},
+       "A",
+       "0 4464 4464 4464 4464 74464 74464 74464 74464"},
 
       // What doesn't continue the file is followed by all of it.
       {"another-part", {cut(), another_part, whole('A')}, "A", "0 84464 0"},
@@ -265,6 +276,16 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
       {"rest-416", {cut(), plain("416 Range Not Satisfiable"), whole('B')}, "B", "0 84464 0"},
       {"rest-gone", {cut(), plain("404 Not Found")}, "download.http_status", "0 84464 0"},
 
+      // Where a login has ended, or a hotel's network wants a click, a web page comes in place of the file.
+      {"film.mkv", {cut(), page("<html>")}, "download.web_page", "0 84464"},
+      {"new.png", {page("<html>")}, "download.web_page", "0"},
+      {"blank.PDF", {blank_at_first}, "download.web_page", "0"},
+      {"empty.zip", {page("")}, "download.web_page", "0"},
+      {"page", {page("<html>")}, "<html>"},
+      {"drawing.svg", {page("<svg>")}, "<svg>"},
+      {"called-a-page.jpg", {page("\xFF\xD8")}, "\xFF\xD8"},
+
+      {"by-proxy", {plain("203 Non-Authoritative Information", TAG, body('A'))}, "A"},
       {"unasked-part", {rest('A')}, "download.unexpected_status"},
       {"busy", {plain("503 Service Unavailable"), whole('A')}, "A", "0 0"},
       {"gone", {plain("404 Not Found")}, "download.http_status", "0"},
@@ -304,7 +325,9 @@ except RecordError as error:
   const std::string rows = items(id);
   EXPECT_THAT(said, HasSubstr("refused {}"));
   EXPECT_THAT(there, HasSubstr("mirrored: B\n"));
-  EXPECT_THAT(there, HasSubstr("rest-gone.part: broken\n")) << "it may be there again tomorrow";
+  for (const char* kept : {"rest-gone.part: broken\n", "film.mkv.part: broken\n"}) {
+    EXPECT_THAT(there, HasSubstr(kept)) << "it may be there again tomorrow";
+  }
   for (const Case& one : cases) {
     const bool has_failed = one.end.starts_with("download.");
     EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' '{}' ", one.name, has_failed ? "failed" : "done")));
@@ -346,6 +369,11 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
        "on_headers='Abort() if view.status == 206 else None'",
        "'filtered' None None",
        "0 84464"},
+      {"unnamed",  // a page doesn't name the film, whose beginning stays
+       {cut(), plain("200 OK", "Content-Type: text/html\r\n", "<html>")},
+       "on_headers='Download(\"film.mkv\" if \"etag\" in view.headers else \"film\")'",
+       "'failed' None None",
+       "0 84464"},
       {"raises", {whole('A')}, "on_headers='1/0', on_body='1/0'", "'done' 'raises' 200000"},
       {"kept",
        {whole('A')},
@@ -381,14 +409,15 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
     EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' {}\n", one.name, one.row)));
     EXPECT_EQ(asked_from(site, "/" + one.name), one.asked) << one.name;
   }
-  EXPECT_EQ(files("all"), "album/A: A\nheld: A\nkept: A\nlater: A\nraises: A\nundecided: A\n");
+  EXPECT_EQ(files("all"),
+            "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nraises: A\nundecided: A\n");
   EXPECT_THAT(journal(id), testing::ContainsRegex("too.small [^\n]*'key': 'dropped'"));
 
   // All that has been decided stays so; only what has failed is tried again.
   const std::size_t asked = site.requests().size();
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(site.requests().size() - asked, 2);
+  EXPECT_EQ(site.requests().size() - asked, 3);
 }
 
 TEST_F(Transfers, TakeAVerdictWithoutParenthesesAndLogWhatIsNone) {
@@ -749,7 +778,7 @@ want("folder", "{0}/new")
 }
 
 TEST_F(Transfers, FetchWhatTheProjectHasOnlyToRefreshIt) {
-  const std::vector<std::string> names = {"blocked", "changed", "cut",  "dropped", "filtered", "gone",
+  const std::vector<std::string> names = {"blocked", "changed", "cut",  "dropped", "filtered", "gone", "logged-out.png",
                                           "moved",   "removed", "same", "thrown",  "unwanted"};
   std::string lines;
   for (const std::string& name : names) {
@@ -778,6 +807,7 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   }
   reply("/cut", {cut()});
   reply("/gone", {plain("404 Not Found")});
+  reply("/logged-out.png", {plain("200 OK", "Content-Type: text/html\r\n", "<html>")});
   reply("/same", {plain("200 OK", "", "new")});
   const std::size_t asked = site.requests().size();
   start(id);
@@ -789,15 +819,14 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"),
             "album/moved: new\nblocked: old\nblocked.part: theirs\nchanged: new\ncut: old\ncut.part: broken\ndropped: "
-            "old\ngone: old\nsame: old\n"
-            "thrown: old\nunwanted: old\n");
+            "old\ngone: old\nlogged-out.png: old\nsame: old\nthrown: old\nunwanted: old\n");
   EXPECT_EQ(items(id), rows);
   for (const char* untouched : {"filtered", "removed", "thrown"}) {
     EXPECT_EQ(asked_from(site, fmt::format("/{}", untouched)), "0") << untouched;
   }
   for (const char* line :
        {"download.collision_unresolved [^\n]*'blocked'", "download.body_truncated [^\n]*'cut'",
-        "download.http_status [^\n]*'gone'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
+        "download.http_status [^\n]*'gone'", "download.web_page [^\n]*'logged-out.png'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
     EXPECT_THAT(journal(id), testing::ContainsRegex(line));
   }
 
@@ -937,6 +966,50 @@ want("photo", "{0}/old")
     EXPECT_EQ(end_of(id), "completed None");
     EXPECT_THAT(items(id), HasSubstr("'photo' 'done' 'new/photo' 7\n"));
     EXPECT_THAT(files("after " + pause), HasSubstr("new/photo: a photo\n"));
+  }
+}
+
+/// The plug-in logs in anew, and the site sends a web page to whoever still has the old login.
+TEST_F(Transfers, WaitForANewLoginIfAnEarlierRunHadOne) {
+  for (const char* name : {"/again.png", "/left.png"}) {
+    reply(name, {stall});
+  }
+  const std::string lines = fmt::format(R"(
+for name in names:
+ want(name, "{0}/" + name, transport=HttpTransport(cookies=login))
+)",
+                                        site.address(""));
+  plan("all", "names, login = ('again.png', 'left.png'), 'old'" + lines);
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  for (const char* name : {"again.png.part", "left.png.part"}) {
+    wait_until([&] { return exists(file("all", name)); });
+  }
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+
+  for (const char* name : {"/again.png", "/left.png"}) {
+    reply(name, {[](Visit& visit) {
+            visit.request().header("cookie") == "new" ? rest('A')(visit)
+                                                      : visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>");
+          }});
+  }
+  const std::size_t asked = site.requests().size();
+  plan("all", "names, login = ('again.png',), 'new'\ntime.sleep(0.2)" + lines + "time.sleep(0.2)\nraise ValueError");
+  start(id, R"({"resume": true})");
+  EXPECT_EQ(end_of(id), "failed plugin.crashed");
+  EXPECT_EQ(files("all"), "again.png: A\nleft.png.part: broken\n");
+  const std::vector<LoopbackSite::Request> requests = site.requests();
+  ASSERT_EQ(requests.size() - asked, 2);
+  EXPECT_EQ(requests[asked].target, "/again.png");
+
+  plan("all", "names, login = ('left.png',), 'new'" + lines);
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "again.png: A\nleft.png: A\n");
+  for (const auto& entry : fs::directory_iterator(home.path() / "install/projects" / id / "plugins/site")) {
+    EXPECT_EQ(entry.file_size(), 0) << "something is still owed";
   }
 }
 

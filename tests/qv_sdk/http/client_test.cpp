@@ -1,9 +1,11 @@
 #include "qv_sdk/http/client.hpp"
 
+#include <arpa/inet.h>
 #include <dlfcn.h>
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 #include <netdb.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -13,12 +15,14 @@
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/checked.hpp"
+#include "qv_sdk/platform/descriptor.hpp"
 #include "tests/certificate.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/loopback_site.hpp"
 
 /// Replaces the system's function for the whole program and its libraries. Resolves any name that ends in ".test" to
-/// this machine, after 20 ms.
+/// this machine, after 20 ms. One that ends in ".two.test" has the address 127.0.0.2 as well, before the usual one.
 extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                                                           addrinfo** found) {
   static const auto look_up = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
@@ -26,13 +30,22 @@ extern "C" [[gnu::visibility("default")]] int getaddrinfo(const char* name, cons
     return look_up(name, service, hints, found);
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  return look_up("127.0.0.1", service, hints, found);
+  const int result = look_up("127.0.0.1", service, hints, found);
+  if (result != 0 || !std::string_view(name).ends_with(".two.test")) {
+    return result;
+  }
+  addrinfo* const last = *found;
+  const int first_result = look_up("127.0.0.2", service, hints, found);
+  (*found)->ai_next = last;
+  return first_result;
 }
 
 namespace qv_sdk::http {
 namespace {
 
 using namespace std::chrono_literals;
+using platform::checked;
+using platform::Descriptor;
 using testing::ElementsAre;
 using testing::Pair;
 using Visit = LoopbackSite::Visit;
@@ -49,7 +62,7 @@ awaitable<void> read_into(std::string& body, Answer& answer) {
 }
 
 awaitable<std::string> body_of(Client& client, std::string url) {
-  Answer answer = co_await client.open({.url = std::move(url)});
+  Answer answer = co_await client.open({.url = std::move(url), .read_timeout = 2s});
   std::string body;
   co_await read_into(body, answer);
   co_return body;
@@ -195,6 +208,44 @@ TEST_F(HttpClient, ConnectsAsSoonAsANameHasBeenLookedUp) {
       shortest = std::min<RealSeconds>(shortest, loop::now() - start);
     }
     EXPECT_LT(shortest, 150ms);  // a connection that the loop has missed is found by a timer of 200 ms, or much later
+  });
+}
+
+/// A machine that is gone, at a port of 127.0.0.2: nobody there answers when somebody connects.
+class DeadMachine {
+ public:
+  explicit DeadMachine(std::uint16_t port) {
+    const sockaddr_in place{AF_INET, htons(port), {htonl(0x7F000002)}, {}};
+    const auto* const there = reinterpret_cast<const sockaddr*>(&place);
+    checked(bind(listening_.number(), there, sizeof place), "bind");
+    checked(listen(listening_.number(), 0), "listen");
+    checked(connect(first_.number(), there, sizeof place), "connect");  // nobody else has room
+  }
+
+ private:
+  static Descriptor open() { return Descriptor(checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket")); }
+
+  const Descriptor listening_ = open();
+  const Descriptor first_ = open();
+};
+
+TEST_F(HttpClient, TriesTheNextAddressOfASiteWhenTheFirstIsDead) {
+  const LoopbackSite site([](Visit& visit) { visit.answer("200 OK", "", "hello"); });
+  const DeadMachine dead(site.port());
+  EXPECT_EQ(outcome({.url = fmt::format("http://x.two.test:{}/", site.port()), .connect_timeout = 1s}), "200 hello");
+}
+
+TEST_F(HttpClient, DropsAConnectionThatTheNetworkHasForgotten) {
+  const LoopbackSite site([](Visit& visit) {
+    visit.answer("200 OK", "", std::to_string(visit.request().connection));
+    if (visit.request().target == "/last") {
+      visit.lose_connection();
+    }
+  });
+  run([&](Client& client) -> awaitable<void> {
+    EXPECT_EQ(co_await body_of(client, site.address("/last")), "1");
+    co_await loop::sleep(3s);  // the system probes a connection once a second at most
+    EXPECT_EQ(co_await body_of(client, site.address()), "2");
   });
 }
 
@@ -456,6 +507,19 @@ TEST(Resolve, FollowsALinkAsABrowserDoes) {
   EXPECT_EQ(resolve(base, "//example.net"), "https://example.net/");
   EXPECT_EQ(resolve(base, "http://example.net/\xc3\xbc"), "http://example.net/%c3%bc");
   EXPECT_THROW(resolve(base, "nonsense://"), Failure);
+
+  const std::string with_login = "http://anna:a%40b@nas/c";
+  const std::pair<std::string, std::string> links[] = {
+      {"d", "http://anna:a%40b@nas/d"},
+      {"http://NAS/d", "http://anna:a%40b@NAS/d"},
+      {"https://nas/d", "https://anna:a%40b@nas/d"},
+      {"http://otto@nas/d", "http://otto@nas/d"},
+      {"http://nas:81/d", "http://nas:81/d"},
+      {"//elsewhere/d", "http://elsewhere/d"},
+  };
+  for (const auto& [link, address] : links) {
+    EXPECT_EQ(resolve(with_login, link), address);
+  }
 }
 
 TEST(Logins, GoOnlyWhereTheySafelyMay) {

@@ -28,7 +28,8 @@ class Pump:
             pump.submit(Wanted(key=url, url=url, relative_path="album/1.jpg"))
 
     Leaving the block waits for all of them. A stop ends that at once, and the next run goes on from there: with the
-    files that were begun and, if it resumes this one, with all that was handed over. Once nothing more can be written,
+    files that were begun and, if it resumes this one, with all that was handed over. Those with a cookie or another
+    login in their headers wait until you submit them again with a fresh one, or until the block ends. Once nothing more can be written,
     as on a full disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
     on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read
