@@ -16,6 +16,10 @@ namespace {
 /// The longest wait for the rest of an answer that is no longer read.
 constexpr std::chrono::seconds PATIENCE(5);
 
+/// The share of a request's read time-out after which a silent connection is given up. If it were given up no sooner
+/// than its requests, the next attempts would be made on it, too.
+constexpr double PATIENCE_WITH_CONNECTIONS = 0.9;
+
 /// The most transfers that are kept for further requests. Each takes some 10 KB.
 constexpr std::size_t MOST_SPARE_TRANSFERS = 64;
 
@@ -56,7 +60,8 @@ Client::Transfers::Transfers(const loop::Executor& executor)
 }
 
 std::shared_ptr<Exchange> Client::Transfers::start(Request request) {
-  const auto patience = std::chrono::ceil<std::chrono::milliseconds>(to_duration(request.read_timeout));
+  const auto patience =
+      std::chrono::ceil<std::chrono::milliseconds>(to_duration(PATIENCE_WITH_CONNECTIONS * request.read_timeout));
   auto exchange = std::make_unique<Exchange>(transfer(), std::move(request));
   multi_->add(exchange->transfer(), patience);
   return lend(std::move(exchange));

@@ -48,7 +48,7 @@ void limit_silence(curl_socket_t number, std::chrono::milliseconds patience) {
     const int given = static_cast<int>(std::clamp<std::int64_t>(value, 1, std::numeric_limits<int>::max()));
     setsockopt(number, level, option, &given, sizeof given);  // a socket without such an option does without it
   };
-  const std::int64_t between_probes = std::chrono::floor<std::chrono::seconds>(patience).count() / 4;
+  const std::int64_t between_probes = std::chrono::floor<std::chrono::seconds>(patience).count() / 8;
   set(SOL_SOCKET, SO_KEEPALIVE, 1);
   set(IPPROTO_TCP, TCP_KEEPIDLE, between_probes);
   set(IPPROTO_TCP, TCP_KEEPINTVL, between_probes);
