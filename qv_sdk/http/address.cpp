@@ -91,8 +91,6 @@ std::string resolve(std::string_view base, std::string_view link) {
   return to.part(CURLUPART_URL);
 }
 
-bool may_take_logins(std::string_view from, std::string_view to) {
-  return may_take_logins(Address(from), Address(to));
-}
+bool may_take_logins(std::string_view from, std::string_view to) { return may_take_logins(Address(from), Address(to)); }
 
 }  // namespace qv_sdk::http

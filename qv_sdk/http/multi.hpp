@@ -56,7 +56,7 @@ class Multi : public std::enable_shared_from_this<Multi> {
   OnEnd on_end_;
   boost::asio::steady_timer timer_;
   std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
-  std::map<std::chrono::milliseconds, Opener> openers_;  ///< transfers with the same patience share one
+  std::map<std::chrono::milliseconds, Opener> openers_;           ///< transfers with the same patience share one
   std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< destroyed first, since it calls back until then
 };
 

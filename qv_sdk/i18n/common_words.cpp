@@ -302,14 +302,17 @@ constexpr auto ENTRIES = std::to_array<Entry>({
     {
         .key = "download.web_page",
         .en = "The site sent a web page instead of the file. You may have to log in, to the site or to your network.",
-        .de = "Die Website hat statt der Datei eine Webseite gesendet. Möglicherweise ist eine Anmeldung nötig, bei der "
-              "Website oder im Netzwerk.",
+        .de =
+            "Die Website hat statt der Datei eine Webseite gesendet. Möglicherweise ist eine Anmeldung nötig, bei der "
+            "Website oder im Netzwerk.",
         .es = "El sitio envió una página web en lugar del archivo. Puede que haya que iniciar sesión, en el sitio o en "
               "la red.",
         .fr = "Le site a envoyé une page web au lieu du fichier. Il faut peut-être se connecter, au site ou au réseau.",
-        .it = "Il sito ha inviato una pagina web al posto del file. Potrebbe essere necessario accedere, al sito o alla "
-              "rete.",
-        .pt = "O site enviou uma página web em vez do ficheiro. Pode ser necessário iniciar sessão, no site ou na rede.",
+        .it =
+            "Il sito ha inviato una pagina web al posto del file. Potrebbe essere necessario accedere, al sito o alla "
+            "rete.",
+        .pt =
+            "O site enviou uma página web em vez do ficheiro. Pode ser necessário iniciar sessão, no site ou na rede.",
         .pl = "Witryna przysłała stronę internetową zamiast pliku. Możliwe, że trzeba się zalogować, w witrynie lub w "
               "sieci.",
         .ja = "サイトがファイルの代わりに Web ページを送信しました。サイトまたはネットワークへのログインが必要な場合が"

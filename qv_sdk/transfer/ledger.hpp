@@ -93,7 +93,7 @@ class Ledger {
 
   struct Owed {
     Wanted file;
-    bool needs_login;  ///< its headers hold a login, which may have expired, or can't be had any more
+    bool needs_login = false;  ///< its headers hold a login, which may have expired, or can't be had any more
   };
   Owed read(const Debt& debt);
 
@@ -137,7 +137,7 @@ class Ledger {
   std::shared_ptr<platform::File> changes_;
   Change written_ = 0;
 
-  mutable std::mutex mutex_;  ///< only `close` holds it while it waits for the disk
+  mutable std::mutex mutex_;              ///< only `close` holds it while it waits for the disk
   std::unordered_set<std::string> owed_;  ///< keys
   Traces traces_;
 };

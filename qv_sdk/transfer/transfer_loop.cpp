@@ -141,8 +141,8 @@ class TransferLoop::Journey {
     }
   }
 
-  /// Returns whether the last attempt has brought more of the file than any before it. Only what has reached the partial
-  /// file counts.
+  /// Returns whether the last attempt has brought more of the file than any before it. Only what has reached the
+  /// partial file counts.
   bool has_progressed() {
     const auto begun = part_ ? part_->begun() : place_ ? place_->begun : std::nullopt;
     const std::int64_t size = begun ? static_cast<std::int64_t>(begun->size) : 0;
@@ -383,8 +383,8 @@ class TransferLoop::Journey {
     }
   }
 
-  /// Returns whether the answer begins with the last bytes of our partial file. Headers alone don't tell: some servers send the rest of another version, and a power cut may have left a
-  /// broken end.
+  /// Returns whether the answer begins with the last bytes of our partial file. Headers alone don't tell: some servers
+  /// send the rest of another version, and a power cut may have left a broken end.
   awaitable<bool> repeats_our_end(Answer& answer, const Portion& portion) {
     received_ = portion.first;
     std::string bytes;
@@ -447,7 +447,8 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. Returns false if the disk can't add to a partial file, as some clouds' folders can't.
+  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. Returns false if the disk
+  /// can't add to a partial file, as some clouds' folders can't.
   awaitable<bool> receive(Answer& answer, Portion portion) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
@@ -638,7 +639,7 @@ class TransferLoop::Journey {
   std::string address_;  ///< the one of the file's own addresses that is being tried
   std::string url_;      ///< where redirects have led from there
   bool takes_logins_ = true;
-  bool wants_all_ = false;  ///< the server doesn't continue our partial file
+  bool wants_all_ = false;    ///< the server doesn't continue our partial file
   std::int64_t longest_ = 0;  ///< the most bytes that an attempt of this run has left in the partial file
 
   std::shared_ptr<PartFile> part_;

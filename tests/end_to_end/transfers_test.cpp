@@ -409,8 +409,7 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
     EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' {}\n", one.name, one.row)));
     EXPECT_EQ(asked_from(site, "/" + one.name), one.asked) << one.name;
   }
-  EXPECT_EQ(files("all"),
-            "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nraises: A\nundecided: A\n");
+  EXPECT_EQ(files("all"), "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nraises: A\nundecided: A\n");
   EXPECT_THAT(journal(id), testing::ContainsRegex("too.small [^\n]*'key': 'dropped'"));
 
   // All that has been decided stays so; only what has failed is tried again.
@@ -778,8 +777,8 @@ want("folder", "{0}/new")
 }
 
 TEST_F(Transfers, FetchWhatTheProjectHasOnlyToRefreshIt) {
-  const std::vector<std::string> names = {"blocked", "changed", "cut",  "dropped", "filtered", "gone", "logged-out.png",
-                                          "moved",   "removed", "same", "thrown",  "unwanted"};
+  const std::vector<std::string> names = {"blocked",        "changed", "cut",     "dropped", "filtered", "gone",
+                                          "logged-out.png", "moved",   "removed", "same",    "thrown",   "unwanted"};
   std::string lines;
   for (const std::string& name : names) {
     reply("/" + name, {plain("200 OK", "", "old")});
@@ -824,9 +823,9 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   for (const char* untouched : {"filtered", "removed", "thrown"}) {
     EXPECT_EQ(asked_from(site, fmt::format("/{}", untouched)), "0") << untouched;
   }
-  for (const char* line :
-       {"download.collision_unresolved [^\n]*'blocked'", "download.body_truncated [^\n]*'cut'",
-        "download.http_status [^\n]*'gone'", "download.web_page [^\n]*'logged-out.png'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
+  for (const char* line : {"download.collision_unresolved [^\n]*'blocked'", "download.body_truncated [^\n]*'cut'",
+                           "download.http_status [^\n]*'gone'", "download.web_page [^\n]*'logged-out.png'",
+                           "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
     EXPECT_THAT(journal(id), testing::ContainsRegex(line));
   }
 
@@ -969,47 +968,53 @@ want("photo", "{0}/old")
   }
 }
 
-/// The plug-in logs in anew, and the site sends a web page to whoever still has the old login.
+/// The plug-in logs in anew, and the site sends a web page to whoever doesn't.
 TEST_F(Transfers, WaitForANewLoginIfAnEarlierRunHadOne) {
-  for (const char* name : {"/again.png", "/left.png"}) {
-    reply(name, {stall});
-  }
   const std::string lines = fmt::format(R"(
 for name in names:
  want(name, "{0}/" + name, transport=HttpTransport(cookies=login))
 )",
                                         site.address(""));
-  plan("all", "names, login = ('again.png', 'left.png'), 'old'" + lines);
   start_core();
-  const std::string id = project("all", "all");
-  start(id);
-  for (const char* name : {"again.png.part", "left.png.part"}) {
-    wait_until([&] { return exists(file("all", name)); });
-  }
-  stop(id);
-  EXPECT_EQ(end_of(id), "stopped None");
+  for (const bool knows_old_login : {true, false}) {
+    SCOPED_TRACE(knows_old_login);
+    const std::string name = knows_old_login ? "known" : "forgotten";
+    for (const char* target : {"/again.png", "/left.png"}) {
+      reply(target, {stall});
+    }
+    plan("all", "names, login = ('again.png', 'left.png'), 'old'" + lines);
+    const std::string id = project(name, "all");
+    start(id);
+    wait_until([&] { return exists(file(name, "again.png.part")) && exists(file(name, "left.png.part")); });
+    stop(id);
+    EXPECT_EQ(end_of(id), "stopped None");
+    if (!knows_old_login) {
+      fs::remove(home.path() / ".config/quivane/secrets.key");
+    }
 
-  for (const char* name : {"/again.png", "/left.png"}) {
-    reply(name, {[](Visit& visit) {
-            visit.request().header("cookie") == "new" ? rest('A')(visit)
-                                                      : visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>");
-          }});
-  }
-  const std::size_t asked = site.requests().size();
-  plan("all", "names, login = ('again.png',), 'new'\ntime.sleep(0.2)" + lines + "time.sleep(0.2)\nraise ValueError");
-  start(id, R"({"resume": true})");
-  EXPECT_EQ(end_of(id), "failed plugin.crashed");
-  EXPECT_EQ(files("all"), "again.png: A\nleft.png.part: broken\n");
-  const std::vector<LoopbackSite::Request> requests = site.requests();
-  ASSERT_EQ(requests.size() - asked, 2);
-  EXPECT_EQ(requests[asked].target, "/again.png");
+    for (const char* target : {"/again.png", "/left.png"}) {
+      reply(target, {[](Visit& visit) {
+              visit.request().header("cookie") == "new"
+                  ? rest('A')(visit)
+                  : visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>");
+            }});
+    }
+    const std::size_t asked = site.requests().size();
+    plan("all", "names, login = ('again.png',), 'new'\ntime.sleep(0.2)" + lines + "time.sleep(0.2)\nraise ValueError");
+    start(id, R"({"resume": true})");
+    EXPECT_EQ(end_of(id), "failed plugin.crashed");
+    EXPECT_EQ(files(name), "again.png: A\nleft.png.part: broken\n");
+    const std::vector<LoopbackSite::Request> requests = site.requests();
+    ASSERT_EQ(requests.size() - asked, 2);
+    EXPECT_EQ(requests[asked].target, "/again.png");
 
-  plan("all", "names, login = ('left.png',), 'new'" + lines);
-  start(id);
-  EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(files("all"), "again.png: A\nleft.png: A\n");
-  for (const auto& entry : fs::directory_iterator(home.path() / "install/projects" / id / "plugins/site")) {
-    EXPECT_EQ(entry.file_size(), 0) << "something is still owed";
+    plan("all", "names, login = ('left.png',), 'new'" + lines);
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(files(name), "again.png: A\nleft.png: A\n");
+    for (const auto& entry : fs::directory_iterator(home.path() / "install/projects" / id / "plugins/site")) {
+      EXPECT_EQ(entry.file_size(), 0) << "something is still owed";
+    }
   }
 }
 
