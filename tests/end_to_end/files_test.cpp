@@ -293,6 +293,7 @@ TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   expect_refusals(
       "database schema is version 99, this build only knows 15 — it was written by a newer version of the application");
   home.write(records, std::string(5000, 'x'));
+  fs::remove(records.string() + "-wal");  // it stays if the core was still reading, and would be read instead
   expect_refusals(records.string() + " is damaged: file is not a database");
   EXPECT_TRUE(fs::exists(file("P", "one")));
 
