@@ -60,8 +60,7 @@ Client::Transfers::Transfers(const loop::Executor& executor)
 }
 
 std::shared_ptr<Exchange> Client::Transfers::start(Request request) {
-  const auto patience =
-      std::chrono::ceil<std::chrono::milliseconds>(to_duration(PATIENCE_WITH_CONNECTIONS * request.read_timeout));
+  const RealSeconds patience = PATIENCE_WITH_CONNECTIONS * request.read_timeout;
   auto exchange = std::make_unique<Exchange>(transfer(), std::move(request));
   multi_->add(exchange->transfer(), patience);
   return lend(std::move(exchange));

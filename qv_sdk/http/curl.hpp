@@ -59,7 +59,8 @@ struct Curl : Library {
   QV_FROM_CURL(url_strerror);
 #undef QV_FROM_CURL
 
-  /// Found by name, since its declaration is marked as deprecated. See `Multi::watch` for what it alone can do.
+  /// Found by name, since its declaration is marked as deprecated. See `Multi::act_on_all_soon` for what it alone can
+  /// do.
   decltype(::curl_multi_perform)* const multi_socket_all =
       find<decltype(::curl_multi_perform)>("curl_multi_socket_all");
 

@@ -43,16 +43,17 @@ int for_curl(const auto& work) {
 
 /// Has the system give a connection up once the other side hasn't confirmed anything for `patience`: neither what was
 /// sent, nor probes while nothing is.
-void limit_silence(curl_socket_t number, std::chrono::milliseconds patience) {
-  const auto set = [number](int level, int option, std::int64_t value) {
-    const int given = static_cast<int>(std::clamp<std::int64_t>(value, 1, std::numeric_limits<int>::max()));
-    setsockopt(number, level, option, &given, sizeof given);  // a socket without such an option does without it
+void limit_silence(curl_socket_t number, RealSeconds patience) {
+  constexpr double LONGEST = 24 * 60 * 60;  // the system takes no more than nine hours between two probes
+  const double seconds = std::min(patience.count(), LONGEST);
+  const auto set = [number](int level, int option, double value) {
+    const int given = std::max(1, static_cast<int>(value));
+    setsockopt(number, level, option, &given, sizeof given);  // without it, files still arrive on a good network
   };
-  const std::int64_t between_probes = std::chrono::floor<std::chrono::seconds>(patience).count() / 8;
   set(SOL_SOCKET, SO_KEEPALIVE, 1);
-  set(IPPROTO_TCP, TCP_KEEPIDLE, between_probes);
-  set(IPPROTO_TCP, TCP_KEEPINTVL, between_probes);
-  set(IPPROTO_TCP, TCP_USER_TIMEOUT, patience.count());
+  set(IPPROTO_TCP, TCP_KEEPIDLE, seconds / 8);
+  set(IPPROTO_TCP, TCP_KEEPINTVL, seconds / 8);
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, seconds * 1000);
 }
 
 }  // namespace
@@ -67,7 +68,7 @@ class Multi::Socket : public std::enable_shared_from_this<Socket> {
   ~Socket() { let_go(); }
 
   bool is_connection() const { return is_connection_; }
-  bool is_connecting() const { return is_connection_ && (wanted_ & CURL_POLL_OUT) != 0; }
+  bool is_connecting() const { return (wanted_ & CURL_POLL_OUT) != 0; }  ///< true also while it sends a large body
 
   /// `events` are curl's: CURL_POLL_IN, CURL_POLL_OUT, both or none.
   void want(int events) {
@@ -120,7 +121,7 @@ Multi::Multi(const loop::Executor& executor, OnEnd on_end)
 
 Multi::~Multi() = default;
 
-void Multi::add(CURL* transfer, std::chrono::milliseconds patience) {
+void Multi::add(CURL* transfer, RealSeconds patience) {
   set(transfer, CURLOPT_SOCKOPTFUNCTION, &Multi::on_open);
   set(transfer, CURLOPT_SOCKOPTDATA, &openers_.try_emplace(patience, *this, patience).first->second);
   set(transfer, CURLOPT_CLOSESOCKETFUNCTION, &Multi::on_close);
@@ -158,24 +159,17 @@ int Multi::on_timer(CURLM*, long milliseconds, void* self) {
 /// Curl stops watching a connection after each request, and watches it again for the next. The loop keeps it until it
 /// is closed: registering it anew takes longer than many an answer. Other sockets are forgotten at once, since nothing
 /// tells when they are closed.
-///
-/// When curl 7.88 gives up an address that doesn't answer, it goes on to the site's next one only when it is called
-/// again, and asks for no such call. One for a socket or a timer doesn't reach the transfer, which has neither by then.
 void Multi::watch(curl_socket_t number, int wanted) {
   auto known = sockets_.find(number);
-  if (wanted == CURL_POLL_REMOVE && known != sockets_.end() && known->second->is_connecting()) {
-    boost::asio::post(timer_.get_executor(), [weak = weak_from_this()] {
-      if (const std::shared_ptr<Multi> multi = weak.lock()) {
-        multi->act_on_all();
-      }
-    });
-  }
   if (wanted != CURL_POLL_REMOVE) {
     if (known == sockets_.end()) {
       known = sockets_.emplace(number, std::make_shared<Socket>(*this, number, false)).first;
     }
     known->second->want(wanted);
   } else if (known != sockets_.end() && known->second->is_connection()) {
+    if (known->second->is_connecting()) {
+      act_on_all_soon();
+    }
     known->second->want(0);
   } else {
     forget(number);
@@ -207,9 +201,15 @@ void Multi::act(curl_socket_t number, int events) {
   report_ended(curl().multi_socket_action(multi_.get(), number, events, &running));
 }
 
-void Multi::act_on_all() {
-  int running = 0;
-  report_ended(curl().multi_socket_all(multi_.get(), &running));
+/// When curl 7.88 gives up an address that doesn't answer, it goes on to the site's next one only when it is called
+/// again, and asks for no such call. One for a socket or a timer doesn't reach the transfer, which has neither by then.
+void Multi::act_on_all_soon() {
+  boost::asio::post(timer_.get_executor(), [weak = weak_from_this()] {
+    if (const std::shared_ptr<Multi> multi = weak.lock()) {
+      int running = 0;
+      multi->report_ended(curl().multi_socket_all(multi->multi_.get(), &running));
+    }
+  });
 }
 
 void Multi::report_ended(CURLMcode action) {

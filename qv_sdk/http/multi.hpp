@@ -1,7 +1,6 @@
 #pragma once
 
 #include <boost/asio/steady_timer.hpp>
-#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -9,6 +8,7 @@
 
 #include "qv_sdk/http/curl.hpp"
 #include "qv_sdk/loop/awaitable.hpp"
+#include "qv_sdk/support/real_time.hpp"
 
 namespace qv_sdk::http {
 
@@ -27,7 +27,7 @@ class Multi : public std::enable_shared_from_this<Multi> {
 
   /// A connection that the transfer opens is given up once the other side hasn't confirmed anything for `patience`.
   /// Curl itself would keep a connection that a change of network has cut, and hand it to each further transfer.
-  void add(CURL* transfer, std::chrono::milliseconds patience);
+  void add(CURL* transfer, RealSeconds patience);
 
   /// Ends a transfer early, and its connection if nothing else can use that any more.
   void remove(CURL* transfer);
@@ -38,7 +38,7 @@ class Multi : public std::enable_shared_from_this<Multi> {
   /// What curl passes to `on_open` for a transfer.
   struct Opener {
     Multi& multi;
-    std::chrono::milliseconds patience;
+    RealSeconds patience;
   };
 
   static int on_socket(CURL* transfer, curl_socket_t number, int wanted, void* self, void* unused);
@@ -50,13 +50,13 @@ class Multi : public std::enable_shared_from_this<Multi> {
   void forget(curl_socket_t number);
   void wake_after(std::chrono::milliseconds time);
   void act(curl_socket_t number, int events);
-  void act_on_all();
+  void act_on_all_soon();
   void report_ended(CURLMcode action);
 
   OnEnd on_end_;
   boost::asio::steady_timer timer_;
   std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
-  std::map<std::chrono::milliseconds, Opener> openers_;           ///< transfers with the same patience share one
+  std::map<RealSeconds, Opener> openers_;                         ///< transfers with the same patience share one
   std::unique_ptr<CURLM, FreeWith<&Curl::multi_cleanup>> multi_;  ///< destroyed first, since it calls back until then
 };
 

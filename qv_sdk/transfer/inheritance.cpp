@@ -4,9 +4,9 @@
 
 namespace qv_sdk::transfer {
 
-void Inheritance::add(const std::string& key, bool is_held_back) {
+void Inheritance::add(const std::string& key) {
   const std::lock_guard lock(mutex_);
-  files_.try_emplace(key, File{.is_held_back = is_held_back});
+  files_.try_emplace(key);
 }
 
 bool Inheritance::covers(const Wanted& file) {
@@ -15,20 +15,10 @@ bool Inheritance::covers(const Wanted& file) {
   if (known == files_.end()) {
     return false;
   }
-  if (known->second.is_held_back) {
-    files_.erase(known);
-    return false;
-  }
   if (!known->second.is_settled) {
     known->second.newer_form = file.to_text();
   }
   return true;
-}
-
-bool Inheritance::release(const std::string& key) {
-  const std::lock_guard lock(mutex_);
-  const auto known = files_.find(key);
-  return known != files_.end() && std::exchange(known->second.is_held_back, false);
 }
 
 std::optional<std::string> Inheritance::take_newer(const std::string& key) {

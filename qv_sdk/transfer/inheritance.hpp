@@ -12,20 +12,14 @@ namespace qv_sdk::transfer {
 /// The files that an earlier run still owed, which this one fetches first. Their addresses may have expired overnight.
 /// If the plug-in submits such a file again, this keeps the newer form, which has a fresh address.
 ///
-/// Logins expire, too, and many sites then send a page in place of each file. So a file that is owed with a login is
-/// held back until the plug-in submits it again, after it has logged in, or has nothing more to submit.
-///
 /// Thread-safe. A form is the text of a `Wanted`.
 class Inheritance {
  public:
-  void add(const std::string& key, bool is_held_back);
+  void add(const std::string& key);
 
   /// Returns whether the file is an inherited one, which must not be queued again. Keeps it as the newer form, unless
-  /// the file has ended. Returns false for one that was held back: from now on, it is a file like any other.
+  /// the file has ended.
   bool covers(const Wanted& file);
-
-  /// Returns whether the file is still held back. From now on, it isn't, and must be queued.
-  bool release(const std::string& key);
 
   /// Returns the newer form of a file, and no longer keeps it. Returns `std::nullopt` if there is none.
   std::optional<std::string> take_newer(const std::string& key);
@@ -36,7 +30,6 @@ class Inheritance {
 
  private:
   struct File {
-    bool is_held_back = false;
     bool is_settled = false;
     std::string newer_form{};
   };

@@ -197,17 +197,14 @@ void Ledger::save() {
 
 /// Headers that another account or machine has sealed can't be opened, and are left out.
 Ledger::Owed Ledger::read(const Debt& debt) {
-  Wanted file = Wanted::from_text(debt.form);
-  if (!file.item.contains(TRANSPORT)) {
-    return {std::move(file), false};
+  Owed owed{.file = Wanted::from_text(debt.form)};
+  if (owed.file.item.contains(TRANSPORT)) {
+    Json transport = sealer_.open(owed.file.item.move_out(TRANSPORT)).value_or(Json());
+    owed.needs_login =
+        transport.is_null() || std::ranges::any_of(headers_of(transport), is_login, &text::JsonMember::name);
+    owed.file.item.set(TRANSPORT, std::move(transport));
   }
-  const Json transport = sealer_.open(file.item.move_out(TRANSPORT)).value_or(Json());
-  if (transport.is_null()) {
-    return {std::move(file), true};
-  }
-  file.item.set(TRANSPORT, transport);
-  const JsonObject headers = headers_of(transport);
-  return {std::move(file), std::ranges::any_of(headers, is_login, &text::JsonMember::name)};
+  return owed;
 }
 
 std::string Ledger::debt_of(const Wanted& file) {

@@ -120,36 +120,45 @@ struct Pump::Machinery {
     for (Ledger::Debt& debt : debts) {
       context->raise_if_stopping();
       const auto [file, needs_login] = ledger->read(debt);
-      inheritance.add(debt.key, needs_login);
       context->emit(file.item);
-      if (needs_login) {
+      if (needs_login && !is_settled(debt.key)) {
         held_back.push_back(std::move(debt));
       } else {
+        inheritance.add(debt.key);
         add(file, true);
       }
     }
   }
 
-  /// Queues the files that were held back, and that the plug-in hasn't submitted again. Does nothing after a stop.
+  /// Queues the files that were held back, unless the plug-in has submitted them again. Does nothing after a stop.
   void add_held_back() {
     for (const Ledger::Debt& debt : std::exchange(held_back, {})) {
       if (must_stop()) {
         return;
       }
-      if (inheritance.release(debt.key)) {
+      if (is_first(debt.key)) {
         add(ledger->read(debt).file, true);
       }
     }
   }
 
-  /// Returns whether to queue the file. False if its key has come before, or if it is an inherited one, which is queued
-  /// already. A file that the core says not to fetch is queued only to refresh it, or to remove what is left of it.
+  /// Returns whether the core says not to fetch the file, and there is nothing to refresh or to remove of it.
+  bool is_settled(const std::string& key) const {
+    return not_to_fetch->contains(key) && destination.rules().on_existing != OnExisting::REFRESH &&
+           !ledger->trace_of(key);
+  }
+
+  /// Returns whether the key hasn't come before.
+  bool is_first(const std::string& key) {
+    const std::lock_guard lock(mutex);
+    return seen.insert(key).second;
+  }
+
+  /// Returns whether to queue the file. False if its key has come before, if there is nothing to do for it, or if it is
+  /// an inherited one that is queued already.
   bool is_new(const Wanted& file) {
     const std::string key = file.key();
-    const std::lock_guard lock(mutex);
-    const bool may_be_skipped =
-        not_to_fetch->contains(key) && destination.rules().on_existing != OnExisting::REFRESH && !ledger->trace_of(key);
-    return seen.insert(key).second && !may_be_skipped && !inheritance.covers(file);
+    return is_first(key) && !is_settled(key) && !inheritance.covers(file);
   }
 
   bool must_stop() const { return is_left || context->stopping(); }
@@ -208,7 +217,11 @@ struct Pump::Machinery {
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
   Inheritance inheritance;
-  std::vector<Ledger::Debt> held_back;  ///< used by the plug-in's main thread alone
+
+  /// Inherited files that take a login. It may have expired, and many sites then send a page in place of each file. So
+  /// these wait until the plug-in submits them again, or has nothing more to submit. Used by its main thread alone.
+  std::vector<Ledger::Debt> held_back;
+
   TransferGates gates;
   const bool lends_places;  ///< false if the plug-in itself has set `connections`
   http::Client client;

@@ -237,6 +237,12 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
     visit.send("<ol>");
   };
   const Reply broken = plain("500 Internal Server Error");
+  const std::string with_login = "http://anna:secret@" + site.address("/entrance").substr(7);
+  reply("/entrance", {moved(site.address("/inside"))});
+  reply("/inside", {[](Visit& visit) {
+          const bool is_anna = visit.request().header("authorization") == "Basic YW5uYTpzZWNyZXQ=";
+          is_anna ? whole('A')(visit) : visit.answer("401 Unauthorized");
+        }});
   const std::string certificate = write_certificate(home.path() / "untrusted.pem");
   const LoopbackSite untrusted(plain("200 OK"), "127.0.0.1", certificate);
   const std::string nobody = [] { return LoopbackSite([](Visit&) {}).address("/x"); }();
@@ -290,6 +296,7 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
       {"busy", {plain("503 Service Unavailable"), whole('A')}, "A", "0 0"},
       {"gone", {plain("404 Not Found")}, "download.http_status", "0"},
       {"elsewhere", {moved("good")}, "A"},
+      {"login-in-address", {}, "A", "", with_login},
       {"loop", {moved("loop")}, "download.too_many_redirects"},
       {"nowhere", {plain("302 Found")}, "download.redirect_without_location"},
       {"to-a-file", {moved("file:///etc/passwd")}, "download.bad_url", "0"},

@@ -61,8 +61,8 @@ awaitable<void> read_into(std::string& body, Answer& answer) {
   }
 }
 
-awaitable<std::string> body_of(Client& client, std::string url) {
-  Answer answer = co_await client.open({.url = std::move(url), .read_timeout = 2s});
+awaitable<std::string> body_of(Client& client, std::string url, RealSeconds read_timeout = 60s) {
+  Answer answer = co_await client.open({.url = std::move(url), .read_timeout = read_timeout});
   std::string body;
   co_await read_into(body, answer);
   co_return body;
@@ -243,9 +243,9 @@ TEST_F(HttpClient, DropsAConnectionThatTheNetworkHasForgotten) {
     }
   });
   run([&](Client& client) -> awaitable<void> {
-    EXPECT_EQ(co_await body_of(client, site.address("/last")), "1");
+    EXPECT_EQ(co_await body_of(client, site.address("/last"), 2s), "1");
     co_await loop::sleep(3s);  // the system probes a connection once a second at most
-    EXPECT_EQ(co_await body_of(client, site.address()), "2");
+    EXPECT_EQ(co_await body_of(client, site.address(), 2s), "2");
   });
 }
 

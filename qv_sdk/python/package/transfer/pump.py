@@ -29,8 +29,8 @@ class Pump:
 
     Leaving the block waits for all of them. A stop ends that at once, and the next run goes on from there: with the
     files that were begun and, if it resumes this one, with all that was handed over. Those with a cookie or another
-    login in their headers wait until you submit them again with a fresh one, or until the block ends. Once nothing more can be written,
-    as on a full disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
+    login in their headers wait until you submit them again with a fresh one, or until the block ends. Once nothing more
+    can be written, as on a full disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
     on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read
     on_body: takes a `qv_sdk.body.BodyView` of a whole file and returns a Keep or a Drop
