@@ -6,9 +6,12 @@
 #include <boost/algorithm/string/replace.hpp>
 #include <regex>
 
+#include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_writer.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/loopback_site.hpp"
+#include "tests/qv_core/storage/storage.hpp"
 
 namespace {
 
@@ -92,6 +95,53 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
   EXPECT_THAT(repr(ask("GET /api/plugins")), HasSubstr("setting 'user' is not set"));
   ask("PATCH /api/settings/plugin:engine-albums", R"({"values": {"user": "anna", "password": "1234"}})");
   EXPECT_EQ(download("engine-albums", "by an engine"), "anna 1234.png");
+}
+
+/// On the first day, the site has lost two pictures. On the second, one of them is back, and a person stops the run.
+TEST_F(Guide, HasAPlugInThatFetchesWhatIsNewAndMissesNothing) {
+  std::atomic<int> day = 1;
+  const LoopbackSite album([&](LoopbackSite::Visit& visit) {
+    const std::string& target = visit.request().target;
+    const auto list = [&](const std::string& date, const std::vector<std::string>& names) {
+      JsonArray pictures;
+      for (const std::string& name : names) {
+        pictures.emplace_back(JsonArray{date, fmt::format("http://{}/{}", visit.request().header("host"), name)});
+      }
+      visit.answer("200 OK", "", write_json(pictures, COMPACT));
+    };
+    if (target == "/albums/news?page=1") {
+      day == 1 ? list("2026-01", {"old", "back", "gone"}) : list("2026-02", {"new", "newer"});
+    } else if (target == "/albums/news?page=2") {
+      day == 1 ? list("", {}) : list("2026-01", {"old", "back"});
+    } else if (target == "/albums/news?page=3") {
+      list("", {});
+    } else if (day == 1 && target != "/old") {
+      visit.answer("404 Not Found");
+    } else if (day == 2 && target != "/new") {
+      visit.wait(std::chrono::hours(1));
+    } else {
+      visit.answer("200 OK", "", "a picture");
+    }
+  });
+  const std::string id = to_text(ask("POST /api/projects", fmt::format(R"({{"name": "news", "sources": ["{}"],
+      "plugin_id": "album-news"}})",
+                                                                       album.address("/albums/news")))["id"]);
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  day = 2;
+  start(id);
+  wait_until([&] { return exists(file("news", "new")); });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  const fs::path folder = core->install_dir / "projects" / id;
+  const fs::path last_visit = folder / "plugins/album-news/last_visit";
+  EXPECT_EQ(qv_sdk::read_file(last_visit), "2026-01");
+  day = 3;
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(qv_sdk::read_file(last_visit), "2026-02");
+  qv_core::storage::Database db = qv_core::storage::open_project_db(folder);
+  EXPECT_EQ(table(db, "SELECT state FROM item ORDER BY key"), "'done'\n'cancelled'\n'done'\n'done'\n'done'\n");
 }
 
 TEST_F(Guide, CompilesAnEngine) {

@@ -27,10 +27,11 @@ class Pump:
         with Pump(ctx) as pump:
             pump.submit(Wanted(key=url, url=url, relative_path="album/1.jpg"))
 
-    Leaving the block waits for all of them. A stop ends that at once, and the next run goes on from there: with the
-    files that were begun and, if it resumes this one, with all that was handed over. Those with a cookie or another
-    login in their headers wait until you submit them again with a fresh one, or until the block ends. Once nothing more
-    can be written, as on a full disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
+    Leaving the block waits for all of them. A stop ends that at once with Stopped, so what follows the block only
+    happens once all files have ended. The next run goes on from there: with the files that were begun and, if it
+    resumes this one, with all that was handed over. Those with a cookie or another login in their headers wait until
+    you submit them again with a fresh one, or until the block ends. Once nothing more can be written, as on a full
+    disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
     on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read
     on_body: takes a `qv_sdk.body.BodyView` of a whole file and returns a Keep or a Drop
@@ -81,6 +82,8 @@ class Pump:
     ) -> None:
         is_leaving = error is not None and (isinstance(error, Stopped) or not isinstance(error, Exception))
         self._pump.close(waits_for_files=not is_leaving)
+        if error is None:
+            self._ctx.raise_if_stopping()  # or the plug-in would save its progress as if all files had come
 
     def submit(self, wanted: Wanted) -> None:
         """Announces a Wanted and has it fetched. It doesn't wait for the file. Thread-safe.
