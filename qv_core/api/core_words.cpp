@@ -122,30 +122,23 @@ constexpr auto ENTRIES = std::to_array<qv_sdk::i18n::Entry>({
     },
     {
         .key = "run.reconciled",
-        .en = "Records checked against the disk before the start. Cut off in the last run: {stranded}, unfinished "
-              "ones starting from scratch: {forgotten}",
+        .en = "Records checked against the disk before the start. Cut off in the last run: {stranded}",
         .de = "Die Einträge wurden vor dem Start mit dem Datenträger abgeglichen. Im letzten Durchlauf abgebrochen: "
-              "{stranded}, unvollständige, die von vorn beginnen: {forgotten}",
+              "{stranded}",
         .es = "Se cotejaron los registros con el disco antes de empezar. Interrumpidos en la última ejecución: "
-              "{stranded}; incompletos que empiezan de cero: {forgotten}",
+              "{stranded}",
         .fr = "Les enregistrements ont été comparés au disque avant le démarrage. Interrompus lors de la dernière "
-              "exécution\u00a0: {stranded}\u00a0; inachevés repris de zéro\u00a0: {forgotten}",
-        .it = "Voci confrontate con il disco prima dell’avvio. File interrotti nell’ultima esecuzione: {stranded}; "
-              "incompleti che ripartono da zero: {forgotten}",
+              "exécution\u00a0: {stranded}",
+        .it = "Voci confrontate con il disco prima dell’avvio. File interrotti nell’ultima esecuzione: {stranded}",
         .pt = "Os registos foram comparados com o disco antes do início. Interrompidos na última execução: "
-              "{stranded}; incompletos que recomeçam do zero: {forgotten}",
-        .pl = "Przed startem porównano wpisy z dyskiem. Przerwane w ostatnim przebiegu: {stranded}, nieukończone "
-              "pobierane od nowa: {forgotten}",
-        .ja = "開始前に記録をディスクと照合しました。前回の実行で中断されたファイル数: {stranded}、"
-              "最初からやり直す未完了のファイル数: {forgotten}",
-        .ko = "시작하기 전에 기록을 디스크와 대조했습니다. 지난 실행에서 중단된 파일 수: {stranded}, 처음부터 다시 "
-              "받는 미완료 파일 수: {forgotten}",
-        .zh = "开始前已将记录与磁盘核对。上次运行中被中断：{stranded}，未完成且需从头开始：{forgotten}",
-        .zh_hant = "開始前已將記錄與磁碟核對。上次執行時中斷: {stranded}，未完成且需從頭開始: {forgotten}",
-        .uk = "Перед стартом записи звірено з диском. Обірвано під час попереднього запуску: {stranded}, "
-              "недовантажених, що почнуться спочатку: {forgotten}",
-        .ru = "Перед стартом записи сверены с диском. Оборвано при прошлом запуске: {stranded}, недокачанных, которые "
-              "начнутся заново: {forgotten}",
+              "{stranded}",
+        .pl = "Przed startem porównano wpisy z dyskiem. Przerwane w ostatnim przebiegu: {stranded}",
+        .ja = "開始前に記録をディスクと照合しました。前回の実行で中断されたファイル数: {stranded}",
+        .ko = "시작하기 전에 기록을 디스크와 대조했습니다. 지난 실행에서 중단된 파일 수: {stranded}",
+        .zh = "开始前已将记录与磁盘核对。上次运行中被中断：{stranded}",
+        .zh_hant = "開始前已將記錄與磁碟核對。上次執行時中斷: {stranded}",
+        .uk = "Перед стартом записи звірено з диском. Обірвано під час попереднього запуску: {stranded}",
+        .ru = "Перед стартом записи сверены с диском. Оборвано при прошлом запуске: {stranded}",
     },
     {
         .key = "run.worker_silent",

@@ -19,7 +19,7 @@ awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frame
 /// The callback may refer to `held`, which owns this object.
 OpenRecords::Open::Open(Held& held)
     : db(storage::open_project_db(held.project_dir, {.keeps_waiting = [&held] { return held.keeps_waiting(); }})),
-      registry(db, held.plugin_id, held.destination) {}
+      registry(db, held.plugin_id, held.destination, held.run_began) {}
 
 bool OpenRecords::Held::keeps_waiting() {
   if (is_patient && !std::exchange(has_told_of_lock, true)) {

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "qv_core/isotime.hpp"
 #include "qv_core/run/registry.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/pool.hpp"
@@ -75,6 +76,7 @@ class OpenRecords {
     const std::filesystem::path project_dir;
     const std::string plugin_id;
     const std::filesystem::path destination;
+    const std::string run_began = iso_now_to_the_millisecond();
     std::mutex mutex;
     std::optional<Open> open;  ///< opened by the first work
     bool is_closed = false;

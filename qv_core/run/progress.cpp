@@ -42,12 +42,13 @@ void Progress::keep_speed_true() {
 
 void Progress::describe(RunStatus& status) const {
   const Counts counts = status.counts.value_or(Counts());
+  const std::int64_t files = counts.wanted();
   const std::int64_t bytes = moving_bytes();
   status.rows.emplace_back(JsonObject{{"source", "core"},
                                       {"id", "files"},
                                       {"label", "core.progress.files"},
                                       {"value", counts.finished()},
-                                      {"max", counts.total == 0 ? Json() : counts.total},
+                                      {"max", files == 0 ? Json() : files},
                                       {"unit", "count"}});
   if (bytes != 0) {
     status.rows.emplace_back(JsonObject{
@@ -98,7 +99,8 @@ std::optional<double> Progress::speed() const {
 /// they have, or for half if their size isn't known: otherwise a run of two such files would show nothing until one has
 /// landed.
 std::optional<double> Progress::fraction(const Counts& counts) const {
-  if (counts.total <= 0) {
+  const std::int64_t files = counts.wanted();
+  if (files == 0) {
     return std::nullopt;
   }
   auto finished = static_cast<double>(counts.finished());
@@ -106,7 +108,7 @@ std::optional<double> Progress::fraction(const Counts& counts) const {
     const double total = static_cast<double>(transfer.total.value_or(0));
     finished += total == 0 ? 0.5 : std::min(1.0, static_cast<double>(transfer.done) / total);
   }
-  return std::min(1.0, finished / static_cast<double>(counts.total));
+  return std::min(1.0, finished / static_cast<double>(files));
 }
 
 }  // namespace qv_core::run

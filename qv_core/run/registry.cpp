@@ -186,6 +186,7 @@ struct ProjectRegistry::Known {
   std::optional<ItemState> state{};
   bool is_outside = false;
   std::string category{};
+  bool is_from_before = false;  ///< it hasn't changed since the run began
 
   bool is_settled() const {
     return state && std::ranges::find(storage::TERMINAL_STATES, *state) != std::end(storage::TERMINAL_STATES);
@@ -297,10 +298,11 @@ std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, cons
   }
   const std::string path = text_in(record, "path");
   const std::optional<Known> before = find(key);
-  const auto has_come_anew = [&] {
-    return before->state == ItemState::FAILED ? !path.empty() : is_refreshed(key, path, found);
+  const auto is_new_attempt = [&] {
+    return before->state == ItemState::FAILED ? before->is_from_before || !path.empty()
+                                              : is_refreshed(key, path, found);
   };
-  if (before && before->is_settled() && !has_come_anew()) {
+  if (before && before->is_settled() && !is_new_attempt()) {
     // These describe the source, and not the transfer that has ended.
     if (const auto published = optional_text(record["published_at"])) {
       db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
@@ -319,6 +321,9 @@ std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, cons
     landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, found);
   } else if (before) {
     announce_again(key, *before, record);
+    if (before->state == ItemState::FAILED) {
+      set_state(key, before, ItemState::ACTIVE);
+    }
   }
   store_meta(db_, key, record["meta"]);
   return landed;
@@ -445,11 +450,13 @@ JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
 }
 
 std::optional<ProjectRegistry::Known> ProjectRegistry::find(std::string_view key) const {
-  for (const Row& row : db_.query("SELECT plugin_id, state, outside, category FROM item WHERE key = ?", key)) {
+  for (const Row& row : db_.query("SELECT plugin_id, state, outside, category, updated_at <= ? FROM item WHERE key = ?",
+                                  run_began_, key)) {
     return Known{.is_ours = row.get<std::string_view>(0) == plugin_id_,
                  .state = member_of<ItemState>(row.get<std::string_view>(1)),
                  .is_outside = row.get<bool>(2),
-                 .category = row.get<std::optional<std::string>>(3).value_or("")};
+                 .category = row.get<std::optional<std::string>>(3).value_or(""),
+                 .is_from_before = row.get<bool>(4)};
   }
   return std::nullopt;
 }
@@ -610,10 +617,11 @@ std::vector<std::string> ProjectRegistry::recognised_paths() const {
   return paths;
 }
 
-Reconciled ProjectRegistry::reconcile() {
+std::int64_t ProjectRegistry::reconcile() {
   const std::int64_t stranded = release_in_flight();
   restore_names();
-  return {.stranded = stranded, .forgotten = forget_lost_parts()};
+  forget_lost_parts();
+  return stranded;
 }
 
 std::int64_t ProjectRegistry::release_in_flight() {
@@ -636,9 +644,8 @@ std::int64_t ProjectRegistry::give_up_on_unresolved() {
   return left;
 }
 
-std::int64_t ProjectRegistry::forget_lost_parts() {
+void ProjectRegistry::forget_lost_parts() {
   constexpr std::size_t AT_ONCE = 10'000;  // limits the memory, and how long a person's own change waits
-  std::int64_t forgotten = 0;
   std::int64_t last = 0;
   for (std::size_t seen = AT_ONCE; seen == AT_ONCE;) {
     seen = 0;
@@ -653,14 +660,13 @@ std::int64_t ProjectRegistry::forget_lost_parts() {
         lost.push_back(last);
       }
     }
-    forgotten += storage::change_gradually(db_, lost, [&](const auto& some) {
+    storage::change_gradually(db_, lost, [&](const auto& some) {
       return db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = iif(path IS NULL, NULL, resume) "
                                      "WHERE rowid IN ({})",
                                      storage::placeholders(some.size())),
                          some);
     });
   }
-  return forgotten;
 }
 
 /// After a power cut, the disk may have forgotten that the latest files were renamed, while the records say that they

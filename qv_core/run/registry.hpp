@@ -83,12 +83,6 @@ struct Holdings {
   std::uint64_t number = 0;  ///< as in `Tally`
 };
 
-/// What `reconcile` has repaired.
-struct Reconciled {
-  std::int64_t stranded = 0;   ///< items in flight that no worker fetches any more
-  std::int64_t forgotten = 0;  ///< partial files that are gone
-};
-
 /// The records of one project in its database, as one plug-in sees them. Items that other plug-ins have left there are
 /// neither counted nor shown, but a key names the same file for all plug-ins.
 ///
@@ -97,11 +91,13 @@ struct Reconciled {
 /// state, until `recount` is called.
 class ProjectRegistry {
  public:
-  /// Only `reconcile` needs the `destination`.
-  ProjectRegistry(storage::Database& project_db, std::string plugin_id, std::filesystem::path destination = {})
+  /// Only `reconcile` needs the `destination`, and only `apply` the time at which the worker's run began.
+  ProjectRegistry(storage::Database& project_db, std::string plugin_id, std::filesystem::path destination = {},
+                  std::string run_began = "")
       : db_(project_db),
         plugin_id_(std::move(plugin_id)),
         destination_(std::move(destination)),
+        run_began_(std::move(run_began)),
         files_(project_db, plugin_id_),
         thumbs_(project_db, plugin_id_),
         journal_(project_db) {}
@@ -174,8 +170,8 @@ class ProjectRegistry {
 
   /// Makes the records agree with the disk. Otherwise the next run would wait for a transfer that nobody makes, or ask
   /// for the rest of a file that isn't there. Removes nothing from the disk, but renames files that have lost their
-  /// final names in a power cut.
-  Reconciled reconcile();
+  /// final names in a power cut. Returns how many items were in flight, though no worker fetches them any more.
+  std::int64_t reconcile();
 
   // These two return how many items they have changed.
 
@@ -206,13 +202,14 @@ class ProjectRegistry {
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;
-  std::int64_t forget_lost_parts();
+  void forget_lost_parts();
   void restore_names();
   qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& wanted) const;
 
   storage::Database& db_;
   std::string plugin_id_;
   std::filesystem::path destination_;
+  std::string run_began_;
   std::optional<Tally> tally_;
   FileList files_;
   ThumbRecords thumbs_;

@@ -1,8 +1,5 @@
 #include "qv_sdk/transfer/crew.hpp"
 
-#include <algorithm>
-#include <iterator>
-
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/records.hpp"
@@ -90,10 +87,15 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
     failure = co_await attempt(file, {}, turn);
   }
   services_.context->transfer_done(key);
-  if (failure) {
-    co_await report(file, turn, ItemResult::FAILED, failure->key(), as_text(failure->params()));
+  missed_.erase(key);
+  if (failure && newcomer.is_inherited) {
+    missed_.emplace(key, Missed{file.to_text(), turn.is_refresh, *failure});
+  } else {
+    if (failure) {
+      co_await report(file, turn.is_refresh, ItemResult::FAILED, failure->key(), failure->params());
+    }
+    ended_.push_back(key);
   }
-  (failure && newcomer.is_inherited ? may_come_again_ : ended_).push_back(key);
   turn.end();
   if (ended_.size() >= MOST_UNSETTLED) {
     co_await settle();
@@ -156,7 +158,7 @@ awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& tur
     co_await report(file, *landed);
   } else {
     const std::string reason = std::get<Abort>(ending).reason_key.value_or("");
-    co_await report(file, turn, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
+    co_await report(file, turn.is_refresh, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
   }
   traceless_.push_back(key);
 }
@@ -194,16 +196,16 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
 
 /// Reports a file that has failed or was filtered. If the project has it already, that file stays, and only the journal
 /// tells.
-awaitable<void> Crew::report(const Wanted& file, const Turn& turn, ItemResult result, std::string reason,
+awaitable<void> Crew::report(const Wanted& file, bool is_refresh, ItemResult result, std::string reason,
                              JsonObject params) {
+  params = as_text(params);
   const Json record =
       Resolution{.key = file.key(), .result = result, .reason_key = reason, .params = params}.to_record();
   const std::string name(text::after_last(file.relative_path(), "/"));
   params.update({{"key", file.key()}, {"name", name}, {"url", file.url()}});
   const auto say = [&] {
-    return turn.is_refresh
-               ? services_.context->try_log(reason, params, result == ItemResult::FAILED ? "error" : "filter")
-               : services_.context->try_emit(record);
+    return is_refresh ? services_.context->try_log(reason, params, result == ItemResult::FAILED ? "error" : "filter")
+                      : services_.context->try_emit(record);
   };
   while (!say()) {
     co_await loop::sleep(UNTIL_THERE_IS_ROOM);
@@ -229,7 +231,11 @@ awaitable<void> Crew::settle() {
 
 awaitable<void> Crew::finish() {
   co_await files_.wait();
-  std::ranges::move(may_come_again_, std::back_inserter(ended_));
+  for (const auto& [key, file] : missed_) {
+    co_await report(Wanted::from_text(file.form), file.is_refresh, ItemResult::FAILED, file.failure.key(),
+                    file.failure.params());
+    ended_.push_back(key);
+  }
   co_await settle();
 }
 

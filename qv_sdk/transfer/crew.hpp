@@ -70,6 +70,13 @@ class Crew {
 
   struct Turn;
 
+  /// An inherited file that has failed.
+  struct Missed {
+    std::string form;
+    bool is_refresh;
+    work::TransferError failure;
+  };
+
   void bring_forward(Bucket& bucket);
   awaitable<void> serve(Bucket& bucket, Newcomer newcomer);
   awaitable<std::optional<work::TransferError>> attempt(const Wanted& file, PathText free_target, Turn& turn);
@@ -77,7 +84,7 @@ class Crew {
   awaitable<void> see_to(const Wanted& file, PathText free_target, Turn& turn);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const Landed& landed);
-  awaitable<void> report(const Wanted& file, const Turn& turn, ItemResult result, std::string reason,
+  awaitable<void> report(const Wanted& file, bool is_refresh, ItemResult result, std::string reason,
                          text::JsonObject params = {});
   awaitable<void> settle();
 
@@ -86,10 +93,13 @@ class Crew {
   loop::TaskGroup files_;
   std::int64_t recognised_ = 0;
 
+  /// By their keys. They are reported when no more files can come: their addresses may have expired, and the plug-in
+  /// may submit them again.
+  std::map<std::string, Missed> missed_;
+
   // Keys of files that have ended, which the core may not have on record yet.
   std::vector<std::string> ended_;
-  std::vector<std::string> may_come_again_;  ///< inherited files that have failed: a plug-in may submit them again
-  std::vector<std::string> traceless_;       ///< those that have left nothing to continue
+  std::vector<std::string> traceless_;  ///< those that have left nothing to continue
 };
 
 }  // namespace qv_sdk::transfer

@@ -131,6 +131,7 @@ TEST_F(Guide, HasAPlugInThatFetchesWhatIsNewAndMissesNothing) {
   day = 2;
   start(id);
   wait_until([&] { return exists(file("news", "new")); });
+  wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["failed"] == Json(1); });
   stop(id);
   EXPECT_EQ(end_of(id), "stopped None");
   const fs::path folder = core->install_dir / "projects" / id;

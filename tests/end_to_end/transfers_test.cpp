@@ -952,6 +952,7 @@ TEST_F(Transfers, TakeAFreshAddressAndNameForAFileThatAnEarlierRunStillOwes) {
     plan("album", fmt::format(R"(
 for name in ("first", "second", "third"):
  want(name, "{0}/slow")
+want("lost", "{0}/old")
 want("photo", "{0}/old")
 )",
                               site.address("")));
@@ -972,6 +973,7 @@ want("photo", "{0}/old")
     EXPECT_EQ(end_of(id), "completed None");
     EXPECT_THAT(items(id), HasSubstr("'photo' 'done' 'new/photo' 7\n"));
     EXPECT_THAT(files("after " + pause), HasSubstr("new/photo: a photo\n"));
+    EXPECT_THAT(journal(id), testing::AllOf(HasSubstr("'key': 'lost'"), testing::Not(HasSubstr("'key': 'photo'"))));
   }
 }
 

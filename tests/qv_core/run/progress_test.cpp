@@ -29,9 +29,12 @@ class RunProgress : public testing::Test {
 TEST_F(RunProgress, CountsFilesAndLetsThoseInFlightRefineThat) {
   const std::tuple<std::string, Counts, std::optional<double>> cases[] = {
       {"[]", {}, std::nullopt},
-      {"[]", {.total = 4, .done = 1, .failed = 1, .filtered = 1}, 0.75},
-      {R"([{"key": "a", "downloaded": 1}])", {.total = 2}, 0.25},
-      {R"([{"key": "a", "downloaded": 1, "total": 4}, {"key": "b", "downloaded": 9, "total": 0}])", {.total = 1}, 0.75},
+      {"[]", {.total = 4, .done = 1, .failed = 1, .filtered = 1, .pending = 1}, 0.75},
+      {"[]", {.total = 4, .done = 1}, 1.0},  // a person has thrown the others away
+      {R"([{"key": "a", "downloaded": 1}])", {.active = 2}, 0.25},
+      {R"([{"key": "a", "downloaded": 1, "total": 4}, {"key": "b", "downloaded": 9, "total": 0}])",
+       {.active = 1},
+       0.75},
       {R"([{"key": "a", "downloaded": 9, "total": 4}])", {.total = 2, .done = 2}, 1.0},
   };
   for (const auto& [transfers, counts, expected] : cases) {

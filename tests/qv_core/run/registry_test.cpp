@@ -196,6 +196,11 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
   };
   EXPECT_EQ(all_after([&](auto key) { say(record(key, "")); }),
             "'pending' 'active' 'done' 'failed' 'filtered' 'cancelled' 'discarded' ");
+  EXPECT_EQ(all_after([&](auto key) {
+              site.emplace(db, "site", home.path(), "9999");  // when a later run began
+              say(record(key, ""));
+            }),
+            "'pending' 'active' 'done' 'active' 'filtered' 'cancelled' 'discarded' ");
   EXPECT_EQ(all_after([&](auto key) { say(record(key, R"(, "path": "p")")); }),
             "'done' 'done' 'done' 'done' 'filtered' 'done' 'done' ");
   EXPECT_EQ(all_after([&](auto key) {
@@ -353,9 +358,7 @@ TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
   say(gone + R"(, {"kind": "item", "key": "t", "url": "u", "relative_path": "there"},
                {"kind": "item", "key": "l", "url": "u", "relative_path": "link"})");
   db.execute("UPDATE item SET resume = '{}'");
-  const auto [stranded, forgotten] = site->reconcile();
-  EXPECT_EQ(stranded, 3);
-  EXPECT_EQ(forgotten, 1);
+  EXPECT_EQ(site->reconcile(), 3);
   EXPECT_EQ(column("state, part_path, resume"),
             "'pending' None None\n'pending' 'there.part' '{}'\n'pending' 'link.part' '{}'\n");
 }
