@@ -17,8 +17,9 @@ constexpr std::string_view COUNTS = "run-counts";
 
 void History::begin(const RunStatus& run, std::string_view trigger) {
   db_.transaction([&] {
-    db_.execute("INSERT INTO run (id, project_id, plugin_id, trigger, resumed, started_at) VALUES (?,?,?,?,?,?)",
-                run.id, run.project_id, run.plugin_id, trigger, run.resumed, run.started_at);
+    db_.execute(
+        "INSERT INTO run (id, project_id, plugin_id, trigger, resumed, resumable, started_at) VALUES (?,?,?,?,?,?,?)",
+        run.id, run.project_id, run.plugin_id, trigger, run.resumed, run.resumable, run.started_at);
     write_line(run.project_id, "run.started", {{"run", run.id}, {"trigger", trigger}});
   });
 }
@@ -27,11 +28,11 @@ void History::note_resumable(std::string_view run_id, bool resumable) {
   db_.execute("UPDATE run SET resumable = ? WHERE id = ?", resumable, run_id);
 }
 
-void History::finish(const RunStatus& run, std::optional<bool> resumable, std::string_view finished_at) {
+void History::finish(const RunStatus& run, std::string_view finished_at) {
   db_.transaction([&] {
     db_.execute("UPDATE run SET finished_at = ?, result = ?, error_key = ?, params = ?, resumable = ? WHERE id = ?",
                 finished_at, run.result, run.error_key, storage::stored_text(run.error_params.value_or(JsonObject())),
-                resumable, run.id);
+                run.resumable, run.id);
     keep_counts(run);
     write_line(run.project_id, run.result == RunResult::STOPPED ? "run.stopped" : "run.finished",
                {{"run", run.id}, {"result", run.result}});

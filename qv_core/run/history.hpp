@@ -23,8 +23,8 @@ class History {
   /// is killed.
   void note_resumable(std::string_view run_id, bool resumable);
 
-  /// Stores how a run has ended, with its counts. `resumable` is `std::nullopt` if the worker has never said.
-  void finish(const RunStatus& run, std::optional<bool> resumable, std::string_view finished_at);
+  /// Stores how a run has ended, with its counts.
+  void finish(const RunStatus& run, std::string_view finished_at);
 
   /// Writes to the core's journal why a project couldn't start when its turn came. The project's own journal may not
   /// exist yet, and making it would make the project's folder.

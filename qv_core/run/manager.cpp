@@ -256,15 +256,11 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   const RunStatus& status = *final_status;
   ended_.emplace(status.id, final_status);
   latest_.note(final_status);
-  owed_.push_back({status.id, "its end", [this, final_status, resumable = run.resumable(), now = iso_now()] {
-                     history_.finish(*final_status, resumable, now);
-                   }});
+  owed_.push_back(
+      {status.id, "its end", [this, final_status, now = iso_now()] { history_.finish(*final_status, now); }});
   owed_.push_back({status.id, "what it has fetched",
                    [this, final_status] { services_.lifetime.add(final_status->landed, final_status->bytes_done); }});
-  if (left) {
-    owed_.push_back({status.id, "what its project holds",
-                     [this, final_status, held = left->files] { note_files(final_status->project_id, held); }});
-  }
+  owe_holdings(status.id, status.project_id, left);
   write_owed();
   std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
   if (!is_closing_) {
@@ -277,6 +273,22 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   services_.events.publish(RUN_ENDED, std::move(told));
   if (!is_closing_) {
     shift_window();
+  }
+}
+
+/// Counts what a project holds whose last run was killed with the core: nobody has done so at the run's end.
+awaitable<void> RunManager::count_after_kill(std::string run_id, Project project) {
+  const auto left = co_await count_what_is_left(services_.pool, services_.paths.project_dir(project.id),
+                                                project.plugin_id.value_or(""));
+  owe_holdings(run_id, project.id, left);
+  write_owed();
+}
+
+void RunManager::owe_holdings(const std::string& run_id, const std::string& project_id,
+                              const std::optional<Left>& left) {
+  if (left) {
+    owed_.push_back(
+        {run_id, "what its project holds", [this, project_id, held = left->files] { note_files(project_id, held); }});
   }
 }
 
@@ -508,9 +520,13 @@ void RunManager::open_saved_queue() {
   for (const SavedEntry& saved : read_saved(services_.paths.install_dir / QUEUE_FILE)) {
     try {
       const Project project = services_.projects.get(saved.project_id);
+      const auto interrupted = saved.was_active ? history_.last_of(project.id) : std::nullopt;
+      if (interrupted && !interrupted->result) {
+        rhythms_.start(count_after_kill(interrupted->id, project));
+      }
       entries.push_back({.project_id = project.id,
                          .created_at = project.created_at,
-                         .resume = saved.resume,
+                         .resume = interrupted ? interrupted->resumable : saved.resume,
                          .trigger = "restore",
                          .was_active = saved.was_active});
     } catch (const UnknownProject&) {

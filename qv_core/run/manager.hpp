@@ -165,6 +165,8 @@ class RunManager {
 
   awaitable<void> supervise(const std::shared_ptr<Run>& run);
   void conclude(Run& run, const std::optional<Left>& left);
+  awaitable<void> count_after_kill(std::string run_id, Project project);
+  void owe_holdings(const std::string& run_id, const std::string& project_id, const std::optional<Left>& left);
   void write_owed();
 
   awaitable<void> tick();

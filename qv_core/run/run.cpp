@@ -109,9 +109,6 @@ awaitable<void> Run::execute() {
     ending_ = {RunResult::STOPPED};
   }
   if (ending_) {
-    if (order_.resumed) {
-      resumable_ = true;  // what the earlier run has left to continue with is untouched
-    }
     co_return;
   }
   co_await loop::finally(attempt(converse()), [this] { return attempt(settle()); });
@@ -457,6 +454,13 @@ void Run::settle_result() {
   }
 }
 
+/// As long as its worker hasn't said, a run that continues another leaves what that one has left. So it can be
+/// continued in its turn, unless it has completed.
+bool Run::is_resumable() const {
+  const bool is_complete = ending_ && ending_->result == RunResult::COMPLETED;
+  return resumable_.value_or(order_.resumed && !is_complete);
+}
+
 void Run::request_stop() {
   if (state_ == RunState::STOPPING || state_ == RunState::FINISHED) {
     return;
@@ -503,7 +507,7 @@ RunStatus Run::status() const {
                    .resumed = order_.resumed,
                    .started_at = write_iso_date(std::chrono::floor<std::chrono::seconds>(began_)),
                    .asked_by = order_.asked_by,
-                   .resumable = resumable_.value_or(false),
+                   .resumable = is_resumable(),
                    .counts = counts_};
   if (ending_) {
     status.result = ending_->result;

@@ -112,7 +112,6 @@ class Run {
 
   /// Returns `std::nullopt` if the project's items haven't been counted.
   std::optional<Counts> counts() const { return tally_number_ > 0 ? counts_ : std::nullopt; }
-  std::optional<bool> resumable() const { return resumable_; }
 
   /// Counts the items anew. To be called after code outside this run has changed their states.
   awaitable<void> recount();
@@ -143,6 +142,7 @@ class Run {
   void note_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
+  bool is_resumable() const;
   qv_sdk::commands::Start start_order() const;
   void send_if_possible(const auto& command);
   void say_how_many_are_watching();
@@ -166,7 +166,7 @@ class Run {
   const NeighbourRecords::Time began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;
-  std::optional<bool> resumable_;  ///< `std::nullopt` until the worker has said
+  std::optional<bool> resumable_;  ///< what the worker has said, or `std::nullopt` until then
   bool has_spoken_ = false;        ///< the worker has given an outcome
   bool shows_videos_ = false;      ///< this machine can make thumbnails of videos
   loop::Condition stopping_;

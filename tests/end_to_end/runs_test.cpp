@@ -86,6 +86,13 @@ class Site(Plugin):
    Path(ctx.destination_root, "in order").touch()
    raise
 
+ def album(self, ctx):
+  if not ctx.resume:
+   self.land(ctx, str(len(ctx.query_skip()["keys"])))
+   ctx.emit(Item(key="next", url="u", relative_path="next"))
+   ctx.checkpoint()
+  self.wait(ctx)
+
  def killed(self, ctx):
   os.kill(os.getpid(), signal.SIGKILL)
 
@@ -265,6 +272,47 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_EQ(repr(ask("POST /api/queue/restore")), "{'queued': 1}");
   EXPECT_EQ(to_text(ask("DELETE /api/queue/restore")["detail"]), "there is no queue to restore");
   EXPECT_TRUE(is_true(ask("GET /api/runs")["runs"].as<JsonArray>().at(0)["resumed"]));
+}
+
+/// After an interruption, its next run may be interrupted as well, before the plug-in has saved anything.
+TEST_F(Runs, GoOnFromWhereTheyWereHoweverOftenTheyAreInterrupted) {
+  core.emplace(home.path());
+  const std::string id = project("one", "album");
+  const auto run = [&] { return ask("GET /api/projects/" + id)["run"]; };
+  const auto restore = [&] {
+    EXPECT_EQ(run()["resumable"], Json(true));
+    ask("POST /api/queue/restore");
+    wait_until([&] { return run()["state"] == Json("running"); });
+    EXPECT_EQ(run()["resumed"], Json(true));
+  };
+  start(id);
+  wait_until([&] { return exists(file("one", "0")); });
+  home.write(file("one", "go"), "");
+  EXPECT_EQ(end_of(id), "completed None");
+  fs::remove(file("one", "go"));
+
+  start(id);
+  wait_until([&] { return is_true(run()["resumable"]); });
+  for (int i = 0; i < 2; ++i) {
+    kill(core->process.id(), SIGKILL);
+    core->process.wait();
+    core.emplace(home.path());
+    wait_until([&] { return ask("GET /api/projects/" + id)["files_count"] == Json(2); });
+    restore();
+  }
+  core->stop();
+  core.emplace(home.path());
+  restore();
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_EQ(run()["resumable"], Json(true));
+
+  home.write(file("one", "go"), "");
+  start(id, R"({"resume": true})");
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(run()["resumable"], Json(false));
+  EXPECT_EQ(journal(id),  // one file was cut off, once
+            "run.unresolved {'count': 1}\nrun.reconciled {'stranded': 1}\nrun.unresolved {'count': 1}\n");
 }
 
 TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {
