@@ -9,9 +9,8 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_counts");
 
 }  // namespace
 
-awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
-                                                  std::string plugin_id) {
-  return pool.run([project_dir = std::move(project_dir), plugin_id = std::move(plugin_id)] {
+awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, const CorePaths& paths, const Project& project) {
+  return pool.run([project_dir = paths.project_dir(project.id), plugin_id = project.plugin_id.value_or("")] {
     return try_records(project_dir, plugin_id, [](ProjectRegistry& records) {
       return Left{.files = records.holdings(), .items = records.tally()};
     });

@@ -11,12 +11,11 @@ namespace qv_core::run {
 /// What a project holds after a run.
 struct Left {
   Holdings files{};  ///< of the whole project
-  Tally items{};     ///< of the run's plug-in
+  Tally items{};     ///< of its plug-in
 };
 
 /// Counts in the pool. Returns `std::nullopt` if the project's records can't be read.
-awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, std::filesystem::path project_dir,
-                                                  std::string plugin_id);
+awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, const CorePaths& paths, const Project& project);
 
 /// Counts the files of projects that have no count yet, such as those that only an older version of the core has run.
 awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths);

@@ -235,10 +235,7 @@ void RunManager::note_refusal(const std::string& project_id, std::string_view re
 
 awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
   return loop::finally(run->execute(), [this, run]() -> awaitable<void> {
-    const Project& project = run->project();
-    const auto left = co_await count_what_is_left(services_.pool, services_.paths.project_dir(project.id),
-                                                  project.plugin_id.value_or(""));
-    conclude(*run, left);
+    conclude(*run, co_await count_what_is_left(services_.pool, services_.paths, run->project()));
     co_await run->finish_cover();
   });
 }
@@ -278,9 +275,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
 
 /// Counts what a project holds whose last run was killed with the core: nobody has done so at the run's end.
 awaitable<void> RunManager::count_after_kill(std::string run_id, Project project) {
-  const auto left = co_await count_what_is_left(services_.pool, services_.paths.project_dir(project.id),
-                                                project.plugin_id.value_or(""));
-  owe_holdings(run_id, project.id, left);
+  owe_holdings(run_id, project.id, co_await count_what_is_left(services_.pool, services_.paths, project));
   write_owed();
 }
 

@@ -8,7 +8,6 @@
 #include <optional>
 #include <string>
 
-#include "qv_core/isotime.hpp"
 #include "qv_core/run/registry.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/pool.hpp"
@@ -22,10 +21,12 @@ namespace qv_core::run {
 /// the lock is free, however long that takes, unless `limit_waiting` was called.
 class OpenRecords {
  public:
+  /// `run_began` is in the form that the records have.
   OpenRecords(loop::Pool& pool, std::filesystem::path project_dir, std::string plugin_id,
-              std::filesystem::path destination)
+              std::filesystem::path destination, std::string run_began)
       : pool_(pool),
-        held_(std::make_shared<Held>(std::move(project_dir), std::move(plugin_id), std::move(destination))) {}
+        held_(std::make_shared<Held>(std::move(project_dir), std::move(plugin_id), std::move(destination),
+                                     std::move(run_began))) {}
   OpenRecords(const OpenRecords&) = delete;
   OpenRecords& operator=(const OpenRecords&) = delete;
   ~OpenRecords() { limit_waiting(); }
@@ -67,8 +68,11 @@ class OpenRecords {
     ProjectRegistry registry;
   };
   struct Held {
-    Held(std::filesystem::path dir, std::string plugin, std::filesystem::path files)
-        : project_dir(std::move(dir)), plugin_id(std::move(plugin)), destination(std::move(files)) {}
+    Held(std::filesystem::path dir, std::string plugin, std::filesystem::path files, std::string began)
+        : project_dir(std::move(dir)),
+          plugin_id(std::move(plugin)),
+          destination(std::move(files)),
+          run_began(std::move(began)) {}
 
     ProjectRegistry& registry();
     bool keeps_waiting();
@@ -76,7 +80,7 @@ class OpenRecords {
     const std::filesystem::path project_dir;
     const std::string plugin_id;
     const std::filesystem::path destination;
-    const std::string run_began = iso_now_to_the_millisecond();
+    const std::string run_began;
     std::mutex mutex;
     std::optional<Open> open;  ///< opened by the first work
     bool is_closed = false;

@@ -37,7 +37,6 @@ struct Crew::Turn {
   Crew& crew;
   Bucket& bucket;
   bool is_aside = false;
-  bool is_refresh = false;  ///< a newer version of a file that the project has
 
   void step(bool aside) {
     if (std::exchange(is_aside, aside) != aside) {
@@ -89,10 +88,10 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
   services_.context->transfer_done(key);
   missed_.erase(key);
   if (failure && newcomer.is_inherited) {
-    missed_.emplace(key, Missed{file.to_text(), turn.is_refresh, *failure});
+    missed_.emplace(key, Missed{file.to_text(), *failure});
   } else {
     if (failure) {
-      co_await report(file, turn.is_refresh, ItemResult::FAILED, failure->key(), failure->params());
+      co_await report(file, *failure);
     }
     ended_.push_back(key);
   }
@@ -140,7 +139,6 @@ awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& tur
   if (!free_target.empty()) {
     place = services_.destination.place_at(file.relative_path(), std::move(free_target));
   } else if (services_.not_to_fetch->contains(key)) {
-    turn.is_refresh = true;
     place = co_await place_to_refresh(key);
     if (!place) {
       traceless_.push_back(key);
@@ -158,7 +156,7 @@ awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& tur
     co_await report(file, *landed);
   } else {
     const std::string reason = std::get<Abort>(ending).reason_key.value_or("");
-    co_await report(file, turn.is_refresh, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
+    co_await report(file, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
   }
   traceless_.push_back(key);
 }
@@ -194,15 +192,18 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   }
 }
 
+awaitable<void> Crew::report(const Wanted& file, const work::TransferError& failure) {
+  return report(file, ItemResult::FAILED, failure.key(), as_text(failure.params()));
+}
+
 /// Reports a file that has failed or was filtered. If the project has it already, that file stays, and only the journal
 /// tells.
-awaitable<void> Crew::report(const Wanted& file, bool is_refresh, ItemResult result, std::string reason,
-                             JsonObject params) {
-  params = as_text(params);
+awaitable<void> Crew::report(const Wanted& file, ItemResult result, std::string reason, JsonObject params) {
   const Json record =
       Resolution{.key = file.key(), .result = result, .reason_key = reason, .params = params}.to_record();
   const std::string name(text::after_last(file.relative_path(), "/"));
   params.update({{"key", file.key()}, {"name", name}, {"url", file.url()}});
+  const bool is_refresh = services_.not_to_fetch->contains(file.key());
   const auto say = [&] {
     return is_refresh ? services_.context->try_log(reason, params, result == ItemResult::FAILED ? "error" : "filter")
                       : services_.context->try_emit(record);
@@ -232,8 +233,7 @@ awaitable<void> Crew::settle() {
 awaitable<void> Crew::finish() {
   co_await files_.wait();
   for (const auto& [key, file] : missed_) {
-    co_await report(Wanted::from_text(file.form), file.is_refresh, ItemResult::FAILED, file.failure.key(),
-                    file.failure.params());
+    co_await report(Wanted::from_text(file.form), file.failure);
     ended_.push_back(key);
   }
   co_await settle();

@@ -73,7 +73,6 @@ class Crew {
   /// An inherited file that has failed.
   struct Missed {
     std::string form;
-    bool is_refresh;
     work::TransferError failure;
   };
 
@@ -84,8 +83,8 @@ class Crew {
   awaitable<void> see_to(const Wanted& file, PathText free_target, Turn& turn);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const Landed& landed);
-  awaitable<void> report(const Wanted& file, bool is_refresh, ItemResult result, std::string reason,
-                         text::JsonObject params = {});
+  awaitable<void> report(const Wanted& file, const work::TransferError& failure);
+  awaitable<void> report(const Wanted& file, ItemResult result, std::string reason, text::JsonObject params = {});
   awaitable<void> settle();
 
   const Services services_;
