@@ -71,8 +71,9 @@ class Child {
   std::optional<int> exit_code_;
 };
 
-/// Makes the whole group of this process end if its parent is killed, and not this process alone. Otherwise a helper
-/// that a plug-in has started would go on writing to a file beside the next run's.
+/// Makes the whole group of this process end if its parent is killed, and not this process alone, and also when this
+/// process ends itself by `std::quick_exit`. Otherwise a helper that a plug-in has started would go on writing to a
+/// file beside the next run's.
 ///
 /// Call this on the main thread of a `Child` that runs code which may start programs. Does nothing in other processes.
 void end_group_with_parent();

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <cstdlib>
 #include <ctime>
 #include <stdexcept>
 
@@ -221,6 +222,14 @@ void end_group_with_parent() {
   if (sigaction(parent_is_gone, &action, nullptr) == 0) {
     prctl(PR_SET_PDEATHSIG, parent_is_gone);
   }
+  // A killed parent's pipes close a moment before the signal comes, and this process may end in between.
+  std::at_quick_exit([] {
+    const pid_t group = getpid();
+    if (getpgrp() == group) {          // a fork of this process doesn't lead it
+      setpgid(0, getpgid(getppid()));  // the signal would end this process, too, and its exit code would be lost
+      ::kill(-group, SIGKILL);
+    }
+  });
 }
 
 }  // namespace qv_core::platform

@@ -252,7 +252,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   start(obedient, R"({"resume": true})");
   EXPECT_EQ(status, 200);
   wait_until([&] { return exists(file("obedient", "ready")); });
-  wait_until([&] { return is_true(ask("GET /api/projects/" + obedient)["run"]["resumable"]); });
+  wait_until([&] { return ask("GET /api/projects/" + obedient + "/items?state=active")["matched"] == Json(1); });
   EXPECT_THAT(journal(obedient), HasSubstr("told {'resume': True, 'skip': ['first.txt']}"));
   EXPECT_FALSE(helper_has_ended());
   kill(core->process.id(), SIGKILL);

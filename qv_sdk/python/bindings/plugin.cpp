@@ -119,7 +119,7 @@ void fill_plugin(py::module_& module) {
   module.def("fork_count", platform::fork_count);
   module.def("exit_at_once", [](int code) {
     stop_routing_log_lines();
-    std::_Exit(code);
+    std::quick_exit(code);
   });
 }
 
