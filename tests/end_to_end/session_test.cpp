@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <sys/wait.h>
 
+#include <array>
 #include <boost/asio/ip/tcp.hpp>
 #include <csignal>
 #include <fstream>
@@ -14,6 +15,7 @@
 #include "qv_core/logs.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/platform/pipe.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
@@ -464,6 +466,29 @@ TEST(EndedLoop, KillsTheWorkerOfATaskThatIsLeftBehind) {
   events.run(until([&] { return worker != 0; }));
   EXPECT_EQ(closings, 1);
   EXPECT_TRUE(was_killed(worker));
+}
+
+/// A worker may end before the system ends its group. Without a running loop, the core can't do so either.
+TEST(KilledCore, LeavesNothingThatAWorkerHasStarted) {
+  ScriptedWorkers workers;
+  loop::EventLoop events;
+  const std::string script = R"(
+import subprocess
+from qv_sdk import Plugin, serve
+subprocess.Popen(["/bin/sh", "-c", "sleep 20; echo still there"])
+print("started", flush=True)
+serve(Plugin())
+)";
+  const auto worker = spawn_worker(events.executor(), workers.command(script), {});
+  worker->writer.close();
+  std::string said;
+  std::array<char, 64> room{};
+  for (std::string_view some; !(some = *qv_sdk::platform::read_some(worker->output.front().end, room)).empty();) {
+    said += some;
+  }
+  EXPECT_EQ(said, "started\n");
+  events.run(until([&] { return worker->process.poll().has_value(); }));
+  EXPECT_EQ(worker->process.poll(), 0);
 }
 
 TEST(KilledCore, LeavesNoWorker) {
