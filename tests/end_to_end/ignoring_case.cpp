@@ -1,0 +1,104 @@
+// A disk that ignores the case of names, for tests of the real program: few machines have one, and mounting one takes
+// special rights. With this library in LD_PRELOAD, a process and its children find such a disk in every folder named
+// "ignores-case". Like the drivers of some disks, it stores all names in lower case. For that, it changes the paths
+// that the process passes to the C library. Other processes, such as the test, have to use the stored names.
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/syscall.h>
+
+#include <bit>
+#include <cstdint>
+#include <filesystem>
+#include <locale>
+#include <string>
+
+namespace {
+
+/// An argument or result of any function below. Numbers and pointers are passed in the same registers, so that one type
+/// of function fits all.
+using Word = std::intptr_t;
+using Function = Word (*)(Word, Word, Word, Word, Word, Word, Word);
+
+/// Replaces an argument that is a path by the stored path, which this object owns.
+class Stored {
+ public:
+  Stored(Word& path) : Stored(AT_FDCWD, path) {}
+  Stored(Word folder, Word& path, bool is_path = true) {
+    if (is_path) {
+      const std::string given = std::bit_cast<const char*>(path);
+      const std::string above = given.starts_with('/') ? "" : path_of(static_cast<int>(folder)) + '/';
+      whole_ = above + given;
+      for (std::size_t i = whole_.find("/ignores-case/"); i < whole_.size(); ++i) {
+        whole_[i] = std::tolower(whole_[i], std::locale::classic());
+      }
+      path = std::bit_cast<Word>(whole_.c_str() + above.size());
+    }
+  }
+
+ private:
+  static std::string path_of(int folder) {
+    std::error_code unknown;
+    return std::filesystem::read_symlink(
+        folder == AT_FDCWD ? "/proc/self/cwd" : "/proc/self/fd/" + std::to_string(folder), unknown);
+  }
+
+  std::string whole_;
+};
+
+}  // namespace
+
+/// Takes the place of a function of the C library. The other parameters are its paths, each after the descriptor of the
+/// folder that it is relative to, if the function takes one.
+#define STORE(name, ...)                                                                                            \
+  extern "C" [[gnu::visibility("default")]] Word store_##name(Word, Word, Word, Word, Word, Word, Word) asm(#name); \
+  Word store_##name(Word a, Word b, Word c, Word d, Word e, Word f, Word g) {                                       \
+    static const auto next = reinterpret_cast<Function>(dlsym(RTLD_NEXT, #name));                                   \
+    const Stored paths[] = {__VA_ARGS__};                                                                           \
+    return next(a, b, c, d, e, f, g);                                                                               \
+  }
+
+STORE(access, {a})
+STORE(chdir, {a})
+STORE(chmod, {a})
+STORE(chown, {a})
+STORE(faccessat, {a, b})
+STORE(fchmodat, {a, b})
+STORE(fopen, {a})
+STORE(fopen64, {a})
+STORE(fstatat64, {a, b})
+STORE(getxattr, {a})
+STORE(link, {a}, {b})
+STORE(linkat, {a, b}, {c, d})
+STORE(listxattr, {a})
+STORE(lstat, {a})
+STORE(lstat64, {a})
+STORE(mkdir, {a})
+STORE(mkdirat, {a, b})
+STORE(open, {a})
+STORE(open64, {a})
+STORE(openat, {a, b})
+STORE(openat64, {a, b})
+STORE(opendir, {a})
+STORE(readlink, {a})
+STORE(readlinkat, {a, b})
+STORE(realpath, {a})
+STORE(remove, {a})
+STORE(removexattr, {a})
+STORE(rename, {a}, {b})
+STORE(renameat, {a, b}, {c, d})
+STORE(renameat2, {a, b}, {c, d})
+STORE(rmdir, {a})
+STORE(setxattr, {a})
+STORE(stat, {a})
+STORE(stat64, {a})
+STORE(statvfs, {a})
+STORE(statvfs64, {a})
+STORE(symlink, {a}, {b})
+STORE(symlinkat, {a}, {b, c})
+STORE(syscall, {b, c, a == SYS_openat2})
+STORE(truncate, {a})
+STORE(truncate64, {a})
+STORE(unlink, {a})
+STORE(unlinkat, {a, b})
+STORE(utimensat, {a, b})
