@@ -35,6 +35,11 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.projects");
 
+/// Where the disks of the projects' destinations are mounted is stored among the settings, as values of this owner
+/// whose keys are the projects' ids. A column of their own would be a new version of the database, which no older
+/// version of the program opens.
+constexpr std::string_view MOUNTS = "mounts";
+
 std::string clean_name(std::string_view typed) {
   const std::string_view name = text::trim(typed);
   if (name.empty()) {
@@ -254,6 +259,12 @@ std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project) 
   return neighbours;
 }
 
+fs::path ProjectRepository::mount_of(std::string_view id) const {
+  return text::to_path(
+      db_.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?", MOUNTS, id)
+          .value_or(""));
+}
+
 StoredSettings ProjectRepository::stored_settings(const Project& project) const {
   return project.plugin_id ? settings_.stored(project.id, *project.plugin_id) : StoredSettings();
 }
@@ -389,6 +400,13 @@ void ProjectRepository::note_destination_created(std::string_view id) {
   db_.execute("UPDATE project SET destination_created = 1 WHERE id = ?", id);
 }
 
+void ProjectRepository::note_mount(std::string_view id, const fs::path& mount) {
+  const fs::path noted = mount.has_relative_path() ? mount : fs::path();  // the system's own disk is always there
+  if (noted != mount_of(id)) {
+    db_.execute("INSERT OR REPLACE INTO setting (owner, key, value) VALUES (?, ?, ?)", MOUNTS, id, noted.string());
+  }
+}
+
 void ProjectRepository::note_files(std::string_view id, std::int64_t count, std::int64_t size) {
   if (db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id) > 0) {
     ++generation_;
@@ -403,6 +421,7 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
     if (before) {
       before();
     }
+    db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", MOUNTS, id);
     db_.execute("DELETE FROM project WHERE id = ?", id);
     ++generation_;
     announce(id, "deleted");

@@ -127,6 +127,9 @@ class ProjectRepository {
 
   std::vector<Neighbour> neighbours_of(const Project& project) const;
 
+  /// Returns what `note_mount` has remembered, or an empty path.
+  std::filesystem::path mount_of(std::string_view id) const;
+
   /// Returns a number that changes whenever a project is added or removed, and whenever a run or a person changes which
   /// files a project has. What was found out about neighbours before may be outdated then.
   std::uint64_t generation() const { return generation_; }
@@ -174,6 +177,8 @@ class ProjectRepository {
   Project set_plugin(std::string_view id, const std::optional<std::string>& plugin_id);
   Project mark_seen(std::string_view id);
   void note_destination_created(std::string_view id);
+  /// Remembers the folder in which the disk with the project's destination is mounted.
+  void note_mount(std::string_view id, const std::filesystem::path& mount);
   void note_files(std::string_view id, std::int64_t count, std::int64_t size);  ///< ignored for a deleted project
 
   /// Removes the project and its own folder, never its destination. `before` is called in the same transaction.

@@ -5,6 +5,7 @@
 #include "qv_core/platform/room.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
@@ -23,21 +24,29 @@ RunError unwritable(const fs::path& folder, const std::error_code& reason) {
                   {{"folder", name}, {"detail", reason.message()}});
 }
 
+/// Returns whether the folder stands in which a disk was mounted, without that disk.
+bool is_unmounted(const fs::path& mount) {
+  return mount.has_relative_path() && fs::is_directory(mount) && qv_sdk::platform::mount_of(mount) != mount;
+}
+
 }  // namespace
 
-bool destination_is_stranded(const fs::path& destination, const CorePaths& paths) {
+bool destination_is_stranded(const fs::path& destination, const fs::path& mount, const CorePaths& paths) {
+  if (qv_sdk::is_within(mount, destination) && is_unmounted(mount)) {
+    return !fs::exists(destination) || (destination == mount && fs::is_empty(destination));
+  }
   return !fs::exists(destination) && !fs::exists(destination.parent_path()) &&
          !qv_sdk::is_within(paths.install_dir, destination) && !qv_sdk::is_within(paths.downloads_dir, destination);
 }
 
-bool make_destination(const fs::path& destination, const CorePaths& paths) {
+bool make_destination(const fs::path& destination, const fs::path& mount, const CorePaths& paths) {
   try {
-    if (fs::is_directory(destination)) {
-      return false;
-    }
-    if (destination_is_stranded(destination, paths)) {
+    if (destination_is_stranded(destination, mount, paths)) {
       throw RunError(fmt::format("the folder holding {} is not there either", destination.string()),
                      "run.destination_unreachable", {{"path", destination.string()}});
+    }
+    if (fs::is_directory(destination)) {
+      return false;
     }
     fs::create_directories(destination);
     return true;

@@ -6,13 +6,17 @@
 
 namespace qv_core::run {
 
-/// Returns whether the disk with the destination seems to be away. If only the folder is missing, it may just have been
-/// deleted. If its parent is missing too, it is made anew only in the installation and the downloads folder: anywhere
-/// else, the files would land on the wrong disk.
-bool destination_is_stranded(const std::filesystem::path& destination, const CorePaths& paths);
+/// Returns whether the disk with the destination is away, so that files would land on another one. `mount` is where an
+/// earlier run has found that disk, or empty.
+///
+/// If a missing folder is all that can be seen, it may just have been deleted. But if its parent is missing too, it may
+/// only be made anew in the installation and the downloads folder. Blocks on the disk.
+bool destination_is_stranded(const std::filesystem::path& destination, const std::filesystem::path& mount,
+                             const CorePaths& paths);
 
 /// Makes the destination if it isn't there. Returns whether it did. Throws RunError if the destination is stranded or
 /// can't be made. Blocks on the disk.
-bool make_destination(const std::filesystem::path& destination, const CorePaths& paths);
+bool make_destination(const std::filesystem::path& destination, const std::filesystem::path& mount,
+                      const CorePaths& paths);
 
 }  // namespace qv_core::run

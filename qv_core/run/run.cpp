@@ -14,6 +14,7 @@
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -137,15 +138,17 @@ awaitable<void> Run::prepare() {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
   const std::filesystem::path destination = order_.project.destination;
-  const auto make_folders = [destination, paths = services_.paths, plugin_id = order_.manifest->id] {
-    const bool is_new = make_destination(destination, paths);
-    return std::pair(is_new, paths.home_dir(plugin_id));
+  const auto make_folders = [destination, mount = services_.projects.mount_of(project().id), paths = services_.paths,
+                             plugin_id = order_.manifest->id] {
+    const bool is_new = make_destination(destination, mount, paths);
+    return std::tuple(is_new, qv_sdk::platform::mount_of(destination), paths.home_dir(plugin_id));
   };
-  const auto [is_new, home_dir] = co_await services_.pool.run(make_folders);
+  const auto [is_new, mount, home_dir] = co_await services_.pool.run(make_folders);
   home_dir_ = home_dir;
   if (is_new) {
-    services_.projects.note_destination_created(order_.project.id);
+    services_.projects.note_destination_created(project().id);
   }
+  services_.projects.note_mount(project().id, mount);
   shows_videos_ = co_await services_.thumbs.video_supported();
   note_counts(co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <span>
 #include <vector>
 
@@ -20,5 +21,8 @@ namespace qv_sdk::platform {
 /// A disk is asked through its first file in `files`, and tells only of losses since that file was opened. So that one
 /// must have been opened before any other file of the disk was written to.
 std::vector<bool> flush_together(std::span<const File* const> files);
+
+/// Returns the folder in which the disk of this one is mounted, or an empty path if `folder` can't be examined.
+std::filesystem::path mount_of(std::filesystem::path folder);
 
 }  // namespace qv_sdk::platform

@@ -69,4 +69,16 @@ std::vector<bool> flush_together(std::span<const File* const> files) {
   return is_flushed;
 }
 
+std::filesystem::path mount_of(std::filesystem::path folder) {
+  struct stat here{};
+  if (stat(folder.c_str(), &here) != 0) {
+    return {};
+  }
+  struct stat above{};
+  while (folder.has_relative_path() && stat(folder.parent_path().c_str(), &above) == 0 && above.st_dev == here.st_dev) {
+    folder = folder.parent_path();
+  }
+  return folder;
+}
+
 }  // namespace qv_sdk::platform

@@ -15,13 +15,29 @@ TEST(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
   const auto paths =
       qv_core::CorePaths::resolve(root / "install", {.downloads_dir = root / "downloads"}, [](auto) { return ""; });
   home.write("there/file", "");
-  EXPECT_FALSE(make_destination(root / "there", paths));
-  EXPECT_TRUE(make_destination(root / "there/new", paths));
-  EXPECT_TRUE(make_destination(root / "downloads/one", paths));
-  EXPECT_TRUE(make_destination(root / "install/a/b", paths));
-  EXPECT_TRUE(destination_is_stranded(root / "drive/files", paths));
-  EXPECT_THROW(make_destination(root / "drive/files", paths), RunError);
+  EXPECT_FALSE(make_destination(root / "there", "", paths));
+  EXPECT_TRUE(make_destination(root / "there/new", "", paths));
+  EXPECT_TRUE(make_destination(root / "downloads/one", "", paths));
+  EXPECT_TRUE(make_destination(root / "install/a/b", "", paths));
+  EXPECT_TRUE(destination_is_stranded(root / "drive/files", "", paths));
+  EXPECT_THROW(make_destination(root / "drive/files", "", paths), RunError);
   EXPECT_FALSE(exists(root / "drive"));
+}
+
+/// "nas" is a folder in which an earlier run has found a share mounted, and there is none now.
+TEST(Destination, IsNotMadeWhereItsShareWouldHideIt) {
+  const TemporaryFolder home;
+  const std::filesystem::path nas = home.path() / "nas";
+  const auto paths =
+      qv_core::CorePaths::resolve(home.path() / "install", {.downloads_dir = nas}, [](auto) { return ""; });
+  create_directory(nas);
+  for (const auto& folder : {nas, nas / "a", nas / "a/b"}) {
+    EXPECT_THROW(make_destination(folder, nas, paths), RunError) << folder;
+  }
+  EXPECT_TRUE(is_empty(nas));
+  home.write("nas/a/moved here for good", "");
+  EXPECT_FALSE(make_destination(nas / "a", nas, paths));
+  EXPECT_FALSE(make_destination(nas, nas, paths));
 }
 
 }  // namespace
