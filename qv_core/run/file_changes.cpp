@@ -259,7 +259,13 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
       throw FileError(NO_FILE);
     }
     const std::string wanted = current->substr(0, current->size() - after_last(*current, "/").size()) + name;
-    move_file(destination, *current, wanted);
+    records.files().announce_rename(key, wanted);
+    try {
+      move_file(destination, *current, wanted);
+    } catch (const std::exception&) {
+      records.files().announce_rename(key, {});
+      throw;
+    }
     try {
       records.files().rename(key, wanted);
     } catch (const storage::DatabaseError&) {

@@ -274,9 +274,15 @@ std::int64_t FileList::discard(std::span<const std::string> keys) {
                 iso_now_to_the_millisecond());
 }
 
+/// The column for the name of a partial file is free once the file has landed.
+void FileList::announce_rename(std::string_view key, const std::optional<std::string>& path) {
+  db_.execute("UPDATE item SET part_path = ? WHERE plugin_id = ? AND key = ?", path, plugin_id_, key);
+}
+
 void FileList::rename(std::string_view key, const std::string& path) {
-  db_.execute("UPDATE item SET path = ?, category = ?, updated_at = ? WHERE plugin_id = ? AND key = ?", path,
-              qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), plugin_id_, key);
+  db_.execute(
+      "UPDATE item SET path = ?, part_path = NULL, category = ?, updated_at = ? WHERE plugin_id = ? AND key = ?", path,
+      qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), plugin_id_, key);
 }
 
 /// With "+", SQLite looks for the files by the key, and not through all that the plug-in has.

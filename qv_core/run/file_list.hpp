@@ -93,6 +93,9 @@ class FileList {
   /// Notes that the person has thrown these away, so that no run fetches them again.
   std::int64_t discard(std::span<const std::string> keys);
 
+  /// Notes that a file is about to get another path, or with `std::nullopt` that it isn't any more. If the core is
+  /// killed before it calls `rename`, the project's next run finds out where the file is.
+  void announce_rename(std::string_view key, const std::optional<std::string>& path);
   void rename(std::string_view key, const std::string& path);
 
  private:

@@ -599,7 +599,8 @@ std::vector<std::string> ProjectRegistry::downloaded_paths(std::span<const std::
   std::vector<std::string> paths;
   for (const Row& row :
        db_.query(fmt::format("SELECT path FROM item WHERE path IS NOT NULL UNION ALL "
-                             "SELECT part_path FROM item WHERE part_path IS NOT NULL AND plugin_id NOT IN ({})",
+                             "SELECT part_path FROM item WHERE path IS NULL AND part_path IS NOT NULL AND plugin_id "
+                             "NOT IN ({})",
                              storage::placeholders(plugins_with_records.size())),
                  plugins_with_records)) {
     if (const auto path = row.get<std::string_view>(0); !path.empty()) {
@@ -620,7 +621,7 @@ std::vector<std::string> ProjectRegistry::recognised_paths() const {
 std::int64_t ProjectRegistry::reconcile() {
   const std::int64_t stranded = release_in_flight();
   restore_names();
-  forget_lost_parts();
+  settle_part_paths();
   return stranded;
 }
 
@@ -644,21 +645,32 @@ std::int64_t ProjectRegistry::give_up_on_unresolved() {
   return left;
 }
 
-void ProjectRegistry::forget_lost_parts() {
+/// Forgets partial files that are gone. The same column holds the new path of a file that the person was renaming when
+/// the core was killed. If the file has only that one, so does its record from now on.
+void ProjectRegistry::settle_part_paths() {
   constexpr std::size_t AT_ONCE = 10'000;  // limits the memory, and how long a person's own change waits
+  const auto is_there = [&](std::string_view path) { return cleanup::is_there(destination_ / to_path(path)); };
   std::int64_t last = 0;
   for (std::size_t seen = AT_ONCE; seen == AT_ONCE;) {
     seen = 0;
     std::vector<std::int64_t> lost;
-    for (const Row& row : db_.query("SELECT rowid, part_path FROM item WHERE part_path IS NOT NULL AND rowid > ? "
+    std::vector<std::pair<std::int64_t, std::string>> renamed;
+    for (const Row& row : db_.query("SELECT rowid, part_path, path FROM item WHERE part_path IS NOT NULL AND rowid > ? "
                                     "ORDER BY rowid LIMIT ?",
                                     last, AT_ONCE)) {
       ++seen;
       last = row.get<std::int64_t>(0);
       const auto part = row.get<std::string_view>(1);
-      if (part.ends_with(PART_SUFFIX) && !cleanup::is_there(destination_ / to_path(part))) {
+      const auto path = row.get<std::optional<std::string_view>>(2);
+      if (path && !is_there(*path) && is_there(part)) {
+        renamed.emplace_back(last, part);
+      } else if (path || (part.ends_with(PART_SUFFIX) && !is_there(part))) {
         lost.push_back(last);
       }
+    }
+    for (const auto& [row, path] : renamed) {
+      db_.execute("UPDATE item SET path = ?, part_path = NULL, category = ? WHERE rowid = ?", path,
+                  qv_sdk::category_of_name(path), row);
     }
     storage::change_gradually(db_, lost, [&](const auto& some) {
       return db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = iif(path IS NULL, NULL, resume) "

@@ -202,7 +202,7 @@ class ProjectRegistry {
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;
-  void forget_lost_parts();
+  void settle_part_paths();
   void restore_names();
   qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& wanted) const;
 

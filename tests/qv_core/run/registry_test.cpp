@@ -363,6 +363,28 @@ TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
             "'pending' None None\n'pending' 'there.part' '{}'\n'pending' 'link.part' '{}'\n");
 }
 
+/// The core was killed while the person renamed "a" to "b.jpg".
+TEST_F(ProjectRecords, FindAFileUnderTheNameThatItWasToGet) {
+  struct Case {
+    std::vector<std::string> there;
+    std::string path;
+  };
+  for (const auto& [there, path] : {Case{{"a"}, "a"}, {{"a", "b.jpg"}, "a"}, {{"b.jpg"}, "b.jpg"}, {{}, "a"}}) {
+    db.execute("DELETE FROM item");
+    say(R"({"kind": "item", "key": "k", "url": "u", "path": "a"})");
+    site->files().announce_rename("k", "b.jpg");
+    for (const std::string& name : {"a", "b.jpg"}) {
+      std::filesystem::remove(home.path() / name);
+    }
+    for (const std::string& name : there) {
+      home.write(name, "");
+    }
+    site->reconcile();
+    EXPECT_EQ(column("path, part_path, category"),
+              fmt::format("'{}' None '{}'\n", path, path == "a" ? "other" : "picture"));
+  }
+}
+
 TEST_F(ProjectRecords, KeepsSoMuchOfWhatASourceSays) {
   std::string many;
   for (int i = 0; i < 70; ++i) {
