@@ -11,6 +11,9 @@
 
 namespace qv_sdk::platform {
 
+/// A moment by the clock of a disk, which may be another machine's.
+using FileTime = std::chrono::sys_time<std::chrono::nanoseconds>;
+
 /// An open file. Programs that this process starts don't inherit it. Every call may block on the disk, and throws
 /// std::filesystem::filesystem_error if it fails.
 class File {
@@ -26,7 +29,7 @@ class File {
   struct Status {
     bool is_regular = false;
     std::uint64_t size = 0;
-    std::chrono::sys_time<std::chrono::nanoseconds> modified{};
+    FileTime modified{};
 
     bool operator==(const Status&) const = default;
   };
@@ -61,6 +64,10 @@ class File {
 /// Returns the status of what has the name, or `std::nullopt` if nothing has. Doesn't follow a link, which is no
 /// regular file.
 std::optional<File::Status> status_of(const std::filesystem::path& path);
+
+/// Returns when a file was last written, or got its name, its owner or the like. Returns `std::nullopt` if nothing has
+/// the name.
+std::optional<FileTime> changed_at(const std::filesystem::path& path);
 
 /// Returns the content of a small file.
 std::string read_file(const std::filesystem::path& path);

@@ -15,17 +15,31 @@ namespace fs = std::filesystem;
 namespace {
 
 /// A time that 64 bits of nanoseconds don't hold becomes the nearest second that they do: they end in 2262.
-File::Status read_status(const struct stat& found) {
+FileTime read_time(const timespec& time) {
   using namespace std::chrono;
   constexpr seconds LAST = floor<seconds>(nanoseconds::max()) - seconds(1);
-  const auto since_epoch = std::clamp(seconds(found.st_mtim.tv_sec), -LAST, LAST) + nanoseconds(found.st_mtim.tv_nsec);
-  return {S_ISREG(found.st_mode), static_cast<std::uint64_t>(found.st_size),
-          decltype(File::Status::modified)(since_epoch)};
+  return FileTime(std::clamp(seconds(time.tv_sec), -LAST, LAST) + nanoseconds(time.tv_nsec));
+}
+
+File::Status read_status(const struct stat& found) {
+  return {S_ISREG(found.st_mode), static_cast<std::uint64_t>(found.st_size), read_time(found.st_mtim)};
 }
 
 [[noreturn]] void fail_with(const char* what, const fs::path& path) {
   const std::error_code error(errno, std::generic_category());
   throw fs::filesystem_error(what, path, error);
+}
+
+/// Returns `std::nullopt` if nothing has the name.
+std::optional<struct stat> examine(const fs::path& path) {
+  struct stat found{};
+  if (lstat(path.c_str(), &found) == 0) {
+    return found;
+  }
+  if (errno != ENOENT && errno != ENOTDIR) {
+    fail_with("cannot examine", path);
+  }
+  return std::nullopt;
 }
 
 int flags_for(File::Use use) {
@@ -116,14 +130,13 @@ void File::flush() {
 void File::fail(const char* what) const { fail_with(what, path_); }
 
 std::optional<File::Status> status_of(const fs::path& path) {
-  struct stat found{};
-  if (lstat(path.c_str(), &found) == 0) {
-    return read_status(found);
-  }
-  if (errno != ENOENT && errno != ENOTDIR) {
-    fail_with("cannot examine", path);
-  }
-  return std::nullopt;
+  const auto found = examine(path);
+  return found ? std::optional(read_status(*found)) : std::nullopt;
+}
+
+std::optional<FileTime> changed_at(const fs::path& path) {
+  const auto found = examine(path);
+  return found ? std::optional(std::max(read_time(found->st_mtim), read_time(found->st_ctim))) : std::nullopt;
 }
 
 std::string read_file(const fs::path& path) {

@@ -61,8 +61,24 @@ struct Found {
 
   /// Returns whether `target` is the file of this trace, with all its bytes.
   bool is_whole(const Trace& trace) const {
-    return has_file() && !trace.replaces && !trace.is_partial &&
-           std::cmp_equal(trace.size.value_or(-1), standing->size);
+    return !trace.replaces && is_all_of(trace, standing) && !is_all_of(trace, partial);
+  }
+
+  /// Returns the partial file of this trace, if it is there. Others may use its name once the file has its own.
+  std::optional<platform::File::Status> begun(const Trace& trace) const {
+    return !trace.written || is_all_of(trace, partial) ? partial : std::nullopt;
+  }
+
+ private:
+  static bool is_all_of(const Trace& trace, const std::optional<platform::File::Status>& file) {
+    return file && file->is_regular && std::cmp_equal(trace.size.value_or(-1), file->size) && trace.written &&
+           is_same(*trace.written, file->modified);
+  }
+
+  /// Some disks keep times to two seconds, and only once the file is no longer in memory.
+  static bool is_same(FileTime written, FileTime found) {
+    const bool is_coarse = std::chrono::floor<std::chrono::seconds>(found) == found;
+    return written == found || (is_coarse && std::chrono::abs(written - found) <= std::chrono::seconds(2));
   }
 };
 
@@ -82,7 +98,7 @@ Found find_mended(const fs::path& root, const Trace& trace) {
   if (is_placeholder) {
     platform::remove_at(found.target);
     found.standing.reset();
-  } else if (found.partial && found.is_whole(trace) && fs::equivalent(found.part, found.target)) {
+  } else if (found.partial && found.has_file() && fs::equivalent(found.part, found.target)) {
     platform::remove_at(found.part);
     found.partial.reset();
   }
@@ -99,10 +115,9 @@ std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFI
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
   const Found found = find_mended(root, trace);
-  if (found.is_whole(trace)) {
-    return found.partial ? std::nullopt : std::optional(trace.name);
-  }
-  return found.partial ? std::optional(trace.part) : std::nullopt;
+  return found.is_whole(trace) ? std::optional(trace.name)
+         : found.begun(trace)  ? std::optional(trace.part)
+                               : std::nullopt;
 }
 
 Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, IsHeldByAnother is_held_by_another,
@@ -140,10 +155,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   const Found found = co_await pool_.run([root = root_, trace = *trace] { return find_mended(root, trace); });
   const bool is_whole = found.is_whole(*trace);
   Place place{
-      .trace = *trace,
-      .part = found.part.native(),
-      .target = found.target.native(),
-      .begun = is_whole ? std::nullopt : found.partial};  // ours has become the whole file, so this is a browser's
+      .trace = *trace, .part = found.part.native(), .target = found.target.native(), .begun = found.begun(*trace)};
   if (found.has_file()) {
     place.arrival = is_whole ? Arrival::LANDED : Arrival::AWAITED;
     place.standing = is_whole || trace->replaces ? found.standing : std::nullopt;

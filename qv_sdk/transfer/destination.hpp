@@ -54,9 +54,8 @@ struct Place {
 std::string part_of(std::string_view name);
 
 /// Returns the name of what a pump has left of a file that the core doesn't have: its partial file, or all of it.
-/// Returns `std::nullopt` if neither exists, and if both do: the partial file may be a browser's by now, which gives
-/// such names, too. If a kill has interrupted the naming of the file, first completes or undoes that. Throws if a name
-/// leads out of the folder by now, or can't be examined.
+/// Returns `std::nullopt` if neither exists. If a kill has interrupted the naming of the file, first completes or
+/// undoes that. Throws if a name leads out of the folder by now, or can't be examined.
 std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 class PartFile;

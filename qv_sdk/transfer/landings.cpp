@@ -137,12 +137,26 @@ void Landings::carry_out(const std::vector<std::shared_ptr<Landing>>& landings) 
   }
   PartFile::finish_together(written);
   for (const auto& landing : landings) {
-    landing->attempt([&] {
-      landing->file->finish(std::exchange(landing->bytes, {}));
-      landing->is_in_place = landing->file->put_in_place(landing->name, landing->target);
-    });
+    landing->attempt([&] { landing->file->finish(std::exchange(landing->bytes, {})); });
+  }
+  record(landings);
+  for (const auto& landing : landings) {
+    landing->attempt([&] { landing->is_in_place = landing->file->put_in_place(landing->name, landing->target); });
   }
   flush_names(landings);
+}
+
+void Landings::record(const std::vector<std::shared_ptr<Landing>>& landings) {
+  std::vector<PartFile*> finished;
+  for (const auto& landing : landings) {
+    if (!landing->failure) {
+      finished.push_back(landing->file.get());
+    }
+  }
+  try {
+    PartFile::record_together(finished);
+  } catch (const fs::filesystem_error&) {  // each file tries by itself, and fails  NOLINT(bugprone-empty-catch)
+  }
 }
 
 /// Flushes each folder once. If that fails, so does every landing in it: a power cut could take the names back.

@@ -29,6 +29,7 @@ class Landings {
 
   awaitable<void> land_together(std::shared_ptr<Landing> landing);
   static void carry_out(const std::vector<std::shared_ptr<Landing>>& landings);
+  static void record(const std::vector<std::shared_ptr<Landing>>& landings);
   static void flush_names(const std::vector<std::shared_ptr<Landing>>& landings);
 
   loop::Pool& pool_;

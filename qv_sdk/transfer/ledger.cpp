@@ -35,6 +35,7 @@ constexpr const char* CHANGES = "transfers.changes";
 // The kinds of lines, in both files.
 constexpr const char* OWED = "owed";
 constexpr const char* TRACES = "traces";
+constexpr const char* WITHOUT_GAPS = "whole";
 constexpr const char* SETTLED = "settled";
 constexpr const char* FORGOTTEN = "forgotten";
 
@@ -51,10 +52,16 @@ std::string written(const std::string& key, const Trace& trace) {
   form.set_present({{"validator", trace.validator},
                     {"tag", trace.tag},
                     {"size", trace.size},
-                    {"partial", trace.is_partial ? Json(true) : Json()},
+                    {"written", trace.written ? Json(trace.written->time_since_epoch().count()) : Json()},
+                    {"partial", trace.written ? Json() : Json(true)},  // for older versions
                     {"replaces", trace.replaces ? Json(true) : Json()},
                     {"holds_name", trace.holds_name ? Json(true) : Json()}});
   return text::write_json(form, text::COMPACT);
+}
+
+std::optional<FileTime> time_in(const Json& nanoseconds) {
+  const auto count = to_integer(nanoseconds);
+  return count ? std::optional(FileTime(std::chrono::nanoseconds(*count))) : std::nullopt;
 }
 
 Trace trace_from(const JsonObject& form) {
@@ -65,7 +72,7 @@ Trace trace_from(const JsonObject& form) {
           .validator = text::optional_text(form["validator"]),
           .tag = text::optional_text(form["tag"]),
           .size = to_integer(form["size"]),
-          .is_partial = is_true(form["partial"]),
+          .written = time_in(form["written"]),
           .replaces = is_true(form["replaces"]),
           .holds_name = is_true(form["holds_name"])};
 }
@@ -111,6 +118,9 @@ class Contents {
     }
     for (const JsonObject& trace : objects_in(change.move_out(TRACES))) {
       traces.set(text::to_text(trace["key"]), trace_from(trace));
+    }
+    for (const auto& [key, written] : text::or_empty<JsonObject>(change.move_out(WITHOUT_GAPS))) {
+      traces.set_whole(key, time_in(written).value_or(FileTime()));
     }
     for (const std::string& key : texts_in(change[SETTLED])) {
       owed.erase(key);
@@ -160,6 +170,12 @@ void Traces::set(const std::string& key, Trace trace) {
   }
   keys_.emplace(trace.part, key);
   by_key_.emplace(key, std::move(trace));
+}
+
+void Traces::set_whole(std::string_view key, FileTime written) {
+  if (const auto found = by_key_.find(key); found != by_key_.end()) {
+    found->second.written = written;
+  }
 }
 
 void Traces::erase(std::string_view key) {
@@ -247,6 +263,17 @@ Ledger::Change Ledger::set_trace(const std::string& key, Trace trace) {
   const Change number = append(change(TRACES, std::array{written(key, trace)}));
   const std::lock_guard lock(mutex_);
   traces_.set(key, std::move(trace));
+  return number;
+}
+
+Ledger::Change Ledger::note_whole(const std::map<std::string, FileTime>& written) {
+  const JsonObject times =
+      text::object_of(written, [](const auto&, FileTime time) { return Json(time.time_since_epoch().count()); });
+  const Change number = append(text::write_json(JsonObject{{WITHOUT_GAPS, times}}, text::COMPACT));
+  const std::lock_guard lock(mutex_);
+  for (const auto& [key, time] : written) {
+    traces_.set_whole(key, time);
+  }
   return number;
 }
 

@@ -20,6 +20,8 @@
 
 namespace qv_sdk::transfer {
 
+using platform::FileTime;
+
 /// What lies on the disk of a file that the core may not have on record yet. Names are relative to the destination
 /// folder.
 struct Trace {
@@ -30,7 +32,7 @@ struct Trace {
   std::optional<std::string> validator{};  ///< tells whether the server still has the same bytes
   std::optional<std::string> tag{};        ///< a weak ETag: no validator, but if it changes, so have the bytes
   std::optional<std::int64_t> size{};      ///< of the whole file, as soon as that is known
-  bool is_partial = false;                 ///< bytes are missing, so a file that has `name` isn't this one
+  std::optional<FileTime> written{};       ///< once all bytes are there: tells the file from others of its size
   bool replaces = false;                   ///< an older file has `name`, and keeps it until this one is whole
   bool holds_name = false;                 ///< an empty file called `name` is ours: see `platform::Folder::move`
 
@@ -44,6 +46,7 @@ class Traces {
   const Trace* find(std::string_view key) const;
   bool has_part(const std::string& name) const { return keys_.contains(name); }
   void set(const std::string& key, Trace trace);
+  void set_whole(std::string_view key, FileTime written);
   void erase(std::string_view key);
 
   bool empty() const { return by_key_.empty(); }
@@ -107,6 +110,10 @@ class Ledger {
   /// The number of a change, which is higher than the numbers of all changes before it.
   using Change = std::uint64_t;
   Change set_trace(const std::string& key, Trace trace);
+
+  /// Records that all bytes of these files are in their partial files, and when the last one was written. Their traces
+  /// must have their sizes.
+  Change note_whole(const std::map<std::string, FileTime>& written);
 
   /// Blocks until this change and all before it are on the disk. Threads that call it at the same time share one wait.
   void flush(Change change);

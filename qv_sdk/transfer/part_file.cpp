@@ -25,6 +25,19 @@ Folder folder_for(const fs::path& file, const fs::path& root) {
   return Folder::make(platform::real_path(root), file.parent_path());
 }
 
+/// Tries again if the folder goes in between: whoever deletes the last file in it may remove it, too.
+File create_file(const fs::path& file, const fs::path& root) {
+  for (int more = 3;; --more) {
+    try {
+      return folder_for(file, root).open(file.filename(), File::Use::CREATE);
+    } catch (const fs::filesystem_error& error) {
+      if (more == 0 || error.code() != std::errc::no_such_file_or_directory) {
+        throw;
+      }
+    }
+  }
+}
+
 }  // namespace
 
 PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::path& root, const Place& place,
@@ -36,7 +49,9 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::pa
       part_(place.part),
       standing_(place.standing),
       is_begun_(place.begun.has_value()),
-      size_(kept) {}
+      size_(kept) {
+  trace_.written.reset();
+}
 
 void PartFile::announce() {
   if (!is_begun_ && !announced_) {
@@ -52,7 +67,6 @@ void PartFile::open() {
     platform::remove_at(part);
     is_begun_ = false;
   }
-  trace_.is_partial = !announced_;
   if (is_begun_) {
     file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
     record();
@@ -64,9 +78,8 @@ void PartFile::open() {
 }
 
 void PartFile::create() {
-  const fs::path part(part_);
   try {
-    file_.emplace(folder_for(part, root_).open(part.filename(), File::Use::CREATE));
+    file_.emplace(create_file(part_, root_));
     is_begun_ = true;
   } catch (const fs::filesystem_error& error) {
     ledger_->forget({{key_}});  // whatever has the name now isn't ours
@@ -98,7 +111,15 @@ void PartFile::finish(std::string_view last_bytes) {
   if (!std::exchange(is_finished_, true)) {
     write(last_bytes);  // which also creates an empty file
     flush();
-    file_.reset();
+    close();
+  }
+}
+
+/// Some disks change the time of a file when it is closed.
+void PartFile::close() {
+  file_.reset();
+  if (const auto finished = platform::status_of(part_)) {
+    written_ = finished->modified;
   }
 }
 
@@ -111,7 +132,26 @@ void PartFile::finish_together(std::span<PartFile* const> files) {
   for (std::size_t i = 0; i < files.size(); ++i) {
     if (is_flushed[i]) {
       files[i]->is_finished_ = true;
-      files[i]->file_.reset();
+      files[i]->close();
+    }
+  }
+}
+
+void PartFile::record_together(std::span<PartFile* const> files) {
+  std::map<std::string, FileTime> written;
+  for (const PartFile* const file : files) {
+    if (!file->trace_.written && file->trace_.size == file->size_) {
+      written.emplace(file->key_, file->written_);
+    }
+  }
+  if (written.empty()) {
+    return;
+  }
+  Ledger& ledger = *files.front()->ledger_;
+  ledger.flush(ledger.note_whole(written));
+  for (PartFile* const file : files) {
+    if (written.contains(file->key_)) {
+      file->trace_.written = file->written_;
     }
   }
 }
@@ -138,10 +178,10 @@ std::optional<File::Status> PartFile::begun() const {
 }
 
 bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
-  if (trace_.size != size_ || trace_.name != name || trace_.is_partial) {
+  if (trace_.size != size_ || trace_.name != name || !trace_.written) {
     trace_.size = size_;
     trace_.name = name;
-    trace_.is_partial = false;
+    trace_.written = written_;
     record();  // so that the next run knows it as ours, under either name
   }
   const fs::path part(part_);

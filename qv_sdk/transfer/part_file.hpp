@@ -41,6 +41,10 @@ class PartFile {
   /// throws.
   static void finish_together(std::span<PartFile* const> files);
 
+  /// Records in the ledger that these files of one pump are finished, with one wait for the disk. `put_in_place` does
+  /// so for each file by itself if this wasn't called or has failed.
+  static void record_together(std::span<PartFile* const> files);
+
   /// Gives the file its final name. Returns false if somebody has taken that name. Throws work::PermanentError if the
   /// file was to replace an older one, and that has changed or gone: the person may have renamed it. The name survives
   /// a power cut once the caller has flushed the folder of `target`, and those above it up to the destination, since
@@ -55,6 +59,7 @@ class PartFile {
   void create();
   void record();
   void flush();
+  void close();
 
   std::shared_ptr<Ledger> ledger_;
   std::string key_;
@@ -67,6 +72,7 @@ class PartFile {
   std::optional<Ledger::Change> announced_{};
   std::optional<platform::File> file_;
   bool is_finished_ = false;
+  FileTime written_{};  ///< the time of the finished file
 };
 
 }  // namespace qv_sdk::transfer

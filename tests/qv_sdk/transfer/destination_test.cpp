@@ -12,7 +12,16 @@ namespace {
 /// An earlier run has left something, and the core has never heard of it.
 class LeftBehind : public testing::Test {
  protected:
-  LeftBehind() { ledger->set_trace("ours", {.planned = "x", .part = "x.part", .name = "x", .size = 3}); }
+  static constexpr FileTime FINISHED{std::chrono::nanoseconds(1'000'000'000'000'000'001)};
+
+  LeftBehind() {
+    ledger->set_trace("ours", {.planned = "x", .part = "x.part", .name = "x", .size = 3, .written = FINISHED});
+  }
+
+  void put(const char* name, FileTime time) {
+    const auto file = folder.write(std::string("files/") + name, "abc");
+    std::filesystem::last_write_time(file, std::chrono::file_clock::from_sys(time));
+  }
 
   const TemporaryFolder folder;
   const std::shared_ptr<Ledger> ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
@@ -21,7 +30,7 @@ class LeftBehind : public testing::Test {
 };
 
 TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
-  folder.write("files/x", "abc");
+  put("x", FINISHED);
   destination.keep_names([](const std::string&) { return false; });
   std::optional<Place> ours;
   std::optional<Place> other;
@@ -40,34 +49,43 @@ TEST_F(LeftBehind, APartialFileKeepsItsNameFromThoseThatCameWhenItWasFree) {
   EXPECT_FALSE(destination.place_at("x", target));
 }
 
+/// Once all bytes are there, the file is told by its size and time, and otherwise only by the name of its partial file.
 TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
-  const auto put = [&](const char* name, const std::string& text) {
-    const std::filesystem::path file = folder.write(name, text);
-    if (text.empty()) {
-      std::filesystem::remove(file);
-    }
-  };
   struct Case {
-    std::string whole;  ///< what has the file's name, if anything
-    std::string part;
-    std::optional<std::string> ours;
+    std::optional<FileTime> x;  ///< of a file with this name, if there is one
+    std::optional<FileTime> part;
+    std::optional<std::string> when_finished;
+    std::optional<std::string> when_begun;
   };
+  const FileTime theirs = FINISHED + std::chrono::nanoseconds(1);
   const Case cases[] = {
-      {"", "ab", "x.part"},         {"abc", "", "x"},           {"abc", "ab", std::nullopt},
-      {"theirs", "", std::nullopt}, {"theirs", "ab", "x.part"},
+      {{}, {}, {}, {}},
+      {{}, FINISHED, "x.part", "x.part"},
+      {FINISHED, {}, "x", {}},
+      {FINISHED, theirs, "x", "x.part"},
+      {theirs, {}, {}, {}},
+      {theirs, FINISHED, "x.part", "x.part"},
+      {theirs, theirs, {}, "x.part"},
   };
-  for (const auto& [whole, part, ours] : cases) {
-    put("files/x", whole);
-    put("files/x.part", part);
-    EXPECT_EQ(leftover_of(folder.path() / "files", *ledger->trace_of("ours")), ours) << whole << ' ' << part;
-  }
-
   Trace begun = *ledger->trace_of("ours");
-  begun.is_partial = true;
-  ledger->flush(ledger->set_trace("ours", begun));
-  put("files/x", "abc");  // which has the size that ours will have
-  const Ledger after_a_kill(folder.path(), false, folder.path() / "key");
-  EXPECT_EQ(leftover_of(folder.path() / "files", *after_a_kill.trace_of("ours")), "x.part");
+  begun.written.reset();
+  for (const auto& [x, part, when_finished, when_begun] : cases) {
+    std::filesystem::remove_all(folder.path() / "files");
+    std::filesystem::create_directory(folder.path() / "files");
+    for (const auto& [name, time] : {std::pair("x", x), {"x.part", part}}) {
+      if (time) {
+        put(name, *time);
+      }
+    }
+    const auto left = [&] {
+      const Traces after_a_kill = traces_in(folder.path()).value();
+      return leftover_of(folder.path() / "files", *after_a_kill.find("ours"));
+    };
+    ledger->set_trace("ours", begun);
+    EXPECT_EQ(left(), when_begun);
+    ledger->note_whole({{"ours", FINISHED}});
+    EXPECT_EQ(left(), when_finished);
+  }
 }
 
 /// The size of a file may reach the disk before its last bytes do.
@@ -82,12 +100,12 @@ TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
   const std::filesystem::path root = folder.path() / "files";
   const auto there = [&](const char* name) { return platform::status_of(root / name).has_value(); };
   Trace trace = *ledger->trace_of("ours");
-  const auto part = folder.write("files/x.part", "abc");
-  std::filesystem::create_hard_link(part, root / "x");
+  put("x.part", FINISHED);
+  std::filesystem::create_hard_link(root / "x.part", root / "x");
   EXPECT_EQ(leftover_of(root, trace), "x");
   EXPECT_FALSE(there("x.part"));
 
-  folder.write("files/x.part", "abc");
+  put("x.part", FINISHED);
   folder.write("files/x", "");
   EXPECT_EQ(leftover_of(root, trace), "x.part");
   EXPECT_TRUE(there("x")) << "it is somebody else's";
@@ -98,7 +116,7 @@ TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
 
 /// The core has the file, so the trace of it is old, and somebody else may use the name of its part.
 TEST_F(LeftBehind, APartialFileBesideTheWholeOneIsLeftAlone) {
-  folder.write("files/x", "abc");
+  put("x", FINISHED);
   folder.write("files/x.part", "theirs");
   const auto place = [&] {
     std::optional<Place> ours;
