@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 #include <set>
+#include <unordered_set>
 #include <vector>
 
 #include "qv_sdk/paths.hpp"
@@ -18,6 +19,7 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
+using qv_sdk::platform::FileTime;
 using qv_sdk::platform::Folder;
 
 constexpr qv_sdk::Logger LOG("qv_core.cleanup");
@@ -113,36 +115,80 @@ bool differs_in_case_alone(const fs::path& file, const fs::path& name) {
 
 }  // namespace
 
-Removal remove_downloads(const fs::path& destination, std::span<const std::string> relative_paths,
-                         std::span<const std::string> somebody_elses, const std::stop_token& stop) {
-  const fs::path root = qv_sdk::platform::real_path(destination);
-  std::set<fs::path> kept;
-  for (const std::string& recorded : somebody_elses) {
-    if (auto file = inside(root, recorded)) {
-      kept.insert(*std::move(file));
+Removal& Removal::operator+=(const Removal& more) {
+  files_removed += more.files_removed;
+  files_kept += more.files_kept;
+  return *this;
+}
+
+struct Clearance::Sweeping {
+  fs::path root;
+  qv_sdk::NameRules names;
+  std::unordered_set<std::string> kept{};  ///< real paths, folded
+  Broom broom{};
+  std::set<fs::path> stood_in{};
+  Removal removal{};
+  std::string folder{};             ///< of the last file, as it was recorded
+  std::optional<fs::path> place{};  ///< where that leads
+
+  /// Returns what `inside` does. Many files in a row lie in one folder, and it takes a look at each part of the path to
+  /// find out where that is.
+  std::optional<fs::path> find(const std::string& recorded) {
+    const std::string_view name = text::after_last(recorded, "/");
+    const std::string_view above = std::string_view(recorded).substr(0, recorded.size() - name.size());
+    const bool is_plain = !name.empty() && name != "." && name != ".." && !text::has_nul(name);
+    if (is_plain && place && above == folder) {
+      return *place / text::to_path(name);
+    }
+    auto file = inside(root, recorded);
+    if (is_plain && file) {
+      folder = above;
+      place = file->parent_path();
+    }
+    return file;
+  }
+};
+
+Clearance::Clearance(const fs::path& destination, qv_sdk::NameRules names)
+    : sweeping_(std::make_unique<Sweeping>(Sweeping{qv_sdk::platform::real_path(destination), std::move(names)})) {}
+Clearance::~Clearance() = default;
+
+void Clearance::keep(std::span<const std::string> paths) {
+  for (const std::string& recorded : paths) {
+    if (const auto file = sweeping_->find(recorded)) {
+      sweeping_->kept.insert(sweeping_->names.fold(file->native()));
     }
   }
-  Removal removal;
-  Broom broom;
-  std::set<fs::path> stood_in;
-  for (const std::string& recorded : relative_paths) {
-    if (stop.stop_requested()) {
-      return removal;
-    }
-    const auto file = inside(root, recorded);
+}
+
+void Clearance::remove(std::span<const std::string> paths, std::optional<FileTime> since) {
+  Sweeping& all = *sweeping_;
+  for (const std::string& recorded : paths) {
+    const auto file = all.find(recorded);
     if (!file) {
       LOG.warning("refusing to delete a path outside the destination: {}", text::quote(recorded));
-      ++removal.files_kept;
+      ++all.removal.files_kept;
       continue;
     }
-    stood_in.insert(file->parent_path());
+    all.stood_in.insert(file->parent_path());
     if (is_there(*file)) {
-      ++(!kept.contains(*file) && broom.remove_file(*file) ? removal.files_removed : removal.files_kept);
+      const bool is_ours = !all.kept.contains(all.names.fold(file->native())) &&
+                           !(since && qv_sdk::platform::changed_at(*file).value_or(FileTime::min()) > *since);
+      ++(is_ours && all.broom.remove_file(*file) ? all.removal.files_removed : all.removal.files_kept);
     }
   }
-  prune_what_it_left(root, stood_in, broom);
-  broom.flush();
-  return removal;
+}
+
+Removal Clearance::finish() {
+  prune_what_it_left(sweeping_->root, sweeping_->stood_in, sweeping_->broom);
+  sweeping_->broom.flush();
+  return sweeping_->removal;
+}
+
+Removal remove_downloads(const fs::path& destination, std::span<const std::string> paths) {
+  Clearance clearance(destination);
+  clearance.remove(paths);
+  return clearance.finish();
 }
 
 bool remove_if_empty(const fs::path& destination) {

@@ -2,11 +2,14 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <span>
-#include <stop_token>
 #include <string>
 #include <string_view>
+
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/file.hpp"
 
 /// The only place where the core deletes and renames downloaded files. It deletes what a project has on record, never
 /// what a folder contains: the destination may be the person's own folder for downloads. Other programs may write there
@@ -20,12 +23,34 @@ struct Removal {
   std::int64_t files_removed = 0;
   std::int64_t files_kept = 0;  ///< they aren't the project's alone, lie elsewhere, or couldn't be deleted
   bool folder_removed = false;  ///< the destination itself: set by callers of `remove_if_empty`
+
+  Removal& operator+=(const Removal& more);
 };
 
-/// Deletes the files at these paths in the destination, and the folders that this leaves empty, but never the
-/// destination itself. Keeps files that are also in `somebody_elses`. Returns early once `stop` is requested.
-Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> relative_paths,
-                         std::span<const std::string> somebody_elses = {}, const std::stop_token& stop = {});
+/// Deletes files of a project by their paths in its destination, in as many portions as the caller likes.
+class Clearance {
+ public:
+  explicit Clearance(const std::filesystem::path& destination, qv_sdk::NameRules names = {});
+  Clearance(const Clearance&) = delete;
+  Clearance& operator=(const Clearance&) = delete;
+  ~Clearance();
+
+  /// From now on, these files stay: they are somebody else's, too.
+  void keep(std::span<const std::string> paths);
+
+  /// With `since`, files that have changed later stay, too: somebody else has put them there.
+  void remove(std::span<const std::string> paths, std::optional<qv_sdk::platform::FileTime> since = {});
+
+  /// Removes the folders that are empty now, but never the destination itself. Returns once all is on the disk.
+  Removal finish();
+
+ private:
+  struct Sweeping;
+  std::unique_ptr<Sweeping> sweeping_;
+};
+
+/// Deletes the files at these paths in the destination, as a `Clearance` does.
+Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> paths);
 
 /// Removes all empty folders in a destination, and then the destination itself if nothing is left in it. Returns
 /// whether the destination was removed. Only for a destination that the core has created: in any other, an empty folder

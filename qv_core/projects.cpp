@@ -161,13 +161,18 @@ void drop_folder(const fs::path& folder, const fs::path& projects) {
   }
 }
 
+/// Returns the path with its beginning `from` replaced by `to`.
+std::optional<std::string> moved(std::string_view path, std::string_view from, std::string_view to) {
+  return path.starts_with(from) ? std::optional(std::string(to).append(path.substr(from.size()))) : std::nullopt;
+}
+
 }  // namespace
 
 UnknownProject::UnknownProject(std::string_view id) : ProjectError("no project " + text::quote(id)), id_(id) {}
 
-std::optional<std::string> Neighbour::name_of(std::string_view name) const {
-  return name.starts_with(below) ? std::optional(above + std::string(name.substr(below.size()))) : std::nullopt;
-}
+std::optional<std::string> Neighbour::path_of(std::string_view path) const { return moved(path, below, above); }
+
+std::optional<std::string> Neighbour::path_from(std::string_view theirs) const { return moved(theirs, above, below); }
 
 std::vector<std::string> Project::sites() const { return qv_sdk::brands_of(sources); }
 
@@ -242,18 +247,21 @@ std::vector<Project> ProjectRepository::with_source(std::string_view value) cons
   return projects;
 }
 
-std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project) const {
+std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project, const Disk& disk) const {
   const auto steps = [](const fs::path& folder, const fs::path& place) {
     const std::string below = steps_below(folder, place);
     return below.empty() ? below : below + '/';
   };
+  const fs::path own = disk.fold(project.destination);
   std::vector<Neighbour> neighbours;
-  for (const Row& row : db_.query("SELECT id, destination FROM project WHERE id != ?", project.id)) {
-    const fs::path other = load_destination(column<std::string>(row, "destination"));
-    if (qv_sdk::is_within(project.destination, other)) {
-      neighbours.push_back({.id = row.get<std::string>("id"), .below = steps(project.destination, other)});
-    } else if (qv_sdk::is_within(other, project.destination)) {
-      neighbours.push_back({.id = row.get<std::string>("id"), .above = steps(other, project.destination)});
+  for (const Row& row : db_.query("SELECT id, name, destination FROM project WHERE id != ?", project.id)) {
+    const fs::path other = disk.fold(load_destination(column<std::string>(row, "destination")));
+    const bool is_below = qv_sdk::is_within(own, other);
+    if (is_below || qv_sdk::is_within(other, own)) {
+      neighbours.push_back({.id = row.get<std::string>("id"),
+                            .name = column<std::string>(row, "name"),
+                            .above = is_below ? "" : steps(other, own),
+                            .below = is_below ? steps(own, other) : ""});
     }
   }
   return neighbours;

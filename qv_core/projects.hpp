@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "qv_core/disk.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/project_settings.hpp"
 #include "qv_core/storage/database.hpp"
@@ -47,15 +48,20 @@ struct Project {
   std::vector<std::string> sites() const;
 };
 
-/// Another project that puts its files in a project's destination, or in a folder above or below it.
+/// Another project that puts its files in a project's destination, or in a folder above or below it. All paths are
+/// folded as their disk folds names.
 struct Neighbour {
   std::string id;
+  std::string name{};   ///< of the project
   std::string above{};  ///< path from the neighbour's destination down to the project's: "album/"
   std::string below{};  ///< path from the project's destination down to the neighbour's
 
-  /// Returns the name that a file in the project's destination has in the neighbour's, or `std::nullopt` if the file
+  /// Returns the path that a file in the project's destination has in the neighbour's, or `std::nullopt` if the file
   /// isn't in there.
-  std::optional<std::string> name_of(std::string_view name) const;
+  std::optional<std::string> path_of(std::string_view path) const;
+
+  /// The other way round.
+  std::optional<std::string> path_from(std::string_view theirs) const;
 
   bool lies_in_destination() const { return above.empty(); }  ///< or the two are the same folder
 };
@@ -125,7 +131,8 @@ class ProjectRepository {
   /// Returns the projects with exactly this source, apart from white space around it.
   std::vector<Project> with_source(std::string_view value) const;
 
-  std::vector<Neighbour> neighbours_of(const Project& project) const;
+  /// `disk` is that of the project's destination.
+  std::vector<Neighbour> neighbours_of(const Project& project, const Disk& disk) const;
 
   /// Returns what `note_mount` has remembered, or an empty path.
   std::filesystem::path mount_of(std::string_view id) const;
@@ -177,6 +184,7 @@ class ProjectRepository {
   Project set_plugin(std::string_view id, const std::optional<std::string>& plugin_id);
   Project mark_seen(std::string_view id);
   void note_destination_created(std::string_view id);
+
   /// Remembers the folder in which the disk with the project's destination is mounted.
   void note_mount(std::string_view id, const std::filesystem::path& mount);
   void note_files(std::string_view id, std::int64_t count, std::int64_t size);  ///< ignored for a deleted project

@@ -105,6 +105,23 @@ bool is_within(const fs::path& root, const fs::path& target, bool ignore_case) {
   return std::ranges::mismatch(root, target, is_same).in1 == root.end();
 }
 
+std::string NameRules::kept(std::string_view path) const {
+  if (dropped.empty()) {
+    return std::string(path);
+  }
+  std::string whole;
+  for (const std::string_view name : text::split(path, "/")) {
+    const std::size_t end = name.find_last_not_of(dropped) + 1;
+    whole.append(end == 0 ? name : name.substr(0, end)).append("/");
+  }
+  whole.pop_back();
+  return whole;
+}
+
+std::string NameRules::fold(std::string_view path) const {
+  return ignore_case ? text::casefold(kept(path)) : kept(path);
+}
+
 std::string extension_of(std::string_view name) {
   const std::size_t dot = name.rfind('.');
   return dot == std::string_view::npos || dot == 0 ? "" : text::lower(name.substr(dot + 1));

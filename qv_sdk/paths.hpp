@@ -47,6 +47,18 @@ bool names_device(std::string_view name);
 bool is_within(const std::filesystem::path& root, const std::filesystem::path& target,
                bool ignore_case = platform::PATHS_IGNORE_CASE);
 
+/// Which names a disk takes for one. By default, each is a name of its own.
+struct NameRules {
+  bool ignore_case = false;
+  std::string dropped{};  ///< the characters that the disk drops at the end of a name: "." or " ", or both
+
+  /// Returns the path as the disk keeps it.
+  std::string kept(std::string_view path) const;
+
+  /// Returns the same text for all paths that lead to one file.
+  std::string fold(std::string_view path) const;
+};
+
 /// Returns what follows the last dot of a file's name, in lower case. Returns an empty text if there is no dot, or if
 /// the last one begins the name.
 std::string extension_of(std::string_view name);

@@ -24,7 +24,7 @@ awaitable<void> Batches::write() {
     const std::size_t batches = waiting_.size();
     Written written = co_await project_.apply(std::exchange(waiting_, {}));
     for (Applied& applied : written.frames) {
-      on_applied_(std::move(applied));
+      co_await on_applied_(std::move(applied));
     }
     if (written.failure) {
       std::rethrow_exception(written.failure);

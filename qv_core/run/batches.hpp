@@ -17,8 +17,8 @@ class Batches {
   /// While so many records wait, `add` waits too. A single batch may be larger.
   static constexpr std::size_t MOST_WAITING = 1000;
 
-  /// `on_applied` is called for each batch that was written, in order.
-  Batches(OpenRecords& project, std::function<void(Applied)> on_applied)
+  /// `on_applied` is awaited for each batch that was written, in order.
+  Batches(OpenRecords& project, std::function<awaitable<void>(Applied)> on_applied)
       : project_(project), on_applied_(std::move(on_applied)) {}
 
   /// Queues a batch, as soon as there is room for it.
@@ -34,7 +34,7 @@ class Batches {
 
  private:
   OpenRecords& project_;
-  std::function<void(Applied)> on_applied_;
+  std::function<awaitable<void>(Applied)> on_applied_;
   std::vector<qv_sdk::text::JsonArray> waiting_;
   std::size_t waiting_records_ = 0;
   std::uint64_t added_ = 0;  ///< these two count batches

@@ -1,6 +1,9 @@
 #include "qv_core/run/deletions.hpp"
 
+#include <algorithm>
+
 #include "qv_core/isotime.hpp"
+#include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/loop/awaitable.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -8,6 +11,7 @@
 namespace qv_core::run {
 namespace {
 
+using qv_sdk::text::JsonObject;
 using qv_sdk::text::quote;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.deletions");
@@ -15,6 +19,24 @@ constexpr qv_sdk::Logger LOG("qv_core.run.deletions");
 /// The keys of a deletion's line in the core's journal.
 constexpr std::string_view BEGUN = "project.deletion_begun";
 constexpr std::string_view FILES_GONE = "project.files_deleted";
+
+// What that line tells of a deletion that has come some way.
+constexpr std::string_view SINCE = "since";
+constexpr std::string_view LAST = "last";
+
+std::string params_of(const FileChanges::RemovalState& state) {
+  return storage::stored_text(JsonObject{{SINCE, state.since.time_since_epoch().count()}, {LAST, state.last}});
+}
+
+/// Returns how far a deletion had come when the core ended. Lines of older versions don't tell.
+FileChanges::RemovalState state_in(const storage::Row& line) {
+  const JsonObject params = storage::read_stored_object(line, "params", "a deletion");
+  const auto since = to_integer(params[SINCE]);
+  return {
+      .since = since ? qv_sdk::platform::FileTime(std::chrono::nanoseconds(*since)) : std::chrono::system_clock::now(),
+      .last = qv_sdk::text::text_or_empty(params[LAST]),
+      .is_resumed = true};
+}
 
 /// Returns false also for a path that can't be looked at, such as a share whose server sleeps.
 bool is_folder(const std::filesystem::path& path) {
@@ -32,8 +54,8 @@ awaitable<cleanup::Removal> Deletions::remove(std::string project_id, bool with_
     co_await drop(project_id, false);
     co_return cleanup::Removal();
   }
-  core_.core_db.execute("INSERT INTO core_journal (at, project_id, key) VALUES (?, ?, ?)", iso_now(), project_id,
-                        BEGUN);
+  core_.core_db.execute("INSERT INTO core_journal (at, project_id, key, params) VALUES (?, ?, ?, ?)", iso_now(),
+                        project_id, BEGUN, params_of({.since = std::chrono::system_clock::now()}));
   const Begun begun{.line = core_.core_db.last_row_id(), .project = std::move(project), .hold = std::move(hold)};
   try {
     co_return co_await remove_with_files(begun);
@@ -49,7 +71,8 @@ awaitable<void> Deletions::finish_interrupted() { return finish(interrupted()); 
 std::vector<Deletions::Begun> Deletions::interrupted() {
   std::vector<Begun> found;
   for (const storage::Row& row : core_.core_db.query(
-           "SELECT id, project_id, key FROM core_journal AS begun WHERE key IN (?1, ?2) AND NOT EXISTS (SELECT 1 FROM "
+           "SELECT id, project_id, key, params FROM core_journal AS begun WHERE key IN (?1, ?2) AND NOT EXISTS (SELECT "
+           "1 FROM "
            "core_journal WHERE id > begun.id AND project_id = begun.project_id AND key IN (?1, ?2, 'run.started'))",
            BEGUN, FILES_GONE)) {
     Project project = core_.projects.get(row.get<std::string>("project_id"));
@@ -58,7 +81,7 @@ std::vector<Deletions::Begun> Deletions::interrupted() {
                      .project = std::move(project),
                      .hold = std::move(hold),
                      .are_files_gone = row.get<std::string_view>("key") == FILES_GONE,
-                     .is_resumed = true});
+                     .earlier = state_in(row)});
   }
   return found;
 }
@@ -95,15 +118,36 @@ awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
   const std::string& id = begun.project.id;
   cleanup::Removal removal;
   co_await core_.until_durable();
+  const auto look = [=, destination = begun.project.destination] { return Disk::of(destination, id); };
+  const Disk disk = (co_await core_.pool.run(look)).value_or(Disk::unknown());
+  const auto turn = co_await turn_of(begun.project, disk);
   if (!begun.are_files_gone) {  // otherwise, somebody may have put files of these names there since
-    removal = co_await core_.files.remove_all(id);
+    removal = co_await core_.files.remove_all(id, disk, begun.earlier.value_or(FileChanges::RemovalState{disk.now}),
+                                              [&](const FileChanges::RemovalState& state) { note(begun, state); });
     core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
     co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
   }
-  removal.folder_removed = co_await core_.files.remove_destination(id);
-  const bool were_removed_before = begun.is_resumed && begun.project.files_count != 0;
+  removal.folder_removed = co_await core_.files.remove_destination(id, disk);
+  const bool were_removed_before = begun.earlier && begun.project.files_count != 0;
   co_await drop(id, removal.files_removed > 0 || were_removed_before);
   co_return removal;
+}
+
+awaitable<qv_sdk::Claims<>::Claim> Deletions::turn_of(const Project& project, const Disk& disk) {
+  co_await turn_is_over_.wait([&] {
+    return std::ranges::none_of(core_.projects.neighbours_of(project, disk),
+                                [this](const Neighbour& neighbour) { return turns_.has(neighbour.id); });
+  });
+  co_return turns_.try_claim(project.id);
+}
+
+/// Notes in the deletion's line how far it has come. That only matters if the core ends now.
+void Deletions::note(const Begun& begun, const FileChanges::RemovalState& state) {
+  try {
+    core_.core_db.execute("UPDATE core_journal SET params = ? WHERE id = ?", params_of(state), begun.line);
+  } catch (const storage::DatabaseError& error) {
+    LOG.info("how far the deletion of project {} has come isn't noted: {}", quote(begun.project.name), error.what());
+  }
 }
 
 awaitable<void> Deletions::drop(const std::string& project_id, bool files_removed) {

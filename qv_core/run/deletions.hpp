@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,9 +16,13 @@ namespace qv_core::run {
 /// Deletes projects.
 ///
 /// Removing a project's files may take minutes, and the core may end meanwhile. So before the first file goes, a line
-/// in the core's journal says that the deletion has begun, and the next start finishes what has such a line. The line
-/// goes with the project, or when the deletion fails: what a person was told has failed isn't tried again. Once the
-/// project has run again, the line doesn't count any more.
+/// in the core's journal says that the deletion has begun, and then how far it has come. The next start finishes what
+/// has such a line, and leaves what people have put there since. The line goes with the project, or when the deletion
+/// fails: what a person was told has failed isn't tried again. Once the project has run again, the line doesn't count
+/// any more.
+///
+/// Two projects may have the same files. The one that is deleted last removes them, so deletions in folders that
+/// overlap take turns.
 class Deletions {
  public:
   struct Services {
@@ -50,17 +55,21 @@ class Deletions {
     Project project;        ///< as it was then
     Hold hold;
     bool are_files_gone = false;
-    bool is_resumed = false;  ///< another launch of the core has begun it
+    std::optional<FileChanges::RemovalState> earlier{};  ///< of another launch of the core, if that has begun it
   };
 
   std::vector<Begun> interrupted();
   awaitable<void> finish(std::vector<Begun> interrupted);
   awaitable<void> claim_room();
   awaitable<cleanup::Removal> remove_with_files(const Begun& begun);
+  awaitable<qv_sdk::Claims<>::Claim> turn_of(const Project& project, const Disk& disk);
+  void note(const Begun& begun, const FileChanges::RemovalState& state);
   awaitable<void> drop(const std::string& project_id, bool files_removed);
   void call_off(const Begun& begun);
 
   Services core_;
+  loop::Condition turn_is_over_;
+  qv_sdk::Claims<> turns_{[this] { turn_is_over_.notify(); }};
 };
 
 }  // namespace qv_core::run

@@ -1,12 +1,13 @@
 #include "qv_core/run/file_changes.hpp"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <ranges>
-#include <stop_token>
 
-#include "qv_core/run/neighbours.hpp"
 #include "qv_core/run/registry.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/support/folders.hpp"
@@ -103,23 +104,28 @@ Removed remove_files(ProjectRegistry& records, const std::vector<std::string>& k
 
 struct PutOnRecord {
   std::int64_t items = 0;
+  cleanup::Removal removal{};
   std::optional<Holdings> held{};  ///< by the project from then on, if it has any records
 };
 
-PutOnRecord put_on_record(ProjectRegistry& records, const std::vector<std::string>& keys, const Removed& removed,
-                          const std::optional<fs::path>& state_dir) {
-  const std::int64_t items = records.files().discard(keys);
+/// Without a `state_dir`, a run goes on beside this, and files that have landed meanwhile are removed as well.
+PutOnRecord put_on_record(ProjectRegistry& records, const std::vector<std::string>& keys, Removed removed,
+                          const fs::path& destination, const std::optional<fs::path>& state_dir) {
+  const auto [items, paths] = records.files().discard(keys);
+  if (!state_dir) {
+    removed.removal += cleanup::remove_downloads(destination, paths);
+  }
   records.journal().write("items.discarded", {{"count", items}, {"files_removed", removed.removal.files_removed}},
                           "core");
   if (!removed.begun.empty()) {
     transfer::forget_traces_in(*state_dir, removed.begun);  // a browser may be the next to use such a name
   }
-  return {items, records.holdings()};
+  return {items, removed.removal, records.holdings()};
 }
 
 /// Names in a project's destination.
 struct Names {
-  std::vector<std::string> all{};         ///< that its plug-ins have fetched, recognised and begun
+  std::vector<std::string> all{};         ///< that its plug-ins have fetched, recognised and begun, sorted
   std::vector<std::string> recognised{};  ///< files that were there before
 };
 
@@ -135,19 +141,24 @@ Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
     }
     Names names{.all = records.downloaded_paths(plugins_with_pumps), .recognised = records.recognised_paths()};
     std::ranges::move(begun, std::back_inserter(names.all));
+    std::ranges::sort(names.all);
     return names;
   });
 }
 
-/// Asks work in the pool to stop when the task that waits for it has left, as a cancelled one does.
-struct StopOnLeaving {
-  std::stop_source source{};
-
-  StopOnLeaving() = default;
-  StopOnLeaving(const StopOnLeaving&) = delete;
-  StopOnLeaving& operator=(const StopOnLeaving&) = delete;
-  ~StopOnLeaving() { source.request_stop(); }
-};
+/// Deletes the first of these files, as many as go within a moment: runs of other projects wait for that. Returns how
+/// many they are.
+std::ptrdiff_t remove_for_a_moment(cleanup::Clearance& clearance, std::span<const std::string> paths,
+                                   std::optional<qv_sdk::platform::FileTime> since) {
+  constexpr std::size_t AT_ONCE = 20;
+  std::span<const std::string> left = paths;
+  for (const loop::Deadline end = loop::after(RealSeconds(0.1)); !left.empty() && loop::now() < end;) {
+    const auto next = left.first(std::min(AT_ONCE, left.size()));
+    clearance.remove(next, since);
+    left = left.subspan(next.size());
+  }
+  return std::ssize(paths) - std::ssize(left);
+}
 
 }  // namespace
 
@@ -207,12 +218,13 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   const Turn turn = co_await turn_of(project_id);
   const auto plugin_id = turn.project.plugin_id;
   const fs::path project_dir = core_.paths.project_dir(project_id);
+  const fs::path destination = turn.project.destination;
   std::optional<fs::path> state_dir;
   if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds its partial files, and knows them best
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
   core_.runs.expect_recount(project_id);
-  const auto remove = [=, destination = turn.project.destination, room = core_.spare_room,
+  const auto remove = [=, room = core_.spare_room,
                        core_db = core_.paths.install_dir / storage::CORE_DB_NAME](ProjectRegistry& records) {
     const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
     room.claim(core_db);
@@ -226,7 +238,9 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
   co_await core_.thumbs.discard(project_dir, keys);
   const bool wants_cover = co_await core_.covers.discard(project_dir, keys);
   const auto write_all = [=, room = core_.spare_room] {
-    const auto write = [&](ProjectRegistry& records) { return put_on_record(records, *keys, removed, state_dir); };
+    const auto write = [&](ProjectRegistry& records) {
+      return put_on_record(records, *keys, removed, destination, state_dir);
+    };
     PutOnRecord done = with_existing_records(project_dir, plugin_id, write);
     room.keep();  // only now, since the records' log needed some of the room that the files have left
     return done;
@@ -248,7 +262,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
                                       {"count", done.items},
                                       {"keys", keys->size() > GONE_KEYS_CAP ? Json() : Json(array_of(*keys))}});
   }
-  co_return Discarded{done.items, removed.removal};
+  co_return Discarded{done.items, done.removal};
 }
 
 awaitable<std::string> FileChanges::rename(std::string project_id, std::string key, std::string name) {
@@ -285,30 +299,86 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
   co_return path;
 }
 
-awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id) {
-  const Turn turn = co_await turn_of(project_id);
-  const StopOnLeaving leaving;
-  co_return co_await core_.pool.run(
-      [id = std::move(project_id), paths = core_.paths, room = core_.spare_room, destination = turn.project.destination,
-       neighbours = core_.projects.neighbours_of(turn.project), stop = leaving.source.get_token()] {
-        const fs::path project_dir = paths.project_dir(id);
-        try {
-          Names names = names_of_all(project_dir, destination);
-          std::ranges::move(names_held_by(neighbours, paths, names.all), std::back_inserter(names.recognised));
-          const auto removal = cleanup::remove_downloads(destination, names.all, names.recognised, stop);
-          room.keep();
-          return removal;
-        } catch (const storage::DatabaseError&) {
-          warn_of_unreadable(project_dir);
-          throw FileError("the project's records can't be read, so nobody knows which files are its own");
-        }
-      });
+awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id, Disk disk, RemovalState state,
+                                                    NoteState note) {
+  const Turn turn = co_await turn_of(std::move(project_id));
+  NeighbourRecords records(core_.pool, core_.paths, turn.project.destination, disk.names);
+  try {
+    co_return co_await loop::finally(remove_in_portions(turn.project, disk, std::move(state), note, records),
+                                     [&] { return records.close(); });
+  } catch (const UnreadableNeighbour& neighbour) {
+    throw FileError(
+        fmt::format("The records of “{0}”, which uses the same folder, can't be read. Try again later, or delete “{0}” "
+                    "without its files first.",
+                    neighbour.what()));
+  } catch (const storage::DatabaseError&) {
+    warn_of_unreadable(core_.paths.project_dir(turn.project.id));
+    throw FileError("the project's records can't be read, so nobody knows which files are its own");
+  }
 }
 
-awaitable<bool> FileChanges::remove_destination(std::string project_id) {
+/// Removes the files in portions, since runs of other projects may go on beside it. What these have on record, or were
+/// let have, stays, and so does what has changed meanwhile: their plug-ins may fetch files by themselves.
+awaitable<cleanup::Removal> FileChanges::remove_in_portions(const Project& project, const Disk& disk,
+                                                            RemovalState state, const NoteState& note,
+                                                            NeighbourRecords& records) {
+  constexpr std::ptrdiff_t AT_ONCE = 1000;
+  using Paths = std::vector<std::string>;
+  const std::int64_t latest_run = core_.runs.latest_run();
+  const auto read = [=, project_dir = core_.paths.project_dir(project.id), destination = project.destination] {
+    Names names = names_of_all(project_dir, destination);
+    auto clearance = std::make_shared<cleanup::Clearance>(destination, disk.names);
+    clearance->keep(names.recognised);
+    return std::pair(std::make_shared<const Paths>(std::move(names.all)), std::move(clearance));
+  };
+  const auto found = co_await core_.pool.run(read);
+  const auto all = found.first;
+  const auto clearance = found.second;
+  Paths kept = co_await records.held_among(core_.projects.neighbours_of(project, disk), all);
+  note(state);
+  for (auto next = std::ranges::upper_bound(*all, state.last); next != all->end();) {
+    const auto portion = std::make_shared<const Paths>(next, next + std::min(AT_ONCE, all->end() - next));
+    const Sweeps::Sweep sweep(core_.runs.sweeps(), project.id, disk.names, *portion);
+    const std::vector<Neighbour> active = active_neighbours(project, disk, latest_run);
+    for (const Neighbour& neighbour : active) {
+      for (const std::string& path : core_.runs.lent_to(neighbour.id)) {
+        if (auto own = neighbour.path_from(path)) {
+          kept.push_back(*std::move(own));
+        }
+      }
+    }
+    std::ranges::move(co_await records.held_among(active, portion), std::back_inserter(kept));
+    const auto since = state.is_resumed || !active.empty() ? std::optional(state.since) : std::nullopt;
+    next += co_await core_.pool.run([=, kept = std::exchange(kept, {})] {
+      clearance->keep(kept);
+      return remove_for_a_moment(*clearance, *portion, since);
+    });
+    state.last = *std::prev(next);
+    note(state);
+  }
+  co_return co_await core_.pool.run([clearance, room = core_.spare_room] {
+    const cleanup::Removal removal = clearance->finish();
+    room.keep();
+    return removal;
+  });
+}
+
+/// Returns the neighbours that run, or have begun to since that run.
+std::vector<Neighbour> FileChanges::active_neighbours(const Project& project, const Disk& disk,
+                                                      std::int64_t latest_run) const {
+  const ProjectIds active = core_.runs.active_since(latest_run);
+  if (active.empty()) {
+    return {};
+  }
+  std::vector<Neighbour> neighbours = core_.projects.neighbours_of(project, disk);
+  std::erase_if(neighbours, [&](const Neighbour& neighbour) { return !active.contains(neighbour.id); });
+  return neighbours;
+}
+
+awaitable<bool> FileChanges::remove_destination(std::string project_id, Disk disk) {
   const Turn turn = co_await turn_of(std::move(project_id));
   if (!turn.project.destination_created ||
-      std::ranges::any_of(core_.projects.neighbours_of(turn.project), &Neighbour::lies_in_destination)) {
+      std::ranges::any_of(core_.projects.neighbours_of(turn.project, disk), &Neighbour::lies_in_destination)) {
     co_return false;
   }
   co_return co_await core_.pool.run(

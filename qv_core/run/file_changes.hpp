@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -12,6 +13,7 @@
 #include "qv_core/cleanup.hpp"
 #include "qv_core/run/file_list.hpp"
 #include "qv_core/run/manager.hpp"
+#include "qv_core/run/neighbours.hpp"
 #include "qv_core/storage/spare_room.hpp"
 
 namespace qv_core::run {
@@ -62,14 +64,24 @@ class FileChanges {
   /// isn't there, or if another file has that name.
   awaitable<std::string> rename(std::string project_id, std::string key, std::string name);
 
-  /// Deletes all that the project has downloaded, whichever plug-ins it has had. The caller keeps the project from
-  /// running, and has made sure that the deletion can be put on record. Throws FileError if the project's records can't
-  /// be read. If the task is cancelled, the files that are left by then stay.
-  awaitable<cleanup::Removal> remove_all(std::string project_id);
+  /// How far the removal of a project's files has come. Files go in the order of their names.
+  struct RemovalState {
+    qv_sdk::platform::FileTime since;  ///< when it began, by the disk's clock
+    std::string last{};                ///< up to this name, nothing is touched any more
+    bool is_resumed = false;           ///< another launch of the core has begun it, and people may have come in between
+  };
+
+  using NoteState = std::function<void(const RemovalState&)>;
+
+  /// Deletes all that the project has downloaded, whichever plug-ins it has had, but for what others have, too. They
+  /// may run meanwhile. The caller keeps the project from running, and has made sure that the deletion can be put on
+  /// record. Throws FileError if the records of the project or of a neighbour can't be read. If the task is cancelled,
+  /// the files that are left by then stay. `note` is called before the first file goes, and whenever more are gone.
+  awaitable<cleanup::Removal> remove_all(std::string project_id, Disk disk, RemovalState state, NoteState note);
 
   /// Removes the project's destination if the core has made it, no other project uses it, and nothing is left there.
   /// Returns whether the folder was removed.
-  awaitable<bool> remove_destination(std::string project_id);
+  awaitable<bool> remove_destination(std::string project_id, Disk disk);
 
  private:
   /// Held by the one task that may move or delete files of a project: between reading a path and deleting what lies
@@ -79,6 +91,9 @@ class FileChanges {
     Project project;
   };
   awaitable<Turn> turn_of(std::string project_id);
+  awaitable<cleanup::Removal> remove_in_portions(const Project& project, const Disk& disk, RemovalState state,
+                                                 const NoteState& note, NeighbourRecords& records);
+  std::vector<Neighbour> active_neighbours(const Project& project, const Disk& disk, std::int64_t latest_run) const;
 
   /// A request to mark all files of a project. Those for one project are carried out one after the other.
   struct MarkingAll {

@@ -225,14 +225,18 @@ std::vector<std::string> FileList::paths_of(std::span<const std::string> keys) c
   const auto each = each_once(keys);
   std::vector<std::string> paths;
   for (const auto some : storage::portions(each)) {
-    for (const Row& row :
-         db_.query(fmt::format("SELECT path FROM item WHERE +plugin_id = ? AND path IS NOT NULL AND key IN ({})",
-                               storage::placeholders(some.size())),
-                   plugin_id_, some)) {
-      paths.push_back(row.get<std::string>(0));
-    }
+    read_paths(some, paths);
   }
   return paths;
+}
+
+void FileList::read_paths(const auto& keys, std::vector<std::string>& paths) const {
+  for (const Row& row :
+       db_.query(fmt::format("SELECT path FROM item WHERE +plugin_id = ? AND path IS NOT NULL AND key IN ({})",
+                             storage::placeholders(keys.size())),
+                 plugin_id_, keys)) {
+    paths.push_back(row.get<std::string>(0));
+  }
 }
 
 std::optional<JsonObject> FileList::meta_of(std::string_view key) const { return run::meta_of(db_, plugin_id_, key); }
@@ -269,9 +273,16 @@ std::int64_t FileList::mark_everything(const Marks& marks) {
   return db_.value<std::int64_t>("SELECT COUNT(*) FROM item WHERE plugin_id = ?", plugin_id_);
 }
 
-std::int64_t FileList::discard(std::span<const std::string> keys) {
-  return update(keys, "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?", ItemState::DISCARDED,
-                iso_now_to_the_millisecond());
+FileList::Discarded FileList::discard(std::span<const std::string> keys) {
+  Discarded done;
+  done.items = storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
+    read_paths(some, done.paths);
+    return db_.execute(fmt::format("UPDATE item SET state = ?, path = NULL, part_path = NULL, resume = NULL, "
+                                   "updated_at = ? WHERE +plugin_id = ? AND key IN ({})",
+                                   storage::placeholders(some.size())),
+                       ItemState::DISCARDED, iso_now_to_the_millisecond(), plugin_id_, some);
+  });
+  return done;
 }
 
 /// The column for the name of a partial file is free once the file has landed.

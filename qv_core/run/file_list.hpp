@@ -90,8 +90,13 @@ class FileList {
   /// was seen. One that was fetched anew since then counts as unseen.
   std::int64_t mark_everything(const Marks& marks);
 
+  struct Discarded {
+    std::int64_t items = 0;
+    std::vector<std::string> paths{};  ///< that they had on record until now
+  };
+
   /// Notes that the person has thrown these away, so that no run fetches them again.
-  std::int64_t discard(std::span<const std::string> keys);
+  Discarded discard(std::span<const std::string> keys);
 
   /// Notes that a file is about to get another path, or with `std::nullopt` that it isn't any more. If the core is
   /// killed before it calls `rename`, the project's next run finds out where the file is.
@@ -100,6 +105,7 @@ class FileList {
 
  private:
   bool is_read_in_order(const Selection& selection, std::optional<std::int64_t> since, const Counts& counts) const;
+  void read_paths(const auto& keys, std::vector<std::string>& paths) const;
   template <class... Values>
   std::int64_t update(std::span<const std::string> keys, std::string_view set, const Values&... values);
 

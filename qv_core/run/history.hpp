@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "qv_core/run/queue.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/storage/database.hpp"
 
@@ -33,6 +34,12 @@ class History {
   /// Returns the run of the project that has started last, or `std::nullopt` if there is none. It has counts if they
   /// were kept for that run, and were not dropped since.
   std::optional<RunStatus> last_of(std::string_view project_id) const;
+
+  /// Returns the number of the run that has begun last.
+  std::int64_t latest() const;
+
+  /// Returns the ids of the projects that have begun a run after the one with this number.
+  ProjectIds projects_since(std::int64_t run) const;
 
   // What the projects held after their last runs, so that a list of thousands opens none of their own databases. It is
   // a cache: what is missing is counted again.

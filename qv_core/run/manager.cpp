@@ -168,7 +168,9 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
                  .resumed = entry.resume,
                  .asked_by = entry.asked_by,
                  .refusal = refusal},
-      services_, Run::Hooks{.note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this)});
+      services_,
+      Run::Hooks{
+          .note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this), .sweeps = sweeps_});
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
   latest_.expect_recount(entry.project_id);
   if (!refusal.empty()) {
@@ -350,6 +352,17 @@ ProjectIds RunManager::running_projects() const {
     ids.insert(each.run->project().id);
   }
   return ids;
+}
+
+ProjectIds RunManager::active_since(std::int64_t latest_run) const {
+  ProjectIds ids = running_projects();
+  ids.merge(history_.projects_since(latest_run));
+  return ids;
+}
+
+std::vector<std::string> RunManager::lent_to(std::string_view project_id) const {
+  const auto run = run_of(project_id);
+  return run ? run->lent() : std::vector<std::string>();
 }
 
 RunStatus RunManager::status(std::string_view run_id) const {

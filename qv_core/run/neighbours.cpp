@@ -25,15 +25,15 @@ namespace transfer = qv_sdk::transfer;
 /// folder.
 std::size_t most_open() { return platform::descriptor_limit() / 32; }
 
-using ByName = std::multimap<std::string, Holder, std::less<>>;
+using ByPath = std::multimap<std::string, Holder, std::less<>>;
 
 /// Returns the files that pumps of earlier runs have fetched or begun, and that the records don't have.
-ByName leftovers_in(const fs::path& project_dir, const ProjectRegistry& records) {
-  ByName leftovers;
+ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records, const qv_sdk::NameRules& names) {
+  ByPath leftovers;
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
       if (!records.has_file(key)) {
-        leftovers.emplace(trace.name, Holder{.key = key, .url = trace.url});
+        leftovers.emplace(names.fold(trace.name), Holder{.key = key, .url = trace.url, .has_fetched = true});
       }
     }
   }
@@ -43,22 +43,25 @@ ByName leftovers_in(const fs::path& project_dir, const ProjectRegistry& records)
 }  // namespace
 
 struct NeighbourRecords::Held {
-  Held(CorePaths its_paths, fs::path its_destination)
-      : paths(std::move(its_paths)), destination(std::move(its_destination)) {}
+  Held(CorePaths its_paths, fs::path its_destination, qv_sdk::NameRules its_names)
+      : paths(std::move(its_paths)), destination(std::move(its_destination)), names(std::move(its_names)) {}
 
-  /// Returns what `work` makes of a project's records, or a default-constructed result if there are none or they can't
-  /// be read.
+  /// Returns what `work` makes of a project's records, or a default-constructed result if there are none. Returns
+  /// `std::nullopt` if they can't be read.
   template <class Work>
   auto ask(const std::string& project_id, const Work& work) {
     using Found = std::invoke_result_t<Work, const ProjectRegistry&>;
     const fs::path project_dir = paths.project_dir(project_id);
+    if (unreadable.contains(project_id)) {
+      return std::optional<Found>();
+    }
     try {
       if (const auto found = open.find(project_id); found != open.end()) {
         found->second.take_over();
-        return work(ProjectRegistry(found->second, ""));
+        return std::optional(work(ProjectRegistry(found->second, "")));
       }
-      if (unreadable.contains(project_id) || !has_records(project_dir)) {
-        return Found();
+      if (!has_records(project_dir)) {
+        return std::optional(Found());
       }
       storage::Database db = storage::open_project_db(project_dir, {.create_parents = false});
       Found found = work(ProjectRegistry(db, ""));
@@ -66,12 +69,16 @@ struct NeighbourRecords::Held {
         db.execute("PRAGMA cache_size = -256");  // in KB: there may be hundreds
         open.emplace(project_id, std::move(db));
       }
-      return found;
+      return std::optional(std::move(found));
     } catch (const std::exception&) {
-      warn_of_unreadable(project_dir);
       open.erase(project_id);
+      std::error_code unknown;
+      if (!fs::exists(project_dir / storage::PROJECT_DB_NAME, unknown) && !unknown) {
+        return std::optional(Found());  // the project was deleted meanwhile
+      }
+      warn_of_unreadable(project_dir);
       unreadable.insert(project_id);
-      return Found();
+      return std::optional<Found>();
     }
   }
 
@@ -81,41 +88,72 @@ struct NeighbourRecords::Held {
       let_go_of_others();
     }
     std::vector<Holder> holders = question.holders;
+    bool is_in_doubt = false;
     const auto ask_all = [&](const auto& holders_at) {
       for (const Neighbour& neighbour : *asked) {
-        if (const auto name = neighbour.name_of(question.name)) {
-          std::ranges::move(holders_at(neighbour.id, *name), std::back_inserter(holders));
+        if (const auto path = neighbour.path_of(question.path)) {
+          auto found = holders_at(neighbour.id, *path);
+          is_in_doubt = is_in_doubt || !found;
+          std::ranges::move(std::move(found).value_or(std::vector<Holder>()), std::back_inserter(holders));
         }
       }
     };
-    ask_all([this](const std::string& project_id, const std::string& name) {
-      return ask(project_id, [&](const ProjectRegistry& records) { return records.holders_of(name); });
+    ask_all([this](const std::string& project_id, const std::string& path) {
+      return ask(project_id, [&](const ProjectRegistry& records) { return records.holders_of(path, names); });
     });
     if (holders.empty()) {
       ask_all(std::bind_front(&Held::left_of, this));
     }
-    if (holders.empty() && question.live_since && has_landed_since(*question.live_since, question.name)) {
-      holders.emplace_back();
+    if (holders.empty() && (is_in_doubt || question.live_since)) {
+      const auto file = qv_sdk::platform::status_of(destination / qv_sdk::text::to_path(question.path));
+      constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times
+      if (file && (is_in_doubt || file->modified >= *question.live_since - COARSEST)) {
+        holders.emplace_back();
+      }
     }
     return holders;
   }
 
-  std::vector<Holder> left_of(const std::string& project_id, const std::string& name) {
+  std::optional<std::vector<Holder>> left_of(const std::string& project_id, const std::string& path) {
     auto found = leftovers.find(project_id);
     if (found == leftovers.end()) {
-      const auto read = [&](const auto& records) { return leftovers_in(paths.project_dir(project_id), records); };
-      found = leftovers.emplace(project_id, ask(project_id, read)).first;
+      const auto read = [&](const auto& records) {
+        return leftovers_in(paths.project_dir(project_id), records, names);
+      };
+      found = leftovers.emplace(project_id, ask(project_id, read).value_or(ByPath())).first;
     }
-    const auto [first, last] = found->second.equal_range(name);
+    const auto [first, last] = found->second.equal_range(path);
     std::vector<Holder> holders;
     std::transform(first, last, std::back_inserter(holders), [](const auto& entry) { return entry.second; });
     return holders;
   }
 
-  bool has_landed_since(Time moment, const std::string& name) const {
-    constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times
-    const auto file = qv_sdk::platform::status_of(destination / qv_sdk::text::to_path(name));
-    return file && file->modified >= moment - COARSEST;
+  std::vector<std::string> held_among(const std::vector<Neighbour>& neighbours,
+                                      const std::vector<std::string>& wanted) {
+    const std::lock_guard lock(mutex);
+    std::vector<std::string> held;
+    for (const Neighbour& neighbour : neighbours) {
+      std::vector<std::string> there;
+      for (const std::string& path : wanted) {
+        if (auto other = neighbour.path_of(names.fold(path))) {
+          there.push_back(*std::move(other));
+        }
+      }
+      if (there.empty()) {
+        continue;
+      }
+      const auto found =
+          ask(neighbour.id, [&](const ProjectRegistry& records) { return records.held_among(there, names); });
+      if (!found) {
+        throw UnreadableNeighbour(neighbour.name);
+      }
+      for (const std::string& path : *found) {
+        if (auto own = neighbour.path_from(path)) {
+          held.push_back(*std::move(own));
+        }
+      }
+    }
+    return held;
   }
 
   /// Forgets what may not hold any more when the neighbours have changed: a project may have been deleted, or a run may
@@ -129,21 +167,29 @@ struct NeighbourRecords::Held {
 
   const CorePaths paths;
   const fs::path destination;
+  const qv_sdk::NameRules names;
   std::mutex mutex;
   Neighbours asked;
   bool is_closed = false;  ///< a question that a cancelled task has left behind may come later
 
   // By the ids of their projects.
   std::map<std::string, storage::Database> open;
-  std::map<std::string, ByName> leftovers;
+  std::map<std::string, ByPath> leftovers;
   std::set<std::string> unreadable;
 };
 
-NeighbourRecords::NeighbourRecords(loop::Pool& pool, CorePaths paths, fs::path destination)
-    : pool_(pool), held_(std::make_shared<Held>(std::move(paths), std::move(destination))) {}
+NeighbourRecords::NeighbourRecords(loop::Pool& pool, CorePaths paths, fs::path destination, qv_sdk::NameRules names)
+    : pool_(pool), held_(std::make_shared<Held>(std::move(paths), std::move(destination), std::move(names))) {}
 
 awaitable<std::vector<Holder>> NeighbourRecords::holders_of(Question question) {
   return pool_.run([held = held_, question = std::move(question)] { return held->holders_of(question); });
+}
+
+awaitable<std::vector<std::string>> NeighbourRecords::held_among(
+    std::vector<Neighbour> neighbours, std::shared_ptr<const std::vector<std::string>> paths) {
+  return pool_.run([held = held_, neighbours = std::move(neighbours), paths = std::move(paths)] {
+    return held->held_among(neighbours, *paths);
+  });
 }
 
 awaitable<void> NeighbourRecords::close() {
@@ -152,27 +198,6 @@ awaitable<void> NeighbourRecords::close() {
     held->is_closed = true;
     held->open.clear();
   });
-}
-
-std::vector<std::string> names_held_by(const std::vector<Neighbour>& neighbours, const CorePaths& paths,
-                                       const std::vector<std::string>& names) {
-  std::vector<std::string> held;
-  for (const Neighbour& neighbour : neighbours) {
-    std::vector<std::string> there;
-    for (const std::string& name : names) {
-      if (auto other = neighbour.name_of(name)) {
-        there.push_back(*std::move(other));
-      }
-    }
-    const auto found = there.empty()
-                           ? std::nullopt
-                           : try_records(paths.project_dir(neighbour.id), "",
-                                         [&](const ProjectRegistry& records) { return records.held_among(there); });
-    for (const std::string& name : found.value_or(std::vector<std::string>())) {
-      held.push_back(neighbour.below + name.substr(neighbour.above.size()));
-    }
-  }
-  return held;
 }
 
 }  // namespace qv_core::run

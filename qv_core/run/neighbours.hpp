@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -18,28 +19,39 @@ namespace qv_core::run {
 /// Shared, since there may be hundreds, and they are handed to the pool for each file.
 using Neighbours = std::shared_ptr<const std::vector<Neighbour>>;
 
-/// Tells a run who else has a file of some name on record, among the projects that share the folder. The run asks that
-/// for each of its files, so the neighbours' databases stay open after the first question: opening one takes longer
-/// than fifty questions.
+/// The records of a neighbour can't be read, so nobody knows which files are its own.
+class UnreadableNeighbour : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;  ///< with the project's name
+};
+
+/// Tells who else has a file on record, among the projects that share a folder. Somebody asks that for each file, so
+/// the neighbours' databases stay open after the first question: opening one takes longer than fifty questions.
 ///
-/// If a neighbour's records can't be read, that is logged, and they aren't asked again.
+/// If a neighbour's records can't be read, that is logged, and they aren't tried again. All paths are those of files in
+/// the destination. What is returned is folded by the rules of its disk, `names`.
 class NeighbourRecords {
  public:
   using Time = std::chrono::system_clock::time_point;
 
-  NeighbourRecords(loop::Pool& pool, CorePaths paths, std::filesystem::path destination);
+  NeighbourRecords(loop::Pool& pool, CorePaths paths, std::filesystem::path destination, qv_sdk::NameRules names);
 
   struct Question {
     Neighbours neighbours;
-    std::string name;                  ///< of a file in the destination
+    std::string path;
     std::vector<Holder> holders{};     ///< in the project itself
     std::optional<Time> live_since{};  ///< when the oldest of the neighbours' present runs began
   };
 
   /// Returns `holders`, and the neighbours' items that have the file on record. If there are none, the file may still
-  /// belong to a run that was killed before it could say so, or may have landed a moment ago. Then the item that may
-  /// have brought it is returned as its holder, or an empty `Holder` if nobody knows which one that is.
+  /// belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
+  /// neighbour whose records can't be read. Then the item that may have brought it is returned as its holder, or an
+  /// empty `Holder` if nobody knows which one that is.
   awaitable<std::vector<Holder>> holders_of(Question question);
+
+  /// Returns those of the paths that any of these neighbours has on record. Throws UnreadableNeighbour.
+  awaitable<std::vector<std::string>> held_among(std::vector<Neighbour> neighbours,
+                                                 std::shared_ptr<const std::vector<std::string>> paths);
 
   awaitable<void> close();
 
@@ -49,10 +61,5 @@ class NeighbourRecords {
   loop::Pool& pool_;
   std::shared_ptr<Held> held_;  ///< shared with work in the pool, which may outlive a cancelled task
 };
-
-/// Returns those of the names in a project's destination that its neighbours have on record. Blocks on the disk, so
-/// call it in the pool.
-std::vector<std::string> names_held_by(const std::vector<Neighbour>& neighbours, const CorePaths& paths,
-                                       const std::vector<std::string>& names);
 
 }  // namespace qv_core::run

@@ -259,9 +259,7 @@ void ProjectRegistry::apply_record(const Json& record, const FoundFiles& found, 
   }
   switch (*kind) {
     case RecordKind::ITEM:
-      if (auto landed = apply_item(*members, found)) {
-        applied.landed.push_back(*std::move(landed));
-      }
+      apply_item(*members, found, applied);
       break;
     case RecordKind::GROUP:
       store_group(db_, plugin_id_, *members);
@@ -286,18 +284,25 @@ void ProjectRegistry::write_why(const JsonObject& outcome) {
   }
 }
 
-std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& found) {
+void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& found, Applied& applied) {
   const std::string key = trimmed(record, "key");
   if (key.empty()) {
     LOG.warning("ignoring an item with no key");
-    return std::nullopt;
+    return;
   }
   if (const auto refusal = refused_path(record)) {
     LOG.warning("ignoring item {}: {}", quote(key), *refusal);
-    return std::nullopt;
+    return;
   }
   const std::string path = text_in(record, "path");
   const std::optional<Known> before = find(key);
+  if (!path.empty() && before && before->state == ItemState::DISCARDED && !before->is_from_before) {
+    applied.resolved.push_back(key);
+    if (!is_true(record["recognised"])) {
+      applied.unwanted.push_back(path);
+    }
+    return;
+  }
   const auto is_new_attempt = [&] {
     return before->state == ItemState::FAILED ? before->is_from_before || !path.empty()
                                               : is_refreshed(key, path, found);
@@ -308,17 +313,18 @@ std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, cons
       db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
     }
     store_meta(db_, key, record["meta"]);
-    return std::nullopt;
+    return;
   }
   if (const auto group = parent_in(record)) {
     expect_group(db_, *group);
   }
-  std::optional<Landed> landed;
   if (!before) {
     announce(key, record);
   }
   if (!path.empty()) {
-    landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, found);
+    if (auto landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, found)) {
+      applied.landed.push_back(*std::move(landed));
+    }
   } else if (before) {
     announce_again(key, *before, record);
     if (before->state == ItemState::FAILED) {
@@ -326,7 +332,6 @@ std::optional<Landed> ProjectRegistry::apply_item(const JsonObject& record, cons
     }
   }
   store_meta(db_, key, record["meta"]);
-  return landed;
 }
 
 void ProjectRegistry::announce(std::string_view key, const JsonObject& record) {
@@ -343,8 +348,10 @@ void ProjectRegistry::announce(std::string_view key, const JsonObject& record) {
 }
 
 void ProjectRegistry::announce_again(std::string_view key, const Known& before, const JsonObject& record) {
+  // For a discarded file, `updated_at` goes on telling when the person has thrown it away.
   static const std::string sql = fmt::format(
-      "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), updated_at = ?, {} = ? WHERE key = ?",
+      "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), "
+      "updated_at = iif(state = 'discarded', updated_at, ?), {} = ? WHERE key = ?",
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string_view said = category_in(record, key);
   const bool says_nothing = said == text_of(qv_sdk::FileCategory::OTHER) && !before.category.empty();
@@ -569,19 +576,38 @@ bool ProjectRegistry::has_file(std::string_view key) const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND path IS NOT NULL)", key);
 }
 
-std::vector<Holder> ProjectRegistry::holders_of(std::string_view path) const {
+/// Returns the SQL for an item's path as its disk folds it. That has an index.
+std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) const {
+  if (!names.ignore_case) {
+    return "path";
+  }
+  db_.execute("CREATE INDEX IF NOT EXISTS item_folded_path ON item(qv_fold(path))");
+  return "qv_fold(path)";
+}
+
+std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_sdk::NameRules& names) const {
   std::vector<Holder> holders;
-  for (const Row& row : db_.query("SELECT key, url, plugin_id = ? FROM item WHERE path = ?", plugin_id_, path)) {
-    holders.push_back({row.get<std::string>(0), row.get<std::optional<std::string>>(1), row.get<bool>(2)});
+  for (const Row& row : db_.query(
+           fmt::format("SELECT key, url, plugin_id = ?, resume IS NOT ? FROM item WHERE {} = ?", folded_path(names)),
+           plugin_id_, RECOGNISED, names.fold(path))) {
+    holders.push_back({.key = row.get<std::string>(0),
+                       .url = row.get<std::optional<std::string>>(1),
+                       .is_ours = row.get<bool>(2),
+                       .has_fetched = row.get<bool>(3)});
   }
   return holders;
 }
 
-std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string> paths) const {
+std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string> paths,
+                                                     const qv_sdk::NameRules& names) const {
+  const std::string_view column = folded_path(names);
+  std::vector<std::string> folded;
+  std::ranges::transform(paths, std::back_inserter(folded), [&](const auto& path) { return names.fold(path); });
   std::vector<std::string> held;
-  for (const auto some : storage::portions(paths)) {
+  for (const auto some : storage::portions(folded)) {
     for (const Row& row :
-         db_.query(fmt::format("SELECT path FROM item WHERE path IN ({})", storage::placeholders(some.size())), some)) {
+         db_.query(fmt::format("SELECT {0} FROM item WHERE {0} IN ({1})", column, storage::placeholders(some.size())),
+                   some)) {
       held.push_back(row.get<std::string>(0));
     }
   }

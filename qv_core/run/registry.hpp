@@ -18,6 +18,7 @@
 #include "qv_core/run/journal.hpp"
 #include "qv_core/run/thumb_records.hpp"
 #include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/paths.hpp"
 
 namespace qv_core::run {
 
@@ -53,6 +54,7 @@ struct Applied {
   std::optional<bool> resumable{};
   std::vector<Landed> landed{};         ///< those files that were found on the disk
   std::vector<std::string> resolved{};  ///< the keys of files that will not arrive
+  std::vector<std::string> unwanted{};  ///< paths of files that have landed though the person had thrown them away
   Tally tally{};                        ///< after the batch
 };
 
@@ -74,7 +76,8 @@ struct ItemQuery {
 struct Holder {
   std::string key{};
   std::optional<std::string> url{};
-  bool is_ours = false;  ///< it belongs to the plug-in that asks
+  bool is_ours = false;      ///< it belongs to the plug-in that asks
+  bool has_fetched = false;  ///< otherwise it has recognised a file that was there
 };
 
 struct Holdings {
@@ -110,8 +113,8 @@ class ProjectRegistry {
 
   /// Writes the records of these frames in one commit, or frame by frame if that fails. Each frame is written whole or
   /// not at all. A record may come twice. A file that was written anew since it landed lands again, and keeps its
-  /// number. A record that makes no sense by itself is skipped with a warning. Whatever else fails is returned as
-  /// `Written::failure`.
+  /// number. What the person has thrown away since the run began stays so. A record that makes no sense by itself is
+  /// skipped with a warning. Whatever else fails is returned as `Written::failure`.
   Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
 
   /// Cancels those of the items that haven't ended. Returns an object with "cancelled", "already_finished" or "unknown"
@@ -149,11 +152,14 @@ class ProjectRegistry {
   /// Returns how many items have a file or a partial file on record.
   std::int64_t downloaded_count() const;
 
-  /// Returns the items that have exactly this path on record.
-  std::vector<Holder> holders_of(std::string_view path) const;
+  // These compare paths by the rules of their disk. The first call on one that ignores case makes an index, which takes
+  // a second for a million items.
 
-  /// Returns those of the paths that any item has on record.
-  std::vector<std::string> held_among(std::span<const std::string> paths) const;
+  /// Returns the items that have this path on record.
+  std::vector<Holder> holders_of(std::string_view path, const qv_sdk::NameRules& names) const;
+
+  /// Returns those of the paths that any item has on record, folded.
+  std::vector<std::string> held_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
 
   /// Returns the paths of all files and partial files, from the destination. Leaves out the partial files of
   /// `plugins_with_records`: the database may name one that was only planned, while these plug-ins keep exact records
@@ -191,7 +197,7 @@ class ProjectRegistry {
   std::optional<Known> find(std::string_view key) const;
   Applied apply_frame(const qv_sdk::text::JsonArray& records, const FoundFiles& found);
   void apply_record(const qv_sdk::text::Json& record, const FoundFiles& found, Applied& applied);
-  std::optional<Landed> apply_item(const qv_sdk::text::JsonObject& record, const FoundFiles& found);
+  void apply_item(const qv_sdk::text::JsonObject& record, const FoundFiles& found, Applied& applied);
   void announce(std::string_view key, const qv_sdk::text::JsonObject& record);
   void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
@@ -199,6 +205,7 @@ class ProjectRegistry {
   bool is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const;
   void apply_resolution(const qv_sdk::text::JsonObject& record);
   void write_why(const qv_sdk::text::JsonObject& outcome);
+  std::string_view folded_path(const qv_sdk::NameRules& names) const;
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
+#include "qv_core/cleanup.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/plugins/requirements.hpp"
 #include "qv_core/plugins/worker.hpp"
@@ -97,7 +99,6 @@ Run::Run(Order order, const RunServices& services, Hooks hooks)
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
                order_.project.destination,
                iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(began_))),
-      neighbour_records_(services.pool, services.paths, order_.project.destination),
       batches_(records_, std::bind_front(&Run::note_applied, this)),
       installs_(services.executor, "the installs for run " + id()),
       lookups_(services.executor, "the lookups for run " + id()),
@@ -138,13 +139,16 @@ awaitable<void> Run::prepare() {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
   const std::filesystem::path destination = order_.project.destination;
-  const auto make_folders = [destination, mount = services_.projects.mount_of(project().id), paths = services_.paths,
-                             plugin_id = order_.manifest->id] {
+  const auto make_folders = [destination, id = project().id, mount = services_.projects.mount_of(project().id),
+                             paths = services_.paths, plugin_id = order_.manifest->id] {
     const bool is_new = make_destination(destination, mount, paths);
-    return std::tuple(is_new, qv_sdk::platform::mount_of(destination), paths.home_dir(plugin_id));
+    return std::tuple(is_new, Disk::of(destination, id).value_or(Disk()), qv_sdk::platform::mount_of(destination),
+                      paths.home_dir(plugin_id));
   };
-  const auto [is_new, mount, home_dir] = co_await services_.pool.run(make_folders);
+  const auto [is_new, disk, mount, home_dir] = co_await services_.pool.run(make_folders);
   home_dir_ = home_dir;
+  disk_ = disk;
+  neighbour_records_.emplace(services_.pool, services_.paths, destination, disk_.names);
   if (is_new) {
     services_.projects.note_destination_created(project().id);
   }
@@ -279,13 +283,15 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
   }
 }
 
-void Run::note_applied(Applied applied) {
+awaitable<void> Run::note_applied(Applied applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
+    lent_.erase(key);
   }
   note_counts(applied.tally);
   for (const Landed& file : applied.landed) {
     progress_.landed(file.key, file.size);
+    lent_.erase(file.key);
   }
   if (!applied.landed.empty()) {
     arrivals_.add(applied.tally.latest_landed, applied.landed.size());
@@ -297,6 +303,29 @@ void Run::note_applied(Applied applied) {
   }
   if (applied.outcome) {
     note_outcome(*applied.outcome);
+  }
+  if (!applied.unwanted.empty()) {
+    co_await remove_unwanted(std::move(applied.unwanted));
+  }
+}
+
+/// Removes what has landed though the person had thrown it away while it came, unless another item has the file, too.
+awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
+  try {
+    const auto landed = std::make_shared<const std::vector<std::string>>(std::move(paths));
+    const auto theirs = co_await neighbour_records_->held_among(*neighbours(), landed);
+    const auto ours = co_await records_.with(
+        [landed, names = disk_.names](const ProjectRegistry& records) { return records.held_among(*landed, names); });
+    co_await services_.pool.run([=, names = disk_.names, destination = project().destination] {
+      cleanup::Clearance clearance(destination, names);
+      clearance.keep(theirs);
+      clearance.keep(ours);
+      clearance.remove(*landed);
+      clearance.finish();
+    });
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.of_run(id()).because(std::current_exception()).warning("run {}: a file that was thrown away stays", id());
   }
 }
 
@@ -357,7 +386,7 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
          limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
   }
   if (method == requests::ITEMS_HOLDERS) {
-    co_return co_await holders_of(text_or_empty(params["path"]), text_or_empty(params["key"]));
+    co_return co_await owner_of(text_or_empty(params["path"]), text_or_empty(params["key"]));
   }
   if (method == requests::PROJECT_DESCRIBE) {
     co_return services_.projects.describe_if_unset(order_.project.id, text_or_empty(params["description"]));
@@ -381,33 +410,48 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   co_return std::move(outcomes);
 }
 
-/// Returns "holders", with a member for each item that has the file on record, in this project or in one that shares
-/// the folder; "url", the address of the item that the worker asks for; and "is_shared", whether other projects share
-/// the folder. Without a name, only "is_shared" is filled in.
-awaitable<Json> Run::holders_of(std::string name, std::string key) {
+/// Returns "is_held", whether a name in the destination belongs to another item than `key`, and "was_fetched", whether
+/// any item has fetched the file that has the name. An item of another project, or of a plug-in that this project had
+/// before, may be the same file: then it has the same key or address, and doesn't hold the name. What isn't held is the
+/// run's from then on.
+///
+/// Without a name, only describes the destination: "is_shared", whether other projects share it, and the disk's
+/// `NameRules`.
+awaitable<Json> Run::owner_of(std::string name, std::string key) {
   const Neighbours around = neighbours();
-  JsonObject answer{{"holders", JsonArray()}, {"url", nullptr}, {"is_shared", !around->empty()}};
   if (name.empty()) {
-    co_return std::move(answer);
+    co_return JsonObject{
+        {"is_shared", !around->empty()}, {"ignore_case", disk_.names.ignore_case}, {"dropped", disk_.names.dropped}};
   }
+  const std::string path = disk_.names.fold(name);
   const auto live_since = neighbours_live_since();  // read before the records, or a run that ends now is missed
-  auto [holders, url] = co_await records_.with([name, key = std::move(key)](ProjectRegistry& records) {
-    return std::pair(records.holders_of(name), records.address_of(key));
-  });
+  const auto look_up = [path, key, names = disk_.names](ProjectRegistry& records) {
+    return std::pair(records.holders_of(path, names), records.address_of(key));
+  };
+  auto [holders, url] = co_await records_.with(look_up);
   if (!around->empty()) {
-    holders = co_await neighbour_records_.holders_of({around, std::move(name), std::move(holders), live_since});
+    holders = co_await neighbour_records_->holders_of({around, path, std::move(holders), live_since});
   }
-  answer.set("holders", array_of(holders, [](const Holder& holder) {
-               return JsonObject{{"key", holder.key}, {"url", holder.url}, {"is_ours", holder.is_ours}};
-             }));
-  answer.set("url", url);
-  co_return std::move(answer);
+  const bool is_held = std::ranges::any_of(holders, [&, &its_url = url](const Holder& holder) {
+    return holder.key != key && (holder.is_ours || !holder.url || holder.url != its_url);
+  });
+  if (!is_held) {
+    lent_.insert_or_assign(key, path);
+    co_await hooks_.sweeps.until_past(*around, path);
+  }
+  co_return JsonObject{{"is_held", is_held}, {"was_fetched", std::ranges::any_of(holders, &Holder::has_fetched)}};
+}
+
+std::vector<std::string> Run::lent() const {
+  std::vector<std::string> paths;
+  std::ranges::copy(lent_ | std::views::values, std::back_inserter(paths));
+  return paths;
 }
 
 const Neighbours& Run::neighbours() {
   const std::uint64_t generation = services_.projects.generation();
   if (!neighbours_ || std::exchange(generation_, generation) != generation) {
-    neighbours_ = std::make_shared<const std::vector<Neighbour>>(services_.projects.neighbours_of(project()));
+    neighbours_ = std::make_shared<const std::vector<Neighbour>>(services_.projects.neighbours_of(project(), disk_));
   }
   return neighbours_;
 }
@@ -443,7 +487,7 @@ awaitable<void> Run::settle() {
     return records.tally();
   };
   note_counts(co_await loop::finally(records_.with(tidy_up), [this]() -> awaitable<void> {
-    co_await neighbour_records_.close();
+    co_await neighbour_records_->close();
     co_await records_.close();
   }));
 }

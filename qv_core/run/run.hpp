@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 #include "qv_core/ipc/requests.hpp"
 #include "qv_core/run/audience.hpp"
@@ -14,6 +15,7 @@
 #include "qv_core/run/neighbours.hpp"
 #include "qv_core/run/progress.hpp"
 #include "qv_core/run/services.hpp"
+#include "qv_core/run/sweeps.hpp"
 #include "qv_sdk/manifest.hpp"
 
 /// One run: a project that is being worked on by one worker process of its plug-in, from the check of what it needs to
@@ -83,6 +85,8 @@ class Run {
 
     /// Returns the run that works on a project, or null.
     std::function<std::shared_ptr<const Run>(std::string_view project_id)> run_of;
+
+    Sweeps& sweeps;
   };
 
   Run(Order order, const RunServices& services, Hooks hooks);
@@ -116,6 +120,10 @@ class Run {
   /// Counts the items anew. To be called after code outside this run has changed their states.
   awaitable<void> recount();
 
+  /// Returns the paths of files in the destination that the run was let have and that aren't on record yet, folded.
+  /// Nobody else may remove them.
+  std::vector<std::string> lent() const;
+
   Arrivals& arrivals() { return arrivals_; }
   Progress& progress() { return progress_; }
 
@@ -136,7 +144,8 @@ class Run {
   awaitable<void> converse();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
-  void note_applied(Applied applied);
+  awaitable<void> note_applied(Applied applied);
+  awaitable<void> remove_unwanted(std::vector<std::string> paths);
   void note_counts(const Tally& tally);
   void show(std::vector<Landed> files);
   void note_outcome(const qv_sdk::text::JsonObject& outcome);
@@ -152,7 +161,7 @@ class Run {
   awaitable<void> look_up(ipc::Rpc request);
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
-  awaitable<qv_sdk::text::Json> holders_of(std::string name, std::string key);
+  awaitable<qv_sdk::text::Json> owner_of(std::string name, std::string key);
   const Neighbours& neighbours();
   std::optional<NeighbourRecords::Time> neighbours_live_since();
 
@@ -172,10 +181,12 @@ class Run {
   loop::Condition stopping_;
 
   std::filesystem::path home_dir_;
+  Disk disk_;  ///< of the destination
   OpenRecords records_;
-  Neighbours neighbours_;         ///< null until they are first needed
-  std::uint64_t generation_ = 0;  ///< `ProjectRepository::generation` when they were found
-  NeighbourRecords neighbour_records_;
+  Neighbours neighbours_;                              ///< null until they are first needed
+  std::uint64_t generation_ = 0;                       ///< `ProjectRepository::generation` when they were found
+  std::optional<NeighbourRecords> neighbour_records_;  ///< from the preparation on
+  std::unordered_map<std::string, std::string> lent_;  ///< paths of files that aren't on record yet, by their keys
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for

@@ -1,7 +1,5 @@
 #include "qv_sdk/transfer/core_items.hpp"
 
-#include <algorithm>
-
 #include "qv_sdk/requests.hpp"
 
 namespace qv_sdk::transfer {
@@ -38,14 +36,15 @@ std::unordered_set<std::string> CoreItems::not_to_fetch() const {
   return keys;
 }
 
-bool CoreItems::share_folder() const { return is_true(context_->call(requests::ITEMS_HOLDERS, {})["is_shared"]); }
+CoreItems::Folder CoreItems::destination() const {
+  const Json answer = context_->call(requests::ITEMS_HOLDERS, {});
+  return {.is_shared = is_true(answer["is_shared"]),
+          .names = {.ignore_case = is_true(answer["ignore_case"]), .dropped = text::to_text(answer["dropped"])}};
+}
 
-bool CoreItems::is_held_by_another(const std::string& key, const std::string& name) const {
+Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {
   const Json answer = context_->call(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
-  return std::ranges::any_of(objects_in(answer["holders"]), [&](const JsonObject& holder) {
-    const bool is_same_address = !holder["url"].is_null() && holder["url"] == answer["url"];
-    return holder["key"] != Json(key) && (is_true(holder["is_ours"]) || !is_same_address);
-  });
+  return {.is_held = is_true(answer["is_held"]), .was_fetched = is_true(answer["was_fetched"])};
 }
 
 std::optional<std::string> CoreItems::name_of(const std::string& key) const {

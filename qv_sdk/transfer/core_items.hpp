@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qv_sdk/context.hpp"
+#include "qv_sdk/transfer/destination.hpp"
 
 namespace qv_sdk::transfer {
 
@@ -19,13 +20,14 @@ class CoreItems {
   /// Returns the keys of the files that the project has, that the person has thrown away, and that were filtered.
   std::unordered_set<std::string> not_to_fetch() const;
 
-  /// Returns whether other projects put their files in the destination folder, or in one above or below it.
-  bool share_folder() const;
+  struct Folder {
+    bool is_shared = false;  ///< other projects put their files in it, or in one above or below it
+    NameRules names{};
+  };
+  Folder destination() const;
 
-  /// Returns whether a name in the destination folder belongs to another item than `key`. An item of another project,
-  /// or of a plug-in that this project had before, may be the same file: then it has the same key or address, and
-  /// doesn't count.
-  bool is_held_by_another(const std::string& key, const std::string& name) const;
+  /// See `Destination::AskCore`.
+  Ownership owner_of(const std::string& key, const std::string& name) const;
 
   /// Returns the name of a file, or `std::nullopt` if the project doesn't have it.
   std::optional<std::string> name_of(const std::string& key) const;

@@ -183,7 +183,7 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   JsonObject record = file.item;
   record.erase("relative_path");
   record.set("path", landed.name);
-  if (landed.was_there) {
+  if (landed.is_persons) {
     record.set("recognised", true);  // it isn't the project's to delete
   }
   const Json said(std::move(record));

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <random>
 
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/platform/folder.hpp"
@@ -120,21 +121,27 @@ std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace)
                                : std::nullopt;
 }
 
-Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, IsHeldByAnother is_held_by_another,
-                         loop::Pool& pool)
+Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, AskCore ask_core, loop::Pool& pool)
     : root_(std::move(root)),
-      rules_(rules),
+      rules_(std::move(rules)),
       ledger_(std::move(ledger)),
-      ask_core_(std::move(is_held_by_another)),
+      ask_core_(std::move(ask_core)),
       pool_(pool) {}
 
 void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
+  const Traces traces = ledger_->traces();
+  std::unordered_map<std::string, int> owners;  // of each partial file
+  for (const auto& [key, trace] : traces) {
+    ++owners[rules_.names.fold(trace.part)];
+  }
   std::vector<std::string> gone;
-  for (const auto& [key, trace] : ledger_->traces()) {
+  for (const auto& [key, trace] : traces) {
     try {
       const Found found = find_mended(root_, trace);
-      if ((found.partial || found.standing) && !(found.is_whole(trace) && knows(key))) {
-        kept_.emplace(key, claims_.try_claim(found.target.native()));
+      if (owners.at(rules_.names.fold(trace.part)) > 1) {
+        platform::remove_at(found.part);  // begun on a disk where these were two
+      } else if ((found.partial || found.standing) && !(found.is_whole(trace) && knows(key))) {
+        kept_.emplace(key, try_claim(found.target.native()));
         continue;
       }
     } catch (const work::PermanentError&) {  // the name leads elsewhere by now  NOLINT(bugprone-empty-catch)
@@ -166,11 +173,12 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
     co_await discard(std::move(key), std::move(place));
     co_return std::nullopt;
   }
-  place.claim = kept ? kept.mapped() : claims_.try_claim(place.target);
+  place.claim = kept ? kept.mapped() : try_claim(place.target);
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
 
 awaitable<Place> Destination::place_for(std::string key, std::string planned) {
+  planned = rules_.names.kept(planned);
   if (auto place = co_await left_of(key, planned)) {
     co_return *std::move(place);
   }
@@ -191,41 +199,63 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
       co_return std::nullopt;
     }
     refuse_if(found.partial.has_value());
-    place = Place{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
-                  .part = found.part.native(),
-                  .target = found.target.native(),
-                  .standing = found.standing,
-                  .claim = claims_.try_claim(found.target.native())};
+    place = set_apart({.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
+                       .part = found.part.native(),
+                       .target = found.target.native(),
+                       .standing = found.standing,
+                       .claim = try_claim(found.target.native())});
   }
-  refuse_if(rules_.is_shared && co_await is_held_by_another(std::move(key), name));
+  refuse_if(rules_.is_shared && (co_await owner_of(std::move(key), name)).is_held);
   co_return place;
 }
 
 /// Returns a place at the first number whose name is free. With `takes_standing`, the name of a file that no item holds
 /// counts as free: that file is this one, or an older version of it.
 awaitable<Place> Destination::next_place(std::string key, std::string planned, bool takes_standing) {
-  const auto known = next_numbers_.find(planned);
+  const std::string folded = rules_.names.fold(planned);
+  const auto known = next_numbers_.find(folded);
   for (std::int64_t number = known == next_numbers_.end() ? 1 : known->second; number <= MOST_NUMBERS; ++number) {
     const std::string name = numbered(planned, number);
-    const Found found = co_await look(pool_, root_, name, part_of(name));
-    const auto claimed = claims_.try_claim(found.target.native());
-    if (!claimed || found.partial || (found.standing && (!takes_standing || !found.has_file())) ||
-        ((found.standing || rules_.has_earlier_files) && co_await is_held_by_another(key, name))) {
+    Found found = co_await look(pool_, root_, name, part_of(name));
+    const auto claimed = try_claim(found.target.native());
+    const auto is_free = [&] { return !found.partial && (!found.standing || (takes_standing && found.has_file())); };
+    if (!claimed || !is_free()) {
+      continue;
+    }
+    Ownership owner;
+    if (found.standing || rules_.has_earlier_files) {
+      owner = co_await owner_of(key, name);
+    }
+    if (found.standing && !owner.is_held) {  // look again, since a deletion may just have removed it
+      found = co_await look(pool_, root_, name, part_of(name));
+    }
+    if (owner.is_held || !is_free()) {
       continue;
     }
     if (number > 1) {
-      next_numbers_[planned] = number + 1;
+      next_numbers_[folded] = number + 1;
     }
-    co_return Place{
-        .trace = {.planned = planned, .part = part_of(name), .name = name, .replaces = found.standing.has_value()},
-        .part = found.part.native(),
-        .target = found.target.native(),
-        .standing = found.standing,
-        .arrival =
-            found.standing && rules_.on_existing == OnExisting::RECOGNISE ? Arrival::RECOGNISED : Arrival::AWAITED,
-        .claim = claimed};
+    co_return set_apart(
+        {.trace = {.planned = planned, .part = part_of(name), .name = name, .replaces = found.standing.has_value()},
+         .part = found.part.native(),
+         .target = found.target.native(),
+         .standing = found.standing,
+         .arrival =
+             found.standing && rules_.on_existing == OnExisting::RECOGNISE ? Arrival::RECOGNISED : Arrival::AWAITED,
+         .was_fetched = found.standing && owner.was_fetched,
+         .claim = claimed});
   }
   throw work::PermanentError("download.collision_unresolved", {{"path", planned}});
+}
+
+/// In a folder that projects share, gives the partial file a name that no other can choose. Two projects may want the
+/// same name in the same moment, and after a kill neither could tell whose partial file is there.
+Place Destination::set_apart(Place place) const {
+  if (rules_.is_shared) {
+    place.trace.part = with_ending(place.trace.name, fmt::format(".{:08x}{}", std::random_device()(), PART_SUFFIX));
+    place.part = fs::path(place.part).replace_filename(text::to_path(text::after_last(place.trace.part, "/")));
+  }
+  return place;
 }
 
 awaitable<void> Destination::rename(std::string key, Place& place) {
@@ -235,9 +265,9 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
   place.claim = std::move(other.claim);
 }
 
-PathText Destination::free_target(const std::string& name) const {
+PathText Destination::free_target(const std::string& planned) const {
   try {
-    fs::path target = real_path_of(root_, name);
+    fs::path target = real_path_of(root_, rules_.names.kept(planned));
     const bool is_free = !platform::status_of(target) && !platform::status_of(fs::path(target) += PART_SUFFIX);
     return is_free ? target.native() : PathText();
   } catch (const std::exception&) {
@@ -245,13 +275,14 @@ PathText Destination::free_target(const std::string& name) const {
   }
 }
 
-std::optional<Place> Destination::place_at(const std::string& planned, PathText target) {
-  std::string part = part_of(planned);
-  Claim claimed = claims_.try_claim(target);
+std::optional<Place> Destination::place_at(std::string_view planned, PathText target) {
+  const std::string name = rules_.names.kept(planned);
+  std::string part = part_of(name);
+  Claim claimed = try_claim(target);
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
-  return Place{.trace = {.planned = planned, .part = std::move(part), .name = planned},
+  return Place{.trace = {.planned = name, .part = std::move(part), .name = name},
                .part = target + PathText(PART_SUFFIX),
                .target = std::move(target),
                .claim = std::move(claimed)};
@@ -271,7 +302,7 @@ awaitable<void> Destination::discard(std::string key, Place place) {
       });
 }
 
-awaitable<bool> Destination::is_held_by_another(std::string key, std::string name) {
+awaitable<Ownership> Destination::owner_of(std::string key, std::string name) {
   const CountingGate::Place turn = co_await questions_.enter();
   co_return co_await pool_.run(
       [ask = ask_core_, key = std::move(key), name = std::move(name)] { return ask(key, name); });

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/paths.hpp"
 #include "qv_sdk/support/claims.hpp"
 #include "qv_sdk/text/enumeration.hpp"
 #include "qv_sdk/transfer/gates.hpp"
@@ -32,6 +33,12 @@ enum class Arrival {
   RECOGNISED,  ///< somebody else's file is taken for it
 };
 
+/// What the core says of a name in the destination.
+struct Ownership {
+  bool is_held = false;      ///< it belongs to another item, so this one can't have it
+  bool was_fetched = false;  ///< the file that has it was fetched by some item, and isn't the person's own
+};
+
 /// A path as plain text. Copying a std::filesystem::path allocates memory for each folder in it, and thousands of files
 /// may wait with one.
 using PathText = std::filesystem::path::string_type;
@@ -47,6 +54,7 @@ struct Place {
   std::optional<platform::File::Status> begun{};     ///< our own partial file, if there is one
   std::optional<platform::File::Status> standing{};  ///< what has the name: this file, or one that it may replace
   Arrival arrival = Arrival::AWAITED;
+  bool was_fetched = false;  ///< `standing`, by another item
   Claim claim{};
 };
 
@@ -66,17 +74,19 @@ class Destination {
  public:
   static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< the highest number in "name (2).jpg"
 
-  /// Returns whether the core has the name on record for another item than `key`. May block, and throw.
-  using IsHeldByAnother = std::function<bool(const std::string& key, const std::string& name)>;
+  /// Returns whose the name is, for the item `key`. If it isn't held, the item has it from then on: no deletion of
+  /// another project removes what has it. One may have done so a moment ago. May block, and throw.
+  using AskCore = std::function<Ownership(const std::string& key, const std::string& name)>;
 
   struct Rules {
     OnExisting on_existing = OnExisting::RECOGNISE;
     bool has_earlier_files = false;  ///< whether items may hold names that are missing from the disk
     bool is_shared = false;          ///< whether other projects put files into the folder, too
+    NameRules names{};               ///< of the folder's disk
   };
 
-  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger,
-              IsHeldByAnother is_held_by_another, loop::Pool& pool);
+  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, AskCore ask_core,
+              loop::Pool& pool);
 
   const Rules& rules() const { return rules_; }
 
@@ -101,13 +111,14 @@ class Destination {
   /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
   awaitable<void> rename(std::string key, Place& place);
 
-  /// Returns the real path of a name that is free, and an empty path for any other. Thread-safe. Blocks on the disk.
-  PathText free_target(const std::string& name) const;
+  /// Returns the real path of a planned name that is free, and an empty path for any other. Thread-safe. Blocks on the
+  /// disk.
+  PathText free_target(const std::string& planned) const;
 
   /// Returns the place of a new file at a name that was free a while ago, or `std::nullopt` if another transfer has it
   /// by now or has left something there. If somebody else has taken it, that shows when the file is begun or gets its
   /// name.
-  std::optional<Place> place_at(const std::string& planned, PathText target);
+  std::optional<Place> place_at(std::string_view planned, PathText target);
 
   /// Returns the writer of the file's bytes, which goes on after the first `kept` bytes of the partial file.
   std::shared_ptr<PartFile> open(std::string key, const Place& place, std::int64_t kept) const;
@@ -116,13 +127,15 @@ class Destination {
   awaitable<void> discard(std::string key, Place place);
 
  private:
-  awaitable<bool> is_held_by_another(std::string key, std::string name);
+  awaitable<Ownership> owner_of(std::string key, std::string name);
+  Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
+  Place set_apart(Place place) const;
   awaitable<Place> next_place(std::string key, std::string planned, bool takes_standing);
 
   const std::filesystem::path root_;
   const Rules rules_;
   const std::shared_ptr<Ledger> ledger_;
-  const IsHeldByAnother ask_core_;
+  const AskCore ask_core_;
   loop::Pool& pool_;
   CountingGate questions_{8};  ///< each takes a thread of the pool until the core has answered
   Claims<PathText> claims_;

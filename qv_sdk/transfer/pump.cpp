@@ -63,8 +63,9 @@ HostPolicy policy_for(RunContext& context, const Pump::Order& order) {
 }
 
 Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, bool has_files) {
-  const bool is_shared = items.share_folder();
-  return {.on_existing = on_existing, .has_earlier_files = has_files || is_shared, .is_shared = is_shared};
+  const auto [is_shared, names] = items.destination();
+  return {
+      .on_existing = on_existing, .has_earlier_files = has_files || is_shared, .is_shared = is_shared, .names = names};
 }
 
 thread_local std::int64_t headers_in_hand = 0;
@@ -102,7 +103,7 @@ struct Pump::Machinery {
         lends_places(!order.connections),
         client(loop.executor()),
         destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
-                    ledger, std::bind_front(&CoreItems::is_held_by_another, CoreItems(context)), loop.pool()),
+                    ledger, std::bind_front(&CoreItems::owner_of, CoreItems(context)), loop.pool()),
         room(order.destination_root, loop.pool()),
         transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
                  std::make_shared<const Hooks>(marked(std::move(order.hooks)))),

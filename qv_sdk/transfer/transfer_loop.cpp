@@ -217,7 +217,7 @@ class TransferLoop::Journey {
         co_return *std::move(refusal);
       }
     }
-    co_return Landed{place_->trace.name, place_->arrival == Arrival::RECOGNISED, place_->claim};
+    co_return landed(place_->arrival == Arrival::RECOGNISED);
   }
 
   /// Returns the size of the partial file if it can be continued: if the server can tell whether it still has the same
@@ -293,7 +293,7 @@ class TransferLoop::Journey {
     }
     co_await refuse_web_page(answer, *portion);
     if (place_->standing && !place_->begun && is_unchanged(answer.headers(), portion->total, *place_->standing)) {
-      co_return Landed{place_->trace.name, true, place_->claim};
+      co_return landed(true);
     }
     if (portion->first > 0 && !co_await repeats_our_end(answer, *portion)) {
       co_return refused();
@@ -428,7 +428,8 @@ class TransferLoop::Journey {
       }
       co_return Ending(*refusal);
     }
-    const std::string planned = std::get<Download>(verdict).relative_path.value_or(file_.relative_path());
+    const std::string planned = means_.destination.rules().names.kept(
+        std::get<Download>(verdict).relative_path.value_or(file_.relative_path()));
     if (place_ && (is_own_ || place_->trace.planned == planned)) {
       co_return std::nullopt;
     }
@@ -529,7 +530,14 @@ class TransferLoop::Journey {
     if (!replaces) {
       refusal = co_await judge(place_->target);
     }
-    co_return refusal ? Ending(*std::move(refusal)) : Landed{place_->trace.name, false, place_->claim};
+    co_return refusal ? Ending(*std::move(refusal)) : landed(false);
+  }
+
+  Landed landed(bool was_there) const {
+    return {.name = place_->trace.name,
+            .was_there = was_there,
+            .is_persons = was_there && !place_->was_fetched,
+            .claim = place_->claim};
   }
 
   awaitable<void> put_in_place() {

@@ -1,5 +1,7 @@
 // What a person does with the files of a project: over HTTP, in the real program, with files from a site on loopback.
 
+#include "qv_sdk/support/files.hpp"
+
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
@@ -64,6 +66,12 @@ class FilesOfAProject : public RunsInACore {
   }
 
   std::string path_of(const std::string& id) const { return "/api/projects/" + id; }
+
+  std::string project_in(const fs::path& folder, const std::string& name) {
+    const std::string form =
+        R"({{"name": "{}", "sources": ["site.example/x"], "plugin_id": "site", "destination": "{}"}})";
+    return to_text(ask("POST /api/projects", fmt::format(fmt::runtime(form), name, folder.string()))["id"]);
+  }
 
   std::string keys(const std::string& id, const std::string& query = "") {
     std::string keys;
@@ -252,6 +260,40 @@ TEST_F(FilesOfAProject, StayWhenItGoesIfTheyWereThereBefore) {
   EXPECT_THAT(names_in(file("discarded", "")), ElementsAre("./mine.jpg"));
 }
 
+/// Each leaves what another has on record, so these deletions take turns. Another plug-in of the same project has other
+/// keys for the same files.
+TEST_F(FilesOfAProject, GoWithTheLastProjectThatHasThem) {
+  offer("1\n2\n");
+  home.write(file("all", "2"), "theirs");
+  write_plugin(home, "install/plugins/other");
+  home.write("install/plugins/other/names", "1\n2\n");
+  home.write("install/plugins/other/worker.py",
+             boost::replace_all_copy(qv_sdk::read_file(home.path() / "install/plugins/site/worker.py"), "Wanted(name",
+                                     "Wanted('new ' + name"));
+  ask("POST /api/plugins/refresh");
+  std::vector<std::string> ids;
+  const auto run = [&] {
+    start(ids.back());
+    EXPECT_EQ(end_of(ids.back()), "completed None");
+  };
+  for (const char* name : {"one", "another"}) {
+    ids.push_back(project_in(file("all", ""), name));
+    run();
+  }
+  ask("PATCH " + path_of(ids.back()), R"({"plugin_id": "other"})");
+  run();
+  EXPECT_EQ(keys(ids.back()), "new 1 new 2 ");
+
+  std::list<Client> people;
+  for (const std::string& id : ids) {
+    people.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
+  }
+  for (Client& person : people) {
+    EXPECT_EQ(person.receive().status, 200);
+  }
+  EXPECT_THAT(names_in(file("all", "")), ElementsAre("./2"));
+}
+
 /// As a power cut leaves them, right after a report.
 TEST_F(FilesOfAProject, GetTheNamesBackThatTheDiskHasForgotten) {
   offer("album/1.jpg\n2.jpg\n3.jpg\n4.jpg\n");
@@ -297,6 +339,17 @@ TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   expect_refusals(records.string() + " is damaged: file is not a database");
   EXPECT_TRUE(fs::exists(file("P", "one")));
 
+  offer("one\ntwo\n");
+  const std::string neighbour = project_in(file("P", ""), "neighbour");
+  start(neighbour);
+  EXPECT_EQ(end_of(neighbour), "completed None");
+  EXPECT_THAT(names_in(file("P", "")), ElementsAre("./one", "./one (2)", "./two"));
+  EXPECT_EQ(to_text(ask("DELETE " + path_of(neighbour) + "?files=true")["detail"]),
+            "The records of “P”, which uses the same folder, can't be read. Try again later, or delete “P” without its "
+            "files first.");
+  EXPECT_EQ(status, 409);
+  EXPECT_TRUE(fs::exists(file("P", "two")));
+
   fs::remove(records);  // so that nothing would keep the next start from deleting the project after all
   EXPECT_EQ(core->stop().code, 0);
   core.emplace(home.path());
@@ -311,9 +364,7 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
     home.write(folder / theirs, "theirs");
   }
   fs::create_directories(folder / "empty");
-  const std::string id = to_text(ask("POST /api/projects", fmt::format(R"({{"name": "P", "sources": ["site.example/x"],
-      "plugin_id": "site", "destination": "{}"}})",
-                                                                       folder.string()))["id"]);
+  const std::string id = project_in(folder, "P");
   start(id);
   wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(4); });
   ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["unwanted"]})");
@@ -350,7 +401,7 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
 /// A kill can't be aimed at the moment between two files. So the core is kept from the projects' records, and thereby
 /// from their files, until it is killed, and one file is removed here.
 TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
-  offer("1\n2\n");
+  offer("1\n2\n3\n");
   const auto restart = [&] { core.emplace(home.path()); };
   std::map<std::string, std::string> ids;
   std::list<storage::Database> held;
@@ -373,6 +424,8 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   kill(core->process.id(), SIGKILL);
   core->process.wait();
   fs::remove(file("here", "1"));
+  home.write(file("here", "2"), "somebody's, who has saved it again since");
+  fs::last_write_time(file("here", "2"), fs::file_time_type::clock::now() + std::chrono::seconds(1));  // not at once
   fs::rename(file("away", ""), home.path() / "unplugged");
   core_db.execute("UPDATE core_journal SET key = 'project.files_deleted' WHERE project_id = ? AND key LIKE 'project.%'",
                   ids["gone"]);
@@ -389,15 +442,15 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   for (const JsonObject& record : objects_in(ask("GET /api/trash")["trash"])) {
     EXPECT_EQ(record["files_removed"], Json(true));
   }
-  EXPECT_FALSE(fs::exists(file("here", "")));
-  EXPECT_THAT(names_in(file("gone", "")), ElementsAre("./1", "./2"));
+  EXPECT_THAT(names_in(file("here", "")), ElementsAre("./2"));
+  EXPECT_THAT(names_in(file("gone", "")), ElementsAre("./1", "./2", "./3"));
 
   fs::rename(home.path() / "unplugged", file("away", ""));
   EXPECT_EQ(core->stop().code, 0);
   restart();
   EXPECT_EQ(to_text(start(ids["away"])["state"]), "starting");
   EXPECT_EQ(end_of(ids["away"]), "completed None");
-  EXPECT_THAT(names_in(file("away", "")), ElementsAre("./1", "./2"));
+  EXPECT_THAT(names_in(file("away", "")), ElementsAre("./1", "./2", "./3"));
 }
 
 }  // namespace

@@ -1087,6 +1087,50 @@ TEST_F(Transfers, LeaveTheFileOfANeighbourThatHasNotSaidSoYet) {
   }
 }
 
+/// The site is still being asked whether the file has changed, so nobody else has it on record.
+TEST_F(Transfers, KeepWhatTheyHaveTakenOverFromAProjectThatIsBeingDeleted) {
+  const Reply old = plain("200 OK", "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n", body('A'));
+  std::atomic<bool> is_deleted = false;
+  reply("/x", {old, [&](Visit& visit) {
+                 wait_until([&] { return is_deleted.load(); });
+                 old(visit);
+               }});
+  plan("site", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  const std::string former = project_in(file("all", ""), "site", "refresh");
+  start(former);
+  EXPECT_EQ(end_of(former), "completed None");
+  const std::string id = project_in(file("all", ""), "site", "refresh");
+  start(id);
+  wait_until([&] { return site.requests().size() == 2; });
+  EXPECT_EQ(repr(ask("DELETE /api/projects/" + former + "?files=true")),
+            "{'files_removed': 0, 'files_kept': 1, 'folder_removed': False}");
+  is_deleted = true;
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "x: A\n");
+}
+
+TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayWhileTheyCome) {
+  std::atomic<bool> is_thrown_away = false;
+  reply("/film", {[&](Visit& visit) {
+          visit.send(head(TAG) + body('A').substr(0, CUT));
+          wait_until([&] { return is_thrown_away.load(); });
+          visit.send(body('A').substr(CUT));
+        }});
+  reply("/other", {whole('B')});
+  plan("films", fmt::format("want('film', '{}')\nwant('other', '{}')", site.address("/film"), site.address("/other")));
+  start_core();
+  const std::string id = project("all", "films");
+  start(id);
+  wait_until(
+      [&] { return exists(file("all", "film.part")) && ask("GET /api/projects/" + id)["run"]["landed"] == Json(1); });
+  EXPECT_EQ(to_text(ask("POST /api/projects/" + id + "/items/discard", R"({"keys": ["film"]})")["discarded"]), "1");
+  is_thrown_away = true;
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(items(id), "'film' 'discarded' None None\n'other' 'done' 'other' 200000\n");
+  EXPECT_EQ(files("all"), "other: B\n");
+}
+
 /// Earlier versions have let two projects have one file on record.
 TEST_F(Transfers, NeverRefreshAFileThatAnotherProjectHasToo) {
   for (const char* name : {"mine", "other"}) {
@@ -1331,6 +1375,25 @@ TEST_F(Transfers, KeepTheNameThatTheyGotInARunThatWasKilled) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "same: A\nsame (2): B\n");
   EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (2)' 200000\n");
+}
+
+TEST_F(Transfers, KeepFilesApartWhoseNamesAreTheSameToTheDisk) {
+  for (const char version : std::string("ABC")) {
+    reply(std::string("/") + version, {whole(version)});
+  }
+  plan("Cats", fmt::format("want('Logo.png', '{0}A')\nwant('logo.png', '{0}B')", site.address("/")));
+  plan("cats", fmt::format("want('LOGO.PNG', '{}C')", site.address("/")));
+  start_core({"LD_PRELOAD=" IGNORING_CASE});
+  std::vector<std::string> ids;
+  for (const char* name : {"Cats", "cats"}) {
+    ids.push_back(project_in(file("ignores-case", name), name, "recognise"));
+    start(ids.back());
+    EXPECT_EQ(end_of(ids.back()), "completed None");
+  }
+  EXPECT_EQ(items(ids[0]), "'Logo.png' 'done' 'Logo.png' 200000\n'logo.png' 'done' 'logo (2).png' 200000\n");
+  EXPECT_EQ(files("ignores-case/cats"), "logo (2).png: B\nlogo (3).png: C\nlogo.png: A\n");
+  ask("DELETE /api/projects/" + ids[0] + "?files=true");
+  EXPECT_EQ(files("ignores-case/cats"), "logo (3).png: C\n");
 }
 
 }  // namespace

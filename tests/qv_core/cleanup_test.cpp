@@ -85,8 +85,10 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
 }
 
 TEST_F(SharedFolder, KeepsWhatIsAlsoSomebodyElsesByWhateverWayItIsReached) {
-  const Removal removal = remove_downloads(root, std::vector<std::string>{"a/b/c/1", "a/x/2"},
-                                           std::vector<std::string>{"shortcut/c/1", "3"});
+  Clearance clearance(root);
+  clearance.keep(std::vector<std::string>{"shortcut/c/1", "3"});
+  clearance.remove(std::vector<std::string>{"a/b/c/1", "a/x/2"});
+  const Removal removal = clearance.finish();
   EXPECT_EQ(removal.files_removed, 1);
   EXPECT_EQ(removal.files_kept, 1);
   EXPECT_TRUE(fs::exists(root / "a/b/c/1"));

@@ -10,4 +10,25 @@ TEST(Paths, LettersOfAnotherCaseAreAnotherPathUnlessTheSystemIgnoresCase) {
   EXPECT_FALSE(qv_sdk::is_within("/data/Été", "/DATA/éTÉ2/a", true));
 }
 
+TEST(Paths, OfOneFileAreWrittenAsItsDiskTakesThem) {
+  using qv_sdk::NameRules;
+  struct Case {
+    NameRules rules;
+    std::string path;
+    std::string kept;
+    std::string folded;
+  };
+  const Case cases[] = {
+      {{}, "/Été./A b. .", "/Été./A b. .", "/Été./A b. ."},
+      {{.ignore_case = true}, "/Été./A b. .", "/Été./A b. .", "/été./a b. ."},
+      {{.dropped = "."}, "Été./A b. .", "Été/A b. ", "Été/A b. "},
+      {{.ignore_case = true, .dropped = ". "}, "Été./A b. .", "Été/A b", "été/a b"},
+      {{.dropped = ". "}, "./ /..a", "./ /..a", "./ /..a"},
+  };
+  for (const auto& [rules, path, kept, folded] : cases) {
+    EXPECT_EQ(rules.kept(path), kept);
+    EXPECT_EQ(rules.fold(path), folded);
+  }
+}
+
 }  // namespace

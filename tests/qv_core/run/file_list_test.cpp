@@ -182,7 +182,7 @@ TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
   EXPECT_EQ(state(), "'a' None 0 0\n'b' 1 1 0\n'c' None 1 0\n");
 
   files.rename("b", "new/b.mp4");
-  EXPECT_EQ(files.discard({{"a", "unknown"}}), 1);
+  EXPECT_EQ(files.discard({{"a", "unknown"}}).items, 1);
   EXPECT_EQ(
       table(db, "SELECT state, path, part_path, size, category, updated_at > '2026' FROM item ORDER BY key"),
       "'discarded' None None 5 None 1\n'done' 'new/b.mp4' None None 'video' 1\n'done' 'c.jpg' None None None 0\n");

@@ -196,12 +196,16 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
   };
   EXPECT_EQ(all_after([&](auto key) { say(record(key, "")); }),
             "'pending' 'active' 'done' 'failed' 'filtered' 'cancelled' 'discarded' ");
-  EXPECT_EQ(all_after([&](auto key) {
-              site.emplace(db, "site", home.path(), "9999");  // when a later run began
-              say(record(key, ""));
-            }),
+  const auto say_in_a_later_run = [&](const std::string& said) {
+    site.emplace(db, "site", home.path(), "9999");  // when it began
+    say(said);
+  };
+  EXPECT_EQ(all_after([&](auto key) { say_in_a_later_run(record(key, "")); }),
             "'pending' 'active' 'done' 'active' 'filtered' 'cancelled' 'discarded' ");
-  EXPECT_EQ(all_after([&](auto key) { say(record(key, R"(, "path": "p")")); }),
+  const std::string there = R"(, "path": "p")";
+  EXPECT_EQ(all_after([&](auto key) { say(record(key, there)); }),
+            "'done' 'done' 'done' 'done' 'filtered' 'done' 'discarded' ");
+  EXPECT_EQ(all_after([&](auto key) { say_in_a_later_run(record(key, there)); }),
             "'done' 'done' 'done' 'done' 'filtered' 'done' 'done' ");
   EXPECT_EQ(all_after([&](auto key) {
               say(fmt::format(R"({{"kind": "resolution", "key": "{}", "result": "failed"}})", key));

@@ -26,7 +26,7 @@ class LeftBehind : public testing::Test {
   const TemporaryFolder folder;
   const std::shared_ptr<Ledger> ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   loop::EventLoop loop;
-  Destination destination{folder.path() / "files", {}, ledger, [](const auto&...) { return false; }, loop.pool()};
+  Destination destination{folder.path() / "files", {}, ledger, [](const auto&...) { return Ownership(); }, loop.pool()};
 };
 
 TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
@@ -86,6 +86,18 @@ TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
     ledger->note_whole({{"ours", FINISHED}});
     EXPECT_EQ(left(), when_finished);
   }
+}
+
+/// They were two until the folder was copied to a disk that ignores case, and nobody knows whose bytes it has.
+TEST_F(LeftBehind, APartialFileThatTwoWouldOwnIsBegunAnewByBoth) {
+  Destination there(
+      folder.path() / "files", {.names = {.ignore_case = true}}, ledger, [](const auto&...) { return Ownership(); },
+      loop.pool());
+  ledger->set_trace("other", {.planned = "X", .part = "X.part", .name = "X", .size = 3});
+  folder.write("files/x.part", "ab");
+  there.keep_names([](const std::string&) { return false; });
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "files/x.part"));
+  EXPECT_TRUE(ledger->traces().empty());
 }
 
 /// The size of a file may reach the disk before its last bytes do.

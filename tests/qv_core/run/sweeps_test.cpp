@@ -1,0 +1,39 @@
+#include "qv_core/run/sweeps.hpp"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+
+namespace {
+
+using namespace qv_core;
+
+/// Another project, whose destination is above "album", is being deleted.
+TEST(Sweeps, NobodyGetsAFileBeforeItIsClearWhetherItGoes) {
+  const std::vector<Neighbour> neighbours = {{.id = "other", .above = "album/"}};
+  const qv_sdk::NameRules names{.ignore_case = true};
+  loop::EventLoop loop;
+  run::Sweeps sweeps;
+  std::optional<run::Sweeps::Sweep> sweep(std::in_place, sweeps, "other", names, std::vector<std::string>{"Album/A"});
+  std::string story;
+  const auto wait_for = [&](std::string path) -> awaitable<void> {
+    co_await sweeps.until_past(neighbours, path);
+    story += path + ' ';
+  };
+  loop::TaskGroup tasks(loop.executor(), "runs");
+  tasks.start(wait_for("a"));
+  tasks.start(wait_for("b"));
+  loop.run([](auto& later, std::string& so_far) -> awaitable<void> {
+    co_await loop::next_turn();
+    so_far += "gone ";
+    later.reset();
+    co_await loop::next_turn();
+    co_await loop::next_turn();
+  }(sweep, story));
+  EXPECT_EQ(story, "b gone a ");
+}
+
+}  // namespace
