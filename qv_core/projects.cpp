@@ -6,6 +6,7 @@
 #include <thread>
 #include <unordered_map>
 
+#include "qv_core/disk.hpp"
 #include "qv_core/foldername.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/sources.hpp"

@@ -71,9 +71,9 @@ awaitable<void> Deletions::finish_interrupted() { return finish(interrupted()); 
 std::vector<Deletions::Begun> Deletions::interrupted() {
   std::vector<Begun> found;
   for (const storage::Row& row : core_.core_db.query(
-           "SELECT id, project_id, key, params FROM core_journal AS begun WHERE key IN (?1, ?2) AND NOT EXISTS (SELECT "
-           "1 FROM "
-           "core_journal WHERE id > begun.id AND project_id = begun.project_id AND key IN (?1, ?2, 'run.started'))",
+           "SELECT id, project_id, key, params FROM core_journal AS begun WHERE key IN (?1, ?2) AND NOT EXISTS "
+           "(SELECT 1 FROM core_journal WHERE id > begun.id AND project_id = begun.project_id "
+           "AND key IN (?1, ?2, 'run.started'))",
            BEGUN, FILES_GONE)) {
     Project project = core_.projects.get(row.get<std::string>("project_id"));
     Hold hold = core_.runs.hold_for_deletion(project);

@@ -261,7 +261,9 @@ std::optional<std::string> seen_at(const Marks& marks) {
 }  // namespace
 
 std::int64_t FileList::mark(std::span<const std::string> keys, const Marks& marks) {
-  return update(keys, SET_MARKS, marks.seen, seen_at(marks), marks.favorite);
+  return storage::change_gradually(db_, each_once(keys), [&, at = seen_at(marks)](const auto& some) {
+    return update(some, SET_MARKS, marks.seen, at, marks.favorite);
+  });
 }
 
 std::int64_t FileList::mark_everything(const Marks& marks) {
@@ -277,10 +279,8 @@ FileList::Discarded FileList::discard(std::span<const std::string> keys) {
   Discarded done;
   done.items = storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
     read_paths(some, done.paths);
-    return db_.execute(fmt::format("UPDATE item SET state = ?, path = NULL, part_path = NULL, resume = NULL, "
-                                   "updated_at = ? WHERE +plugin_id = ? AND key IN ({})",
-                                   storage::placeholders(some.size())),
-                       ItemState::DISCARDED, iso_now_to_the_millisecond(), plugin_id_, some);
+    return update(some, "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?", ItemState::DISCARDED,
+                  iso_now_to_the_millisecond());
   });
   return done;
 }
@@ -298,12 +298,10 @@ void FileList::rename(std::string_view key, const std::string& path) {
 
 /// With "+", SQLite looks for the files by the key, and not through all that the plug-in has.
 template <class... Values>
-std::int64_t FileList::update(std::span<const std::string> keys, std::string_view set, const Values&... values) {
-  return storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
-    return db_.execute(
-        fmt::format("UPDATE item SET {} WHERE +plugin_id = ? AND key IN ({})", set, storage::placeholders(some.size())),
-        values..., plugin_id_, some);
-  });
+std::int64_t FileList::update(const auto& keys, std::string_view set, const Values&... values) {
+  return db_.execute(
+      fmt::format("UPDATE item SET {} WHERE +plugin_id = ? AND key IN ({})", set, storage::placeholders(keys.size())),
+      values..., plugin_id_, keys);
 }
 
 }  // namespace qv_core::run

@@ -107,7 +107,7 @@ class FileList {
   bool is_read_in_order(const Selection& selection, std::optional<std::int64_t> since, const Counts& counts) const;
   void read_paths(const auto& keys, std::vector<std::string>& paths) const;
   template <class... Values>
-  std::int64_t update(std::span<const std::string> keys, std::string_view set, const Values&... values);
+  std::int64_t update(const auto& keys, std::string_view set, const Values&... values);
 
   storage::Database& db_;
   std::string plugin_id_;

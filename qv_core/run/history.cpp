@@ -74,10 +74,10 @@ std::int64_t History::latest() const {
   return db_.value<std::optional<std::int64_t>>("SELECT MAX(rowid) FROM run").value_or(0);
 }
 
-ProjectIds History::projects_since(std::int64_t run) const {
-  ProjectIds ids;
+std::vector<std::string> History::projects_since(std::int64_t run) const {
+  std::vector<std::string> ids;
   for (const storage::Row& row : db_.query("SELECT project_id FROM run WHERE rowid > ?", run)) {
-    ids.insert(row.get<std::string>(0));
+    ids.push_back(row.get<std::string>(0));
   }
   return ids;
 }

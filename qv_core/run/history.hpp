@@ -5,8 +5,8 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
-#include "qv_core/run/queue.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/storage/database.hpp"
 
@@ -39,7 +39,7 @@ class History {
   std::int64_t latest() const;
 
   /// Returns the ids of the projects that have begun a run after the one with this number.
-  ProjectIds projects_since(std::int64_t run) const;
+  std::vector<std::string> projects_since(std::int64_t run) const;
 
   // What the projects held after their last runs, so that a list of thousands opens none of their own databases. It is
   // a cache: what is missing is counted again.

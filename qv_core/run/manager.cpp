@@ -356,7 +356,9 @@ ProjectIds RunManager::running_projects() const {
 
 ProjectIds RunManager::active_since(std::int64_t latest_run) const {
   ProjectIds ids = running_projects();
-  ids.merge(history_.projects_since(latest_run));
+  for (std::string& id : history_.projects_since(latest_run)) {
+    ids.insert(std::move(id));
+  }
   return ids;
 }
 

@@ -131,11 +131,13 @@ struct NeighbourRecords::Held {
   std::vector<std::string> held_among(const std::vector<Neighbour>& neighbours,
                                       const std::vector<std::string>& wanted) {
     const std::lock_guard lock(mutex);
+    std::vector<std::string> folded;
+    std::ranges::transform(wanted, std::back_inserter(folded), [&](const auto& path) { return names.fold(path); });
     std::vector<std::string> held;
     for (const Neighbour& neighbour : neighbours) {
       std::vector<std::string> there;
-      for (const std::string& path : wanted) {
-        if (auto other = neighbour.path_of(names.fold(path))) {
+      for (const std::string& path : folded) {
+        if (auto other = neighbour.path_of(path)) {
           there.push_back(*std::move(other));
         }
       }

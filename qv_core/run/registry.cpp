@@ -351,13 +351,13 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
   // For a discarded file, `updated_at` goes on telling when the person has thrown it away.
   static const std::string sql = fmt::format(
       "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), "
-      "updated_at = iif(state = 'discarded', updated_at, ?), {} = ? WHERE key = ?",
+      "updated_at = iif(state = ?, updated_at, ?), {} = ? WHERE key = ?",
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string_view said = category_in(record, key);
   const bool says_nothing = said == text_of(qv_sdk::FileCategory::OTHER) && !before.category.empty();
   describe(record, [&](const auto&... description) {
-    db_.execute(sql, says_nothing ? before.category : said, planned_part(record), iso_now_to_the_millisecond(),
-                description..., key);
+    db_.execute(sql, says_nothing ? before.category : said, planned_part(record), ItemState::DISCARDED,
+                iso_now_to_the_millisecond(), description..., key);
   });
 }
 
@@ -589,7 +589,7 @@ std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_
   std::vector<Holder> holders;
   for (const Row& row : db_.query(
            fmt::format("SELECT key, url, plugin_id = ?, resume IS NOT ? FROM item WHERE {} = ?", folded_path(names)),
-           plugin_id_, RECOGNISED, names.fold(path))) {
+           plugin_id_, RECOGNISED, path)) {
     holders.push_back({.key = row.get<std::string>(0),
                        .url = row.get<std::optional<std::string>>(1),
                        .is_ours = row.get<bool>(2),
@@ -601,10 +601,8 @@ std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_
 std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string> paths,
                                                      const qv_sdk::NameRules& names) const {
   const std::string_view column = folded_path(names);
-  std::vector<std::string> folded;
-  std::ranges::transform(paths, std::back_inserter(folded), [&](const auto& path) { return names.fold(path); });
   std::vector<std::string> held;
-  for (const auto some : storage::portions(folded)) {
+  for (const auto some : storage::portions(paths)) {
     for (const Row& row :
          db_.query(fmt::format("SELECT {0} FROM item WHERE {0} IN ({1})", column, storage::placeholders(some.size())),
                    some)) {

@@ -152,13 +152,13 @@ class ProjectRegistry {
   /// Returns how many items have a file or a partial file on record.
   std::int64_t downloaded_count() const;
 
-  // These compare paths by the rules of their disk. The first call on one that ignores case makes an index, which takes
-  // a second for a million items.
+  // These take and return paths that are folded by the rules of their disk. The first call on one that ignores case
+  // makes an index, which takes a second for a million items.
 
   /// Returns the items that have this path on record.
   std::vector<Holder> holders_of(std::string_view path, const qv_sdk::NameRules& names) const;
 
-  /// Returns those of the paths that any item has on record, folded.
+  /// Returns those of the paths that any item has on record.
   std::vector<std::string> held_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
 
   /// Returns the paths of all files and partial files, from the destination. Leaves out the partial files of

@@ -313,13 +313,12 @@ awaitable<void> Run::note_applied(Applied applied) {
 awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
   try {
     const auto landed = std::make_shared<const std::vector<std::string>>(std::move(paths));
-    const auto theirs = co_await neighbour_records_->held_among(*neighbours(), landed);
-    const auto ours = co_await records_.with(
-        [landed, names = disk_.names](const ProjectRegistry& records) { return records.held_among(*landed, names); });
+    std::vector<Neighbour> all = *neighbours();
+    all.push_back({.id = project().id, .name = project().name});
+    const auto kept = co_await neighbour_records_->held_among(std::move(all), landed);
     co_await services_.pool.run([=, names = disk_.names, destination = project().destination] {
       cleanup::Clearance clearance(destination, names);
-      clearance.keep(theirs);
-      clearance.keep(ours);
+      clearance.keep(kept);
       clearance.remove(*landed);
       clearance.finish();
     });
@@ -432,8 +431,8 @@ awaitable<Json> Run::owner_of(std::string name, std::string key) {
   if (!around->empty()) {
     holders = co_await neighbour_records_->holders_of({around, path, std::move(holders), live_since});
   }
-  const bool is_held = std::ranges::any_of(holders, [&, &its_url = url](const Holder& holder) {
-    return holder.key != key && (holder.is_ours || !holder.url || holder.url != its_url);
+  const bool is_held = std::ranges::any_of(holders, [&](const Holder& holder) {
+    return holder.key != key && (holder.is_ours || !holder.url || holder.url != url);
   });
   if (!is_held) {
     lent_.insert_or_assign(key, path);

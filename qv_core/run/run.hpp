@@ -8,6 +8,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "qv_core/disk.hpp"
 #include "qv_core/ipc/requests.hpp"
 #include "qv_core/run/audience.hpp"
 #include "qv_core/run/batches.hpp"

@@ -10,6 +10,7 @@
 #include "qv_core/projects.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/paths.hpp"
 
 namespace qv_core::run {
 

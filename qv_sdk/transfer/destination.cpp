@@ -116,9 +116,10 @@ std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFI
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
   const Found found = find_mended(root, trace);
-  return found.is_whole(trace) ? std::optional(trace.name)
-         : found.begun(trace)  ? std::optional(trace.part)
-                               : std::nullopt;
+  if (found.is_whole(trace)) {
+    return trace.name;
+  }
+  return found.begun(trace) ? std::optional(trace.part) : std::nullopt;
 }
 
 Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, AskCore ask_core, loop::Pool& pool)

@@ -115,11 +115,15 @@ void PartFile::finish(std::string_view last_bytes) {
   }
 }
 
-/// Some disks change the time of a file when it is closed.
+/// Looks at the file's time only now, since some disks change it when a file is closed. If that fails, the file isn't
+/// recorded as finished, and can't get its name either.
 void PartFile::close() {
   file_.reset();
-  if (const auto finished = platform::status_of(part_)) {
-    written_ = finished->modified;
+  try {
+    if (const auto finished = platform::status_of(part_)) {
+      written_ = finished->modified;
+    }
+  } catch (const fs::filesystem_error&) {  // as the next step will  NOLINT(bugprone-empty-catch)
   }
 }
 
@@ -140,8 +144,8 @@ void PartFile::finish_together(std::span<PartFile* const> files) {
 void PartFile::record_together(std::span<PartFile* const> files) {
   std::map<std::string, FileTime> written;
   for (const PartFile* const file : files) {
-    if (!file->trace_.written && file->trace_.size == file->size_) {
-      written.emplace(file->key_, file->written_);
+    if (!file->trace_.written && file->written_ && file->trace_.size == file->size_) {
+      written.emplace(file->key_, *file->written_);
     }
   }
   if (written.empty()) {

@@ -72,7 +72,7 @@ class PartFile {
   std::optional<Ledger::Change> announced_{};
   std::optional<platform::File> file_;
   bool is_finished_ = false;
-  FileTime written_{};  ///< the time of the finished file
+  std::optional<FileTime> written_{};  ///< the time of the finished file
 };
 
 }  // namespace qv_sdk::transfer

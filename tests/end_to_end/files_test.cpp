@@ -1,7 +1,5 @@
 // What a person does with the files of a project: over HTTP, in the real program, with files from a site on loopback.
 
-#include "qv_sdk/support/files.hpp"
-
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
@@ -14,6 +12,7 @@
 
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/storage/project_db.hpp"
+#include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/loopback_site.hpp"
@@ -66,12 +65,6 @@ class FilesOfAProject : public RunsInACore {
   }
 
   std::string path_of(const std::string& id) const { return "/api/projects/" + id; }
-
-  std::string project_in(const fs::path& folder, const std::string& name) {
-    const std::string form =
-        R"({{"name": "{}", "sources": ["site.example/x"], "plugin_id": "site", "destination": "{}"}})";
-    return to_text(ask("POST /api/projects", fmt::format(fmt::runtime(form), name, folder.string()))["id"]);
-  }
 
   std::string keys(const std::string& id, const std::string& query = "") {
     std::string keys;
@@ -268,8 +261,8 @@ TEST_F(FilesOfAProject, GoWithTheLastProjectThatHasThem) {
   write_plugin(home, "install/plugins/other");
   home.write("install/plugins/other/names", "1\n2\n");
   home.write("install/plugins/other/worker.py",
-             boost::replace_all_copy(qv_sdk::read_file(home.path() / "install/plugins/site/worker.py"), "Wanted(name",
-                                     "Wanted('new ' + name"));
+             boost::replace_all_copy(qv_sdk::platform::read_file(home.path() / "install/plugins/site/worker.py"),
+                                     "Wanted(name", "Wanted('new ' + name"));
   ask("POST /api/plugins/refresh");
   std::vector<std::string> ids;
   const auto run = [&] {
@@ -277,7 +270,7 @@ TEST_F(FilesOfAProject, GoWithTheLastProjectThatHasThem) {
     EXPECT_EQ(end_of(ids.back()), "completed None");
   };
   for (const char* name : {"one", "another"}) {
-    ids.push_back(project_in(file("all", ""), name));
+    ids.push_back(project(name, "x", "{}", file("all", "")));
     run();
   }
   ask("PATCH " + path_of(ids.back()), R"({"plugin_id": "other"})");
@@ -340,7 +333,7 @@ TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   EXPECT_TRUE(fs::exists(file("P", "one")));
 
   offer("one\ntwo\n");
-  const std::string neighbour = project_in(file("P", ""), "neighbour");
+  const std::string neighbour = project("neighbour", "x", "{}", file("P", ""));
   start(neighbour);
   EXPECT_EQ(end_of(neighbour), "completed None");
   EXPECT_THAT(names_in(file("P", "")), ElementsAre("./one", "./one (2)", "./two"));
@@ -364,7 +357,7 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
     home.write(folder / theirs, "theirs");
   }
   fs::create_directories(folder / "empty");
-  const std::string id = project_in(folder, "P");
+  const std::string id = project("P", "x", "{}", folder);
   start(id);
   wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(4); });
   ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["unwanted"]})");

@@ -1,7 +1,8 @@
 // A disk that ignores the case of names, for tests of the real program: few machines have one, and mounting one takes
 // special rights. With this library in LD_PRELOAD, a process and its children find such a disk in every folder named
-// "ignores-case". Like the drivers of some disks, it stores all names in lower case. For that, it changes the paths
-// that the process passes to the C library. Other processes, such as the test, have to use the stored names.
+// "ignores-case". Like the drivers of some disks, it stores all names in lower case, and without the dots at their
+// ends. For that, it changes the paths that the process passes to the C library. Other processes, such as the test,
+// have to use the stored names.
 
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -11,6 +12,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <locale>
+#include <regex>
 #include <string>
 
 namespace {
@@ -29,8 +31,11 @@ class Stored {
       const std::string given = std::bit_cast<const char*>(path);
       const std::string above = given.starts_with('/') ? "" : path_of(static_cast<int>(folder)) + '/';
       whole_ = above + given;
-      for (std::size_t i = whole_.find("/ignores-case/"); i < whole_.size(); ++i) {
-        whole_[i] = std::tolower(whole_[i], std::locale::classic());
+      if (const std::size_t disk = whole_.find("/ignores-case/"); disk != std::string::npos) {
+        for (std::size_t i = disk; i < whole_.size(); ++i) {
+          whole_[i] = std::tolower(whole_[i], std::locale::classic());
+        }
+        whole_ = std::regex_replace(whole_, std::regex(R"(([^./])\.+(?=/|$))"), "$1");
       }
       path = std::bit_cast<Word>(whole_.c_str() + above.size());
     }

@@ -48,10 +48,13 @@ serve(Site())
   }
   void offer(const std::string& names) const { home.write("install/plugins/site/names", names); }
 
-  /// Creates a project and returns its id. `settings` is JSON.
-  std::string project(const std::string& name, const std::string& does, const std::string& settings = "{}") {
-    const std::string form = R"({{"name": "{}", "sources": ["site.example/{}"], "plugin_id": "site", "settings": {}}})";
-    return to_text(ask("POST /api/projects", fmt::format(fmt::runtime(form), name, does, settings))["id"]);
+  /// Creates a project and returns its id. `settings` is JSON. Without a `folder`, the core chooses one.
+  std::string project(const std::string& name, const std::string& does, const std::string& settings = "{}",
+                      const std::filesystem::path& folder = {}) {
+    const std::string where = folder.empty() ? "" : fmt::format(R"(, "destination": "{}")", folder.string());
+    const std::string form =
+        R"({{"name": "{}", "sources": ["site.example/{}"], "plugin_id": "site", "settings": {}{}}})";
+    return to_text(ask("POST /api/projects", fmt::format(fmt::runtime(form), name, does, settings, where))["id"]);
   }
   Json start(const std::string& id, const std::string& body = "") {
     return ask("POST /api/projects/" + id + "/run", body);

@@ -138,9 +138,7 @@ class Transfers : public RunsInACore {
 
   /// The id of a new project that runs those lines and puts its files there.
   std::string project_in(const fs::path& folder, const std::string& does, const std::string& on_existing) {
-    return to_text(ask("POST /api/projects", fmt::format(R"({{"name": "{1}", "sources": ["site.example/{1}"],
-        "plugin_id": "site", "settings": {{"on_existing": "{2}"}}, "destination": "{0}"}})",
-                                                         folder.string(), does, on_existing))["id"]);
+    return project(does, does, fmt::format(R"({{"on_existing": "{}"}})", on_existing), folder);
   }
 
   /// Each further request for a target gets the next reply, and the last one for ever.
@@ -1375,6 +1373,20 @@ TEST_F(Transfers, KeepTheNameThatTheyGotInARunThatWasKilled) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "same: A\nsame (2): B\n");
   EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (2)' 200000\n");
+}
+
+TEST_F(Transfers, GetTheirNamesAsTheDiskKeepsThem) {
+  for (const char version : std::string("ABC")) {
+    reply(std::string("/") + version, {whole(version)});
+  }
+  plan("all", fmt::format("want('notes.', '{0}A')\nwant('notes', '{0}B')\nwant('etc./x', '{0}C')", site.address("/")));
+  start_core({"LD_PRELOAD=" IGNORING_CASE});
+  const std::string id = project_in(file("ignores-case", "all"), "all", "recognise");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("ignores-case/all"), "etc/x: C\nnotes: A\nnotes (2): B\n");
+  EXPECT_EQ(items(id),
+            "'etc./x' 'done' 'etc/x' 200000\n'notes' 'done' 'notes (2)' 200000\n'notes.' 'done' 'notes' 200000\n");
 }
 
 TEST_F(Transfers, KeepFilesApartWhoseNamesAreTheSameToTheDisk) {

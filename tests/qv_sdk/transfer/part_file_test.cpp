@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "qv_sdk/work.hpp"
 #include "tests/end_to_end/program.hpp"
 
@@ -48,6 +50,25 @@ TEST(PartFile, SaysWhyItsFolderCannotBeMade) {
   } catch (const std::filesystem::filesystem_error& error) {
     EXPECT_NE(error.code(), std::errc::no_such_file_or_directory);
   }
+}
+
+/// Its disk may be unplugged at any moment.
+TEST(PartFile, StaysOursIfItsFolderIsAwayWhenItIsFinished) {
+  const TemporaryFolder folder;
+  const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
+  const std::filesystem::path files = folder.path() / "files";
+  std::filesystem::create_directory(files);
+  const Place place{.trace = {.planned = "x", .part = "x.part", .name = "x", .size = 3},
+                    .part = files / "x.part",
+                    .target = files / "x"};
+  PartFile file(ledger, "x", files, place, 0);
+  file.write("abc");
+  std::filesystem::rename(files, folder.path() / "away");
+  file.finish();
+  PartFile::record_together(std::array{&file});
+  EXPECT_THROW(file.put_in_place("x", files / "x"), std::filesystem::filesystem_error);
+  std::filesystem::rename(folder.path() / "away", files);
+  EXPECT_EQ(leftover_of(files, *ledger->trace_of("x")), "x.part");
 }
 
 TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
