@@ -507,6 +507,26 @@ constexpr auto ENTRIES = std::to_array<Entry>({
         .ru = "Этот файл невозможно сохранить как {path}: {detail}",
     },
     {
+        .key = "download.file_in_the_way",
+        .en = "A file stands where this one needs a folder, so it has to be moved or deleted first: {path}",
+        .de = "Wo diese Datei einen Ordner braucht, liegt eine Datei, die erst zu verschieben oder zu löschen ist: "
+              "{path}",
+        .es = "Donde este archivo necesita una carpeta hay un archivo, que antes hay que mover o eliminar: {path}",
+        .fr = "Un fichier occupe la place du dossier nécessaire et doit d’abord être déplacé ou supprimé\u00a0: {path}",
+        .it = "Dove serve una cartella per questo file c’è un file, che va prima spostato o eliminato: {path}",
+        .pt =
+            "Onde este ficheiro precisa de uma pasta há um ficheiro, que tem de ser movido ou eliminado antes: {path}",
+        .pl =
+            "W miejscu folderu potrzebnego temu plikowi jest plik, który trzeba najpierw przenieść lub usunąć: {path}",
+        .ja = "このファイルに必要なフォルダーの場所に別のファイルがあるため、先に移動または削除する必要があります: "
+              "{path}",
+        .ko = "이 파일에 필요한 폴더 자리에 다른 파일이 있어 먼저 옮기거나 삭제해야 합니다: {path}",
+        .zh = "此文件所需文件夹的位置上已有一个文件，需先将其移动或删除：{path}",
+        .zh_hant = "此檔案所需資料夾的位置上已有一個檔案，需先將其移動或刪除: {path}",
+        .uk = "На місці папки, потрібної цьому файлу, лежить файл, який спершу треба перемістити або видалити: {path}",
+        .ru = "На месте папки, нужной этому файлу, лежит файл, который сначала нужно переместить или удалить: {path}",
+    },
+    {
         .key = "download.bad_url",
         .en = "This address cannot be used: {detail}",
         .de = "Diese Adresse ist nicht verwendbar: {detail}",

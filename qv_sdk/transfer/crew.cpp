@@ -129,6 +129,9 @@ awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem
     files_.cancel();
     throw boost::system::system_error(boost::asio::error::operation_aborted);
   }
+  if (failure.code() == std::errc::not_a_directory) {
+    co_return work::TransferError("download.file_in_the_way", {{"path", failure.path1().string()}});
+  }
   co_return work::TransferError("download.unwritable",
                                 {{"path", file.relative_path()}, {"detail", failure.code().message()}});
 }

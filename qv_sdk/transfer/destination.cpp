@@ -24,13 +24,18 @@ constexpr std::size_t LONGEST_NAME = 255;
 /// With its dot. Anything longer is a part of the name, as in "Mr. Smith goes on a long journey".
 constexpr std::size_t LONGEST_EXTENSION = 32;
 
-/// Returns the path with `ending` after its last name, which is cut if it would get too long.
-std::string with_ending(std::string_view path, std::string_view ending) {
-  const std::size_t folder = path.size() - text::after_last(path, "/").size();
-  while (path.size() - folder + ending.size() > LONGEST_NAME && path.size() > folder) {
-    text::take_last(path);
+/// Returns the name with `ending` after it. Cuts the name if it would get too long.
+std::string name_with(std::string_view name, std::string_view ending) {
+  while (name.size() + ending.size() > LONGEST_NAME && !name.empty()) {
+    text::take_last(name);
   }
-  return std::string(path).append(ending);
+  return std::string(name).append(ending);
+}
+
+/// Like the above, for the last name of a path.
+std::string with_ending(std::string_view path, std::string_view ending) {
+  const std::string_view name = text::after_last(path, "/");
+  return std::string(path.substr(0, path.size() - name.size())).append(name_with(name, ending));
 }
 
 /// Returns "album/photo.jpg" for 1, and "album/photo (2).jpg" for 2.
@@ -129,6 +134,18 @@ Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> led
       ask_core_(std::move(ask_core)),
       pool_(pool) {}
 
+std::string Destination::fitted(std::string_view path) const {
+  if (path.size() <= LONGEST_NAME) {
+    return rules_.names.kept(path);
+  }
+  std::string whole;
+  const std::string_view name = text::after_last(path, "/");
+  for (std::string_view folders = path.substr(0, path.size() - name.size()); !folders.empty();) {
+    whole.append(name_with(text::cut_off(folders, "/"), "")).append("/");
+  }
+  return rules_.names.kept(whole.append(numbered(name, 1)));
+}
+
 void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
   const Traces traces = ledger_->traces();
   std::unordered_map<std::string, int> owners;  // of each partial file
@@ -179,7 +196,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
 }
 
 awaitable<Place> Destination::place_for(std::string key, std::string planned) {
-  planned = rules_.names.kept(planned);
+  planned = fitted(planned);
   if (auto place = co_await left_of(key, planned)) {
     co_return *std::move(place);
   }
@@ -268,23 +285,26 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
 
 PathText Destination::free_target(const std::string& planned) const {
   try {
-    fs::path target = real_path_of(root_, rules_.names.kept(planned));
-    const bool is_free = !platform::status_of(target) && !platform::status_of(fs::path(target) += PART_SUFFIX);
-    return is_free ? target.native() : PathText();
+    const std::string name = fitted(planned);
+    const Found found = find(root_, name, part_of(name));
+    return found.standing || found.partial ? PathText() : found.target.native();
   } catch (const std::exception&) {
     return {};  // the file itself will fail with this when its turn comes
   }
 }
 
 std::optional<Place> Destination::place_at(std::string_view planned, PathText target) {
-  const std::string name = rules_.names.kept(planned);
+  const std::string name = fitted(planned);
   std::string part = part_of(name);
   Claim claimed = try_claim(target);
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
+  const bool is_cut = part.size() < name.size() + PART_SUFFIX.size();
+  PathText real_part = is_cut ? fs::path(target).replace_filename(text::to_path(text::after_last(part, "/"))).native()
+                              : target + PathText(PART_SUFFIX);
   return Place{.trace = {.planned = name, .part = std::move(part), .name = name},
-               .part = target + PathText(PART_SUFFIX),
+               .part = std::move(real_part),
                .target = std::move(target),
                .claim = std::move(claimed)};
 }

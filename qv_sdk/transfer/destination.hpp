@@ -90,6 +90,9 @@ class Destination {
 
   const Rules& rules() const { return rules_; }
 
+  /// Returns the path as the disk will keep it, with each name cut to the length that it takes.
+  std::string fitted(std::string_view path) const;
+
   /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
   /// disk. Must be called before any file gets a place.

@@ -428,8 +428,8 @@ class TransferLoop::Journey {
       }
       co_return Ending(*refusal);
     }
-    const std::string planned = means_.destination.rules().names.kept(
-        std::get<Download>(verdict).relative_path.value_or(file_.relative_path()));
+    const std::string planned =
+        means_.destination.fitted(std::get<Download>(verdict).relative_path.value_or(file_.relative_path()));
     if (place_ && (is_own_ || place_->trace.planned == planned)) {
       co_return std::nullopt;
     }

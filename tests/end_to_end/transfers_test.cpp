@@ -1216,24 +1216,24 @@ TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   reply("/big", {whole('A')});
   reply("/small", {plain("200 OK", "", "x")});
   const std::string lines = fmt::format(
-      "want('big', '{0}/big')\nwant('small', '{0}/small')\nwant('x' * 300 + '/long', '{0}/small')\n", site.address(""));
+      "want('big', '{0}/big')\nwant('small', '{0}/small')\nwant('page/picture', '{0}/small')\n", site.address(""));
   plan("all", "import resource\nresource.setrlimit(resource.RLIMIT_FSIZE, (100000, 100000))\n" + lines);
   start_core();
+  home.write(file("all", "page"), "old");
   const std::string id = project("all", "all");
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(files("all"), "big.part: broken\nsmall: x\n");
+  EXPECT_EQ(files("all"), "big.part: broken\npage: old\nsmall: x\n");
   EXPECT_EQ(fs::file_size(file("all", "big.part")), 100000);
   EXPECT_THAT(journal(id),
               testing::ContainsRegex("download.unwritable [^\n]*'path': 'big', 'detail': 'File too large'"));
-  EXPECT_THAT(journal(id),
-              testing::ContainsRegex("download.unwritable [^\n]*xx/long', 'detail': 'File name too long'"));
+  EXPECT_THAT(journal(id), HasSubstr(fmt::format("'path': '{}'", file("all", "page").string())));
 
   reply("/big", {rest('A')});
   plan("all", lines);
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(files("all"), "big: A\nsmall: x\n");
+  EXPECT_EQ(files("all"), "big: A\npage: old\nsmall: x\n");
   EXPECT_EQ(asked_from(site, "/big"), "0 34464");
 }
 
@@ -1373,6 +1373,21 @@ TEST_F(Transfers, KeepTheNameThatTheyGotInARunThatWasKilled) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "same: A\nsame (2): B\n");
   EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (2)' 200000\n");
+}
+
+/// Its bytes count: 86 Chinese characters are too many for a name.
+TEST_F(Transfers, GetNamesThatFitTheDisk) {
+  reply("/x", {plain("200 OK", "", "x")});
+  plan("all", fmt::format("want('\u91ce' * 100 + '/' + 'x' * 252 + '.png', '{}')", site.address("/x")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  std::string album;
+  for (int i = 0; i < 85; ++i) {
+    album += "\xE9\x87\x8E";
+  }
+  EXPECT_EQ(files("all"), fmt::format("{}/{}.png: x\n", album, std::string(251, 'x')));
 }
 
 TEST_F(Transfers, GetTheirNamesAsTheDiskKeepsThem) {

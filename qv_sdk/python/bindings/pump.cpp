@@ -141,7 +141,7 @@ void add_wanted(py::module_& module) {
       module, "Wanted",
       "A file to fetch: hand it to `Pump.submit`. Its dicts may hold what JSON can, and are copied.\n\n"
       "A title has to be cleaned before it is a `relative_path`, as `file_name` in PLUGINS.md does: 'AC/DC' would\n"
-      "be a folder, and 'Q: why' raises RecordError.",
+      "be a folder, and 'Q: why' raises RecordError. The pump cuts names that are too long for the disk.",
       fields);
 }
 
