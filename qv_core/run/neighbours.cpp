@@ -33,7 +33,8 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
       if (!records.has_file(key)) {
-        leftovers.emplace(names.fold(trace.name), Holder{.key = key, .url = trace.url, .has_fetched = true});
+        leftovers.emplace(names.fold(trace.name),
+                          Holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true});
       }
     }
   }
@@ -82,27 +83,40 @@ struct NeighbourRecords::Held {
     }
   }
 
-  std::vector<Holder> holders_of(const Question& question) {
+  Answer answer(const Question& question) {
     const std::lock_guard lock(mutex);
     if (std::exchange(asked, question.neighbours) != question.neighbours) {
       let_go_of_others();
     }
     std::vector<Holder> holders = question.holders;
+    std::optional<Holder> elsewhere;
     bool is_in_doubt = false;
-    const auto ask_all = [&](const auto& holders_at) {
+    for (const Neighbour& neighbour : *asked) {
+      const auto path = neighbour.path_of(question.path);
+      if (!path) {
+        continue;
+      }
+      auto found = ask(neighbour.id, [&](const ProjectRegistry& records) {
+        return std::pair(records.holders_of(*path, names), records.holder(question.key));
+      });
+      if (!found) {
+        is_in_doubt = true;
+        continue;
+      }
+      auto& [there, same_key] = *found;
+      std::ranges::move(there, std::back_inserter(holders));
+      const auto other = same_key ? neighbour.path_from(same_key->path) : std::nullopt;
+      if (other && names.fold(*other) != question.path && (!elsewhere || same_key->url == question.url)) {
+        elsewhere = std::move(same_key);
+        elsewhere->path = *other;
+      }
+    }
+    if (holders.empty()) {
       for (const Neighbour& neighbour : *asked) {
         if (const auto path = neighbour.path_of(question.path)) {
-          auto found = holders_at(neighbour.id, *path);
-          is_in_doubt = is_in_doubt || !found;
-          std::ranges::move(std::move(found).value_or(std::vector<Holder>()), std::back_inserter(holders));
+          std::ranges::move(left_of(neighbour.id, *path), std::back_inserter(holders));
         }
       }
-    };
-    ask_all([this](const std::string& project_id, const std::string& path) {
-      return ask(project_id, [&](const ProjectRegistry& records) { return records.holders_of(path, names); });
-    });
-    if (holders.empty()) {
-      ask_all(std::bind_front(&Held::left_of, this));
     }
     if (holders.empty() && (is_in_doubt || question.live_since)) {
       const auto file = qv_sdk::platform::status_of(destination / qv_sdk::text::to_path(question.path));
@@ -111,10 +125,10 @@ struct NeighbourRecords::Held {
         holders.emplace_back();
       }
     }
-    return holders;
+    return {std::move(holders), std::move(elsewhere)};
   }
 
-  std::optional<std::vector<Holder>> left_of(const std::string& project_id, const std::string& path) {
+  std::vector<Holder> left_of(const std::string& project_id, const std::string& path) {
     auto found = leftovers.find(project_id);
     if (found == leftovers.end()) {
       const auto read = [&](const auto& records) {
@@ -183,8 +197,8 @@ struct NeighbourRecords::Held {
 NeighbourRecords::NeighbourRecords(loop::Pool& pool, CorePaths paths, fs::path destination, qv_sdk::NameRules names)
     : pool_(pool), held_(std::make_shared<Held>(std::move(paths), std::move(destination), std::move(names))) {}
 
-awaitable<std::vector<Holder>> NeighbourRecords::holders_of(Question question) {
-  return pool_.run([held = held_, question = std::move(question)] { return held->holders_of(question); });
+awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
+  return pool_.run([held = held_, question = std::move(question)] { return held->answer(question); });
 }
 
 awaitable<std::vector<std::string>> NeighbourRecords::held_among(

@@ -29,25 +29,35 @@ class UnreadableNeighbour : public std::runtime_error {
 /// the neighbours' databases stay open after the first question: opening one takes longer than fifty questions.
 ///
 /// If a neighbour's records can't be read, that is logged, and they aren't tried again. All paths are those of files in
-/// the destination. What is returned is folded by the rules of its disk, `names`.
+/// the destination. What `held_among` returns is folded by the rules of its disk, `names`.
 class NeighbourRecords {
  public:
   using Time = std::chrono::system_clock::time_point;
 
   NeighbourRecords(loop::Pool& pool, CorePaths paths, std::filesystem::path destination, qv_sdk::NameRules names);
 
+  /// An item, with its key and address, wants to have this path.
   struct Question {
     Neighbours neighbours;
     std::string path;
+    std::string key;
+    std::optional<std::string> url{};
     std::vector<Holder> holders{};     ///< in the project itself
     std::optional<Time> live_since{};  ///< when the oldest of the neighbours' present runs began
   };
 
-  /// Returns `holders`, and the neighbours' items that have the file on record. If there are none, the file may still
-  /// belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
-  /// neighbour whose records can't be read. Then the item that may have brought it is returned as its holder, or an
-  /// empty `Holder` if nobody knows which one that is.
-  awaitable<std::vector<Holder>> holders_of(Question question);
+  struct Answer {
+    /// Those of the question, and the neighbours' items that have the path on record. If there are none, the file may
+    /// still belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
+    /// neighbour whose records can't be read. Then this has the item that may have brought it, or an empty `Holder` if
+    /// nobody knows which one that is.
+    std::vector<Holder> holders;
+
+    /// An item of a neighbour with the same key, but another path, which is that in the destination. If there are
+    /// several, one with the same address.
+    std::optional<Holder> elsewhere{};
+  };
+  awaitable<Answer> ask(Question question);
 
   /// Returns those of the paths that any of these neighbours has on record. Throws UnreadableNeighbour.
   awaitable<std::vector<std::string>> held_among(std::vector<Neighbour> neighbours,

@@ -18,6 +18,7 @@
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -89,9 +90,11 @@ std::optional<std::string> json_column(const Json& value) {
   return value.is_null() ? std::nullopt : std::optional(storage::stored_text(value));
 }
 
-/// The value of the column `resume` for a file that was there before the project, and that it has only recognised: it
-/// isn't the project's to delete. Older databases may have other JSON there, which is ignored.
-constexpr std::string_view RECOGNISED = R"({"recognised": true})";
+/// The members of the JSON in the column `resume`. Older databases may have others there, which are ignored.
+constexpr const char* RECOGNISED = "recognised";  // the file was there before, so it isn't the project's to delete
+constexpr const char* VERSION = "version";        // as in the record with which the file has landed
+
+constexpr std::string_view IS_RECOGNISED = "iif(json_valid(resume), resume ->> 'recognised', 0) IS 1";
 
 /// The columns that `describe` fills, in its order.
 constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_hint",    "size_hint",
@@ -187,11 +190,26 @@ struct ProjectRegistry::Known {
   bool is_outside = false;
   std::string category{};
   bool is_from_before = false;  ///< it hasn't changed since the run began
+  std::optional<std::string> path{};
+  bool is_recognised = false;  ///< the file at this path
 
   bool is_settled() const {
     return state && std::ranges::find(storage::TERMINAL_STATES, *state) != std::end(storage::TERMINAL_STATES);
   }
 };
+
+/// Returns the new value of the column `resume` for a file that has landed. A refresh that finds a file unchanged says
+/// that it was recognised at its own path: then it stays whose it was.
+std::optional<std::string> ProjectRegistry::resume_for(const JsonObject& record, const Known& before) {
+  JsonObject resume;
+  if (is_true(record[RECOGNISED]) && (before.is_recognised || text_in(record, "path") != before.path)) {
+    resume.set(RECOGNISED, true);
+  }
+  if (record[VERSION].get_if<JsonObject>() != nullptr) {
+    resume.set(VERSION, record[VERSION]);
+  }
+  return resume.empty() ? std::nullopt : std::optional(storage::stored_text(resume));
+}
 
 FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& destination) {
   FoundFiles found;
@@ -312,6 +330,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
     if (const auto published = optional_text(record["published_at"])) {
       db_.execute("UPDATE item SET published_at = ? WHERE key = ?", published, key);
     }
+    note_version(key, *before, record);
     store_meta(db_, key, record["meta"]);
     return;
   }
@@ -363,14 +382,11 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
 
 /// Marks an item as done. That goes by the plug-in's word, even if the file is missing: to refuse it would lose the
 /// row.
-///
-/// A refresh that finds a file unchanged says that it was recognised at its own path. `resume` then keeps its value,
-/// which tells whether the file is the project's to delete.
 std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
                                             const FoundFiles& found) {
   static const std::string sql = fmt::format(
       "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
-      "resume = CASE WHEN ? IS NULL THEN NULL WHEN path = ? THEN resume ELSE ? END, "
+      "resume = ?, "
       "landed_seq = COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) "
       "WHERE key = ? RETURNING landed_seq",
       fmt::join(DESCRIPTION, " = ?, "));
@@ -380,11 +396,10 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   // The clock of another machine's disk may be ahead of ours, and `is_refreshed` compares with what is stored here.
   const std::string written = file == found.end() ? "" : iso_to_the_millisecond(file->second.modified);
   const std::string now = std::max(iso_now_to_the_millisecond(), written);
-  const auto note = is_true(record["recognised"]) ? std::optional(RECOGNISED) : std::nullopt;
   std::int64_t number = 0;
   describe(record, [&](const auto&... description) {
     number = db_.value<std::int64_t>(sql, ItemState::DONE, path, size, qv_sdk::category_of_name(path), now,
-                                     description..., note, path, note, key);
+                                     description..., resume_for(record, before), key);
   });
   count(before, -1);
   count({.is_ours = before.is_ours, .state = ItemState::DONE}, 1);
@@ -403,6 +418,14 @@ bool ProjectRegistry::is_refreshed(std::string_view key, const std::string& path
              "SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ? AND path = ? "
              "AND (size IS NOT ? OR updated_at < ?))",
              key, ItemState::DONE, path, file->second.size, iso_to_the_millisecond(file->second.modified));
+}
+
+/// A refresh that finds a file unchanged may tell more of its version than was known.
+void ProjectRegistry::note_version(std::string_view key, const Known& before, const JsonObject& record) {
+  if (record.contains(VERSION) && text_in(record, "path") == before.path) {
+    const auto resume = resume_for(record, before);
+    db_.execute("UPDATE item SET resume = ? WHERE key = ? AND resume IS NOT ?", resume, key, resume);
+  }
 }
 
 void ProjectRegistry::apply_resolution(const JsonObject& record) {
@@ -457,13 +480,16 @@ JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
 }
 
 std::optional<ProjectRegistry::Known> ProjectRegistry::find(std::string_view key) const {
-  for (const Row& row : db_.query("SELECT plugin_id, state, outside, category, updated_at <= ? FROM item WHERE key = ?",
-                                  run_began_, key)) {
+  static const std::string sql = fmt::format(
+      "SELECT plugin_id, state, outside, category, updated_at <= ?, path, {} FROM item WHERE key = ?", IS_RECOGNISED);
+  for (const Row& row : db_.query(sql, run_began_, key)) {
     return Known{.is_ours = row.get<std::string_view>(0) == plugin_id_,
                  .state = member_of<ItemState>(row.get<std::string_view>(1)),
                  .is_outside = row.get<bool>(2),
                  .category = row.get<std::optional<std::string>>(3).value_or(""),
-                 .is_from_before = row.get<bool>(4)};
+                 .is_from_before = row.get<bool>(4),
+                 .path = row.get<std::optional<std::string>>(5),
+                 .is_recognised = row.get<bool>(6)};
   }
   return std::nullopt;
 }
@@ -520,7 +546,15 @@ JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wante
 }
 
 JsonObject ProjectRegistry::query(const ItemQuery& wanted) const {
-  JsonArray items = page("key, state, path, size", wanted);
+  constexpr const char* WITH_VERSION =
+      "key, state, path, size, url, iif(json_valid(resume), resume -> 'version', NULL) AS version";
+  JsonArray items = page(wanted.wants_versions ? WITH_VERSION : "key, state, path, size", wanted);
+  for (Json& item : items) {
+    auto& members = *item.get_if<JsonObject>();
+    if (const auto version = optional_text(members[VERSION])) {
+      members.set(VERSION, read_json(*version));
+    }
+  }
   const Json cursor = cursor_after(items, wanted.limit);
   return {{"items", std::move(items)}, {"cursor", cursor}};
 }
@@ -586,14 +620,25 @@ std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) co
 }
 
 std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_sdk::NameRules& names) const {
+  return holders_where(fmt::format("{} = ?", folded_path(names)), path);
+}
+
+std::optional<Holder> ProjectRegistry::holder(std::string_view key) const {
+  std::vector<Holder> found = holders_where("key = ? AND path IS NOT NULL", key);
+  return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
+std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, std::string_view value) const {
   std::vector<Holder> holders;
-  for (const Row& row : db_.query(
-           fmt::format("SELECT key, url, plugin_id = ?, resume IS NOT ? FROM item WHERE {} = ?", folded_path(names)),
-           plugin_id_, RECOGNISED, path)) {
+  for (const Row& row : db_.query(fmt::format("SELECT key, path, size, url, plugin_id = ?, NOT ({}) FROM item WHERE {}",
+                                              IS_RECOGNISED, condition),
+                                  plugin_id_, value)) {
     holders.push_back({.key = row.get<std::string>(0),
-                       .url = row.get<std::optional<std::string>>(1),
-                       .is_ours = row.get<bool>(2),
-                       .has_fetched = row.get<bool>(3)});
+                       .path = row.get<std::optional<std::string>>(1).value_or(""),
+                       .size = row.get<std::optional<std::int64_t>>(2),
+                       .url = row.get<std::optional<std::string>>(3),
+                       .is_ours = row.get<bool>(4),
+                       .has_fetched = row.get<bool>(5)});
   }
   return holders;
 }
@@ -636,7 +681,8 @@ std::vector<std::string> ProjectRegistry::downloaded_paths(std::span<const std::
 
 std::vector<std::string> ProjectRegistry::recognised_paths() const {
   std::vector<std::string> paths;
-  for (const Row& row : db_.query("SELECT path FROM item WHERE path IS NOT NULL AND resume = ?", RECOGNISED)) {
+  for (const Row& row : db_.query(
+           fmt::format("SELECT path FROM item WHERE path IS NOT NULL AND resume IS NOT NULL AND {}", IS_RECOGNISED))) {
     paths.push_back(row.get<std::string>(0));
   }
   return paths;

@@ -70,11 +70,14 @@ struct ItemQuery {
   std::vector<std::string> paths{};
   std::string cursor{};
   std::int64_t limit = 500;
+  bool wants_versions = false;
 };
 
 /// An item that has a file on record.
 struct Holder {
   std::string key{};
+  std::string path{};
+  std::optional<std::int64_t> size{};
   std::optional<std::string> url{};
   bool is_ours = false;      ///< it belongs to the plug-in that asks
   bool has_fetched = false;  ///< otherwise it has recognised a file that was there
@@ -124,7 +127,8 @@ class ProjectRegistry {
   // What a worker asks. Results are in the order of the keys. A full page has a "cursor" to ask for the next page with.
   // On any other page, "cursor" is null.
 
-  /// Returns "items", each with "key", "state", "path" and "size".
+  /// Returns "items", each with "key", "state", "path" and "size". If wanted, they also have a "version", what the
+  /// worker's record has said of the server's file when it landed, or null, and the "url" that it came from.
   qv_sdk::text::JsonObject query(const ItemQuery& wanted) const;
 
   /// Returns the "keys" of files that aren't to be fetched, because they are there or because the person threw them
@@ -148,6 +152,9 @@ class ProjectRegistry {
 
   /// Returns whether a path is on record for the item's file.
   bool has_file(std::string_view key) const;
+
+  /// Returns the item if it has a file on record.
+  std::optional<Holder> holder(std::string_view key) const;
 
   /// Returns how many items have a file or a partial file on record.
   std::int64_t downloaded_count() const;
@@ -203,8 +210,11 @@ class ProjectRegistry {
   std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
                              const FoundFiles& found);
   bool is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const;
+  static std::optional<std::string> resume_for(const qv_sdk::text::JsonObject& record, const Known& before);
+  void note_version(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   void apply_resolution(const qv_sdk::text::JsonObject& record);
   void write_why(const qv_sdk::text::JsonObject& outcome);
+  std::vector<Holder> holders_where(std::string_view condition, std::string_view value) const;
   std::string_view folded_path(const qv_sdk::NameRules& names) const;
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);

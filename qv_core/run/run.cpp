@@ -22,6 +22,7 @@
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
+#include "qv_sdk/transfer/destination.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -29,6 +30,7 @@ namespace {
 namespace commands = qv_sdk::commands;
 namespace messages = qv_sdk::messages;
 namespace requests = qv_sdk::requests;
+using qv_sdk::transfer::Owner;
 using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
@@ -72,11 +74,21 @@ ItemQuery query_in(const JsonObject& params) {
   ItemQuery query{.keys = texts_in(params["keys"]),
                   .paths = texts_in(params["paths"]),
                   .cursor = optional_text(params["cursor"]).value_or(""),
-                  .limit = limit_in(params, ItemQuery().limit)};
+                  .limit = limit_in(params, ItemQuery().limit),
+                  .wants_versions = is_true(params["versions"])};
   if (const auto state = optional_text(params["state"])) {
     query.states.push_back(*state);
   }
   return query;
+}
+
+/// Returns what a holder of a name is to the item with this key and address. Another project, or a plug-in that this
+/// one had before, may have the same file on record.
+Owner owner_as(const Holder& holder, std::string_view key, const std::optional<std::string>& url) {
+  if (holder.key == key) {
+    return holder.is_ours || holder.url == url ? Owner::ITSELF : Owner::NAMESAKE;
+  }
+  return !holder.is_ours && holder.url && holder.url == url ? Owner::ITSELF : Owner::ANOTHER;
 }
 
 }  // namespace
@@ -409,10 +421,7 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   co_return std::move(outcomes);
 }
 
-/// Returns "is_held", whether a name in the destination belongs to another item than `key`, and "was_fetched", whether
-/// any item has fetched the file that has the name. An item of another project, or of a plug-in that this project had
-/// before, may be the same file: then it has the same key or address, and doesn't hold the name. What isn't held is the
-/// run's from then on.
+/// Answers as `transfer::Ownership` describes. What isn't another's is the run's from then on.
 ///
 /// Without a name, only describes the destination: "is_shared", whether other projects share it, and the disk's
 /// `NameRules`.
@@ -428,17 +437,31 @@ awaitable<Json> Run::owner_of(std::string name, std::string key) {
     return std::pair(records.holders_of(path, names), records.address_of(key));
   };
   auto [holders, url] = co_await records_.with(look_up);
+  Json elsewhere;
   if (!around->empty()) {
-    holders = co_await neighbour_records_->holders_of({around, path, std::move(holders), live_since});
+    NeighbourRecords::Answer answer =
+        co_await neighbour_records_->ask({around, path, key, url, std::move(holders), live_since});
+    holders = std::move(answer.holders);
+    if (const auto& other = answer.elsewhere) {
+      elsewhere = JsonObject{{"path", other->path},
+                             {"size", other->size},
+                             {"has_same_address", owner_as(*other, key, url) == Owner::ITSELF}};
+    }
   }
-  const bool is_held = std::ranges::any_of(holders, [&](const Holder& holder) {
-    return holder.key != key && (holder.is_ours || !holder.url || holder.url != url);
-  });
-  if (!is_held) {
+  Owner owner = Owner::NOBODY;
+  JsonArray sizes;
+  for (const Holder& holder : holders) {
+    owner = std::max(owner, owner_as(holder, key, url));
+    sizes.emplace_back(holder.size);
+  }
+  if (owner != Owner::ANOTHER) {
     lent_.insert_or_assign(key, path);
     co_await hooks_.sweeps.until_past(*around, path);
   }
-  co_return JsonObject{{"is_held", is_held}, {"was_fetched", std::ranges::any_of(holders, &Holder::has_fetched)}};
+  co_return JsonObject{{"owner", text_of(owner)},
+                       {"was_fetched", std::ranges::any_of(holders, &Holder::has_fetched)},
+                       {"sizes", std::move(sizes)},
+                       {"elsewhere", std::move(elsewhere)}};
 }
 
 std::vector<std::string> Run::lent() const {

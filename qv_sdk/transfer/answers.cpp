@@ -1,5 +1,7 @@
 #include "qv_sdk/transfer/answers.hpp"
 
+#include <algorithm>
+
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/dates.hpp"
@@ -7,14 +9,24 @@
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
 
 using http::value_of;
 
+/// Returns a header's value, or `std::nullopt` if there is none that can be put on record.
+std::optional<std::string> noted_in(const http::Headers& headers, std::string_view name) {
+  const auto value = value_of(headers, name);
+  return value && text::is_utf8(*value) ? std::optional(std::string(*value)) : std::nullopt;
+}
+
 /// How old a Last-Modified must be as a validator: a younger file may change again within the same second.
 constexpr std::chrono::seconds SETTLED(60);
+
+/// Last-Modified counts in seconds, so a file may change within the one that it names.
+constexpr std::chrono::seconds SAME_MOMENT(2);
 
 std::optional<text::Instant> date_in(const http::Headers& headers, std::string_view name) {
   const auto date = text::read_http_date(value_of(headers, name).value_or(""));
@@ -36,18 +48,18 @@ std::optional<ContentRange> read_range(std::string_view value) {
 }  // namespace
 
 std::optional<std::string> strong_validator(const http::Headers& headers) {
-  if (const auto tag = value_of(headers, "etag"); tag && tag->starts_with('"')) {
-    return std::string(*tag);
+  if (auto tag = noted_in(headers, "etag"); tag && tag->starts_with('"')) {
+    return tag;
   }
   const auto modified = date_in(headers, "last-modified");
   const auto answered = date_in(headers, "date");
   const bool is_over = modified && answered && *answered - *modified >= SETTLED;
-  return is_over ? std::optional(std::string(*value_of(headers, "last-modified"))) : std::nullopt;
+  return is_over ? noted_in(headers, "last-modified") : std::nullopt;
 }
 
 std::optional<std::string> weak_tag(const http::Headers& headers) {
-  const auto tag = value_of(headers, "etag");
-  return tag && !tag->starts_with('"') ? std::optional(std::string(*tag)) : std::nullopt;
+  auto tag = noted_in(headers, "etag");
+  return tag && !tag->starts_with('"') ? std::move(tag) : std::nullopt;
 }
 
 std::optional<ContentRange> content_range(const http::Headers& headers) {
@@ -56,15 +68,34 @@ std::optional<ContentRange> content_range(const http::Headers& headers) {
 }
 
 /// An answer must repeat the ETag that the request has named, but needn't repeat a date.
-bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range) {
+bool is_continued(const Beginning& beginning, const http::Headers& headers, const ContentRange& range) {
   const auto tag = value_of(headers, "etag");
   const auto modified = value_of(headers, "last-modified");
-  const bool is_by_tag = version.validator.starts_with('"');
-  const bool has_other_tag = tag && version.tag && *tag != *version.tag;
-  const bool has_other_size = range.total && version.size && *range.total != *version.size;
+  const bool is_by_tag = beginning.validator.starts_with('"');
+  const bool has_other_tag = tag && beginning.tag && *tag != *beginning.tag;
+  const bool has_other_size = range.total && beginning.size && *range.total != *beginning.size;
   const bool is_valid =
-      is_by_tag ? tag == version.validator : modified.value_or(version.validator) == version.validator;
+      is_by_tag ? tag == beginning.validator : modified.value_or(beginning.validator) == beginning.validator;
   return is_valid && !has_other_tag && !has_other_size;
+}
+
+Version version_in(const http::Headers& headers, std::optional<std::int64_t> size) {
+  const auto modified = date_in(headers, "last-modified");
+  const auto answered = date_in(headers, "date");
+  const bool may_change_again = modified && answered && *answered - *modified < SAME_MOMENT;
+  return {.modified = may_change_again ? "" : noted_in(headers, "last-modified"),
+          .tag = noted_in(headers, "etag"),
+          .size = size};
+}
+
+bool is_about(const Version& version, const http::Headers& headers, std::optional<std::int64_t> size) {
+  const auto modified = noted_in(headers, "last-modified");
+  const auto tag = noted_in(headers, "etag");
+  const bool has_same_date =
+      modified == version.modified || std::ranges::find(version.other_dates, modified) != version.other_dates.end();
+  const bool is_same = modified || version.modified ? has_same_date : tag == version.tag;
+  const bool has_same_size = !size || !version.size || size == version.size;
+  return is_same && has_same_size && (modified || tag || size);
 }
 
 bool is_called_html(const http::Headers& headers) {
@@ -93,8 +124,8 @@ std::optional<char> first_visible(std::string_view text) {
   return first == std::string_view::npos ? std::nullopt : std::optional(text[first]);
 }
 
-bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
-                  const platform::File::Status& ours) {
+bool seems_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
+                     const platform::File::Status& ours) {
   const auto modified = date_in(headers, "last-modified");
   const auto written = std::chrono::floor<text::Instant::duration>(ours.modified);  // nanoseconds would end in 2262
   return (modified || length) && (!modified || *modified <= written) && (!length || std::cmp_equal(*length, ours.size));

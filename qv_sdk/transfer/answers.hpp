@@ -7,6 +7,7 @@
 
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/transfer/version.hpp"
 
 /// What an answer says about the bytes of a file.
 namespace qv_sdk::transfer {
@@ -30,7 +31,7 @@ struct ContentRange {
 std::optional<ContentRange> content_range(const http::Headers& headers);
 
 /// What a server has said of a file when it sent the beginning that we have.
-struct Version {
+struct Beginning {
   std::string validator;               ///< from `strong_validator`
   std::optional<std::string> tag{};    ///< from `weak_tag`
   std::optional<std::int64_t> size{};  ///< of the whole file
@@ -38,7 +39,14 @@ struct Version {
 
 /// Returns false if an answer that brings more of the file shows that it is another version by now. This can happen,
 /// since some servers ignore the request's If-Range.
-bool is_still(const Version& version, const http::Headers& headers, const ContentRange& range);
+bool is_continued(const Beginning& beginning, const http::Headers& headers, const ContentRange& range);
+
+/// Returns which version an answer brings. `size` is that of the whole file.
+Version version_in(const http::Headers& headers, std::optional<std::int64_t> size);
+
+/// Returns whether an answer is about that version. If both have a date, the tag doesn't matter: the machines of a
+/// large site may each have their own for the same file. Returns false if the answer tells nothing.
+bool is_about(const Version& version, const http::Headers& headers, std::optional<std::int64_t> size);
 
 /// Returns whether the server calls the body a web page. That alone proves nothing: some servers say so of every file.
 bool is_called_html(const http::Headers& headers);
@@ -51,8 +59,9 @@ bool cannot_be_html(std::string_view name);
 /// is none. That of a web page is "<".
 std::optional<char> first_visible(std::string_view text);
 
-/// Returns whether the server's file is still the one on our disk, by its time and size. Returns false if the answer
-/// tells neither.
-bool is_unchanged(const http::Headers& headers, std::optional<std::int64_t> length, const platform::File::Status& ours);
+/// Returns whether the server's file seems to be the one on our disk, by its size and by when each was written. For a
+/// file whose version isn't known. Returns false if the answer tells neither.
+bool seems_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
+                     const platform::File::Status& ours);
 
 }  // namespace qv_sdk::transfer

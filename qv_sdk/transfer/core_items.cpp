@@ -44,12 +44,27 @@ CoreItems::Folder CoreItems::destination() const {
 
 Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {
   const Json answer = context_->call(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
-  return {.is_held = is_true(answer["is_held"]), .was_fetched = is_true(answer["was_fetched"])};
+  Ownership ownership{.owner = text::member_of<Owner>(text::to_text(answer["owner"])).value_or(Owner::ANOTHER),
+                      .was_fetched = is_true(answer["was_fetched"])};
+  if (const Json& elsewhere = answer["elsewhere"]; !elsewhere.is_null()) {
+    ownership.elsewhere = {.name = text::to_text(elsewhere["path"]),
+                           .size = to_integer(elsewhere["size"]).value_or(0),
+                           .has_same_address = is_true(elsewhere["has_same_address"])};
+  }
+  for (const Json& size : text::or_empty<JsonArray>(answer["sizes"])) {
+    ownership.sizes.push_back(to_integer(size).value_or(0));
+  }
+  return ownership;
 }
 
-std::optional<std::string> CoreItems::name_of(const std::string& key) const {
-  for (const JsonObject& item : query({{"keys", JsonArray{key}}, {"state", "done"}})) {
-    return text::optional_text(item["path"]);
+std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {
+  for (const JsonObject& item : query({{"keys", JsonArray{key}}, {"state", "done"}, {"versions", true}})) {
+    if (auto name = text::optional_text(item["path"])) {
+      return OnRecord{.name = *std::move(name),
+                      .url = text::to_text(item["url"]),
+                      .size = to_integer(item["size"]),
+                      .version = Version::from_json(item["version"])};
+    }
   }
   return std::nullopt;
 }

@@ -29,8 +29,8 @@ class CoreItems {
   /// See `Destination::AskCore`.
   Ownership owner_of(const std::string& key, const std::string& name) const;
 
-  /// Returns the name of a file, or `std::nullopt` if the project doesn't have it.
-  std::optional<std::string> name_of(const std::string& key) const;
+  /// Returns `std::nullopt` if the project doesn't have the file.
+  std::optional<OnRecord> file_of(const std::string& key) const;
 
   /// Blocks until the core has all that was emitted on record.
   void catch_up() const;

@@ -1,5 +1,7 @@
 #include "qv_sdk/transfer/crew.hpp"
 
+#include <algorithm>
+
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/records.hpp"
@@ -55,9 +57,48 @@ struct Crew::Turn {
 void Crew::add(const std::string& host, Newcomer file) {
   Bucket& bucket = buckets_[services_.gates.limits_for(host).bucket];
   bucket.host = host;
+  if (file.decided_name.empty()) {
+    enqueue(bucket, std::move(file));
+  } else {
+    keep_undecided(bucket, std::move(file));
+  }
+}
+
+void Crew::enqueue(Bucket& bucket, Newcomer file) {
   bucket.waiting.push_back(std::move(file));
   if (bucket.waiting.size() == 1) {  // otherwise those before it wait for room, too
     bring_forward(bucket);
+  }
+}
+
+/// Lets a file wait until all names are known, or until another file is to get the same one.
+void Crew::keep_undecided(Bucket& bucket, Newcomer file) {
+  const PlannedNames& names = services_.destination.planned_names();
+  std::string name = services_.destination.folded(file.decided_name);
+  if (names.are_all_known() || names.is_repeated(name)) {
+    enqueue(bucket, std::move(file));
+  } else {
+    undecided_by_name_[std::move(name)].push_back(undecided_.size());
+    undecided_.emplace_back(&bucket, std::move(file));
+  }
+}
+
+void Crew::start_decided() {
+  PlannedNames& names = services_.destination.planned_names();
+  const auto start = [this](std::pair<Bucket*, Newcomer>& waiting) {
+    if (Newcomer file = std::exchange(waiting.second, {}); !file.form.empty()) {  // or it has started before
+      enqueue(*waiting.first, std::move(file));
+    }
+  };
+  for (const std::string& name : names.take_repeated()) {
+    for (const std::size_t index : undecided_by_name_[name]) {
+      start(undecided_[index]);
+    }
+    undecided_by_name_.erase(name);
+  }
+  if (names.are_all_known()) {
+    std::ranges::for_each(std::exchange(undecided_, {}), start);
+    undecided_by_name_.clear();
   }
 }
 
@@ -75,16 +116,31 @@ void Crew::bring_forward(Bucket& bucket) {
 awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
   Wanted file = Wanted::from_text(newcomer.form);
   const std::string key = file.key();
-  if (const auto newer = services_.inheritance.take_newer(key)) {
-    file = Wanted::from_text(*newer);
-    newcomer.free_target.clear();  // it may have another name by now
+  const auto renew = [&](std::string newer) {  // it may have another name by now
+    newcomer = {.form = std::move(newer), .is_inherited = newcomer.is_inherited};
+    file = Wanted::from_text(newcomer.form);
+  };
+  if (auto newer = services_.inheritance.take_newer(key)) {
+    renew(*std::move(newer));
   }
   Turn turn{*this, bucket};
-  auto failure = co_await attempt(file, std::move(newcomer.free_target), turn);
-  while (const auto newer = services_.inheritance.end(key, failure.has_value())) {
-    file = Wanted::from_text(*newer);
-    failure = co_await attempt(file, {}, turn);
+  Outcome outcome = co_await attempt(file, newcomer, turn);
+  while (!outcome.undecided) {
+    auto newer = services_.inheritance.end(key, outcome.failure.has_value());
+    if (!newer) {
+      break;
+    }
+    renew(*std::move(newer));
+    outcome = co_await attempt(file, newcomer, turn);
   }
+  if (outcome.undecided) {
+    newcomer.free_target.clear();
+    newcomer.decided_name = std::move(outcome.undecided->name);
+    turn.end();
+    keep_undecided(bucket, std::move(newcomer));
+    co_return;
+  }
+  const std::optional<work::TransferError>& failure = outcome.failure;
   services_.context->transfer_done(key);
   missed_.erase(key);
   if (failure && newcomer.is_inherited) {
@@ -101,22 +157,20 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
   }
 }
 
-/// Returns why the file can't be had, or `std::nullopt` if it has ended well.
-awaitable<std::optional<work::TransferError>> Crew::attempt(const Wanted& file, PathText free_target, Turn& turn) {
+awaitable<Crew::Outcome> Crew::attempt(const Wanted& file, const Newcomer& newcomer, Turn& turn) {
   std::optional<std::filesystem::filesystem_error> unwritten;
   try {
-    co_await see_to(file, std::move(free_target), turn);
-    co_return std::nullopt;
+    co_return Outcome{.undecided = co_await see_to(file, newcomer, turn)};
   } catch (const work::TransferError& error) {
-    co_return error;
+    co_return Outcome{error};
   } catch (const std::filesystem::filesystem_error& error) {
     unwritten = error;
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("fetching {} blew up", text::quote(file.key()));
-    co_return work::TransferError("download.unexpected", {{"detail", work::in_short(error)}});
+    co_return Outcome{work::TransferError("download.unexpected", {{"detail", work::in_short(error)}})};
   }
-  co_return co_await explain(file, *std::move(unwritten));
+  co_return Outcome{co_await explain(file, *std::move(unwritten))};
 }
 
 /// Returns why the file can't be written. If no other could be written either, ends the run and cancels all files, this
@@ -136,32 +190,47 @@ awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem
                                 {{"path", file.relative_path()}, {"detail", failure.code().message()}});
 }
 
-awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& turn) {
+/// Returns `std::nullopt` once the file has ended well.
+awaitable<std::optional<Undecided>> Crew::see_to(const Wanted& file, const Newcomer& newcomer, Turn& turn) {
   const std::string key = file.key();
   std::optional<Place> place;
-  if (!free_target.empty()) {
-    place = services_.destination.place_at(file.relative_path(), std::move(free_target));
+  if (!newcomer.free_target.empty()) {
+    place = services_.destination.place_at(file.relative_path(), newcomer.free_target);
   } else if (services_.not_to_fetch->contains(key)) {
     place = co_await place_to_refresh(key);
     if (!place) {
       traceless_.push_back(key);
-      co_return;
+      co_return std::nullopt;
     }
+  } else if (!newcomer.decided_name.empty()) {
+    // Most are there, and needn't wait behind others that are fetched. Those with one title take turns, or a new one
+    // would get a high number.
+    const Destination& destination = services_.destination;
+    const bool is_alone = !destination.planned_names().is_repeated(destination.folded(newcomer.decided_name));
+    turn.step(is_alone);
+    place = co_await services_.destination.place_for(key, newcomer.decided_name);
+    turn.step(false);
   }
-  const TransferLoop::Ending ending =
+  TransferLoop::Ending ending =
       co_await services_.transfer.fetch(file, std::move(place),
                                         {.progress =
                                              [this, &key](std::int64_t downloaded, std::optional<std::int64_t> total) {
                                                services_.context->transfer(key, downloaded, total);
                                              },
                                          .stepped = [&turn](bool is_aside) { turn.step(is_aside); }});
+  if (auto* const undecided = std::get_if<Undecided>(&ending)) {
+    co_return std::move(*undecided);
+  }
   if (const auto* const landed = std::get_if<Landed>(&ending)) {
     co_await report(file, *landed);
-  } else {
-    const std::string reason = std::get<Abort>(ending).reason_key.value_or("");
+  } else if (const auto* const refusal = std::get_if<Abort>(&ending)) {
+    const std::string reason = refusal->reason_key.value_or("");
     co_await report(file, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
+  } else {
+    ++left_alone_;  // a report would put the changed file on record, and the next run would replace it
   }
   traceless_.push_back(key);
+  co_return std::nullopt;
 }
 
 /// Returns the place of a file that the project has, if it is to be refreshed. Otherwise returns `std::nullopt`, and
@@ -169,13 +238,16 @@ awaitable<void> Crew::see_to(const Wanted& file, PathText free_target, Turn& tur
 awaitable<std::optional<Place>> Crew::place_to_refresh(std::string key) {
   Destination& destination = services_.destination;
   if (destination.rules().on_existing == OnExisting::REFRESH) {
-    const auto name =
-        co_await services_.loop.pool().run([items = CoreItems(services_.context), key] { return items.name_of(key); });
-    if (name) {
-      co_return co_await destination.place_of_own(std::move(key), *name);
+    auto file =
+        co_await services_.loop.pool().run([items = CoreItems(services_.context), key] { return items.file_of(key); });
+    if (file) {
+      co_return co_await destination.place_of_own(std::move(key), *std::move(file));
     }
   }
   if (auto left = co_await destination.left_of(key)) {
+    if (left->arrival == Arrival::LANDED) {
+      co_return left;  // refreshed by a run that was killed before the core heard of it
+    }
     co_await destination.discard(std::move(key), *std::move(left));
   }
   co_return std::nullopt;
@@ -188,6 +260,9 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   record.set("path", landed.name);
   if (landed.is_persons) {
     record.set("recognised", true);  // it isn't the project's to delete
+  }
+  if (landed.version) {
+    record.set("version", landed.version->to_json());
   }
   const Json said(std::move(record));
   while (!services_.context->try_emit(said)) {
@@ -234,6 +309,11 @@ awaitable<void> Crew::settle() {
 }
 
 awaitable<void> Crew::finish() {
+  if (services_.transfer.asks_for_names()) {
+    co_await files_.wait();  // not all have their names before
+  }
+  services_.destination.planned_names().close();
+  start_decided();
   co_await files_.wait();
   for (const auto& [key, file] : missed_) {
     co_await report(Wanted::from_text(file.form), file.failure);

@@ -5,7 +5,9 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "qv_sdk/loop/event_loop.hpp"
@@ -42,15 +44,19 @@ class Crew {
   explicit Crew(Services services) : services_(std::move(services)), files_(services_.loop.executor(), "transfers") {}
 
   struct Newcomer {
-    std::string form;           ///< the text of a `Wanted`
-    PathText free_target{};     ///< its real path, if that was free when it was submitted
-    bool is_inherited = false;  ///< whether an earlier run owed it
+    std::string form;            ///< the text of a `Wanted`
+    PathText free_target{};      ///< its real path, if that was free when it was submitted
+    std::string decided_name{};  ///< that it is to get, if a file has it already: see `Undecided`
+    bool is_inherited = false;   ///< whether an earlier run owed it
   };
 
   /// `host` is that of the file's address, or "" if that is broken.
   void add(const std::string& host, Newcomer file);
 
-  /// Waits until every file has ended, and the core has it on record.
+  /// Starts files that have waited for the names of others, if these are known by now.
+  void start_decided();
+
+  /// Waits until every file has ended, and the core has it on record. No more files may come.
   awaitable<void> finish();
 
   /// Cancels all files, which are then still owed. One that is whole already gets a moment to reach its place.
@@ -58,6 +64,9 @@ class Crew {
 
   /// Returns how many files were there already, and weren't fetched.
   std::int64_t recognised() const { return recognised_; }
+
+  /// Returns how many files weren't refreshed, since the person has changed them.
+  std::int64_t left_alone() const { return left_alone_; }
 
  private:
   /// The files of the hosts that share their limits.
@@ -76,11 +85,19 @@ class Crew {
     work::TransferError failure;
   };
 
+  /// What has come of an attempt at a file. It has ended well if neither is set.
+  struct Outcome {
+    std::optional<work::TransferError> failure{};
+    std::optional<Undecided> undecided{};
+  };
+
+  void enqueue(Bucket& bucket, Newcomer file);
+  void keep_undecided(Bucket& bucket, Newcomer file);
   void bring_forward(Bucket& bucket);
   awaitable<void> serve(Bucket& bucket, Newcomer newcomer);
-  awaitable<std::optional<work::TransferError>> attempt(const Wanted& file, PathText free_target, Turn& turn);
+  awaitable<Outcome> attempt(const Wanted& file, const Newcomer& newcomer, Turn& turn);
   awaitable<work::TransferError> explain(const Wanted& file, std::filesystem::filesystem_error failure);
-  awaitable<void> see_to(const Wanted& file, PathText free_target, Turn& turn);
+  awaitable<std::optional<Undecided>> see_to(const Wanted& file, const Newcomer& newcomer, Turn& turn);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const Landed& landed);
   awaitable<void> report(const Wanted& file, const work::TransferError& failure);
@@ -90,7 +107,10 @@ class Crew {
   const Services services_;
   std::map<std::string, Bucket> buckets_;
   loop::TaskGroup files_;
+  std::vector<std::pair<Bucket*, Newcomer>> undecided_;  ///< in the order in which they came
+  std::unordered_map<std::string, std::vector<std::size_t>> undecided_by_name_;
   std::int64_t recognised_ = 0;
+  std::int64_t left_alone_ = 0;
 
   /// By their keys. They are reported when no more files can come: their addresses may have expired, and the plug-in
   /// may submit them again.

@@ -66,9 +66,7 @@ struct Found {
   bool has_file() const { return standing && standing->is_regular; }
 
   /// Returns whether `target` is the file of this trace, with all its bytes.
-  bool is_whole(const Trace& trace) const {
-    return !trace.replaces && is_all_of(trace, standing) && !is_all_of(trace, partial);
-  }
+  bool is_whole(const Trace& trace) const { return is_all_of(trace, standing) && !is_all_of(trace, partial); }
 
   /// Returns the partial file of this trace, if it is there. Others may use its name once the file has its own.
   std::optional<platform::File::Status> begun(const Trace& trace) const {
@@ -111,6 +109,75 @@ Found find_mended(const fs::path& root, const Trace& trace) {
   return found;
 }
 
+/// Returns whether two files with such a name, one size and one beginning are the same. That holds for what is
+/// compressed as far as it goes. Scans, archives and films with a fixed rate often have a size and a beginning in
+/// common.
+bool is_told_by_beginning(std::string_view name) {
+  constexpr auto KINDS = std::to_array<std::string_view>(
+      {"avif", "gif", "heic", "jpeg", "jpg", "m4v", "mkv", "mp4", "png", "webm", "webp"});
+  return std::ranges::binary_search(KINDS, extension_of(name));
+}
+
+/// Returns whether two files hold the same bytes, as far as the shorter one goes. One that can't be read is no other's
+/// equal.
+bool agree(const fs::path& one, const fs::path& other) {
+  constexpr std::size_t AT_ONCE = 256 << 10;
+  const auto open = [](const fs::path& file) {
+    return platform::Folder::of(file).open(file.filename(), platform::File::Use::READ);
+  };
+  try {
+    const platform::File first = open(one);
+    const platform::File second = open(other);
+    for (std::uint64_t offset = 0;; offset += AT_ONCE) {
+      const std::string ours = first.read(offset, AT_ONCE);
+      const std::string theirs = second.read(offset, AT_ONCE);
+      const std::size_t common = std::min(ours.size(), theirs.size());
+      if (std::string_view(ours).substr(0, common) != std::string_view(theirs).substr(0, common)) {
+        return false;
+      }
+      if (common < AT_ONCE) {
+        return true;
+      }
+    }
+  } catch (const fs::filesystem_error&) {
+    return false;
+  }
+}
+
+/// Returns whether the file `name` has this size and the bytes of the partial file. Without a `size`, that is whole.
+bool holds(const fs::path& root, const std::string& name, const fs::path& part, std::optional<std::int64_t> size) {
+  try {
+    const fs::path path = real_path_of(root, name);
+    const auto file = platform::status_of(path);
+    const auto ours = platform::status_of(part);
+    const bool has_size = file && ours && file->is_regular && std::cmp_equal(file->size, size.value_or(ours->size));
+    return has_size && agree(part, path);
+  } catch (const work::PermanentError&) {  // a link leads elsewhere by now
+    return false;
+  }
+}
+
+/// Returns the files that have the planned name or a number of it, by their sizes. There may be gaps: a person has
+/// removed some, and of the files that were fetched at the same time, some turned out to be there.
+std::multimap<std::int64_t, std::string> sizes_of(const fs::path& root, const std::string& planned) {
+  constexpr std::int64_t LONGEST_GAP = 100;
+  std::multimap<std::int64_t, std::string> sizes;
+  std::int64_t end = LONGEST_GAP;
+  for (std::int64_t number = 1; number <= end; ++number) {
+    std::string name = numbered(planned, number);
+    if (const auto file = platform::status_of(real_path_of(root, name)); file && file->is_regular) {
+      sizes.emplace(file->size, std::move(name));
+      end = number + LONGEST_GAP;
+    }
+  }
+  return sizes;
+}
+
+/// Returns whether something else is in the folder of `file`, by the last name of a path.
+bool is_beside(const fs::path& file, std::string_view path) {
+  return platform::status_of(fs::path(file).replace_filename(text::to_path(text::after_last(path, "/")))).has_value();
+}
+
 awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::string part) {
   co_return co_await pool.run([=] { return find(root, name, part); });
 }
@@ -122,7 +189,7 @@ std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFI
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
   const Found found = find_mended(root, trace);
   if (found.is_whole(trace)) {
-    return trace.name;
+    return trace.replaces ? std::nullopt : std::optional(trace.name);
   }
   return found.begun(trace) ? std::optional(trace.part) : std::nullopt;
 }
@@ -158,7 +225,7 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
       const Found found = find_mended(root_, trace);
       if (owners.at(rules_.names.fold(trace.part)) > 1) {
         platform::remove_at(found.part);  // begun on a disk where these were two
-      } else if ((found.partial || found.standing) && !(found.is_whole(trace) && knows(key))) {
+      } else if ((found.partial || found.standing) && (trace.replaces || !found.is_whole(trace) || !knows(key))) {
         kept_.emplace(key, try_claim(found.target.native()));
         continue;
       }
@@ -186,7 +253,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
     place.standing = is_whole || trace->replaces ? found.standing : std::nullopt;
   }
   const bool is_wanted = planned.value_or(trace->planned) == trace->planned &&
-                         (!trace->replaces || rules_.on_existing == OnExisting::REFRESH);
+                         (!trace->replaces || is_whole || rules_.on_existing == OnExisting::REFRESH);
   if (!is_wanted || (!place.begun && place.arrival == Arrival::AWAITED)) {
     co_await discard(std::move(key), std::move(place));
     co_return std::nullopt;
@@ -197,21 +264,29 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
 
 awaitable<Place> Destination::place_for(std::string key, std::string planned) {
   planned = fitted(planned);
+  planned_names_.add(key, folded(planned));
   if (auto place = co_await left_of(key, planned)) {
     co_return *std::move(place);
   }
   co_return co_await next_place(std::move(key), std::move(planned), rules_.on_existing != OnExisting::BOTH);
 }
 
-awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::string name) {
+awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRecord file) {
+  const std::string& name = file.name;
   const auto refuse_if = [&](bool is_in_doubt) {
     if (is_in_doubt) {
       throw work::PermanentError("download.collision_unresolved", {{"path", name}});
     }
   };
   auto place = co_await left_of(key, name);
-  if (!place || place->arrival != Arrival::AWAITED) {
-    place.reset();
+  if (place &&
+      place->arrival == Arrival::LANDED) {  // a run has refreshed it, and was killed before the core heard of it
+    file.size = static_cast<std::int64_t>(place->standing->size);
+    file.version = place->trace.version();
+    file.url = place->trace.url;
+    place->arrival = Arrival::AWAITED;
+  }
+  if (!place) {
     const Found found = co_await look(pool_, root_, name, part_of(name));
     if (!found.has_file()) {
       co_return std::nullopt;
@@ -223,53 +298,173 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, std::
                        .standing = found.standing,
                        .claim = try_claim(found.target.native())});
   }
-  refuse_if(rules_.is_shared && (co_await owner_of(std::move(key), name)).is_held);
+  const Ownership ownership = rules_.is_shared ? co_await owner_of(std::move(key), name) : Ownership();
+  refuse_if(ownership.owner == Owner::ANOTHER);
+  place->is_own = true;
+  place->version = std::move(file.version);
+  place->version_url = std::move(file.url);
+  if (place->standing && file.size && !std::cmp_equal(*file.size, place->standing->size)) {
+    place->version = Version::unknown();
+    place->is_changed = !ownership.knows(*place->standing);
+  }
   co_return place;
 }
 
-/// Returns a place at the first number whose name is free. With `takes_standing`, the name of a file that no item holds
-/// counts as free: that file is this one, or an older version of it.
+/// What has a name, and whose it is.
+struct Destination::Named {
+  std::string name;
+  Found found;
+  Claim claim{};
+  Ownership ownership{};
+  bool has_number = false;  ///< "name (2).jpg" exists, too
+  bool is_free = false;     ///< nothing was in the way, as far as this file is concerned
+
+  bool is_standing(Owner owner) const { return is_free && found.standing && ownership.owner == owner; }
+
+  Place to_place(std::string planned, Arrival arrival) && {
+    return {.trace = {.planned = std::move(planned),
+                      .part = part_of(name),
+                      .name = std::move(name),
+                      .replaces = found.standing.has_value()},
+            .part = found.part.native(),
+            .target = found.target.native(),
+            .standing = found.standing,
+            .arrival = arrival,
+            .was_fetched = found.standing && ownership.was_fetched,
+            .claim = std::move(claim)};
+  }
+};
+
+/// With `takes_standing`, a file that has the name isn't in the way: it may be this one. Doesn't claim the name yet, or
+/// others would pass over it while the core answers.
+awaitable<Destination::Named> Destination::look_at(std::string key, std::string name, bool takes_standing) {
+  Named named = co_await pool_.run([root = root_, name] {
+    Named here{.name = name, .found = find(root, name, part_of(name))};
+    here.has_number = is_beside(here.found.target, numbered(name, 2));
+    return here;
+  });
+  const auto is_free = [&named, takes_standing] {
+    const Found& found = named.found;
+    return !found.partial && (!found.standing || (takes_standing && found.has_file()));
+  };
+  if (!is_free() || claims_.has(rules_.names.fold(named.found.target.native()))) {
+    co_return named;
+  }
+  if (named.found.standing || rules_.has_earlier_files) {
+    const CountingGate::Place turn = co_await questions_.enter();
+    std::tie(named.ownership, named.found) =
+        co_await pool_.run([root = root_, ask = ask_core_, key = std::move(key), name] {
+          const Ownership ownership = ask(key, name);
+          return std::tuple(ownership, find(root, name, part_of(name)));  // again: a deletion may just have removed it
+        });
+  }
+  named.is_free = is_free() && named.ownership.owner != Owner::ANOTHER &&
+                  (named.found.standing || named.ownership.owner != Owner::NAMESAKE);
+  co_return named;
+}
+
+/// Claims the name. Returns false if it isn't free.
+bool Destination::take(Named& named) {
+  named.claim = named.is_free ? try_claim(named.found.target.native()) : nullptr;
+  return named.claim != nullptr;
+}
+
+/// Returns a place at the first number whose name is free. With `takes_standing`, returns a file that was there before
+/// instead, if that is known to be this one.
 awaitable<Place> Destination::next_place(std::string key, std::string planned, bool takes_standing) {
-  const std::string folded = rules_.names.fold(planned);
-  const auto known = next_numbers_.find(folded);
-  for (std::int64_t number = known == next_numbers_.end() ? 1 : known->second; number <= MOST_NUMBERS; ++number) {
-    const std::string name = numbered(planned, number);
-    Found found = co_await look(pool_, root_, name, part_of(name));
-    const auto claimed = try_claim(found.target.native());
-    const auto is_free = [&] { return !found.partial && (!found.standing || (takes_standing && found.has_file())); };
-    if (!claimed || !is_free()) {
-      continue;
+  const bool may_replace = rules_.on_existing == OnExisting::REFRESH;
+  const Arrival if_standing = may_replace ? Arrival::AWAITED : Arrival::RECOGNISED;
+  const auto is_this = [&](const Named& file) {
+    return file.is_standing(Owner::ITSELF) && (!may_replace || file.ownership.knows(*file.found.standing));
+  };
+  const std::string name = rules_.names.fold(planned);
+  const auto known = numbers_.find(name);
+  std::optional<SameKey> elsewhere;
+  for (std::int64_t number = known == numbers_.end() ? 1 : known->second.next; number <= MOST_NUMBERS; ++number) {
+    Named named = co_await look_at(key, numbered(planned, number), takes_standing);
+    if (takes_standing && !elsewhere && named.ownership.elsewhere) {
+      elsewhere = named.ownership.elsewhere;
+      try {
+        Named other = elsewhere->has_same_address ? co_await look_at(key, elsewhere->name, true) : Named();
+        if (is_this(other) && take(other)) {
+          co_return set_apart(std::move(other).to_place(std::move(planned), if_standing));
+        }
+      } catch (const work::PermanentError&) {  // a link leads elsewhere by now  NOLINT(bugprone-empty-catch)
+      }
     }
-    Ownership owner;
-    if (found.standing || rules_.has_earlier_files) {
-      owner = co_await owner_of(key, name);
+    if (is_this(named) && take(named)) {
+      co_return set_apart(std::move(named).to_place(std::move(planned), if_standing));
     }
-    if (found.standing && !owner.is_held) {  // look again, since a deletion may just have removed it
-      found = co_await look(pool_, root_, name, part_of(name));
+    const bool is_alone = number == 1 && !named.has_number && !planned_names_.is_repeated(name);
+    if (named.is_standing(Owner::NOBODY) && is_alone && take(named)) {
+      const bool is_known = planned_names_.are_all_known();
+      co_return set_apart(std::move(named).to_place(std::move(planned), is_known ? if_standing : Arrival::UNDECIDED));
     }
-    if (owner.is_held || !is_free()) {
-      continue;
+    if (takes_standing && named.is_free && (named.found.standing || (number == 1 && named.has_number))) {
+      numbers_[name].may_be_there = true;
     }
-    if (number > 1) {
-      next_numbers_[folded] = number + 1;
+    if (!named.found.standing && take(named)) {
+      if (number > 1) {
+        numbers_[name].next = number + 1;
+      }
+      Place place = set_apart(std::move(named).to_place(std::move(planned), Arrival::AWAITED));
+      place.number = number;
+      place.elsewhere = std::move(elsewhere);
+      co_return place;
     }
-    co_return set_apart(
-        {.trace = {.planned = planned, .part = part_of(name), .name = name, .replaces = found.standing.has_value()},
-         .part = found.part.native(),
-         .target = found.target.native(),
-         .standing = found.standing,
-         .arrival =
-             found.standing && rules_.on_existing == OnExisting::RECOGNISE ? Arrival::RECOGNISED : Arrival::AWAITED,
-         .was_fetched = found.standing && owner.was_fetched,
-         .claim = claimed});
   }
   throw work::PermanentError("download.collision_unresolved", {{"path", planned}});
 }
 
-/// In a folder that projects share, gives the partial file a name that no other can choose. Two projects may want the
-/// same name in the same moment, and after a kill neither could tell whose partial file is there.
+awaitable<std::vector<std::string>> Destination::files_like(const Place& place, std::int64_t size) {
+  std::vector<std::string> names;
+  if (place.trace.replaces || rules_.on_existing == OnExisting::BOTH) {
+    co_return names;
+  }
+  if (place.elsewhere && place.elsewhere->size == size) {
+    names.push_back(place.elsewhere->name);
+  }
+  const std::string name = rules_.names.fold(place.trace.planned);
+  if (!numbers_.contains(name) && place.trace.name != place.trace.planned) {
+    numbers_[name].may_be_there = true;  // an earlier run has begun the file, and nobody has looked in this one
+  }
+  if (const auto numbers = numbers_.find(name); numbers != numbers_.end() && numbers->second.may_be_there) {
+    std::optional<Sizes>& standing = numbers->second.standing;
+    if (!standing) {
+      standing = co_await pool_.run([root = root_, planned = place.trace.planned] { return sizes_of(root, planned); });
+    }
+    const auto [first, last] = standing->equal_range(size);
+    std::transform(first, last, std::back_inserter(names), [](const auto& entry) { return entry.second; });
+  }
+  co_return names;
+}
+
+awaitable<bool> Destination::agrees(const Place& place) const {
+  co_return co_await pool_.run([part = place.part, target = place.target] { return agree(part, target); });
+}
+
+awaitable<std::optional<Place>> Destination::find_again(std::string key, const Place& place,
+                                                        std::vector<std::string> names, bool is_whole) {
+  const bool is_proved = is_whole || is_told_by_beginning(place.trace.name);
+  for (const std::string& name : names) {
+    const bool is_same = co_await pool_.run(
+        [root = root_, part = place.part, size = place.trace.size, name] { return holds(root, name, part, size); });
+    Named named = is_same ? co_await look_at(key, name, true) : Named();
+    if (named.found.standing && (is_proved || named.ownership.owner == Owner::ITSELF) && take(named)) {
+      if (const auto numbers = numbers_.find(rules_.names.fold(place.trace.planned)); numbers != numbers_.end()) {
+        numbers->second.next = std::min(numbers->second.next, place.number);
+      }
+      co_return std::move(named).to_place(place.trace.planned, Arrival::RECOGNISED);
+    }
+  }
+  co_return std::nullopt;
+}
+
+/// Gives the partial file a name that no other can choose, if one might. In a folder that projects share, two of them
+/// may want the same name in the same moment, and after a kill neither could tell whose partial file is there. Long
+/// names may differ only in what is cut.
 Place Destination::set_apart(Place place) const {
-  if (rules_.is_shared) {
+  if (rules_.is_shared || place.trace.part.size() < place.trace.name.size() + PART_SUFFIX.size()) {
     place.trace.part = with_ending(place.trace.name, fmt::format(".{:08x}{}", std::random_device()(), PART_SUFFIX));
     place.part = fs::path(place.part).replace_filename(text::to_path(text::after_last(place.trace.part, "/")));
   }
@@ -281,13 +476,18 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
   place.trace.name = other.trace.name;
   place.target = std::move(other.target);
   place.claim = std::move(other.claim);
+  place.number = other.number;
 }
 
-PathText Destination::free_target(const std::string& planned) const {
+Destination::Sight Destination::look_ahead(const std::string& planned) const {
   try {
     const std::string name = fitted(planned);
-    const Found found = find(root_, name, part_of(name));
-    return found.standing || found.partial ? PathText() : found.target.native();
+    const fs::path target = real_path_of(root_, name);
+    const auto standing = platform::status_of(target);
+    const bool has_number = rules_.on_existing != OnExisting::BOTH && is_beside(target, numbered(name, 2));
+    const bool is_free = !standing && !has_number && !is_beside(target, part_of(name));
+    return {.free_target = is_free ? target.native() : PathText(),
+            .is_undecided = standing && standing->is_regular && !has_number && rules_.on_existing != OnExisting::BOTH};
   } catch (const std::exception&) {
     return {};  // the file itself will fail with this when its turn comes
   }
@@ -300,13 +500,10 @@ std::optional<Place> Destination::place_at(std::string_view planned, PathText ta
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
-  const bool is_cut = part.size() < name.size() + PART_SUFFIX.size();
-  PathText real_part = is_cut ? fs::path(target).replace_filename(text::to_path(text::after_last(part, "/"))).native()
-                              : target + PathText(PART_SUFFIX);
-  return Place{.trace = {.planned = name, .part = std::move(part), .name = name},
-               .part = std::move(real_part),
-               .target = std::move(target),
-               .claim = std::move(claimed)};
+  return set_apart({.trace = {.planned = name, .part = std::move(part), .name = name},
+                    .part = target + PathText(PART_SUFFIX),
+                    .target = std::move(target),
+                    .claim = std::move(claimed)});
 }
 
 std::shared_ptr<PartFile> Destination::open(std::string key, const Place& place, std::int64_t kept) const {

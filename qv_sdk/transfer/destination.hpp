@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -16,6 +17,8 @@
 #include "qv_sdk/text/enumeration.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
+#include "qv_sdk/transfer/planned_names.hpp"
+#include "qv_sdk/transfer/version.hpp"
 
 /// Which name a file gets in the destination folder, where others keep files, too. Their files are never changed,
 /// removed or replaced, except for one that the person wants refreshed.
@@ -30,13 +33,46 @@ constexpr auto texts_of(OnExisting) { return std::to_array<std::string_view>({"r
 enum class Arrival {
   AWAITED,
   LANDED,      ///< an earlier run has fetched the file, but ended before the core heard of it
-  RECOGNISED,  ///< somebody else's file is taken for it
+  RECOGNISED,  ///< a file that was there before is taken for it
+  UNDECIDED,   ///< a file that was there before may be this one, or another that is to get the same name
+};
+
+/// Whose a name in the destination is, for an item that wants it. If several projects have it on record, the last of
+/// these counts.
+enum class Owner {
+  NOBODY,
+  NAMESAKE,  ///< an item of another project, with the same key but another address: it may be the same file
+  ITSELF,    ///< other projects may have the same file on record
+  ANOTHER,
+};
+constexpr auto texts_of(Owner) { return std::to_array<std::string_view>({"nobody", "namesake", "itself", "another"}); }
+
+/// A file that another project has under the same key as an item.
+struct SameKey {
+  std::string name;
+  std::int64_t size = 0;          ///< on record
+  bool has_same_address = false;  ///< so it is the same file
 };
 
 /// What the core says of a name in the destination.
 struct Ownership {
-  bool is_held = false;      ///< it belongs to another item, so this one can't have it
-  bool was_fetched = false;  ///< the file that has it was fetched by some item, and isn't the person's own
+  Owner owner = Owner::NOBODY;
+  bool was_fetched = false;            ///< the file that has it was fetched by some item, and isn't the person's own
+  std::vector<std::int64_t> sizes{};   ///< that its owners have on record
+  std::optional<SameKey> elsewhere{};  ///< not at that name
+
+  /// Returns whether the file is as any of its owners has left it.
+  bool knows(const platform::File::Status& file) const {
+    return std::ranges::any_of(sizes, [&](std::int64_t size) { return std::cmp_equal(size, file.size); });
+  }
+};
+
+/// What the core has on record of a file that the project has.
+struct OnRecord {
+  std::string name;
+  std::string url{};  ///< from which its latest version has come
+  std::optional<std::int64_t> size{};
+  std::optional<Version> version{};
 };
 
 /// A path as plain text. Copying a std::filesystem::path allocates memory for each folder in it, and thousands of files
@@ -56,6 +92,16 @@ struct Place {
   Arrival arrival = Arrival::AWAITED;
   bool was_fetched = false;  ///< `standing`, by another item
   Claim claim{};
+
+  // If the project has the file already, at exactly that name.
+  bool is_own = false;
+  std::optional<Version> version{};  ///< of `standing`
+  std::string version_url{};         ///< the address that has this version
+  bool is_changed = false;           ///< `standing` isn't as the project has left it
+
+  // For `Destination::find_again`.
+  std::int64_t number = 1;  ///< in "name (2).jpg"
+  std::optional<SameKey> elsewhere{};
 };
 
 /// Returns the name of the partial file that belongs to `name`. Cuts a name that would get too long.
@@ -74,7 +120,7 @@ class Destination {
  public:
   static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< the highest number in "name (2).jpg"
 
-  /// Returns whose the name is, for the item `key`. If it isn't held, the item has it from then on: no deletion of
+  /// Returns whose the name is, for the item `key`. If it isn't another's, the item has it from then on: no deletion of
   /// another project removes what has it. One may have done so a moment ago. May block, and throw.
   using AskCore = std::function<Ownership(const std::string& key, const std::string& name)>;
 
@@ -93,6 +139,13 @@ class Destination {
   /// Returns the path as the disk will keep it, with each name cut to the length that it takes.
   std::string fitted(std::string_view path) const;
 
+  /// Returns the same text for all planned paths that lead to one file.
+  std::string folded(std::string_view path) const { return rules_.names.fold(fitted(path)); }
+
+  /// By what `folded` returns. Also knows the names from `place_for`.
+  PlannedNames& planned_names() { return planned_names_; }
+  const PlannedNames& planned_names() const { return planned_names_; }
+
   /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
   /// disk. Must be called before any file gets a place.
@@ -102,21 +155,43 @@ class Destination {
   /// left under another planned name doesn't count: if it is a partial file, that is removed.
   awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
 
-  /// Returns what `left_of` does, or otherwise a new place: the planned name, or "name (2).jpg" if that is taken.
-  /// Throws work::PermanentError if the name leads out of the folder or no number is free.
+  /// Returns what `left_of` does, or the place of a file that was there before and is known to be this one. Otherwise
+  /// returns a new place: the planned name, or "name (2).jpg" if that is taken. Throws work::PermanentError if the name
+  /// leads out of the folder or no number is free.
+  ///
+  /// A file that nobody has on record is known by its name, if no other file is to get that and no "name (2).jpg"
+  /// stands beside it. As long as this isn't clear, the place is UNDECIDED.
   awaitable<Place> place_for(std::string key, std::string planned);
+
+  /// Returns the names of files of this size that were there before and may be this one, though their names tell too
+  /// little: they have the planned name with other numbers, or another project has them under the same key. Returns
+  /// none for a file that is to replace an older one.
+  awaitable<std::vector<std::string>> files_like(const Place& place, std::int64_t size);
+
+  /// Returns the place of the first of these files that has the size and bytes of this one, and that the item can have.
+  /// Until the partial file `is_whole`, only returns one that its beginning proves to be the same.
+  awaitable<std::optional<Place>> find_again(std::string key, const Place& place, std::vector<std::string> names,
+                                             bool is_whole);
+
+  /// Returns whether the partial file and `standing` hold the same bytes, as far as the shorter one goes.
+  awaitable<bool> agrees(const Place& place) const;
 
   /// Returns the place of a file that the project has already, at exactly that name, or `std::nullopt` if it isn't
   /// there. Throws work::PermanentError if somebody else's partial file lies beside it, or another project has it on
   /// record, too.
-  awaitable<std::optional<Place>> place_of_own(std::string key, std::string name);
+  awaitable<std::optional<Place>> place_of_own(std::string key, OnRecord file);
 
   /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
   awaitable<void> rename(std::string key, Place& place);
 
-  /// Returns the real path of a planned name that is free, and an empty path for any other. Thread-safe. Blocks on the
-  /// disk.
-  PathText free_target(const std::string& planned) const;
+  /// What can be seen of a planned name while no item has a file on record.
+  struct Sight {
+    PathText free_target{};     ///< the real path, if nothing has the name or the next number of it
+    bool is_undecided = false;  ///< the place would be UNDECIDED, unless another file is to get the name
+  };
+
+  /// Thread-safe. Blocks on the disk.
+  Sight look_ahead(const std::string& planned) const;
 
   /// Returns the place of a new file at a name that was free a while ago, or `std::nullopt` if another transfer has it
   /// by now or has left something there. If somebody else has taken it, that shows when the file is begun or gets its
@@ -130,7 +205,20 @@ class Destination {
   awaitable<void> discard(std::string key, Place place);
 
  private:
+  struct Named;
+
+  using Sizes = std::multimap<std::int64_t, std::string>;  ///< of files, with their names
+
+  /// What is known of the names that came of one planned name.
+  struct Numbers {
+    std::int64_t next = 1;            ///< to try
+    bool may_be_there = false;        ///< files that were there before may belong to any item with this name
+    std::optional<Sizes> standing{};  ///< all such files, as they were when somebody first asked
+  };
+
   awaitable<Ownership> owner_of(std::string key, std::string name);
+  awaitable<Named> look_at(std::string key, std::string name, bool takes_standing);
+  bool take(Named& named);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
   Place set_apart(Place place) const;
   awaitable<Place> next_place(std::string key, std::string planned, bool takes_standing);
@@ -140,10 +228,11 @@ class Destination {
   const std::shared_ptr<Ledger> ledger_;
   const AskCore ask_core_;
   loop::Pool& pool_;
-  CountingGate questions_{8};  ///< each takes a thread of the pool until the core has answered
+  CountingGate questions_{32};  ///< each takes a thread of the pool until the core has answered
   Claims<PathText> claims_;
-  std::map<std::string, Claim, std::less<>> kept_;    ///< of `keep_names`, by the keys of the files
-  std::map<std::string, std::int64_t> next_numbers_;  ///< to try next, by planned names that were taken
+  std::map<std::string, Claim, std::less<>> kept_;  ///< of `keep_names`, by the keys of the files
+  std::map<std::string, Numbers> numbers_;          ///< by planned names that were taken
+  PlannedNames planned_names_;
 };
 
 }  // namespace qv_sdk::transfer

@@ -51,6 +51,7 @@ std::string written(const std::string& key, const Trace& trace) {
       {"key", key}, {"planned", trace.planned}, {"part", trace.part}, {"name", trace.name}, {"url", trace.url}};
   form.set_present({{"validator", trace.validator},
                     {"tag", trace.tag},
+                    {"modified", trace.modified},
                     {"size", trace.size},
                     {"written", trace.written ? Json(trace.written->time_since_epoch().count()) : Json()},
                     {"partial", trace.written ? Json() : Json(true)},  // for older versions
@@ -71,6 +72,7 @@ Trace trace_from(const JsonObject& form) {
           .url = text::to_text(form["url"]),
           .validator = text::optional_text(form["validator"]),
           .tag = text::optional_text(form["tag"]),
+          .modified = text::optional_text(form["modified"]),
           .size = to_integer(form["size"]),
           .written = time_in(form["written"]),
           .replaces = is_true(form["replaces"]),
@@ -157,6 +159,10 @@ std::string forgetting(std::span<const std::string> keys) {
 }
 
 }  // namespace
+
+Version Trace::version() const {
+  return {.modified = modified, .tag = validator && validator->starts_with('"') ? validator : tag, .size = size};
+}
 
 const Trace* Traces::find(std::string_view key) const {
   const auto found = by_key_.find(key);

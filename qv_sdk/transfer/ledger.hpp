@@ -16,6 +16,7 @@
 
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/sealing.hpp"
+#include "qv_sdk/transfer/version.hpp"
 #include "qv_sdk/transfer/wanted.hpp"
 
 namespace qv_sdk::transfer {
@@ -31,10 +32,14 @@ struct Trace {
   std::string url{};                       ///< where its bytes come from, before any redirect
   std::optional<std::string> validator{};  ///< tells whether the server still has the same bytes
   std::optional<std::string> tag{};        ///< a weak ETag: no validator, but if it changes, so have the bytes
+  std::optional<std::string> modified{};   ///< as in `Version`
   std::optional<std::int64_t> size{};      ///< of the whole file, as soon as that is known
   std::optional<FileTime> written{};       ///< once all bytes are there: tells the file from others of its size
   bool replaces = false;                   ///< an older file has `name`, and keeps it until this one is whole
   bool holds_name = false;                 ///< an empty file called `name` is ours: see `platform::Folder::move`
+
+  /// Returns which version the bytes are of.
+  Version version() const;
 
   bool operator==(const Trace&) const = default;
 };

@@ -186,8 +186,8 @@ struct Pump::Machinery {
     co_await crew.finish();
   }
 
-  /// Returns when the pump must stop. Until then, lends the places of silent servers, and keeps the core from taking
-  /// the run for one that hangs.
+  /// Returns when the pump must stop. Until then, lends the places of silent servers, keeps the core from taking the
+  /// run for one that hangs, and lets no file wait for names that may not come.
   awaitable<void> keep_watch() {
     while (!must_stop()) {
       if (lends_places) {
@@ -196,6 +196,7 @@ struct Pump::Machinery {
       if (transfer.is_at_work()) {
         context->keep_alive();
       }
+      crew.start_decided();
       co_await loop::sleep(GLANCE);
     }
   }
@@ -203,9 +204,15 @@ struct Pump::Machinery {
   /// Looks here whether the file's name is free, since the plug-in's thread may wait for the disk. That saves every
   /// file a turn in the pool.
   void add(const Wanted& file, bool is_inherited = false) {
+    destination.planned_names().add(file.key(), destination.folded(file.relative_path()));
+    destination.planned_names().stir();
     Crew::Newcomer newcomer{.form = file.to_text(), .is_inherited = is_inherited};
     if (!destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
-      newcomer.free_target = destination.free_target(file.relative_path());
+      Destination::Sight name = destination.look_ahead(file.relative_path());
+      newcomer.free_target = std::move(name.free_target);
+      if (name.is_undecided && !transfer.asks_for_names()) {
+        newcomer.decided_name = file.relative_path();
+      }
     }
     asio::post(loop.executor(), [this, host = host_or_none(file.url()), newcomer = std::move(newcomer)]() mutable {
       crew.add(host, std::move(newcomer));
@@ -297,6 +304,9 @@ void Pump::close(bool waits_for_files) {
   }
   if (const std::int64_t count = machinery.crew.recognised(); count > 0) {
     machinery.context->log("transfer.recognised", {{"count", count}}, CATEGORY);
+  }
+  if (const std::int64_t count = machinery.crew.left_alone(); count > 0) {
+    machinery.context->log("transfer.left_alone", {{"count", count}}, CATEGORY);
   }
 }
 

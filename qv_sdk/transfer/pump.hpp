@@ -20,6 +20,7 @@ namespace qv_sdk::transfer {
 /// # Purpose
 /// A plug-in hands its files over with `submit`. The pump takes care of the rest: limits for each host, retries,
 /// redirects, names that are taken, and files that an earlier run has begun. It tells the core how each file has ended.
+/// A file that was in the folder before may have to wait for that until all names are known: see `PlannedNames`.
 /// It doesn't fetch the pages that a plug-in reads: `slot`, `tighten` and `back_off` only pace the plug-in's own
 /// client.
 ///

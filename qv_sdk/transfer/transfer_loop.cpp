@@ -34,6 +34,7 @@ constexpr std::int64_t SMALL_FILE = 64 << 10;
 constexpr std::int64_t PROGRESS = 64 << 10;
 
 constexpr int PARTIAL_CONTENT = 206;
+constexpr int NOT_MODIFIED = 304;
 constexpr int UNAVAILABLE = 503;
 
 /// Returns whether an answer with this status brings the whole file. 203 says that a proxy has had a hand in it, as
@@ -80,7 +81,7 @@ class TransferLoop::Journey {
   Journey(TransferLoop& loop, const Wanted& file, std::optional<Place> place, Observer observer)
       : loop_(loop),
         file_(file),
-        is_own_(place && place->standing),
+        is_own_(place && place->is_own),
         observer_(std::move(observer)),
         place_(std::move(place)) {}
 
@@ -211,13 +212,19 @@ class TransferLoop::Journey {
   /// Ends a file that is in its place already. If an earlier run has fetched it, the plug-in may not have judged it
   /// yet.
   awaitable<Ending> arrive() {
-    if (place_->arrival == Arrival::LANDED) {
+    if (place_->arrival == Arrival::UNDECIDED) {
+      co_return Undecided{place_->trace.planned};
+    }
+    if (place_->arrival == Arrival::RECOGNISED) {
+      co_return landed(true, place_->version);
+    }
+    if (!place_->trace.replaces) {
       received_ = static_cast<std::int64_t>(place_->standing->size);
       if (auto refusal = co_await judge(place_->target)) {
         co_return *std::move(refusal);
       }
     }
-    co_return landed(place_->arrival == Arrival::RECOGNISED);
+    co_return landed(false, place_->trace.version());
   }
 
   /// Returns the size of the partial file if it can be continued: if the server can tell whether it still has the same
@@ -259,11 +266,24 @@ class TransferLoop::Journey {
     };
     add_unless_given("user-agent", USER_AGENT);
     add_unless_given("accept", "*/*");
-    if (kept > 0) {
+    if (asks_for_end_) {
+      const auto end = static_cast<std::int64_t>(place_->standing->size);
+      headers.push_back({"range", fmt::format("bytes={}-{}", end - COMPARED, end - 1)});
+    } else if (kept > 0) {
       headers.push_back({"range", fmt::format("bytes={}-", kept - COMPARED)});
       headers.push_back({"if-range", *place_->trace.validator});
+    } else if (const auto tag = tag_of_ours()) {
+      add_unless_given("if-none-match", *tag);
     }
     return headers;
+  }
+
+  /// Returns the tag of the version that we have whole, if it is this address's. Dates aren't asked about: some servers
+  /// also call a file unchanged if it is older than the date.
+  std::optional<std::string> tag_of_ours() const {
+    const bool has_version = place_ && place_->standing && !place_->begun && place_->version;
+    return has_version && place_->version->is_certain() && place_->version_url == address_ ? place_->version->tag
+                                                                                           : std::nullopt;
   }
 
   /// The part of the file that an answer brings.
@@ -282,6 +302,15 @@ class TransferLoop::Journey {
     if (http::is_redirect(status)) {
       co_return target_of(answer);
     }
+    if (status == NOT_MODIFIED && tag_of_ours()) {
+      co_return landed(true, place_->version);
+    }
+    if (asks_for_end_ && is_whole(status)) {
+      asks_for_end_ = false;  // the server doesn't serve ranges, so all of it has to come
+    }
+    if (asks_for_end_ && !is_transient_status(status)) {
+      co_return co_await has_been_cut(answer) ? Outcome(refused()) : Outcome(Ending(LeftAlone{}));
+    }
     const std::optional<Portion> portion = portion_in(answer, kept);
     if (!portion) {
       co_return refused();
@@ -292,20 +321,49 @@ class TransferLoop::Journey {
       }
     }
     co_await refuse_web_page(answer, *portion);
-    if (place_->standing && !place_->begun && is_unchanged(answer.headers(), portion->total, *place_->standing)) {
-      co_return landed(true);
+    if (place_->standing && !place_->begun && is_unchanged(answer, portion->total)) {
+      co_return landed(true, place_->version ? *place_->version : version_in(answer.headers(), portion->total));
     }
-    if (portion->first > 0 && !co_await repeats_our_end(answer, *portion)) {
+    if (place_->is_changed && portion->total) {
+      const auto ours = static_cast<std::int64_t>(place_->standing->size);
+      if (*portion->total < ours) {
+        co_return LeftAlone{};
+      }
+      if (*portion->total > ours && ours > COMPARED && !std::exchange(has_asked_for_end_, true)) {
+        asks_for_end_ = true;
+        co_return refused();
+      }
+    }
+    if (portion->first > 0 && !co_await repeats_our_end(answer, place_->part, portion->first)) {
       co_return refused();
     }
     if (portion->first == 0) {
       place_->trace.url = address_;
       place_->trace.validator = strong_validator(answer.headers());
       place_->trace.tag = weak_tag(answer.headers());
+      place_->trace.modified = version_in(answer.headers(), portion->total).modified;
       wants_all_ = false;
     }
     place_->trace.size = portion->total;
-    co_return co_await receive(answer, *portion) ? Outcome(Received{}) : refused();
+    co_return co_await receive(answer, *portion);
+  }
+
+  /// Returns whether the file that stands in the destination is only the beginning of the server's, which has been
+  /// asked for the part where ours ends. Otherwise the person has changed it.
+  awaitable<bool> has_been_cut(Answer& answer) {
+    const auto end = static_cast<std::int64_t>(place_->standing->size);
+    const auto range = answer.status() == PARTIAL_CONTENT ? content_range(answer.headers()) : std::nullopt;
+    const bool is_asked_part = range && range->first == end - COMPARED;
+    asks_for_end_ = false;
+    place_->is_changed = !is_asked_part || !co_await repeats_our_end(answer, place_->target, end);
+    co_return !place_->is_changed;
+  }
+
+  /// Returns whether the server still has the file that stands in the destination.
+  bool is_unchanged(const Answer& answer, std::optional<std::int64_t> total) const {
+    const std::optional<Version>& ours = place_->version;
+    return ours && ours->is_telling() ? is_about(*ours, answer.headers(), total)
+                                      : seems_unchanged(answer.headers(), total, *place_->standing);
   }
 
   /// Keeps the partial file until the whole file begins to come, since that may never happen.
@@ -341,7 +399,7 @@ class TransferLoop::Journey {
     const auto range = status == PARTIAL_CONTENT ? content_range(answer.headers()) : std::nullopt;
     const Trace& trace = place_->trace;
     const bool goes_on = range && range->first == kept - COMPARED && range->last >= kept - 1 &&
-                         is_still({*trace.validator, trace.tag, trace.size}, answer.headers(), *range);
+                         is_continued({*trace.validator, trace.tag, trace.size}, answer.headers(), *range);
     return goes_on ? std::optional(Portion{kept, range->last + 1, range->total ? range->total : trace.size})
                    : std::nullopt;
   }
@@ -383,13 +441,13 @@ class TransferLoop::Journey {
     }
   }
 
-  /// Returns whether the answer begins with the last bytes of our partial file. Headers alone don't tell: some servers
-  /// send the rest of another version, and a power cut may have left a broken end.
-  awaitable<bool> repeats_our_end(Answer& answer, const Portion& portion) {
-    received_ = portion.first;
+  /// Returns whether the answer begins with the last bytes of our file, which is partial and ends there. Headers alone
+  /// don't tell: some servers send the rest of another version, and a power cut may have left a broken end.
+  awaitable<bool> repeats_our_end(Answer& answer, PathText ours, std::int64_t end) {
+    received_ = end;
     std::string bytes;
     while (std::cmp_less(bytes.size(), COMPARED)) {
-      const std::string some = co_await next_piece(answer, portion.total);
+      const std::string some = co_await next_piece(answer, {});
       if (some.empty()) {
         co_return false;
       }
@@ -397,8 +455,8 @@ class TransferLoop::Journey {
     }
     answer.unwritten = bytes.substr(COMPARED);
     bytes.resize(COMPARED);
-    co_return co_await means_.pool.run([part = fs::path(place_->part), begin = portion.first - COMPARED, bytes] {
-      const auto file = platform::Folder::of(part).open(part.filename(), platform::File::Use::READ);
+    co_return co_await means_.pool.run([path = fs::path(ours), begin = end - COMPARED, bytes] {
+      const auto file = platform::Folder::of(path).open(path.filename(), platform::File::Use::READ);
       return file.read(static_cast<std::uint64_t>(begin), bytes.size() + 1) == bytes;
     });
   }
@@ -448,13 +506,14 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
-  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. Returns false if the disk
-  /// can't add to a partial file, as some clouds' folders can't.
-  awaitable<bool> receive(Answer& answer, Portion portion) {
+  /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. Refuses to go on with a
+  /// partial file if the disk can't add to it, as some clouds' folders can't.
+  awaitable<Outcome> receive(Answer& answer, Portion portion) {
     part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
     rest_.clear();
     const bool is_small = portion.total && *portion.total <= SMALL_FILE;
+    bool has_compared = false;
     std::string some = std::move(answer.unwritten);
     while (!some.empty() || (!answer.is_read() && !(some = co_await next_piece(answer, portion.total)).empty())) {
       const std::size_t size = some.size();
@@ -474,7 +533,12 @@ class TransferLoop::Journey {
           if (!is_addition || platform::is_want_of_room(error.code())) {
             throw;
           }
-          co_return false;
+          co_return refused();
+        }
+        if (received_ >= COMPARED && received_ != portion.total && !std::exchange(has_compared, true)) {
+          if (auto known = co_await compare_beginning(portion.total)) {
+            co_return *std::move(known);
+          }
         }
         if (received_ != portion.total) {  // a whole file mustn't fail for want of room
           co_await means_.room.reserve(size);
@@ -484,7 +548,39 @@ class TransferLoop::Journey {
     if (const auto expected = portion.total ? portion.total : portion.end; expected && received_ != *expected) {
       fail_truncated(*expected);
     }
+    co_return Received{};
+  }
+
+  /// Looks whether the rest needn't come, since the first bytes tell already that the file is there, or that the person
+  /// has changed it.
+  awaitable<std::optional<Outcome>> compare_beginning(std::optional<std::int64_t> total) {
+    if (place_->is_changed && !std::cmp_equal(total.value_or(-1), place_->standing->size) &&
+        !co_await means_.destination.agrees(*place_)) {
+      co_await drop_part();
+      co_return Ending(LeftAlone{});
+    }
+    if (total && co_await is_one_of(co_await means_.destination.files_like(*place_, *total), false)) {
+      co_return Arrived{};
+    }
+    co_return std::nullopt;
+  }
+
+  /// Returns whether the file turns out to be one of those that were there before, whose place it then has.
+  awaitable<bool> is_one_of(std::vector<std::string> names, bool is_whole) {
+    auto found = co_await means_.destination.find_again(key_, *place_, std::move(names), is_whole);
+    if (!found) {
+      co_return false;
+    }
+    found->version = place_->trace.version();
+    co_await drop_part();
+    place_ = std::move(found);
     co_return true;
+  }
+
+  awaitable<void> drop_part() {
+    place_->begun = part_->begun();
+    part_.reset();
+    co_await start_over();
   }
 
   /// An answer that is longer than announced can't be trusted at all, so everything that it has brought is dropped.
@@ -519,9 +615,13 @@ class TransferLoop::Journey {
     const CountingGate::Place turn = co_await loop_.landing_.enter();
     observer_.stepped(true);
     const bool replaces = place_->trace.replaces;  // an older file, which goes only if this one stays
-    if (replaces) {
+    std::vector<std::string> alike = co_await means_.destination.files_like(*place_, received_);
+    if (replaces || !alike.empty()) {
       const Counted finishing(loop_.own_waits_);
       co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->finish(bytes); });
+      if (auto known = co_await compare_whole(std::move(alike))) {
+        co_return *std::move(known);
+      }
     }
     std::optional<Abort> refusal = replaces ? co_await judge(place_->part) : std::nullopt;
     if (!refusal) {
@@ -530,13 +630,44 @@ class TransferLoop::Journey {
     if (!replaces) {
       refusal = co_await judge(place_->target);
     }
-    co_return refusal ? Ending(*std::move(refusal)) : landed(false);
+    co_return refusal ? Ending(*std::move(refusal)) : landed(false, place_->trace.version());
   }
 
-  Landed landed(bool was_there) const {
+  /// Returns how the file ends if it isn't to be put in its place: its bytes are there already, or the person has
+  /// changed the older file.
+  awaitable<std::optional<Ending>> compare_whole(std::vector<std::string> alike) {
+    if (!place_->trace.replaces) {
+      const bool is_there = co_await is_one_of(std::move(alike), true);
+      co_return is_there ? std::optional<Ending>(co_await arrive()) : std::nullopt;
+    }
+    if (!place_->standing) {
+      co_return std::nullopt;  // somebody has removed it since an earlier run began to refresh it
+    }
+    const auto standing = static_cast<std::int64_t>(place_->standing->size);
+    const bool agrees = (standing == received_ || place_->is_changed) && co_await means_.destination.agrees(*place_);
+    if (agrees && standing == received_) {
+      Version version = place_->trace.version();
+      if (place_->version) {
+        version.follow(*place_->version);
+      }
+      co_await drop_part();
+      co_return landed(true, std::move(version));
+    }
+    if (place_->is_changed && standing != received_ && (!agrees || standing > received_)) {
+      co_await drop_part();
+      co_return LeftAlone{};
+    }
+    co_return std::nullopt;
+  }
+
+  Landed landed(bool was_there, std::optional<Version> version) const {
+    if (version && address_ != file_.url()) {
+      version->tag.reset();  // the next run will ask the file's own address first
+    }
     return {.name = place_->trace.name,
             .was_there = was_there,
             .is_persons = was_there && !place_->was_fetched,
+            .version = std::move(version),
             .claim = place_->claim};
   }
 
@@ -647,7 +778,9 @@ class TransferLoop::Journey {
   std::string address_;  ///< the one of the file's own addresses that is being tried
   std::string url_;      ///< where redirects have led from there
   bool takes_logins_ = true;
-  bool wants_all_ = false;    ///< the server doesn't continue our partial file
+  bool wants_all_ = false;     ///< the server doesn't continue our partial file
+  bool asks_for_end_ = false;  ///< the next answer is for `has_been_cut`
+  bool has_asked_for_end_ = false;
   std::int64_t longest_ = 0;  ///< the most bytes that an attempt of this run has left in the partial file
 
   std::shared_ptr<PartFile> part_;

@@ -24,8 +24,17 @@ struct Landed {
   std::string name;         ///< relative to that folder
   bool was_there = false;   ///< it was there before, and nothing was fetched
   bool is_persons = false;  ///< nor had any other item fetched it
-  Claim claim{};            ///< to be kept until the core has been told whose the name is
+  std::optional<Version> version{};
+  Claim claim{};  ///< to be kept until the core has been told whose the name is
 };
+
+/// A file that was there before may be this one. That shows once the names of all files are known.
+struct Undecided {
+  std::string name;  ///< for `Destination::place_for`, then
+};
+
+/// The person has changed the file, so it stays as it is.
+struct LeftAlone {};
 
 /// Callbacks for one file, on the loop's thread.
 struct Observer {
@@ -45,7 +54,7 @@ class TransferLoop {
   /// the memory. The more there are, the more of them share each wait for the disk.
   static constexpr std::int64_t MOST_LANDING = 256;
 
-  using Ending = std::variant<Landed, Abort>;
+  using Ending = std::variant<Landed, Abort, Undecided, LeftAlone>;
 
   struct Means {
     http::Client& client;
@@ -63,6 +72,9 @@ class TransferLoop {
   /// there, it is fetched only if it has changed. Throws work::TransferError if the file can't be had, and
   /// std::filesystem::filesystem_error if it can't be written.
   awaitable<Ending> fetch(const Wanted& file, std::optional<Place> place, Observer observer);
+
+  /// Returns whether the plug-in names files when their headers are here.
+  bool asks_for_names() const { return static_cast<bool>(hooks_->on_headers); }
 
   /// Returns whether any file waits for a server, the disk or a certain time. These waits end by themselves. A
   /// plug-in's decision may not, and doesn't count.

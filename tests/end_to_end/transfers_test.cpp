@@ -759,13 +759,13 @@ want("folder", "{0}/new")
   const std::map<std::string, std::string> cases = {
       {"recognise",
        "begun (2): A\nbegun.part: theirs\ncut: old\ndropped: old\nedited: old\nfolder (2): A\ngone: old\n"
-       "photo (2).jpg: A\nphoto.jpg: old\nsame: old\n"},
+       "photo (2).jpg: A\nphoto (3).jpg: A\nphoto.jpg: old\nsame: old\n"},
       {"both",
        "begun (2): A\nbegun.part: theirs\ncut: old\ncut (2).part: broken\ndropped: old\nedited: old\nedited (2): new\n"
        "folder (2): A\ngone: old\nphoto (2).jpg: A\nphoto (3).jpg: A\nphoto.jpg: old\nsame: old\nsame (2): new\n"},
       {"refresh",
        "begun (2): A\nbegun.part: theirs\ncut: old\ncut.part: broken\ndropped: old\nedited: new\nfolder (2): A\n"
-       "gone: old\nphoto (2).jpg: A\nphoto.jpg: A\nsame: old\n"},
+       "gone: old\nphoto (2).jpg: A\nphoto (3).jpg: A\nphoto.jpg: old\nsame: old\n"},
   };
   for (const auto& [choice, expected] : cases) {
     for (const char* name : {"photo.jpg", "same", "edited", "dropped", "gone", "cut"}) {
@@ -1373,6 +1373,137 @@ TEST_F(Transfers, KeepTheNameThatTheyGotInARunThatWasKilled) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "same: A\nsame (2): B\n");
   EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (2)' 200000\n");
+}
+
+/// The person has deleted a project without its files, and now has it again.
+TEST_F(Transfers, KnowTheirFilesAgainWhereTitlesRepeat) {
+  const std::map<char, const char*> titles = {{'A', "Sunset"}, {'B', "Sunset"}, {'C', "Sunset"}, {'D', "Dawn"},
+                                              {'E', "Dawn"},   {'F', "Alone"},  {'G', "Gap"},    {'H', "Gap"}};
+  for (const auto& [version, title] : titles) {
+    reply("/" + std::string(1, version), {whole(version)});
+  }
+  start_core();
+  struct Case {
+    const char* choice;
+    const char* form;         ///< of a title, a key and an address
+    const char* asked_alone;  ///< the requests for that file, with those of the cases before
+  };
+  for (const auto& [choice, form, asked_alone] :
+       {Case{"recognise", "want('{0}', '{2}', key='{1}')\n", "0"},
+        Case{"refresh", "want('{0}', '{2}', key='{1}')\n", "0 0 0"},
+        Case{"recognise", "want('x', '{2}', key='{1}', on_headers='Download(\"{0}\")')\n", "0 0 0 0 0"}}) {
+    const std::string folder = std::to_string(std::string_view(asked_alone).size());
+    SCOPED_TRACE(folder);
+    std::string id;
+    for (const std::string versions : {"ABDFGH", "HECFDBA"}) {
+      std::string lines;
+      for (const char version : versions) {
+        lines +=
+            fmt::format(fmt::runtime(form), titles.at(version), version, site.address("/" + std::string(1, version)));
+      }
+      plan("gallery", lines);
+      ask("DELETE /api/projects/" + id);
+      start(id = project_in(file(folder, ""), "gallery", choice));
+      EXPECT_EQ(end_of(id), "completed None");
+      for (const auto& entry : fs::directory_iterator(file(folder, ""))) {
+        if (qv_sdk::read_file(entry) == body('G')) {
+          fs::remove(entry);  // which leaves a gap in the numbers
+        }
+      }
+    }
+    std::string shown;
+    for (const JsonObject& item : objects_in(ask("GET /api/projects/" + id + "/items")["items"])) {
+      shown += to_text(item["key"]) + qv_sdk::read_file(file(folder, to_text(item["path"]))).substr(0, 1) + " ";
+    }
+    EXPECT_EQ(shown, "HH EE CC FF DD BB AA ");
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(file(folder, ""))), 7);
+    EXPECT_EQ(asked_from(site, "/F"), asked_alone);
+  }
+}
+
+/// The plug-in hands over one more file whenever its site has one.
+TEST_F(Transfers, AreKnownAgainEvenIfTheirPluginNeverEnds) {
+  plan("all", "want('x', 'http://127.0.0.1:9/')\nwhile not ctx.query_items(state='done')['items']: time.sleep(0.1)");
+  start_core();
+  home.write(file("all", "x"), "old");
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+}
+
+TEST_F(Transfers, TakeWhatAnotherProjectHasOfTheSameSiteAndNothingElse) {
+  std::map<std::string, std::string> ids;
+  for (const auto& [does, target] : std::map<std::string, std::string>{
+           {"first", "/A"}, {"same", "/A"}, {"signed", "/A?signed"}, {"other-site", "/C"}}) {
+    reply(target, {whole(target[1])});
+    plan(does,
+         fmt::format("want('x', '{}', key='1')\nwant('x', '{}', key='2')", site.address("/B"), site.address(target)));
+  }
+  reply("/B", {whole('B')});
+  reply("/C", {plain("200 OK", "", body('A').substr(0, 9))});
+  start_core();
+  const auto run = [&](const std::string& does, const std::string& choice = "recognise") {
+    start(ids[does] = project_in(file("all", ""), does, choice));
+    EXPECT_EQ(end_of(ids[does]), "completed None");
+    return items(ids[does]);
+  };
+  run("first");
+  ask("POST /api/projects/" + ids["first"] + "/items/rename", R"({"key": "2", "name": "renamed"})");
+  ASSERT_EQ(status, 200);
+  const std::size_t asked = site.requests().size();
+  EXPECT_EQ(run("same"), "'1' 'done' 'x' 200000\n'2' 'done' 'renamed' 200000\n");
+  EXPECT_EQ(site.requests().size(), asked);
+  EXPECT_EQ(run("signed"), "'1' 'done' 'x' 200000\n'2' 'done' 'renamed' 200000\n");
+  EXPECT_EQ(run("other-site"), "'1' 'done' 'x' 200000\n'2' 'done' 'x (2)' 9\n");
+  EXPECT_EQ(files("all"), "renamed: A\nx: B\nx (2): A0000000A\n");
+
+  home.write(file("all", "x"), "edited");
+  run("same", "refresh");
+  EXPECT_EQ(files("all"), "renamed: A\nx: edited\nx (2): A0000000A\nx (3): B\n");
+}
+
+TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
+  const auto dated = [](int year, const char* bytes, const char* more = "") {
+    return plain("200 OK", fmt::format("Last-Modified: Fri, 04 Jan {} 00:00:00 GMT\r\n{}", year, more), bytes);
+  };
+  const auto tagged = [](const char* tag, const char* bytes) {
+    return plain("200 OK", fmt::format("ETag: {}\r\n", tag), bytes);
+  };
+  constexpr const char* SAME_SECOND = "Date: Fri, 04 Jan 1991 00:00:00 GMT\r\n";
+  const std::map<std::string, std::vector<Reply>> replies = {
+      {"dated", {dated(1992, "old"), dated(1991, "new")}},
+      {"tagged", {tagged("W/1", "old"), tagged("W/2", "new")}},
+      {"other-machine", {dated(1991, "old", "ETag: 1\r\n"), dated(1991, "new", "ETag: 2\r\n")}},
+      {"same-second", {dated(1991, "old", SAME_SECOND), dated(1991, "new", SAME_SECOND)}},
+      {"unchanged", {tagged("1", "old"), plain("304 Not Modified")}},
+      {"two-machines", {dated(1991, "old"), dated(1992, "old"), dated(1991, "new")}},
+      {"edited", {tagged("1", "old"), tagged("2", "newer")}},
+      {"cut-short", {whole('A'), whole('A'), rest('A'), whole('A')}},
+      {"cut-without-ranges", {whole('A')}},
+  };
+  std::string lines;
+  for (const auto& [name, answers] : replies) {
+    reply("/" + name, answers);
+    lines += fmt::format("want('{}', '{}')\n", name, site.address("/" + name));
+  }
+  plan("all", lines);
+  start_core();
+  const std::string id = project("all", "all", R"({"on_existing": "refresh"})");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  home.write(file("all", "edited"), "mine");
+  fs::resize_file(file("all", "cut-short"), CUT);
+  fs::resize_file(file("all", "cut-without-ranges"), CUT);
+  const auto untouched = fs::last_write_time(file("all", "two-machines"));
+  for (int i = 0; i < 3; ++i) {
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+  }
+  EXPECT_EQ(files("all"),
+            "cut-short: A\ncut-without-ranges: A\ndated: new\nedited: mine\nother-machine: old\nsame-second: new\n"
+            "tagged: new\ntwo-machines: old\nunchanged: old\n");
+  EXPECT_EQ(fs::last_write_time(file("all", "two-machines")), untouched);
+  EXPECT_THAT(journal(id), HasSubstr("transfer.left_alone {'count': 1}"));
 }
 
 /// Its bytes count: 86 Chinese characters are too many for a name.

@@ -44,9 +44,30 @@ TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
 }
 
 TEST_F(LeftBehind, APartialFileKeepsItsNameFromThoseThatCameWhenItWasFree) {
-  const std::filesystem::path target = destination.free_target("x");
+  const std::filesystem::path target = destination.look_ahead("x").free_target;
   EXPECT_FALSE(target.empty());
   EXPECT_FALSE(destination.place_at("x", target));
+}
+
+/// The run was killed before the core could hear of the new size.
+TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
+  ledger->set_trace("ours", {.planned = "x",
+                             .part = "x.part",
+                             .name = "x",
+                             .modified = "today",
+                             .size = 3,
+                             .written = FINISHED,
+                             .replaces = true});
+  put("x", FINISHED);
+  destination.keep_names([](const std::string&) { return true; });
+  std::optional<std::optional<Place>> place;
+  loop::TaskGroup files(loop.executor(), "files");
+  files.start(loop::keep_in(place, destination.place_of_own("ours", {.name = "x", .size = 5})));
+  loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
+  ASSERT_TRUE(place && *place);
+  EXPECT_FALSE((*place)->is_changed);
+  EXPECT_EQ((*place)->version->modified, "today");
+  EXPECT_EQ((*place)->arrival, Arrival::AWAITED);
 }
 
 /// Once all bytes are there, the file is told by its size and time, and otherwise only by the name of its partial file.

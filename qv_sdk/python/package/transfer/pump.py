@@ -33,7 +33,11 @@ class Pump:
     you submit them again with a fresh one, or until the block ends. Once nothing more can be written, as on a full
     disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
-    on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read
+    A file that was in the folder before is taken for the one of that name, but only when the block ends: until then,
+    others may come that are to have the same name.
+
+    on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read;
+        it isn't called if the server only says that a file hasn't changed
     on_body: takes a `qv_sdk.body.BodyView` of a whole file and returns a Keep or a Drop
     on_refusal: takes a `qv_sdk.refusals.RefusalView` and returns a verdict, or None for the usual one;
         it is called for 408, 429 and 5xx only
