@@ -452,7 +452,9 @@ awaitable<Json> Run::owner_of(std::string name, std::string key) {
   JsonArray sizes;
   for (const Holder& holder : holders) {
     owner = std::max(owner, owner_as(holder, key, url));
-    sizes.emplace_back(holder.size);
+    if (holder.size) {
+      sizes.emplace_back(*holder.size);
+    }
   }
   if (owner != Owner::ANOTHER) {
     lent_.insert_or_assign(key, path);

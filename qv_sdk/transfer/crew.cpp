@@ -205,10 +205,10 @@ awaitable<std::optional<Undecided>> Crew::see_to(const Wanted& file, const Newco
   } else if (!newcomer.decided_name.empty()) {
     // Most are there, and needn't wait behind others that are fetched. Those with one title take turns, or a new one
     // would get a high number.
-    const Destination& destination = services_.destination;
+    Destination& destination = services_.destination;
     const bool is_alone = !destination.planned_names().is_repeated(destination.folded(newcomer.decided_name));
     turn.step(is_alone);
-    place = co_await services_.destination.place_for(key, newcomer.decided_name);
+    place = co_await destination.place_for(key, newcomer.decided_name);
     turn.step(false);
   }
   TransferLoop::Ending ending =

@@ -184,6 +184,10 @@ awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::st
 
 }  // namespace
 
+bool Ownership::knows(const platform::File::Status& file) const {
+  return std::ranges::any_of(sizes, [&](std::int64_t size) { return std::cmp_equal(size, file.size); });
+}
+
 std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFIX); }
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
@@ -264,11 +268,11 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
 
 awaitable<Place> Destination::place_for(std::string key, std::string planned) {
   planned = fitted(planned);
-  planned_names_.add(key, folded(planned));
+  planned_names_.add(key, rules_.names.fold(planned));
   if (auto place = co_await left_of(key, planned)) {
     co_return *std::move(place);
   }
-  co_return co_await next_place(std::move(key), std::move(planned), rules_.on_existing != OnExisting::BOTH);
+  co_return co_await next_place(std::move(key), std::move(planned), rules_.takes_standing());
 }
 
 awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRecord file) {
@@ -279,8 +283,8 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
     }
   };
   auto place = co_await left_of(key, name);
-  if (place &&
-      place->arrival == Arrival::LANDED) {  // a run has refreshed it, and was killed before the core heard of it
+  if (place && place->arrival == Arrival::LANDED) {
+    // A run has refreshed it, and was killed before the core heard of that.
     file.size = static_cast<std::int64_t>(place->standing->size);
     file.version = place->trace.version();
     file.url = place->trace.url;
@@ -418,7 +422,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
 
 awaitable<std::vector<std::string>> Destination::files_like(const Place& place, std::int64_t size) {
   std::vector<std::string> names;
-  if (place.trace.replaces || rules_.on_existing == OnExisting::BOTH) {
+  if (place.trace.replaces || !rules_.takes_standing()) {
     co_return names;
   }
   if (place.elsewhere && place.elsewhere->size == size) {
@@ -484,10 +488,10 @@ Destination::Sight Destination::look_ahead(const std::string& planned) const {
     const std::string name = fitted(planned);
     const fs::path target = real_path_of(root_, name);
     const auto standing = platform::status_of(target);
-    const bool has_number = rules_.on_existing != OnExisting::BOTH && is_beside(target, numbered(name, 2));
+    const bool has_number = rules_.takes_standing() && is_beside(target, numbered(name, 2));
     const bool is_free = !standing && !has_number && !is_beside(target, part_of(name));
     return {.free_target = is_free ? target.native() : PathText(),
-            .is_undecided = standing && standing->is_regular && !has_number && rules_.on_existing != OnExisting::BOTH};
+            .is_undecided = standing && standing->is_regular && !has_number && rules_.takes_standing()};
   } catch (const std::exception&) {
     return {};  // the file itself will fail with this when its turn comes
   }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -62,9 +61,7 @@ struct Ownership {
   std::optional<SameKey> elsewhere{};  ///< not at that name
 
   /// Returns whether the file is as any of its owners has left it.
-  bool knows(const platform::File::Status& file) const {
-    return std::ranges::any_of(sizes, [&](std::int64_t size) { return std::cmp_equal(size, file.size); });
-  }
+  bool knows(const platform::File::Status& file) const;
 };
 
 /// What the core has on record of a file that the project has.
@@ -129,6 +126,9 @@ class Destination {
     bool has_earlier_files = false;  ///< whether items may hold names that are missing from the disk
     bool is_shared = false;          ///< whether other projects put files into the folder, too
     NameRules names{};               ///< of the folder's disk
+
+    /// Whether a file that was there before may be taken for the wanted one, or replaced by it.
+    bool takes_standing() const { return on_existing != OnExisting::BOTH; }
   };
 
   Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, AskCore ask_core,
@@ -144,7 +144,6 @@ class Destination {
 
   /// By what `folded` returns. Also knows the names from `place_for`.
   PlannedNames& planned_names() { return planned_names_; }
-  const PlannedNames& planned_names() const { return planned_names_; }
 
   /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the

@@ -79,11 +79,7 @@ std::string host_to_ask(const std::string& url) {
 class TransferLoop::Journey {
  public:
   Journey(TransferLoop& loop, const Wanted& file, std::optional<Place> place, Observer observer)
-      : loop_(loop),
-        file_(file),
-        is_own_(place && place->is_own),
-        observer_(std::move(observer)),
-        place_(std::move(place)) {}
+      : loop_(loop), file_(file), observer_(std::move(observer)), place_(std::move(place)) {}
 
   awaitable<Ending> run() {
     std::string address = file_.url();
@@ -186,7 +182,7 @@ class TransferLoop::Journey {
   awaitable<Outcome> ask() {
     if (const auto last = std::exchange(part_, nullptr)) {
       place_->begun = last->begun();
-      if (!place_->begun && !is_own_) {
+      if (!place_->begun && !place_->is_own) {
         place_.reset();  // somebody may have taken the name since
       }
     }
@@ -219,13 +215,15 @@ class TransferLoop::Journey {
       co_return landed(true, place_->version);
     }
     if (!place_->trace.replaces) {
-      received_ = static_cast<std::int64_t>(place_->standing->size);
+      received_ = standing_size();
       if (auto refusal = co_await judge(place_->target)) {
         co_return *std::move(refusal);
       }
     }
     co_return landed(false, place_->trace.version());
   }
+
+  std::int64_t standing_size() const { return static_cast<std::int64_t>(place_->standing->size); }
 
   /// Returns the size of the partial file if it can be continued: if the server can tell whether it still has the same
   /// file, and if there is more than would be compared. Otherwise returns 0.
@@ -267,7 +265,7 @@ class TransferLoop::Journey {
     add_unless_given("user-agent", USER_AGENT);
     add_unless_given("accept", "*/*");
     if (asks_for_end_) {
-      const auto end = static_cast<std::int64_t>(place_->standing->size);
+      const std::int64_t end = standing_size();
       headers.push_back({"range", fmt::format("bytes={}-{}", end - COMPARED, end - 1)});
     } else if (kept > 0) {
       headers.push_back({"range", fmt::format("bytes={}-", kept - COMPARED)});
@@ -325,16 +323,15 @@ class TransferLoop::Journey {
       co_return landed(true, place_->version ? *place_->version : version_in(answer.headers(), portion->total));
     }
     if (place_->is_changed && portion->total) {
-      const auto ours = static_cast<std::int64_t>(place_->standing->size);
-      if (*portion->total < ours) {
+      if (*portion->total < standing_size()) {
         co_return LeftAlone{};
       }
-      if (*portion->total > ours && ours > COMPARED && !std::exchange(has_asked_for_end_, true)) {
+      if (*portion->total > standing_size() && standing_size() > COMPARED && !std::exchange(has_asked_for_end_, true)) {
         asks_for_end_ = true;
         co_return refused();
       }
     }
-    if (portion->first > 0 && !co_await repeats_our_end(answer, place_->part, portion->first)) {
+    if (portion->first > 0 && !co_await repeats_our_end(answer, place_->part, portion->first, portion->total)) {
       co_return refused();
     }
     if (portion->first == 0) {
@@ -351,11 +348,11 @@ class TransferLoop::Journey {
   /// Returns whether the file that stands in the destination is only the beginning of the server's, which has been
   /// asked for the part where ours ends. Otherwise the person has changed it.
   awaitable<bool> has_been_cut(Answer& answer) {
-    const auto end = static_cast<std::int64_t>(place_->standing->size);
+    const std::int64_t end = standing_size();
     const auto range = answer.status() == PARTIAL_CONTENT ? content_range(answer.headers()) : std::nullopt;
     const bool is_asked_part = range && range->first == end - COMPARED;
     asks_for_end_ = false;
-    place_->is_changed = !is_asked_part || !co_await repeats_our_end(answer, place_->target, end);
+    place_->is_changed = !is_asked_part || !co_await repeats_our_end(answer, place_->target, end, {});
     co_return !place_->is_changed;
   }
 
@@ -443,11 +440,11 @@ class TransferLoop::Journey {
 
   /// Returns whether the answer begins with the last bytes of our file, which is partial and ends there. Headers alone
   /// don't tell: some servers send the rest of another version, and a power cut may have left a broken end.
-  awaitable<bool> repeats_our_end(Answer& answer, PathText ours, std::int64_t end) {
+  awaitable<bool> repeats_our_end(Answer& answer, PathText ours, std::int64_t end, std::optional<std::int64_t> total) {
     received_ = end;
     std::string bytes;
     while (std::cmp_less(bytes.size(), COMPARED)) {
-      const std::string some = co_await next_piece(answer, {});
+      const std::string some = co_await next_piece(answer, total);
       if (some.empty()) {
         co_return false;
       }
@@ -488,7 +485,7 @@ class TransferLoop::Journey {
     }
     const std::string planned =
         means_.destination.fitted(std::get<Download>(verdict).relative_path.value_or(file_.relative_path()));
-    if (place_ && (is_own_ || place_->trace.planned == planned)) {
+    if (place_ && (place_->is_own || place_->trace.planned == planned)) {
       co_return std::nullopt;
     }
     if (place_ && place_->begun) {
@@ -554,8 +551,7 @@ class TransferLoop::Journey {
   /// Looks whether the rest needn't come, since the first bytes tell already that the file is there, or that the person
   /// has changed it.
   awaitable<std::optional<Outcome>> compare_beginning(std::optional<std::int64_t> total) {
-    if (place_->is_changed && !std::cmp_equal(total.value_or(-1), place_->standing->size) &&
-        !co_await means_.destination.agrees(*place_)) {
+    if (place_->is_changed && total != standing_size() && !co_await means_.destination.agrees(*place_)) {
       co_await drop_part();
       co_return Ending(LeftAlone{});
     }
@@ -643,7 +639,7 @@ class TransferLoop::Journey {
     if (!place_->standing) {
       co_return std::nullopt;  // somebody has removed it since an earlier run began to refresh it
     }
-    const auto standing = static_cast<std::int64_t>(place_->standing->size);
+    const std::int64_t standing = standing_size();
     const bool agrees = (standing == received_ || place_->is_changed) && co_await means_.destination.agrees(*place_);
     if (agrees && standing == received_) {
       Version version = place_->trace.version();
@@ -771,7 +767,6 @@ class TransferLoop::Journey {
   const Means& means_ = loop_.means_;
   const Wanted& file_;
   const std::string key_ = file_.key();
-  const bool is_own_;  ///< the project has the file already, under a name that the person may have given it
   const Observer observer_;
 
   std::optional<Place> place_;
