@@ -303,9 +303,8 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
   if (!destination && hooks_.subfolders()) {
     folder /= foldername::folder_name_for(name, id);
   }
-  // The folder's disk may be asleep.
   const std::string stored =
-      co_await pool_.run([folder, root = paths_.portable_root] { return store_path(folder, root); });
+      co_await disks_.run(folder, [folder, root = paths_.portable_root] { return store_path(folder, root); });
   const StoredSettings settings = project.plugin_id
                                       ? settings_.sealed(*project.plugin_id, project.settings, project.section_settings)
                                       : StoredSettings();

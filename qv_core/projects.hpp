@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/project_settings.hpp"
 #include "qv_core/storage/database.hpp"
@@ -118,8 +119,13 @@ class ProjectRepository {
   };
 
   ProjectRepository(storage::Database& core_db, ProjectSettings settings, CorePaths paths, loop::Pool& pool,
-                    Hooks hooks)
-      : db_(core_db), settings_(std::move(settings)), paths_(std::move(paths)), pool_(pool), hooks_(std::move(hooks)) {}
+                    DiskThreads& disks, Hooks hooks)
+      : db_(core_db),
+        settings_(std::move(settings)),
+        paths_(std::move(paths)),
+        pool_(pool),
+        disks_(disks),
+        hooks_(std::move(hooks)) {}
 
   // Reading.
 
@@ -214,6 +220,7 @@ class ProjectRepository {
   ProjectSettings settings_;
   CorePaths paths_;
   loop::Pool& pool_;
+  DiskThreads& disks_;
   Hooks hooks_;
   std::vector<std::pair<std::string, std::string>> unannounced_;  ///< to be announced after the commit
   std::uint64_t generation_ = 0;

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "qv_core/paths.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -17,24 +18,29 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
+using qv_sdk::platform::Mounts;
 
 fs::path existing(std::string_view path) {
-  if (text::has_nul(path)) {
-    throw BrowseError("cannot open " + text::quote(path));
-  }
   std::error_code error;
-  fs::path resolved = fs::canonical(expand_home(text::to_path(path)), error);
+  fs::path resolved = fs::canonical(place_of(path), error);
   if (error) {
     throw BrowseError(fmt::format("cannot open {}", path));
   }
   return resolved;
 }
 
+/// Takes a link to another disk for a folder: nobody knows when that disk would answer.
+bool is_folder(const fs::directory_entry& child, const Mounts& mounts) {
+  std::error_code unknown;
+  return (child.is_symlink(unknown) && mounts.way_off(child)) || child.is_directory(unknown);
+}
+
 std::vector<Entry> folders_in(const fs::path& folder) {
+  const Mounts mounts;
   std::multimap<std::string, Entry> by_folded_name;  // names that fold alike stay in the system's order
   try {
     for (const fs::directory_entry& child : fs::directory_iterator(folder)) {
-      if (std::error_code unknown; child.is_directory(unknown)) {
+      if (is_folder(child, mounts)) {
         const std::string name = child.path().filename().string();
         by_folded_name.emplace(text::casefold(name), Entry{name, child.path().string()});
       }
@@ -51,6 +57,13 @@ std::vector<Entry> folders_in(const fs::path& folder) {
 }
 
 }  // namespace
+
+fs::path place_of(std::string_view path) {
+  if (text::has_nul(path)) {
+    throw BrowseError("cannot open " + text::quote(path));
+  }
+  return expand_home(text::to_path(path));
+}
 
 std::vector<Entry> roots() { return {{"/", "/"}}; }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -7,10 +8,10 @@
 #include <vector>
 
 /// Lets a person pick a folder in the interface, since a page in a browser can't open the system's own dialog. Only
-/// folders are listed, never files. `listing` and `create` block on the disk, so call them in the pool.
+/// folders are listed, never files. `listing` and `create` block on the disk, so call them in its threads.
 namespace qv_core::api::browse {
 
-/// Thrown by `listing` and `create`. `what()` names the path or the name that was refused.
+/// Thrown by all functions with a `path`. `what()` names the path or the name that was refused.
 class BrowseError : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -26,6 +27,9 @@ struct Listing {
   std::optional<std::string> parent;  ///< `std::nullopt` at a root
   std::vector<Entry> children;        ///< sorted by name, ignoring case
 };
+
+/// Returns the path that a person has typed, with "~" expanded. Doesn't ask the disk.
+std::filesystem::path place_of(std::string_view path);
 
 /// Returns the folders from which browsing starts.
 std::vector<Entry> roots();

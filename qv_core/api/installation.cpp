@@ -59,9 +59,11 @@ void wait_for(platform::ProcessLock& lock, const fs::path& install_dir, const Pa
 }  // namespace
 
 void claim_installation(const fs::path& install_dir, const Patience& patience) {
+  // Destroyed as the process exits, after all that may still write. The system itself would release the lock only once
+  // every thread has ended, and one may wait for a share whose server is away.
+  static std::optional<platform::ProcessLock> lock;
   try {
-    platform::ProcessLock lock(install_dir / LOCK_FILE);
-    wait_for(lock, install_dir, patience);
+    wait_for(lock.emplace(install_dir / LOCK_FILE), install_dir, patience);
   } catch (const fs::filesystem_error&) {
     LOG.because(std::current_exception()).warning("nothing keeps a second core out of this installation");
   }

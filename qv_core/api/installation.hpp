@@ -25,7 +25,7 @@ struct Patience {
   qv_sdk::RealSeconds with_one_that_listens{2.0};  ///< it may have been told to stop at this moment
 };
 
-/// Locks the installation until this process ends. Blocks while another core has it, and throws InstallationInUse when
+/// Locks the installation until this process exits. Blocks while another core has it, and throws InstallationInUse when
 /// that takes too long. If the file system can't lock, this logs a warning and returns.
 void claim_installation(const std::filesystem::path& install_dir, const Patience& patience = {});
 

@@ -7,6 +7,7 @@
 #include "qv_core/api/services.hpp"
 #include "qv_core/support/path_text.hpp"
 #include "qv_sdk/commands.hpp"
+#include "qv_sdk/loop/race.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -21,10 +22,18 @@ JsonObject shown_sections(const Project& project) {
   return object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.open; });
 }
 
-/// Returns false if the folder can't be listed: it may be on a disk that isn't plugged in, which is no reason to warn.
-bool holds_something(const fs::path& folder) {
-  std::error_code unknown;
-  return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
+/// Returns false if the folder can't be listed within a moment. Its disk isn't plugged in then, or sleeps.
+awaitable<bool> holds_something(DiskThreads& disks, fs::path folder) {
+  constexpr RealSeconds MOMENT(1);
+  const auto look = [folder] {
+    std::error_code unknown;
+    return fs::directory_iterator(folder, unknown) != fs::directory_iterator();
+  };
+  try {
+    co_return (co_await loop::with_limit(disks.run(folder, look), MOMENT)).value_or(false);
+  } catch (const DiskSilent&) {
+    co_return false;
+  }
 }
 
 }  // namespace
@@ -80,12 +89,11 @@ JsonObject ProjectForm::with_schema(const Project& project, const run::RunStatus
   return form;
 }
 
-JsonObject ProjectForm::with_warnings(const Project& project, const run::RunStatus* run) const {
-  JsonObject form = with_schema(project, run);
-  if (const auto codes = warnings(project); !codes.empty()) {
-    form.set("warnings", array_of(codes));
-  }
-  return form;
+bool ProjectForm::expects_empty_folder(const Project& project) const {
+  const auto has_items = [](const run::ProjectRegistry& records) { return records.has_items(); };
+  return !same_folder(project.destination, downloads_) &&
+         !run::try_records(paths_.project_dir(project.id), project.plugin_id.value_or(""), has_items)
+              .value_or(true);  // no warning if the records can't be read
 }
 
 std::int64_t ProjectForm::downloaded_files(const Project& project) const {
@@ -100,22 +108,19 @@ const qv_sdk::Manifest* ProjectForm::manifest_of(const std::optional<std::string
   return found == installed_.end() ? nullptr : found->manifest.get();
 }
 
-std::vector<std::string_view> ProjectForm::warnings(const Project& project) const {
+awaitable<JsonObject> with_warnings(CoreServices& core, ProjectForm form, Project project, JsonObject written) {
   std::vector<std::string_view> codes;
-  if (manifest_of(project.plugin_id) == nullptr) {
+  if (!is_true(written["runnable"])) {
     codes.emplace_back("no_plugin");
   }
-  // Projects without folders of their own share the downloads folder, where other files are no surprise. Nor are files
-  // that the project itself has downloaded.
-  const auto has_items = [&] {
-    return run::try_records(paths_.project_dir(project.id), project.plugin_id.value_or(""),
-                            [](const run::ProjectRegistry& records) { return records.has_items(); })
-        .value_or(true);  // no warning if the records can't be read
-  };
-  if (!same_folder(project.destination, downloads_) && holds_something(project.destination) && !has_items()) {
+  if (co_await core.pool.run([form, project] { return form.expects_empty_folder(project); }) &&
+      co_await holds_something(core.disks, project.destination)) {
     codes.emplace_back("destination_not_empty");
   }
-  return codes;
+  if (!codes.empty()) {
+    written.set("warnings", array_of(codes));
+  }
+  co_return written;
 }
 
 }  // namespace qv_core::api

@@ -5,13 +5,13 @@
 #include <functional>
 #include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "qv_core/paths.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/run/status.hpp"
+#include "qv_core/support/loop.hpp"
 
 namespace qv_core::api {
 
@@ -31,15 +31,15 @@ class ProjectForm {
   /// Like `brief`, with the settings form of the project's plug-in, if that is installed.
   qv_sdk::text::JsonObject with_schema(const Project& project, const run::RunStatus* run = nullptr) const;
 
-  /// Like `with_schema`, with warnings for a person who is about to start the project.
-  qv_sdk::text::JsonObject with_warnings(const Project& project, const run::RunStatus* run = nullptr) const;
+  /// Returns whether a person would be surprised by files in the project's folder. Projects without folders of their
+  /// own share the downloads folder, where others are to be expected. So are those that the project itself has fetched.
+  bool expects_empty_folder(const Project& project) const;
 
   /// Returns how many files the project has begun to download, with any plug-in.
   std::int64_t downloaded_files(const Project& project) const;
 
  private:
   const qv_sdk::Manifest* manifest_of(const std::optional<std::string>& plugin_id) const;
-  std::vector<std::string_view> warnings(const Project& project) const;
 
   CorePaths paths_;
   std::filesystem::path downloads_;
@@ -47,5 +47,9 @@ class ProjectForm {
   std::map<std::string, std::int64_t, std::less<>> queued_positions_;
   std::string locale_;
 };
+
+/// Returns what `ProjectForm::with_schema` has written, with warnings for a person who is about to start the project.
+awaitable<qv_sdk::text::JsonObject> with_warnings(CoreServices& core, ProjectForm form, Project project,
+                                                  qv_sdk::text::JsonObject written);
 
 }  // namespace qv_core::api

@@ -4,6 +4,7 @@
 #include "qv_core/api/router.hpp"
 #include "qv_core/bookmarks.hpp"
 #include "qv_core/catalog/project_recipes.hpp"
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/mcp/client_config.hpp"
@@ -83,6 +84,8 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(413, refusal.what());
   } catch (const bookmarks::BadBookmark& refusal) {
     throw http::HttpError(422, refusal.what());
+  } catch (const DiskSilent& failure) {
+    throw http::HttpError(503, failure.what());
   } catch (const qv_sdk::SealingFailed& failure) {  // a 500 with its message, since only the person can mend it
     throw http::HttpError(500, failure.what());
   } catch (const storage::DatabaseError& failure) {

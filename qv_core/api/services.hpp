@@ -10,6 +10,7 @@
 #include "qv_core/api/context.hpp"
 #include "qv_core/bookmarks.hpp"
 #include "qv_core/catalog/project_recipes.hpp"
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/engines/updater.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/form_secrets.hpp"
@@ -91,6 +92,7 @@ class CoreServices {
   const CorePaths paths;
   const std::uint16_t port;
   loop::Pool& pool;
+  DiskThreads disks;
 
   storage::SpareRoom spare_room;
   storage::Database core_db;

@@ -69,7 +69,7 @@ awaitable<void> ChildProcess::worn_out(RealSeconds work) const {
 }
 
 awaitable<bool> ChildProcess::wait(loop::Deadline deadline) {
-  return reaper_->ended.wait([this] { return poll().has_value(); }, deadline);
+  return reaper_->ended.wait([this] { return poll().has_value(); }, is_given_up_ ? loop::now() : deadline);
 }
 
 void ChildProcess::terminate() { reaper_->child.terminate(); }
@@ -80,7 +80,9 @@ awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft) {
   process.terminate();
   if (!co_await process.wait(loop::after(soft))) {
     process.kill();
-    co_await process.wait(loop::after(HARD_KILL_TIMEOUT));
+    if (!co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
+      process.give_up();
+    }
   }
 }
 

@@ -44,10 +44,14 @@ class ChildProcess {
   void terminate();
   void kill();
 
+  /// For a process that not even a kill has ended. From then on, `wait` returns at once.
+  void give_up() { is_given_up_ = true; }
+
  private:
   struct Reaper;
 
   std::shared_ptr<Reaper> reaper_;
+  bool is_given_up_ = false;
 };
 
 /// Asks the process to end, and kills it if it hasn't after `soft`. Returns when it has ended, or `HARD_KILL_TIMEOUT`

@@ -61,7 +61,7 @@ awaitable<void> see_off(std::shared_ptr<Held> held, RealSeconds to_leave, RealSe
     co_await force_kill_process(worker.process);
   }
   if (held->drain) {
-    co_await held->drain->stop(to_drain);
+    co_await held->drain->stop(worker.process.poll() ? to_drain : RealSeconds());  // one that hangs says no more
   }
   worker.close();
 }

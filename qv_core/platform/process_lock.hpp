@@ -4,12 +4,14 @@
 #include <filesystem>
 #include <optional>
 
+#include "qv_sdk/platform/descriptor.hpp"
+
 namespace qv_core::platform {
 
 /// An exclusive lock on a file, for one process at a time. The file holds the id of the process that has it.
 ///
-/// The lock can't be released: it lasts until the process has ended, however that ends, since what still runs on the
-/// way out may still write. Children don't inherit it.
+/// The lock is released when this object is destroyed, and at the latest when all threads of the process have ended.
+/// Children don't inherit it.
 class ProcessLock {
  public:
   /// Opens the file. If it is missing, creates it, readable by its owner alone. Throws
@@ -27,7 +29,7 @@ class ProcessLock {
   [[noreturn]] void fail(const char* what) const;
 
   std::filesystem::path path_;
-  int descriptor_ = -1;
+  qv_sdk::platform::Descriptor descriptor_;
 };
 
 }  // namespace qv_core::platform

@@ -91,7 +91,8 @@ awaitable<void> Deletions::finish(std::vector<Begun> interrupted) {
     const std::string name = quote(begun.project.name);
     const std::filesystem::path& destination = begun.project.destination;
     try {
-      if (begun.are_files_gone || co_await core_.pool.run([destination] { return is_folder(destination); })) {
+      if (begun.are_files_gone ||
+          co_await core_.disks.run(destination, [destination] { return is_folder(destination); })) {
         LOG.info("finishing the deletion of project {}, which was cut short", name);
         co_await claim_room();
         co_await remove_with_files(begun);
@@ -118,8 +119,9 @@ awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
   const std::string& id = begun.project.id;
   cleanup::Removal removal;
   co_await core_.until_durable();
-  const auto look = [=, destination = begun.project.destination] { return Disk::of(destination, id); };
-  const Disk disk = (co_await core_.pool.run(look)).value_or(Disk::unknown());
+  const std::filesystem::path& destination = begun.project.destination;
+  const auto look = [=] { return Disk::of(destination, id); };
+  const Disk disk = (co_await core_.disks.run(destination, look)).value_or(Disk::unknown());
   const auto turn = co_await turn_of(begun.project, disk);
   if (!begun.are_files_gone) {  // otherwise, somebody may have put files of these names there since
     removal = co_await core_.files.remove_all(id, disk, begun.earlier.value_or(FileChanges::RemovalState{disk.now}),

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/trash.hpp"
@@ -28,6 +29,7 @@ class Deletions {
   struct Services {
     storage::Database& core_db;
     loop::Pool& pool;
+    DiskThreads& disks;
     ProjectRepository& projects;
     TrashRepository& trash;
     RunManager& runs;

@@ -215,6 +215,7 @@ awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys ke
 }
 
 awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, Keys keys) {
+  loop::Pool* const disk = co_await disk_of(project_id);
   const Turn turn = co_await turn_of(project_id);
   const auto plugin_id = turn.project.plugin_id;
   const fs::path project_dir = core_.paths.project_dir(project_id);
@@ -231,8 +232,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     room.claim(project_db, room_for_discarding(keys->size(), project_db));
     return remove_files(records, *keys, destination, state_dir);
   };
-  const Removed removed =
-      co_await core_.pool.run([=] { return with_existing_records(project_dir, plugin_id, remove); });
+  const Removed removed = co_await disk->run([=] { return with_existing_records(project_dir, plugin_id, remove); });
 
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
   co_await core_.thumbs.discard(project_dir, keys);
@@ -246,8 +246,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     return done;
   };
   const auto recount = [&] { return core_.runs.recount(project_id); };
-  const PutOnRecord done =
-      co_await loop::finally(core_.pool.run(write_all), recount);  // a failure may have written some
+  const PutOnRecord done = co_await loop::finally(disk->run(write_all), recount);  // a failure may have written some
 
   const Project project = core_.projects.get(project_id);  // throws if the project is gone: nobody is told then
   if (done.held) {
@@ -266,6 +265,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
 }
 
 awaitable<std::string> FileChanges::rename(std::string project_id, std::string key, std::string name) {
+  loop::Pool* const disk = co_await disk_of(project_id);
   const Turn turn = co_await turn_of(project_id);
   const auto move = [=, destination = turn.project.destination](ProjectRegistry& records) {
     const auto current = records.files().path_of(key);
@@ -288,8 +288,8 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
     }
     return wanted;
   };
-  const std::string path = co_await core_.pool.run(
-      [move, plugin_id = turn.project.plugin_id, project_dir = core_.paths.project_dir(project_id)] {
+  const std::string path =
+      co_await disk->run([move, plugin_id = turn.project.plugin_id, project_dir = core_.paths.project_dir(project_id)] {
         return with_existing_records(project_dir, plugin_id, move);
       });
   if (path.empty()) {
@@ -302,9 +302,10 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
 awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id, Disk disk, RemovalState state,
                                                     NoteState note) {
   const Turn turn = co_await turn_of(std::move(project_id));
-  NeighbourRecords records(core_.pool, core_.paths, turn.project.destination, disk.names);
+  loop::Pool* const threads = co_await core_.disks.of(turn.project.destination);
+  NeighbourRecords records(core_.pool, *threads, core_.paths, turn.project.destination, disk.names);
   try {
-    co_return co_await loop::finally(remove_in_portions(turn.project, disk, std::move(state), note, records),
+    co_return co_await loop::finally(remove_in_portions(turn.project, disk, std::move(state), note, records, *threads),
                                      [&] { return records.close(); });
   } catch (const UnreadableNeighbour& neighbour) {
     throw FileError(
@@ -321,7 +322,7 @@ awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id, Disk
 /// let have, stays, and so does what has changed meanwhile: their plug-ins may fetch files by themselves.
 awaitable<cleanup::Removal> FileChanges::remove_in_portions(const Project& project, const Disk& disk,
                                                             RemovalState state, const NoteState& note,
-                                                            NeighbourRecords& records) {
+                                                            NeighbourRecords& records, loop::Pool& threads) {
   constexpr std::ptrdiff_t AT_ONCE = 1000;
   using Paths = std::vector<std::string>;
   const std::int64_t latest_run = core_.runs.latest_run();
@@ -331,7 +332,7 @@ awaitable<cleanup::Removal> FileChanges::remove_in_portions(const Project& proje
     clearance->keep(names.recognised);
     return std::pair(std::make_shared<const Paths>(std::move(names.all)), std::move(clearance));
   };
-  const auto found = co_await core_.pool.run(read);
+  const auto found = co_await threads.run(read);
   const auto all = found.first;
   const auto clearance = found.second;
   Paths kept = co_await records.held_among(core_.projects.neighbours_of(project, disk), all);
@@ -349,14 +350,14 @@ awaitable<cleanup::Removal> FileChanges::remove_in_portions(const Project& proje
     }
     std::ranges::move(co_await records.held_among(active, portion), std::back_inserter(kept));
     const auto since = state.is_resumed || !active.empty() ? std::optional(state.since) : std::nullopt;
-    next += co_await core_.pool.run([=, kept = std::exchange(kept, {})] {
+    next += co_await threads.run([=, kept = std::exchange(kept, {})] {
       clearance->keep(kept);
       return remove_for_a_moment(*clearance, *portion, since);
     });
     state.last = *std::prev(next);
     note(state);
   }
-  co_return co_await core_.pool.run([clearance, room = core_.spare_room] {
+  co_return co_await threads.run([clearance, room = core_.spare_room] {
     const cleanup::Removal removal = clearance->finish();
     room.keep();
     return removal;
@@ -381,8 +382,16 @@ awaitable<bool> FileChanges::remove_destination(std::string project_id, Disk dis
       std::ranges::any_of(core_.projects.neighbours_of(turn.project, disk), &Neighbour::lies_in_destination)) {
     co_return false;
   }
-  co_return co_await core_.pool.run(
-      [destination = turn.project.destination] { return cleanup::remove_if_empty(destination); });
+  const fs::path& destination = turn.project.destination;
+  try {
+    co_return co_await core_.disks.run(destination, [destination] { return cleanup::remove_if_empty(destination); });
+  } catch (const DiskSilent&) {  // the files have gone by now, and the project must follow them
+    co_return false;
+  }
+}
+
+awaitable<loop::Pool*> FileChanges::disk_of(const std::string& project_id) {
+  return core_.disks.of(core_.projects.get(project_id).destination);
 }
 
 awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {

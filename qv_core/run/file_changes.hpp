@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/run/file_list.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/run/neighbours.hpp"
@@ -36,6 +37,7 @@ class FileChanges {
   struct Services {
     CorePaths paths;
     loop::Pool& pool;
+    DiskThreads& disks;
     ProjectRepository& projects;
     RunManager& runs;
     Broadcaster& events;
@@ -91,8 +93,12 @@ class FileChanges {
     Project project;
   };
   awaitable<Turn> turn_of(std::string project_id);
+
+  /// Returns the threads for work on the project's files, once their disk answers. To be awaited before a turn, since
+  /// one that has begun may never end there.
+  awaitable<loop::Pool*> disk_of(const std::string& project_id);
   awaitable<cleanup::Removal> remove_in_portions(const Project& project, const Disk& disk, RemovalState state,
-                                                 const NoteState& note, NeighbourRecords& records);
+                                                 const NoteState& note, NeighbourRecords& records, loop::Pool& threads);
   std::vector<Neighbour> active_neighbours(const Project& project, const Disk& disk, std::int64_t latest_run) const;
 
   /// A request to mark all files of a project. Those for one project are carried out one after the other.

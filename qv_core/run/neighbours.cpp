@@ -44,8 +44,7 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
 }  // namespace
 
 struct NeighbourRecords::Held {
-  Held(CorePaths its_paths, fs::path its_destination, qv_sdk::NameRules its_names)
-      : paths(std::move(its_paths)), destination(std::move(its_destination)), names(std::move(its_names)) {}
+  Held(CorePaths its_paths, qv_sdk::NameRules its_names) : paths(std::move(its_paths)), names(std::move(its_names)) {}
 
   /// Returns what `work` makes of a project's records, or a default-constructed result if there are none. Returns
   /// `std::nullopt` if they can't be read.
@@ -83,7 +82,8 @@ struct NeighbourRecords::Held {
     }
   }
 
-  Answer answer(const Question& question) {
+  /// Also returns whether the records of a neighbour that may have the path can't be read.
+  std::pair<Answer, bool> answer(const Question& question) {
     const std::lock_guard lock(mutex);
     if (std::exchange(asked, question.neighbours) != question.neighbours) {
       let_go_of_others();
@@ -118,14 +118,7 @@ struct NeighbourRecords::Held {
         }
       }
     }
-    if (holders.empty() && (is_in_doubt || question.live_since)) {
-      const auto file = qv_sdk::platform::status_of(destination / qv_sdk::text::to_path(question.path));
-      constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times
-      if (file && (is_in_doubt || file->modified >= *question.live_since - COARSEST)) {
-        holders.emplace_back();
-      }
-    }
-    return {std::move(holders), std::move(elsewhere)};
+    return {{std::move(holders), std::move(elsewhere)}, is_in_doubt};
   }
 
   std::vector<Holder> left_of(const std::string& project_id, const std::string& path) {
@@ -182,7 +175,6 @@ struct NeighbourRecords::Held {
   }
 
   const CorePaths paths;
-  const fs::path destination;
   const qv_sdk::NameRules names;
   std::mutex mutex;
   Neighbours asked;
@@ -194,11 +186,24 @@ struct NeighbourRecords::Held {
   std::set<std::string> unreadable;
 };
 
-NeighbourRecords::NeighbourRecords(loop::Pool& pool, CorePaths paths, fs::path destination, qv_sdk::NameRules names)
-    : pool_(pool), held_(std::make_shared<Held>(std::move(paths), std::move(destination), std::move(names))) {}
+NeighbourRecords::NeighbourRecords(loop::Pool& pool, loop::Pool& disk, CorePaths paths, fs::path destination,
+                                   qv_sdk::NameRules names)
+    : pool_(pool),
+      disk_(disk),
+      destination_(std::move(destination)),
+      held_(std::make_shared<Held>(std::move(paths), std::move(names))) {}
 
 awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
-  return pool_.run([held = held_, question = std::move(question)] { return held->answer(question); });
+  auto [answer, is_in_doubt] = co_await pool_.run([held = held_, question] { return held->answer(question); });
+  if (answer.holders.empty() && (is_in_doubt || question.live_since)) {
+    const fs::path path = destination_ / qv_sdk::text::to_path(question.path);
+    const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
+    constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times
+    if (file && (is_in_doubt || file->modified >= *question.live_since - COARSEST)) {
+      answer.holders.emplace_back();
+    }
+  }
+  co_return answer;
 }
 
 awaitable<std::vector<std::string>> NeighbourRecords::held_among(

@@ -34,7 +34,9 @@ class NeighbourRecords {
  public:
   using Time = std::chrono::system_clock::time_point;
 
-  NeighbourRecords(loop::Pool& pool, CorePaths paths, std::filesystem::path destination, qv_sdk::NameRules names);
+  /// `disk` has the threads for work in the destination.
+  NeighbourRecords(loop::Pool& pool, loop::Pool& disk, CorePaths paths, std::filesystem::path destination,
+                   qv_sdk::NameRules names);
 
   /// An item, with its key and address, wants to have this path.
   struct Question {
@@ -69,6 +71,8 @@ class NeighbourRecords {
   struct Held;
 
   loop::Pool& pool_;
+  loop::Pool& disk_;
+  const std::filesystem::path destination_;
   std::shared_ptr<Held> held_;  ///< shared with work in the pool, which may outlive a cancelled task
 };
 

@@ -12,7 +12,7 @@ constexpr qv_sdk::Logger LOG("qv_core.run.open_records");
 awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frames) {
   const auto shared = std::make_shared<const std::vector<qv_sdk::text::JsonArray>>(std::move(frames));
   const FoundFiles found =
-      co_await pool_.run([shared, destination = held_->destination] { return find_files_of(*shared, destination); });
+      co_await disk_->run([shared, destination = held_->destination] { return find_files_of(*shared, destination); });
   co_return co_await with([shared, found](ProjectRegistry& project) { return project.apply(*shared, found); });
 }
 

@@ -43,6 +43,9 @@ class OpenRecords {
     });
   }
 
+  /// To be called before `apply`, with the threads for work on the project's files.
+  void find_files_in(loop::Pool& disk) { disk_ = &disk; }
+
   /// Like `ProjectRegistry::apply`, but looks for the files first. Their disk may have to wake up, and nobody is kept
   /// from the records meanwhile.
   awaitable<Written> apply(std::vector<qv_sdk::text::JsonArray> frames);
@@ -107,6 +110,7 @@ class OpenRecords {
   };
 
   loop::Pool& pool_;
+  loop::Pool* disk_ = nullptr;
   std::shared_ptr<Held> held_;
 };
 

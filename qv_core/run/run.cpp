@@ -157,10 +157,12 @@ awaitable<void> Run::prepare() {
     return std::tuple(is_new, Disk::of(destination, id).value_or(Disk()), qv_sdk::platform::mount_of(destination),
                       paths.home_dir(plugin_id));
   };
-  const auto [is_new, disk, mount, home_dir] = co_await services_.pool.run(make_folders);
+  loop::Pool* const threads = co_await services_.disks.wait_for(destination, order_.settings.silence_timeout);
+  const auto [is_new, disk, mount, home_dir] = co_await threads->run(make_folders);
   home_dir_ = home_dir;
   disk_ = disk;
-  neighbour_records_.emplace(services_.pool, services_.paths, destination, disk_.names);
+  records_.find_files_in(*threads);
+  neighbour_records_.emplace(services_.pool, *threads, services_.paths, destination, disk_.names);
   if (is_new) {
     services_.projects.note_destination_created(project().id);
   }
@@ -186,11 +188,12 @@ awaitable<void> Run::converse() {
   state_ = RunState::RUNNING;
   session_->send_unless_gone(start_order());
   say_how_many_are_watching();
-  co_await loop::finally(loop::race(read_frames(), loop::race(batches_.write(), enforce_stop())),
-                         [this]() -> awaitable<void> {
-                           co_await loop::stop_background(lookups_);
-                           co_await loop::stop_background(installs_);
-                         });
+  co_await loop::finally(
+      loop::race(loop::race(read_frames(), batches_.write()), loop::race(enforce_stop(), watch_disk())),
+      [this]() -> awaitable<void> {
+        co_await loop::stop_background(lookups_);
+        co_await loop::stop_background(installs_);
+      });
 }
 
 commands::Start Run::start_order() const {
@@ -226,7 +229,17 @@ awaitable<void> Run::enforce_stop() {
                              write_real(ipc::STOP_TIMEOUT.count()));
     co_await force_kill_process(process);
   }
-  co_await loop::sleep(ipc::STOP_TIMEOUT);
+  if (process.poll()) {
+    co_await loop::sleep(ipc::STOP_TIMEOUT);
+  }
+}
+
+/// Never returns. Throws DiskSilent once the destination's disk has been silent for as long as a worker may be, since
+/// others may wait for the run's place.
+awaitable<void> Run::watch_disk() {
+  const std::filesystem::path& destination = project().destination;
+  co_await services_.disks.until_silent(destination, order_.settings.silence_timeout);
+  throw DiskSilent(destination);
 }
 
 awaitable<void> Run::read_frames() {
@@ -328,7 +341,8 @@ awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
     std::vector<Neighbour> all = *neighbours();
     all.push_back({.id = project().id, .name = project().name});
     const auto kept = co_await neighbour_records_->held_among(std::move(all), landed);
-    co_await services_.pool.run([=, names = disk_.names, destination = project().destination] {
+    const std::filesystem::path& destination = project().destination;
+    co_await services_.disks.run(destination, [=, names = disk_.names] {
       cleanup::Clearance clearance(destination, names);
       clearance.keep(kept);
       clearance.remove(*landed);

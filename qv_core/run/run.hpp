@@ -169,6 +169,7 @@ class Run {
   /// Returns once `ipc::STOP_TIMEOUT` has passed since `request_stop`. Limits work that mustn't hold up a stop.
   awaitable<void> overdue();
   awaitable<void> enforce_stop();
+  awaitable<void> watch_disk();
 
   Order order_;
   const RunServices& services_;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/engines/leases.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
@@ -33,6 +34,7 @@ struct RunServices {
   loop::Executor executor;
   CorePaths paths;
   loop::Pool& pool;
+  DiskThreads& disks;
   qv_sdk::Clock& clock;
   ProjectRepository& projects;
   messaging::CommonMethods& common_methods;

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/storage/migrations.hpp"
@@ -81,6 +82,8 @@ RunError to_run_error(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const RunError& known) {
     return known.key().empty() ? error : known;
+  } catch (const DiskSilent& silent) {
+    return RunError(silent.what(), "run.destination_unreachable", {{"path", silent.folder()}});
   } catch (const ipc::NotStarted& failed) {
     return RunError(failed.what(), std::string(plugins::CRASHED), plugins::crash_params(failed));
   } catch (const std::exception&) {

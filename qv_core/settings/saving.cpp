@@ -9,26 +9,23 @@ namespace qv_core::settings {
 namespace {
 
 namespace fs = std::filesystem;
-using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
 
 /// Creates the downloads folder that a person has picked, since a run creates no folder whose parent is missing.
 /// Creates nothing above it: a missing parent is a typing error, or a disk that isn't plugged in.
-void make_picked_folder(const Json& value) {
-  const auto* const typed = value.get_if<std::string>();
-  const auto folder = typed == nullptr ? std::nullopt : picked_folder(*typed);
+void make_picked_folder(const fs::path& folder) {
   std::error_code error;
-  if (!folder || fs::is_directory(*folder, error)) {
-    return;  // it exists, or is no full path, which `validated` refuses
+  if (fs::is_directory(folder, error)) {
+    return;
   }
-  if (!fs::is_directory(folder->parent_path(), error)) {
-    throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder->string()));
+  if (!fs::is_directory(folder.parent_path(), error)) {
+    throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder.string()));
   }
-  if (!fs::create_directory(*folder, error)) {
+  if (!fs::create_directory(folder, error)) {
     error = error ? error : std::make_error_code(std::errc::file_exists);
-    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder->string(), error.message()));
+    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder.string(), error.message()));
   }
 }
 
@@ -38,14 +35,15 @@ awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
   // Only changed values are checked. The others may have become invalid: a file may have moved, and an option may be
   // gone.
   values = touched(std::move(values), settings_.store().declared_for(owner).whole());
-  const bool is_folder_picked = owner == CORE && values.contains(DOWNLOADS_DIR) && !downloads_().read_only;
-  const JsonObject sound =
-      co_await pool_.run([is_folder_picked, schema = settings_.store().registry().schema_of(owner), owner, values] {
-        if (is_folder_picked) {
-          make_picked_folder(values[DOWNLOADS_DIR]);
-        }
-        return validated(schema, owner, values);
-      });
+  if (const auto* const typed = values[DOWNLOADS_DIR].get_if<std::string>();
+      typed != nullptr && owner == CORE && !downloads_().read_only) {
+    if (const auto folder = picked_folder(*typed)) {  // otherwise `validated` refuses it
+      co_await disks_.run(*folder, [folder] { make_picked_folder(*folder); });
+    }
+  }
+  const JsonObject sound = co_await pool_.run([schema = settings_.store().registry().schema_of(owner), owner, values] {
+    return validated(schema, owner, values);
+  });
   Keys changed = settings_.store().set(owner, sound);
   if (!changed.empty()) {
     adopt(owner);

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/settings/service.hpp"
 #include "qv_core/support/loop.hpp"
@@ -28,8 +29,13 @@ class Saving {
     std::function<awaitable<void>()> judge_plugins;
   };
 
-  Saving(SettingsService& settings, loop::Pool& pool, std::function<DownloadsRoot()> downloads, Followers followers)
-      : settings_(settings), pool_(pool), downloads_(std::move(downloads)), followers_(std::move(followers)) {}
+  Saving(SettingsService& settings, loop::Pool& pool, DiskThreads& disks, std::function<DownloadsRoot()> downloads,
+         Followers followers)
+      : settings_(settings),
+        pool_(pool),
+        disks_(disks),
+        downloads_(std::move(downloads)),
+        followers_(std::move(followers)) {}
 
   /// Stores values of one owner's form, all of them or none. Returns the keys whose value has changed. Throws
   /// SettingsError if a changed value is refused. Creates the downloads folder that a person has just picked.
@@ -46,6 +52,7 @@ class Saving {
 
   SettingsService& settings_;
   loop::Pool& pool_;
+  DiskThreads& disks_;
   std::function<DownloadsRoot()> downloads_;
   Followers followers_;
 };

@@ -8,6 +8,7 @@
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/support/logger.hpp"
 
@@ -181,19 +182,18 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   std::exception_ptr failure;
   bool is_its_doing = false;
   try {
-    job->made = co_await render(request.source);
+    job->made = co_await loop::with_limit(render(request.source), core_.disks.until_silent(request.source));
+    if (!job->made) {
+      throw DiskSilent(request.source.parent_path());
+    }
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     failure = std::current_exception();
     is_its_doing = dynamic_cast<const Deadly*>(&error) != nullptr;
   }
   if (failure) {
-    const auto is_there = [source = request.source] {
-      std::error_code unknown;
-      return fs::exists(source, unknown) || unknown;
-    };
     // The file may have been thrown away, deleted or renamed before its turn, or during it.
-    if (job->is_dropped || !co_await core_.pool.run(is_there)) {
+    if (job->is_dropped || !co_await is_there(request.source)) {
       co_return;
     }
     LOG.because(failure).warning("thumbnail worker died on {}", request.key);
@@ -238,9 +238,22 @@ awaitable<void> ThumbQueue::report(ThumbRequest request, Findings found) {
   }
 }
 
+/// Returns false also if the disk doesn't answer, and true if it doesn't tell.
+awaitable<bool> ThumbQueue::is_there(fs::path file) {
+  try {
+    co_return co_await core_.disks.run(file, [file] {
+      std::error_code unknown;
+      return fs::exists(file, unknown) || unknown;
+    });
+  } catch (const DiskSilent&) {
+    co_return false;
+  }
+}
+
 awaitable<Rendered> ThumbQueue::render(fs::path source) {
   // Read a byte first: if the disk sleeps, it wakes up here, where no time limit would blame the file for the delay.
-  co_await core_.pool.run([source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
+  co_await core_.disks.run(source,
+                           [source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
   if (is_video(source)) {
     co_return co_await render_video(source);
   }

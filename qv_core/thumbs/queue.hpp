@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/thumbs/backlog.hpp"
 #include "qv_core/thumbs/drawing_pool.hpp"
 #include "qv_core/thumbs/request.hpp"
@@ -37,6 +38,7 @@ class ThumbQueue {
   struct Services {
     loop::Executor executor;
     loop::Pool& pool;
+    DiskThreads& disks;
     qv_sdk::Clock& clock;
     DrawingPool& drawing;
 
@@ -112,6 +114,7 @@ class ThumbQueue {
   awaitable<void> make(std::shared_ptr<Job> job);
   awaitable<void> keep(std::shared_ptr<Job> job);
   awaitable<void> report(ThumbRequest request, Findings found);
+  awaitable<bool> is_there(std::filesystem::path file);
   awaitable<Rendered> render(std::filesystem::path source);
   awaitable<Rendered> render_video(std::filesystem::path source);
 

@@ -28,7 +28,7 @@ struct Pool::Job {
 /// The threads and their queue. Owned by the pool and by each thread, so it may outlive the loop.
 class Pool::Crew : public std::enable_shared_from_this<Crew> {
  public:
-  explicit Crew(boost::asio::io_context& loop) : loop_(&loop) {}
+  Crew(boost::asio::io_context& loop, std::size_t most_threads) : loop_(&loop), most_threads_(most_threads) {}
 
   /// Queues a job. It never runs if its owner releases it before its turn.
   void add(std::weak_ptr<Job> job) {
@@ -37,7 +37,7 @@ class Pool::Crew : public std::enable_shared_from_this<Crew> {
       if (loop_ == nullptr) {
         throw std::logic_error("the pool is closed");
       }
-      if (busy_ + waiting_.size() >= threads_.size() && threads_.size() < MOST_THREADS) {
+      if (busy_ + waiting_.size() >= threads_.size() && threads_.size() < most_threads_) {
         threads_.emplace_back(&Crew::work, shared_from_this());
       }
       waiting_.push_back(std::move(job));
@@ -94,6 +94,7 @@ class Pool::Crew : public std::enable_shared_from_this<Crew> {
 
   std::mutex mutex_;
   boost::asio::io_context* loop_;  ///< null once closed
+  const std::size_t most_threads_;
   std::deque<std::weak_ptr<Job>> waiting_;
   std::vector<std::thread> threads_;
   std::size_t busy_ = 0;
@@ -101,7 +102,8 @@ class Pool::Crew : public std::enable_shared_from_this<Crew> {
   std::condition_variable is_idle_;
 };
 
-Pool::Pool(boost::asio::io_context& loop) : crew_(std::make_shared<Crew>(loop)) {}
+Pool::Pool(boost::asio::io_context& loop, std::size_t most_threads)
+    : crew_(std::make_shared<Crew>(loop, most_threads)) {}
 
 Pool::~Pool() {
   ownership_.check_idle(users_.use_count() == 1, "the pool");

@@ -10,13 +10,12 @@
 
 namespace qv_sdk::loop {
 
-/// Threads for work that blocks, so that the loop never does. They are started as they are needed, and there may be so
-/// many that some calls to a sleeping network share hold up nothing else.
+/// Threads for work that blocks, so that the loop never does. They are started as they are needed.
 class Pool {
  public:
   static constexpr std::size_t MOST_THREADS = 64;
 
-  explicit Pool(boost::asio::io_context& loop);
+  explicit Pool(boost::asio::io_context& loop, std::size_t most_threads = MOST_THREADS);
   Pool(const Pool&) = delete;
   Pool& operator=(const Pool&) = delete;
   ~Pool();

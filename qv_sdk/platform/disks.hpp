@@ -1,7 +1,12 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "qv_sdk/platform/file.hpp"
@@ -24,5 +29,26 @@ std::vector<bool> flush_together(std::span<const File* const> files);
 
 /// Returns the folder in which the disk of this one is mounted, or an empty path if `folder` can't be examined.
 std::filesystem::path mount_of(std::filesystem::path folder);
+
+/// The disks that are mounted, as the system lists them. To make this object asks no disk, since one may not answer.
+class Mounts {
+ public:
+  Mounts();
+
+  struct Mount {
+    std::uint64_t id = 0;  ///< a disk that is mounted anew gets another one
+    std::filesystem::path folder;
+  };
+
+  /// Returns the mount that has this absolute path, by its text: a link counts as a folder.
+  Mount above(const std::filesystem::path& path) const;
+
+  /// Follows the path, with its links, as long as that asks no other disk than the one of `above`. Returns where it
+  /// goes on, or `std::nullopt` if it stays on that disk. Blocks on it.
+  std::optional<std::filesystem::path> way_off(const std::filesystem::path& path) const;
+
+ private:
+  std::map<std::string, std::uint64_t, std::less<>> ids_;  ///< by their folders
+};
 
 }  // namespace qv_sdk::platform

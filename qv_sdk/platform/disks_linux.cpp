@@ -8,8 +8,11 @@
 #include <fstream>
 #include <map>
 #include <string>
+#include <string_view>
 
 #include "qv_sdk/platform/disks.hpp"
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
 
 namespace qv_sdk::platform {
 namespace {
@@ -49,6 +52,17 @@ bool flush_disk(int file) {
   return another && fdatasync(another.number()) == 0;
 }
 
+/// The system writes a blank in its list of mounts as "\040", and other special characters likewise.
+std::string unescaped(std::string_view word) {
+  std::string text;
+  while (!word.empty()) {
+    const bool is_escaped = word.front() == '\\' && word.size() > 3;
+    text += is_escaped ? static_cast<char>((word[1] - '0') * 64 + (word[2] - '0') * 8 + word[3] - '0') : word.front();
+    word.remove_prefix(is_escaped ? 4 : 1);
+  }
+  return text;
+}
+
 }  // namespace
 
 std::vector<bool> flush_together(std::span<const File* const> files) {
@@ -79,6 +93,68 @@ std::filesystem::path mount_of(std::filesystem::path folder) {
     folder = folder.parent_path();
   }
   return folder;
+}
+
+/// If several disks are mounted in one folder, the last line has the one that can be seen.
+Mounts::Mounts() : ids_{{"/", 0}} {
+  std::ifstream list("/proc/self/mountinfo");
+  for (std::string line; std::getline(list, line);) {
+    std::string_view words = line;  // the id, three that don't matter here, and the folder
+    const std::string id(text::cut_off(words, " "));
+    for (int i = 0; i < 3; ++i) {
+      text::cut_off(words, " ");
+    }
+    ids_.insert_or_assign(unescaped(text::cut_off(words, " ")), text::whole_number(id).value_or(0));
+  }
+}
+
+Mounts::Mount Mounts::above(const std::filesystem::path& path) const {
+  for (std::filesystem::path folder = path;; folder = folder.parent_path()) {
+    if (const auto found = ids_.find(folder.native()); found != ids_.end()) {
+      return {found->second, found->first};
+    }
+    if (!folder.has_relative_path()) {
+      return {ids_.at("/"), "/"};
+    }
+  }
+}
+
+std::optional<std::filesystem::path> Mounts::way_off(const std::filesystem::path& path) const {
+  constexpr int MOST_LINKS = 40;  // as the system has it
+  const Mount disk = above(path);
+  std::filesystem::path way = path;
+  for (int links = 0; links <= MOST_LINKS; ++links) {
+    if (above(way).id != disk.id) {
+      return way;
+    }
+    std::filesystem::path here = disk.folder;
+    auto step = std::next(way.begin(), std::distance(here.begin(), here.end()));
+    const auto and_the_rest = [&](std::filesystem::path place) {
+      while (++step != way.end()) {
+        place /= *step;
+      }
+      return place;
+    };
+    std::filesystem::path target;
+    for (; step != way.end(); ++step) {
+      const bool is_up = *step == "..";
+      std::filesystem::path next = is_up ? here.parent_path() : here / *step;
+      if (is_up ? above(next).id != disk.id : ids_.contains(next.native())) {
+        return and_the_rest(std::move(next));
+      }
+      std::error_code is_none;
+      target = is_up ? std::filesystem::path() : std::filesystem::read_symlink(next, is_none);
+      if (!target.empty()) {
+        break;
+      }
+      here = std::move(next);
+    }
+    if (target.empty()) {
+      return std::nullopt;
+    }
+    way = and_the_rest(here / target);
+  }
+  return std::nullopt;
 }
 
 }  // namespace qv_sdk::platform

@@ -446,4 +446,44 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   EXPECT_THAT(names_in(file("away", "")), ElementsAre("./1", "./2", "./3"));
 }
 
+/// One project's folder is on a share, and the other's on a good disk.
+class AShareWhoseServerIsAway : public RunsInACore {
+ protected:
+  AShareWhoseServerIsAway() {
+    fetch_from(site.address("/"));
+    offer("a");
+    home.write("mounts", fmt::format("1 1 0:1 / / rw - ext4 a rw\n2 1 0:2 / {} rw - nfs b rw\n", share.string()));
+    start_core();
+  }
+  void start_core() {
+    core.emplace(home.path(), std::vector<std::string>(),
+                 std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS, "MOUNTS=" + (home.path() / "mounts").string()});
+  }
+
+  const fs::path share = home.path() / "share";
+  LoopbackSite site{[](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", "x"); }};
+};
+
+TEST_F(AShareWhoseServerIsAway, HoldsUpNeitherOtherProjectsNorTheEndOfTheCore) {
+  const std::string there = project("there", "all", "{}", share / "there");
+  const std::string here = project("here", "all");
+  fs::create_directory(share);
+  start(there);
+  EXPECT_EQ(end_of(there), "completed None");
+  home.write("away", "");
+  std::list<Client> waiting;
+  for (int i = 0; i < 70; ++i) {  // more than the core has threads
+    waiting.push_back(core->client());
+    waiting.back().send_request("GET /api/projects/" + there + "/items");
+  }
+  start(here);
+  EXPECT_EQ(end_of(here), "completed None");
+  EXPECT_EQ(core->stop().code, 0);
+  start_core();
+  EXPECT_EQ(ask("GET /api/projects/" + here + "/items")["matched"], Json(1));
+  fs::remove(home.path() / "away");
+  const Json found = ask("GET /api/projects/" + there + "/items");
+  EXPECT_EQ(objects_in(found["items"]).front()["missing"], Json(false));
+}
+
 }  // namespace

@@ -573,8 +573,8 @@ TEST_F(Runs, TheNextCoreWaitsUntilTheLastOneAndItsWorkersHaveEnded) {
   const pid_t worker = children()["--run-worker"].at(0);
   core->tie.writing = {};  // it frees its port at once, and gives the worker its time to leave
   const RunningCore next(home.path());
-  EXPECT_TRUE(core->process.has_ended());
   EXPECT_NE(kill(worker, 0), 0);
+  EXPECT_EQ(core->process.wait().code, 0);
 }
 
 TEST_F(Runs, AWorkerThatSpeaksGarbageOrDoesntListenCostsOnlyItsOwnRun) {

@@ -1526,7 +1526,7 @@ TEST_F(Transfers, GetTheirNamesAsTheDiskKeepsThem) {
     reply(std::string("/") + version, {whole(version)});
   }
   plan("all", fmt::format("want('notes.', '{0}A')\nwant('notes', '{0}B')\nwant('etc./x', '{0}C')", site.address("/")));
-  start_core({"LD_PRELOAD=" IGNORING_CASE});
+  start_core({"LD_PRELOAD=" ODD_DISKS});
   const std::string id = project_in(file("ignores-case", "all"), "all", "recognise");
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
@@ -1541,7 +1541,7 @@ TEST_F(Transfers, KeepFilesApartWhoseNamesAreTheSameToTheDisk) {
   }
   plan("Cats", fmt::format("want('Logo.png', '{0}A')\nwant('logo.png', '{0}B')", site.address("/")));
   plan("cats", fmt::format("want('LOGO.PNG', '{}C')", site.address("/")));
-  start_core({"LD_PRELOAD=" IGNORING_CASE});
+  start_core({"LD_PRELOAD=" ODD_DISKS});
   std::vector<std::string> ids;
   for (const char* name : {"Cats", "cats"}) {
     ids.push_back(project_in(file("ignores-case", name), name, "recognise"));

@@ -73,6 +73,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
     return engines::Lease(std::move(environment), [this] { ++given_back; });
   }
 
+  loop::Executor executor() { return loop_.executor(); }
   loop::Pool& pool() { return loop_.pool(); }
 
   loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }

@@ -119,6 +119,7 @@ class Projects : public testing::Test {
   const fs::path install = home.path() / "install";
   Logged logged;
   loop::EventLoop loop;
+  DiskThreads disks{loop.executor()};
   storage::Database core_db = storage::open_core_db(install);
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
   std::map<std::string, std::vector<qv_sdk::SettingField>, std::less<>> declared;
@@ -130,6 +131,7 @@ class Projects : public testing::Test {
                              settings,
                              CorePaths::resolve(install, {.portable_root = home.path() / "stick"}),
                              loop.pool(),
+                             disks,
                              {.downloads = [this] { return home.path() / "stick/downloads"; },
                               .subfolders = [] { return true; },
                               .on_changed = [this](auto, auto what) { changes.emplace_back(what); },

@@ -7,6 +7,8 @@
 #include "qv_core/run/file_list.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/disks.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 
 namespace qv_core::api {
 namespace {
@@ -21,58 +23,58 @@ constexpr const char* NO_PICTURE = "this file has no picture in it";
 
 constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< how long a request waits while its thumbnail is made
 
-/// Returns `use(project, look(records))`, computed in the pool. If the project has no records, `use` gets a default
-/// value. The records are closed before `use` is called, since the disk with the files may be slow.
-auto look_up(const Call& call, const std::string& project_id, const auto& look, const auto& use) {
-  const CoreServices& core = call.services;
-  return core.pool.run([=, project = core.projects.get(project_id), project_dir = core.paths.project_dir(project_id)] {
-    return use(project, run::with_existing_records(project_dir, project.plugin_id, look));
-  });
-}
-
+/// Returns `look(records)`, or a default value if the project has no records.
 auto look_up(const Call& call, const std::string& project_id, const auto& look) {
-  return look_up(call, project_id, look, [](const Project& /*project*/, auto found) { return found; });
-}
-
-/// Returns `use(path)` for the path of an item's file, computed in the pool. The path is empty if the item has no file
-/// in the destination. The file needn't exist.
-auto with_place(const Call& call, const std::string& project_id, const std::string& key, const auto& use) {
-  return look_up(
-      call, project_id, [=](run::ProjectRegistry& records) { return records.files().path_of(key); },
-      [=](const Project& project, const std::optional<std::string>& path) {
-        return use((path ? inside_destination(project.destination, *path) : std::nullopt).value_or(fs::path()));
+  const CoreServices& core = call.services;
+  return core.pool.run(
+      [=, plugin_id = core.projects.get(project_id).plugin_id, project_dir = core.paths.project_dir(project_id)] {
+        return run::with_existing_records(project_dir, plugin_id, look);
       });
 }
 
-/// An item whose file was downloaded, and may have gone since.
-struct Picture {
-  thumbs::ThumbRequest request;
-  run::ThumbState state;
-  bool is_there;
-};
-
-awaitable<std::optional<Picture>> find_picture(const Call& call, const std::string& project_id,
-                                               const std::string& key) {
-  const auto look = [=](run::ProjectRegistry& records) { return records.thumbs().thumb_state(key); };
-  const auto find = [=, project_dir = call.services.paths.project_dir(project_id)](
-                        const Project& project, const std::optional<run::ThumbState>& state) {
-    const auto source =
-        state && state->has_file() ? inside_destination(project.destination, *state->path) : std::nullopt;
-    std::error_code unknown;
-    return source ? std::optional(Picture{{project_dir, key, *source, project.plugin_id.value_or("")},
-                                          *state,
-                                          fs::is_regular_file(*source, unknown)})
-                  : std::nullopt;
-  };
-  return look_up(call, project_id, look, find);
+auto path_of(const Call& call, const std::string& project_id, const std::string& key) {
+  return look_up(call, project_id, [=](run::ProjectRegistry& records) { return records.files().path_of(key); });
 }
 
-/// Returns whether a recorded file is missing from the disk. This is never stored, since the disk may only be
-/// unplugged.
-bool is_missing(const fs::path& destination, const JsonObject& item) {
+/// Where an item's file is, if it is there at all.
+struct Place {
+  fs::path path;
+  loop::Pool* disk;  ///< the threads for work on the file
+};
+
+/// `recorded` is the path in the project's records. Throws HttpError 404 if it leads nowhere in the destination.
+awaitable<Place> place_of(const Call& call, std::string project_id, std::optional<std::string> recorded) {
+  if (!recorded) {
+    throw http::HttpError(404, NO_FILE);
+  }
+  const fs::path destination = call.services.projects.get(project_id).destination;
+  loop::Pool* const disk = co_await call.services.disks.of(destination / to_path(*recorded));
+  auto path = co_await disk->run([=] { return inside_destination(destination, *recorded); });
+  if (!path) {
+    throw http::HttpError(404, NO_FILE);
+  }
+  co_return Place{*std::move(path), disk};
+}
+
+/// Like `place_of`, but also throws if no file is there.
+awaitable<Place> place_of_standing(const Call& call, std::string project_id, std::optional<std::string> recorded) {
+  Place place = co_await place_of(call, std::move(project_id), std::move(recorded));
+  const auto is_there = [path = place.path] {
+    std::error_code unknown;
+    return fs::is_regular_file(path, unknown);
+  };
+  if (!co_await place.disk->run(is_there)) {
+    throw http::HttpError(404, NO_FILE);
+  }
+  co_return place;
+}
+
+/// Returns whether a recorded file is missing from the destination's disk. This is never stored, since the disk may
+/// only be unplugged. A file that a link has on another disk isn't looked for: that disk may not answer.
+bool is_missing(const fs::path& destination, const JsonObject& item, const qv_sdk::platform::Mounts& mounts) {
   const std::string path = optional_text(item["path"]).value_or("");
   std::error_code unknown;
-  return item["state"] == Json(ItemState::DONE) && !path.empty() &&
+  return item["state"] == Json(ItemState::DONE) && !path.empty() && !mounts.way_off(destination / to_path(path)) &&
          !fs::is_regular_file(inside_destination(destination, path).value_or(fs::path()), unknown);
 }
 
@@ -105,17 +107,22 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
     run::Counts counts{};
   };
   run::RunManager& runs = call.services.runs;
-  const auto known = co_await runs.counts_of(call.services.projects.get(project_id));
+  const Project project = call.services.projects.get(project_id);
+  const auto known = co_await runs.counts_of(project);
   selection.is_running = runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) {
     const run::Counts counts = known ? *known : records.counts();
     return Found{records.files().listing(selection, {since, offset, limit}, counts), counts};
   };
-  const auto answer = [is_running = selection.is_running](const Project& project, Found found) {
+  Found found = co_await look_up(call, project_id, look);
+  auto answer = [is_running = selection.is_running, destination = project.destination,
+                 found = std::move(found)]() mutable {
     auto& [listing, counts] = found;
+    const fs::path folder = qv_sdk::platform::real_path(destination);
+    const qv_sdk::platform::Mounts mounts;
     for (Json& item : listing.items) {
       auto& row = *item.get_if<JsonObject>();
-      row.set("missing", is_missing(project.destination, row));
+      row.set("missing", is_missing(folder, row, mounts));
     }
     return http::json_response(JsonObject{{"items", std::move(listing.items)},
                                           {"matched", listing.matched},
@@ -123,7 +130,7 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
                                           {"latest_seq", listing.latest_landed},
                                           {"counts", (is_running ? counts : counts.at_rest()).to_dict()}});
   };
-  co_return co_await look_up(call, project_id, look, answer);
+  co_return co_await call.services.disks.run(project.destination, std::move(answer));
 }
 
 awaitable<JsonObject> locate_item(const Call& call, std::string project_id, std::string key, run::Selection selection) {
@@ -181,49 +188,43 @@ awaitable<JsonObject> rename_item(const Call& call, std::string project_id, Json
 }
 
 awaitable<http::Response> project_file(const Call& call, std::string project_id, std::string key) {
-  const auto open = [](const fs::path& place) {
-    auto found = http::ServedFile::open(place);
-    std::string type = found ? content_type_of(place, *found) : "";
-    return std::tuple(place, std::move(found), std::move(type));
+  const auto [path, disk] = co_await place_of(call, project_id, co_await path_of(call, project_id, key));
+  const auto open = [path] {
+    auto found = http::ServedFile::open(path);
+    std::string type = found ? content_type_of(path, *found) : "";
+    return std::pair(std::move(found), std::move(type));
   };
-  const auto [place, file, type] = co_await with_place(call, project_id, key, open);
+  const auto [file, type] = co_await disk->run(open);
   if (!file) {
     throw http::HttpError(404, NO_FILE);
   }
-  http::Response response = http::offers_tag(call.request, file->etag())
-                                ? http::Response{304, {{"ETag", file->etag()}}}
-                                : file->response(call.request, type, call.services.pool);
-  response.headers.add(serving_headers(place));
+  http::Response response = http::offers_tag(call.request, file->etag()) ? http::Response{304, {{"ETag", file->etag()}}}
+                                                                         : file->response(call.request, type, *disk);
+  response.headers.add(serving_headers(path));
   co_return response;
 }
 
 awaitable<JsonObject> project_file_where(const Call& call, std::string project_id, std::string key) {
-  const auto look = [](const fs::path& place) {
-    std::error_code unknown;
-    return fs::is_regular_file(place, unknown) ? place.string() : "";
-  };
-  const std::string path = co_await with_place(call, project_id, key, look);
-  if (path.empty()) {
-    throw http::HttpError(404, NO_FILE);
-  }
-  co_return JsonObject{{"path", path}};
+  const Place place = co_await place_of_standing(call, project_id, co_await path_of(call, project_id, key));
+  co_return JsonObject{{"path", place.path.string()}};
 }
 
 namespace {
 
 awaitable<http::Response> find_thumb(const Call& call, std::string project_id, std::string item, bool is_last_look) {
   CoreServices& core = call.services;
-  const std::optional<Picture> picture = co_await find_picture(call, project_id, item);
-  if (!picture) {
+  const auto look = [=](run::ProjectRegistry& records) { return records.thumbs().thumb_state(item); };
+  const std::optional<run::ThumbState> state = co_await look_up(call, project_id, look);
+  if (!state || !state->has_file()) {
     throw http::HttpError(404, NO_FILE);
   }
-  const auto& [request, state, is_there] = *picture;
-  if (!co_await core.thumbs.can_make(request.source)) {
+  if (!co_await core.thumbs.can_make(to_path(*state->path))) {
     throw http::HttpError(404, "no thumbnail for this kind of file");
   }
-  if (state.fresh()) {  // also when the file itself is on a disk that isn't plugged in
-    if (auto cached = co_await core.thumbs.read(request.project_dir, item)) {
-      const std::string tag = thumb_etag(*state.thumb_at);
+  const fs::path project_dir = core.paths.project_dir(project_id);
+  if (state->fresh()) {  // also when the file itself is on a disk that isn't plugged in
+    if (auto cached = co_await core.thumbs.read(project_dir, item)) {
+      const std::string tag = thumb_etag(*state->thumb_at);
       if (!http::offers_tag(call.request, tag)) {
         co_return thumb_response(*std::move(cached), tag);
       }
@@ -232,12 +233,12 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
       co_return unchanged;
     }
   }
-  if (!is_there) {
-    throw http::HttpError(404, NO_FILE);
-  }
-  if (state.refused()) {
+  const Place place = co_await place_of_standing(call, project_id, state->path);
+  if (state->refused()) {
     throw http::HttpError(422, NO_PICTURE);
   }
+  const thumbs::ThumbRequest request{project_dir, item, place.path,
+                                     core.projects.get(project_id).plugin_id.value_or("")};
   auto answer = co_await loop::with_limit(core.thumbs.make_now(request), qv_sdk::system_clock(), THUMB_BUDGET);
   if (!answer) {
     co_return http::Response{202, {{"Retry-After", "2"}}};
@@ -262,11 +263,7 @@ awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id
   CoreServices& core = call.services;
   const std::string key = text_or_empty(body["key"]);
   const auto origin = core.covers.origin(core.paths.project_dir(project_id), key);
-  const std::optional<Picture> picture = co_await find_picture(call, project_id, key);
-  if (!picture || !picture->is_there) {
-    throw http::HttpError(404, NO_FILE);
-  }
-  const fs::path& source = picture->request.source;
+  const fs::path source = (co_await place_of_standing(call, project_id, co_await path_of(call, project_id, key))).path;
   // The file itself is sharper than its thumbnail. For a video, the thumbnail is the very frame that the person has
   // chosen.
   bool is_saved = !thumbs::is_video(source) && co_await core.covers.save(origin, source);

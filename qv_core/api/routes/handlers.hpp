@@ -129,8 +129,7 @@ http::Response relay_to_run(const Call& call, const std::string& run_id, qv_sdk:
 /// Returns the deleted projects and the trash's limit, which tells an empty trash from one that is switched off.
 qv_sdk::text::JsonObject list_trash(const Call& call);
 
-awaitable<qv_sdk::text::JsonObject> restore_from_trash(const Call& call, const std::string& record_id,
-                                                       std::string locale);
+awaitable<qv_sdk::text::JsonObject> restore_from_trash(const Call& call, std::string record_id, std::string locale);
 http::Response forget_deleted(const Call& call, const std::string& record_id);
 http::Response empty_trash(const Call& call);
 

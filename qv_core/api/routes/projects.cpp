@@ -116,14 +116,15 @@ awaitable<http::Response> list_projects(const Call& call, std::string locale) {
 
 awaitable<JsonObject> get_project(const Call& call, std::string project_id, std::string locale) {
   CoreServices& core = call.services;
-  Project project = core.projects.get(project_id);
-  auto runs = co_await core.runs.for_projects({project_id});
-  co_return co_await core.pool.run(
-      [form = ProjectForm(core, std::move(locale)), project = std::move(project), runs = std::move(runs)] {
-        JsonObject answer = form.with_warnings(project, run_in(runs, project));
-        answer.set("downloaded_files", form.downloaded_files(project));
-        return answer;
-      });
+  const Project project = core.projects.get(project_id);
+  const auto runs = co_await core.runs.for_projects({project_id});
+  const ProjectForm form(core, std::move(locale));
+  JsonObject written = co_await core.pool.run([=] {
+    JsonObject answer = form.with_schema(project, run_in(runs, project));
+    answer.set("downloaded_files", form.downloaded_files(project));
+    return answer;
+  });
+  co_return co_await with_warnings(core, form, project, std::move(written));
 }
 
 awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::string locale) {

@@ -27,11 +27,12 @@ JsonObject list_trash(const Call& call) {
           {"limit", core.trash_limit().value_or(settings::USUAL_TRASH_LIMIT)}};
 }
 
-awaitable<JsonObject> restore_from_trash(const Call& call, const std::string& record_id, std::string locale) {
+awaitable<JsonObject> restore_from_trash(const Call& call, std::string record_id, std::string locale) {
   CoreServices& core = call.services;
-  return core.pool.run([project = core.trash.restore(record_id), form = ProjectForm(core, std::move(locale))] {
-    return form.with_warnings(project);
-  });
+  const Project project = core.trash.restore(record_id);
+  const ProjectForm form(core, std::move(locale));
+  JsonObject written = co_await core.pool.run([=] { return form.with_schema(project); });
+  co_return co_await with_warnings(core, form, project, std::move(written));
 }
 
 http::Response forget_deleted(const Call& call, const std::string& record_id) {

@@ -53,10 +53,12 @@ class SavedSettings : public WithWorkers {
   storage::Database core_db = storage::open_core_db(home.path());
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
   SettingsService settings{{core_db, sealer, registry()}};
+  DiskThreads disks{executor()};
   std::vector<std::string> told;
   int judged = 0;
   Saving saving{settings,
                 pool(),
+                disks,
                 [] { return DownloadsRoot{}; },
                 {.adopt = [] {},
                  .tell =

@@ -1,19 +1,25 @@
-// A disk that ignores the case of names, for tests of the real program: few machines have one, and mounting one takes
-// special rights. With this library in LD_PRELOAD, a process and its children find such a disk in every folder named
-// "ignores-case". Like the drivers of some disks, it stores all names in lower case, and without the dots at their
-// ends. For that, it changes the paths that the process passes to the C library. Other processes, such as the test,
-// have to use the stored names.
+// Disks that few machines have, for tests of the real program: mounting one takes special rights. With this library in
+// LD_PRELOAD, a process and its children find one in every folder with one of these names. For that, it looks at the
+// paths that the process passes to the C library.
+//
+// - "ignores-case" ignores the case of names. Like the drivers of some disks, it stores all names in lower case, and
+//   without the dots at their ends. Other processes, such as the test, have to use the stored names.
+// - "share" is a share whose server may be away: no call with a path in it returns while a file called "away" lies
+//   beside it. The test writes the list of mounts in which the process finds it, and names that in MOUNTS.
 
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/syscall.h>
 
 #include <bit>
+#include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <filesystem>
 #include <locale>
 #include <regex>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -36,6 +42,15 @@ class Stored {
           whole_[i] = std::tolower(whole_[i], std::locale::classic());
         }
         whole_ = std::regex_replace(whole_, std::regex(R"(([^./])\.+(?=/|$))"), "$1");
+      }
+      const char* const mounts = getenv("MOUNTS");
+      if (whole_ == "/proc/self/mountinfo" && mounts != nullptr) {
+        whole_ = mounts;
+      }
+      if (const std::size_t share = (whole_ + '/').find("/share/"); share != std::string::npos) {
+        while (std::filesystem::exists(whole_.substr(0, share) + "/away")) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
       }
       path = std::bit_cast<Word>(whole_.c_str() + above.size());
     }

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <list>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/platform/disks.hpp"
+
+namespace qv_core {
+
+/// Thrown if a disk doesn't answer. `what()` is a sentence for a person, with the folder.
+class DiskSilent : public std::runtime_error {
+ public:
+  explicit DiskSilent(const std::filesystem::path& folder);
+
+  /// Returns the folder as text, without what isn't UTF-8.
+  const std::string& folder() const { return folder_; }
+
+ private:
+  std::string folder_;
+};
+
+/// Threads for work in the folders that a person has chosen, which may be on any disk. Calls to a share whose server is
+/// away may last for hours, and nothing can end them. So each disk has a few threads of its own, and holds up neither
+/// other disks nor the databases, nor the end of the core. Belongs to the loop's thread.
+class DiskThreads {
+ public:
+  static constexpr std::size_t MOST_THREADS = 16;  ///< for each disk
+  static constexpr RealSeconds PATIENCE{20.0};     ///< with one that sleeps
+
+  explicit DiskThreads(loop::Executor executor, RealSeconds patience = PATIENCE);
+
+  /// Returns the threads for work in this folder, which needn't exist. First waits until its disk answers. Throws
+  /// DiskSilent if it hasn't for `patience`, and then at once until it does. The threads last as long as this object.
+  awaitable<loop::Pool*> of(std::filesystem::path folder);
+
+  /// Waits like `of`, and then calls `work` like `loop::Pool::run`. Work that has begun isn't limited: it may be a
+  /// deletion.
+  template <qv_sdk::PlainFunction Work>
+  awaitable<std::invoke_result_t<Work>> run(std::filesystem::path folder, Work work) {
+    loop::Pool* const threads = co_await of(std::move(folder));
+    co_return co_await threads->run(std::move(work));
+  }
+
+  /// Like `of`, but gives the disk at least this much time. For work that nobody waits for.
+  awaitable<loop::Pool*> wait_for(std::filesystem::path folder, RealSeconds most);
+
+  /// Returns once `wait_for` would throw. For work on the disk that isn't done in these threads.
+  awaitable<void> until_silent(std::filesystem::path folder, RealSeconds most = {});
+
+  /// Rejects new work. Work that has begun gets a moment to end, and is left behind then.
+  awaitable<void> close();
+
+ private:
+  struct Disk {
+    explicit Disk(boost::asio::io_context& loop) : threads(loop, MOST_THREADS) {}
+
+    loop::Pool threads;
+    std::list<loop::Deadline> unanswered{};  ///< by when each open question should have an answer, the oldest first
+  };
+  struct Question;
+
+  awaitable<void> ask(Disk& disk, std::shared_ptr<Question> question,
+                      std::shared_ptr<const qv_sdk::platform::Mounts> mounts);
+
+  std::shared_ptr<const qv_sdk::platform::Mounts> mounts_now();
+
+  const loop::Executor executor_;
+  const RealSeconds patience_;
+  std::shared_ptr<const qv_sdk::platform::Mounts> mounts_;
+  loop::Deadline mounts_end_{};          ///< until then, they are up to date enough
+  std::map<std::uint64_t, Disk> disks_;  ///< by the ids of their mounts
+  loop::TaskGroup questions_;  ///< each outlasts the patience of who has asked, and so tells when the disk is back
+};
+
+}  // namespace qv_core
