@@ -39,6 +39,14 @@ constexpr const char* WITHOUT_GAPS = "whole";
 constexpr const char* SETTLED = "settled";
 constexpr const char* FORGOTTEN = "forgotten";
 
+/// A line that begins so lists all traces, so nothing before it has to be read to know them. Older versions take it for
+/// one that adds traces. The line break can't be part of a text, since JSON escapes it there.
+constexpr const char* ALL = "all";
+constexpr std::string_view LISTING = "\n{\"all\":true,";
+
+/// How many bytes of changes may have to be read to know all traces, unless these need far more themselves.
+constexpr std::uint64_t READ_QUICKLY = 1 << 20;
+
 /// A zero also ends a line: a power cut may leave zeros in place of the last lines, right behind one that stayed.
 constexpr std::string_view LINE_ENDS("\n\0", 2);
 
@@ -79,44 +87,37 @@ Trace trace_from(const JsonObject& form) {
           .holds_name = is_true(form["holds_name"])};
 }
 
-/// What the two files hold together. A file that is owed stays JSON text.
-class Contents {
- public:
-  explicit Contents(const fs::path& state_dir) {
-    read(state_dir / WHOLE);
-    read(state_dir / CHANGES);
+/// Returns `std::nullopt` for a line that a kill, a power cut or a full disk has left incomplete.
+std::optional<JsonObject> change_in(std::string_view line) {
+  try {
+    return text::or_empty<JsonObject>(text::read_json(line));
+  } catch (const text::JsonError& error) {
+    LOG.debug("a change of the ledger is left out: {}", error.what());
+    return std::nullopt;
   }
+}
 
+/// What the lines of the ledger's files come to. A file that is owed stays JSON text.
+struct Contents {
   OrderedMap<std::string> owed;
   Traces traces;
 
- private:
-  void read(const fs::path& path) {
-    try {
-      const std::string written = fs::exists(path) ? read_file(path) : "";
-      for (std::string_view rest = written; !rest.empty();) {
-        const std::string_view line = text::cut_off(rest, LINE_ENDS);
-        if (!line.empty()) {
-          apply_line(line);
-        }
+  void apply_lines(std::string_view lines) {
+    while (!lines.empty()) {
+      const std::string_view line = text::cut_off(lines, LINE_ENDS);
+      if (auto change = line.empty() ? std::nullopt : change_in(line)) {
+        apply(*std::move(change));
       }
-    } catch (const fs::filesystem_error& error) {
-      LOG.warning("what an earlier run has left can't be read: {}", error.what());
     }
   }
 
-  /// Ignores a line that a kill or a full disk has cut short.
-  void apply_line(std::string_view line) {
-    try {
-      apply(text::or_empty<JsonObject>(text::read_json(line)));
-    } catch (const text::JsonError& error) {
-      LOG.debug("a change of the ledger is left out: {}", error.what());
-    }
-  }
-
+ private:
   void apply(JsonObject change) {
     for (const Json& debt : text::or_empty<JsonArray>(change.move_out(OWED))) {
       owed.set(text::to_text(debt[ITEM]["key"]), text::write_json(debt, text::COMPACT));
+    }
+    if (is_true(change[ALL])) {
+      traces = {};
     }
     for (const JsonObject& trace : objects_in(change.move_out(TRACES))) {
       traces.set(text::to_text(trace["key"]), trace_from(trace));
@@ -133,6 +134,45 @@ class Contents {
   }
 };
 
+std::string all_lines(const File& file) { return file.read(0, file.status().size); }
+
+/// Returns the lines from the last one that lists all traces, or all lines if none does.
+std::string latest_lines(const File& file) {
+  const std::uint64_t size = file.status().size;
+  for (std::uint64_t most = 2 * READ_QUICKLY;; most *= 4) {
+    const std::uint64_t start = size - std::min(size, most);
+    std::string end = file.read(start, size - start);
+    for (std::size_t before = end.size(); before > 0;) {
+      const std::size_t listing = end.rfind(LISTING, before - 1);
+      if (listing == std::string::npos) {
+        break;
+      }
+      std::string_view lines = std::string_view(end).substr(listing + 1);
+      if (change_in(text::cut_off(lines, LINE_ENDS))) {
+        return end.substr(listing);
+      }
+      before = listing;
+    }
+    if (start == 0) {
+      return end;
+    }
+  }
+}
+
+/// Returns what `read` makes of a file of the ledger, or `std::nullopt` if there is none. A file that can't be read
+/// passes for empty.
+std::optional<std::string> lines_of(const fs::path& path, std::string (*read)(const File&)) {
+  try {
+    return read(File(path, File::Use::READ));
+  } catch (const fs::filesystem_error& error) {
+    if (error.code() == std::errc::no_such_file_or_directory || error.code() == std::errc::not_a_directory) {
+      return std::nullopt;
+    }
+    LOG.warning("what an earlier run has left can't be read: {}", error.what());
+    return "";
+  }
+}
+
 /// Returns `{"name":[...]}`, joined from the texts of the values: there may be a gigabyte of them.
 template <class Text = std::identity>
 std::string change(std::string_view name, const auto& values, Text text = {}) {
@@ -146,12 +186,19 @@ std::string change(std::string_view name, const auto& values, Text text = {}) {
   return line.append("]}");
 }
 
+std::string listing_of(const Traces& traces) {
+  const auto trace = [](const auto& entry) { return written(entry.first, entry.second); };
+  return std::string(LISTING).append(change(TRACES, traces, trace), 1);
+}
+
 /// The line break goes before the line, so that an earlier one that was cut short doesn't spoil this one.
 void append_line(File& changes, std::string_view change) { changes.write(std::string("\n").append(change)); }
 
 File open_changes(const fs::path& path) {
   platform::create_private_file(path);
-  return {path, File::Use::APPEND};
+  File changes(path, File::Use::APPEND);
+  platform::Folder::of(platform::real_path(path)).flush();
+  return changes;
 }
 
 std::string forgetting(std::span<const std::string> keys) {
@@ -193,7 +240,10 @@ void Traces::erase(std::string_view key) {
 
 Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
     : path_(state_dir / WHOLE), changes_path_(state_dir / CHANGES), sealer_(std::move(key_file)) {
-  Contents contents(state_dir);
+  Contents contents;
+  for (const fs::path& path : {path_, changes_path_}) {
+    contents.apply_lines(lines_of(path, all_lines).value_or(""));
+  }
   traces_ = std::move(contents.traces);
   if (resumes) {
     for (auto& [key, form] : std::move(contents.owed).release()) {
@@ -206,14 +256,17 @@ Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
   save();
 }
 
-/// Writes a line for each kind, like a change, so that both files are read in the same way.
+/// Writes a line for each kind, like a change, so that both files are read in the same way. The caller has flushed the
+/// changes: if a power cut undoes their removal, all of them are applied once more, and nothing that was forgotten in
+/// the last ones comes back.
 void Ledger::save() {
+  changes_.reset();
   if (owed_.empty() && traces_.empty()) {
-    close();
-    return;
+    platform::create_private_file(path_);
+    fs::resize_file(path_, 0);
+  } else {
+    replace_file(path_, change(OWED, inherited_, &Debt::form).append(listing_of(traces_)));
   }
-  const auto trace = [](const auto& entry) { return written(entry.first, entry.second); };
-  replace_file(path_, change(OWED, inherited_, &Debt::form).append("\n").append(change(TRACES, traces_, trace)));
   fs::remove(changes_path_);
 }
 
@@ -244,9 +297,7 @@ std::string Ledger::debt_of(const Wanted& file) {
 }
 
 void Ledger::owe(const Wanted& file) {
-  append(change(OWED, std::array{debt_of(file)}));
-  const std::lock_guard lock(mutex_);
-  owed_.insert(file.key());
+  append(change(OWED, std::array{debt_of(file)}), [&] { owed_.insert(file.key()); });
 }
 
 std::optional<Trace> Ledger::trace_of(std::string_view key) const {
@@ -266,21 +317,17 @@ Traces Ledger::traces() const {
 }
 
 Ledger::Change Ledger::set_trace(const std::string& key, Trace trace) {
-  const Change number = append(change(TRACES, std::array{written(key, trace)}));
-  const std::lock_guard lock(mutex_);
-  traces_.set(key, std::move(trace));
-  return number;
+  return append(change(TRACES, std::array{written(key, trace)}), [&] { traces_.set(key, std::move(trace)); });
 }
 
 Ledger::Change Ledger::note_whole(const std::map<std::string, FileTime>& written) {
   const JsonObject times =
       text::object_of(written, [](const auto&, FileTime time) { return Json(time.time_since_epoch().count()); });
-  const Change number = append(text::write_json(JsonObject{{WITHOUT_GAPS, times}}, text::COMPACT));
-  const std::lock_guard lock(mutex_);
-  for (const auto& [key, time] : written) {
-    traces_.set_whole(key, time);
-  }
-  return number;
+  return append(text::write_json(JsonObject{{WITHOUT_GAPS, times}}, text::COMPACT), [&] {
+    for (const auto& [key, time] : written) {
+      traces_.set_whole(key, time);
+    }
+  });
 }
 
 void Ledger::flush(Change change) {
@@ -292,56 +339,96 @@ void Ledger::flush(Change change) {
     const std::lock_guard writing(writing_);
     return std::pair(changes_, written_);
   }();
-  changes->flush();
+  if (changes) {  // otherwise they were saved meanwhile
+    changes->flush();
+  }
   flushed_ = latest;
 }
 
 void Ledger::settle(std::span<const std::string> keys) {
-  append(text::write_json(JsonObject{{SETTLED, text::array_of(keys)}}, text::COMPACT));
-  const std::lock_guard lock(mutex_);
-  for (const std::string& key : keys) {
-    owed_.erase(key);
-  }
+  append(text::write_json(JsonObject{{SETTLED, text::array_of(keys)}}, text::COMPACT), [&] {
+    for (const std::string& key : keys) {
+      owed_.erase(key);
+    }
+  });
 }
 
 void Ledger::forget(std::span<const std::string> keys) {
-  append(forgetting(keys));
-  const std::lock_guard lock(mutex_);
-  for (const std::string& key : keys) {
-    traces_.erase(key);
-  }
+  append(forgetting(keys), [&] {
+    for (const std::string& key : keys) {
+      traces_.erase(key);
+    }
+  });
 }
 
 void Ledger::close() {
   const std::lock_guard lock(writing_);
-  const std::lock_guard reading(mutex_);
-  if (owed_.empty() && traces_.empty()) {
-    changes_.reset();
-    platform::create_private_file(path_);
-    fs::resize_file(path_, 0);
-    fs::remove(changes_path_);
+  try {
+    shorten();
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("the latest changes of the ledger may not be on the disk: {}", error.what());
   }
 }
 
-Ledger::Change Ledger::append(std::string_view change) {
+Ledger::Change Ledger::append(std::string_view change, const std::function<void()>& apply) {
   const std::lock_guard lock(writing_);
   if (!changes_) {
     changes_ = std::make_shared<File>(open_changes(changes_path_));
-    platform::Folder::of(platform::real_path(changes_path_)).flush();
   }
   append_line(*changes_, change);
+  {
+    const std::lock_guard changing(mutex_);
+    apply();
+  }
+  unsaved_ += change.size();
+  unlisted_ += change.size();
+  if ((owed_.empty() ? unsaved_ : unlisted_) > std::max(READ_QUICKLY, 8 * listing_size_)) {
+    shorten();
+  }
   return ++written_;
 }
 
+/// Saves the ledger only if no file is owed: of those that are, it has the keys alone. A failure costs nothing but
+/// time, since the longer files hold the same. Throws only if the changes can't be flushed: a caller of `flush` would
+/// never learn that.
+void Ledger::shorten() {
+  unlisted_ = 0;
+  if (owed_.empty() && changes_) {
+    changes_->flush();
+  }
+  try {
+    if (owed_.empty()) {
+      unsaved_ = 0;
+      save();
+    } else if (changes_) {
+      const std::string listing = listing_of(traces_);
+      listing_size_ = listing.size();
+      changes_->write(listing);
+    }
+  } catch (const fs::filesystem_error& error) {
+    LOG.warning("the ledger stays longer than it has to be: {}", error.what());
+  }
+}
+
+/// Reads the changes first, because a pump removes them last.
 std::optional<Traces> traces_in(const fs::path& state_dir) {
-  const bool is_known = fs::exists(state_dir / WHOLE) || fs::exists(state_dir / CHANGES);
-  return is_known ? std::optional(Contents(state_dir).traces) : std::nullopt;
+  const auto changes = lines_of(state_dir / CHANGES, latest_lines);
+  const bool has_all = changes && changes->starts_with(LISTING);
+  const auto whole = has_all ? std::nullopt : lines_of(state_dir / WHOLE, latest_lines);
+  if (!changes && !whole) {
+    return std::nullopt;
+  }
+  Contents contents;
+  contents.apply_lines(whole.value_or(""));
+  contents.apply_lines(changes.value_or(""));
+  return std::move(contents.traces);
 }
 
 void forget_traces_in(const fs::path& state_dir, std::span<const std::string> keys) {
   try {
     File changes = open_changes(state_dir / CHANGES);
     append_line(changes, forgetting(keys));
+    changes.flush();
   } catch (const fs::filesystem_error& error) {
     LOG.warning("what is gone stays on the list of what an earlier run has left: {}", error.what());
   }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -69,11 +70,15 @@ class Traces {
 /// From the ledger, a later run learns which files to fetch first, which partial files to continue, and which whole
 /// files the core was never told of. It forgets a file once the core has it on record.
 ///
-/// There are two files in the plug-in's state folder. "transfers.json" holds everything as of the last opening, and
+/// There are two files in the plug-in's state folder. "transfers.json" holds everything as it once was, and
 /// "transfers.changes" a line for each change since: writing a list of 100,000 files anew for each of them would take
 /// hours. Only their owner can read them, and the headers of requests are sealed in them. When nothing is left to
 /// record, "transfers.json" stays and is empty: it tells code that tidies up that none of the partial files are a
 /// pump's.
+///
+/// The changes of 300,000 files are 200 MB, so both files are written anew whenever that is cheap: at an opening, and
+/// while no file is owed. Until then, all traces are listed after each megabyte of changes, and at the end. The core
+/// reads no further back than to the last list.
 ///
 /// # Threads and callers
 /// Each pump has one `Ledger`, which is thread-safe. Members that change it block on the disk and throw
@@ -129,13 +134,18 @@ class Ledger {
   /// Removes the traces of these files.
   void forget(std::span<const std::string> keys);
 
-  /// Empties the ledger's files if no file is owed and no trace is left. Otherwise does nothing.
+  /// Shortens what the core and the next run have to read. Call it when the pump ends. A failure is only logged.
   void close();
 
  private:
   std::string debt_of(const Wanted& file);
+
+  // The caller holds `writing_`, or is the constructor.
   void save();
-  Change append(std::string_view change);
+  void shorten();
+
+  /// `apply` makes the same change in memory.
+  Change append(std::string_view change, const std::function<void()>& apply);
 
   const std::filesystem::path path_;
   const std::filesystem::path changes_path_;
@@ -145,11 +155,14 @@ class Ledger {
   std::mutex flushing_;  ///< locked before the next one, and never after it
   Change flushed_ = 0;
 
-  std::mutex writing_;
+  std::mutex writing_;  ///< held while the files and what is in memory differ
   std::shared_ptr<platform::File> changes_;
   Change written_ = 0;
+  std::uint64_t unsaved_ = 0;       ///< bytes of changes since all was written anew
+  std::uint64_t unlisted_ = 0;      ///< and since all traces were listed
+  std::uint64_t listing_size_ = 0;  ///< of that list
 
-  mutable std::mutex mutex_;              ///< only `close` holds it while it waits for the disk
+  mutable std::mutex mutex_;              ///< also needed to change these two; never held while the disk is awaited
   std::unordered_set<std::string> owed_;  ///< keys
   Traces traces_;
 };
