@@ -1,11 +1,11 @@
 #pragma once
 
 #include <array>
-#include <mutex>
 #include <stdexcept>
 #include <string>
 #include <string_view>
 
+#include "qv_sdk/support/forks.hpp"
 #include "qv_sdk/support/ordered_map.hpp"
 #include "qv_sdk/text/json.hpp"
 
@@ -33,7 +33,8 @@ struct Row {
   text::JsonObject to_row() const;
 };
 
-/// The rows of one run, in the order in which they were first set. Thread-safe.
+/// The rows of one run, in the order in which they were first set. Thread-safe. All functions throw std::logic_error in
+/// a forked child.
 class Board {
  public:
   /// Adds a row, or replaces the one with its id. The caller has called `Row::check`.
@@ -50,7 +51,7 @@ class Board {
   std::size_t size() const;
 
  private:
-  mutable std::mutex mutex_;
+  mutable OwnMutex mutex_;
   OrderedMap<Row> rows_;
 };
 

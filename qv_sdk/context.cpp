@@ -84,12 +84,6 @@ void ProbeContext::raise_if_stopping() const {
   }
 }
 
-void ProbeContext::refuse_in_a_fork() const {
-  if (is_in_a_fork()) {
-    throw std::logic_error("a forked child can't reach the core; hand its results back to the plug-in's own process");
-  }
-}
-
 void ProbeContext::request_stop() {
   is_stopping_ = true;
   notify();
@@ -157,7 +151,6 @@ void RunContext::conclude() {
 }
 
 void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {
-  refuse_in_a_fork();
   if (!text::is_utf8(key)) {
     throw std::invalid_argument(
         fmt::format("the key {} can't be sent: UTF-8 lacks a character of it", text::quote(key)));
@@ -167,7 +160,6 @@ void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::op
 }
 
 void RunContext::transfer_done(std::string_view key) {
-  refuse_in_a_fork();
   const std::lock_guard lock(state_mutex_);
   transfers_.erase(key);
 }

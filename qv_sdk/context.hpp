@@ -15,8 +15,8 @@
 #include "qv_sdk/board.hpp"
 #include "qv_sdk/channel.hpp"
 #include "qv_sdk/clock_scale.hpp"
-#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/requests.hpp"
+#include "qv_sdk/support/forks.hpp"
 
 /// The native half of the context that a plug-in is given with each command: its connection to the core, for as long as
 /// the command lasts. What a plug-in only reads, such as its sources and settings, stays on the Python side:
@@ -77,10 +77,8 @@ class ProbeContext {
   /// Stores this plug-in's own installation-wide settings, and returns the keys whose values have changed.
   text::JsonArray remember_app_settings(text::JsonObject values);
 
-  /// Whether this process was forked after the context was made. Such a child lacks the threads that send and receive,
-  /// and a lock that one of them held stays locked in it for ever.
-  bool is_in_a_fork() const { return platform::fork_count() != fork_count_; }
-  void refuse_in_a_fork() const;
+  bool is_in_a_fork() const { return process_.is_in_a_fork(); }
+  void refuse_in_a_fork() const { process_.refuse_in_a_fork(); }
 
   bool stopping() const { return is_stopping_; }
   void raise_if_stopping() const;
@@ -128,7 +126,7 @@ class ProbeContext {
  private:
   const std::shared_ptr<OutboundBuffer> buffer_;
   const RealSeconds rpc_timeout_;
-  const std::uint64_t fork_count_ = platform::fork_count();
+  const OwnProcess process_;
   std::atomic<bool> is_stopping_ = false;
   std::atomic<std::uint64_t> last_id_ = 0;
 
@@ -239,7 +237,7 @@ class RunContext final : public ProbeContext {
   std::atomic<std::int64_t> viewers_ = 0;
   std::atomic<RealSeconds> last_sign_of_life_ = real_monotonic();
 
-  mutable std::mutex state_mutex_;
+  mutable OwnMutex state_mutex_;
   std::optional<text::JsonObject> failure_;  ///< the outcome that `conclude` is to send
   OrderedMap<Transfer> transfers_;
   std::shared_ptr<const WaitingSource> waits_;

@@ -13,6 +13,10 @@ std::uint64_t fork_count() {
   return count;
 }
 
+void watch_forks(void (*before)(), void (*after_in_parent)(), void (*after_in_child)()) {
+  pthread_atfork(before, after_in_parent, after_in_child);
+}
+
 void name_this_thread(const char* name) { pthread_setname_np(pthread_self(), name); }
 
 }  // namespace qv_sdk::platform

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <system_error>
 
+#include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/python/convert.hpp"
 #include "qv_sdk/support/daemon.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -23,6 +24,8 @@ struct Line {
 
 class WaitingLines {
  public:
+  WaitingLines();
+
   void add(const LogLine& line) {
     const std::lock_guard lock(mutex_);
     lines_.push_back({(static_cast<int>(line.level) + 1) * 10, std::string(line.logger), std::string(line.message)});
@@ -44,8 +47,9 @@ class WaitingLines {
   }
 
   /// Call it when no line can be added any more.
-  void wait_for_carrier() const {
-    if (carrier_) {
+  void wait_for_carrier() {
+    if (std::unique_lock lock(mutex_); is_carried_) {
+      lock.unlock();
       carrier_->wait(LAST_MOMENT);
     }
   }
@@ -85,6 +89,25 @@ class WaitingLines {
 WaitingLines& waiting() {
   static WaitingLines& lines = *new WaitingLines;
   return lines;
+}
+
+/// Every native call passes on lines when it returns, also in a child that the plug-in has forked. So no other thread
+/// may hold one of the two locks at a fork. They are locked in the order in which a line that is logged takes them.
+WaitingLines::WaitingLines() {
+  const auto before = [] {
+    pause_log();
+    waiting().mutex_.lock();
+  };
+  const auto after = [] {
+    waiting().mutex_.unlock();
+    resume_log();
+  };
+  const auto after_in_child = [] {
+    waiting().is_carried_ = false;  // it doesn't have that thread
+    waiting().mutex_.unlock();
+    resume_log();
+  };
+  platform::watch_forks(before, after, after_in_child);
 }
 
 std::optional<LogSink> usual_sink;  ///< the previous one, while lines are passed to `logging`

@@ -38,17 +38,27 @@ LogSink exchange_log_sink(LogSink sink) {
   return std::exchange(log.sink, std::move(sink));
 }
 
+void pause_log() { process_log().mutex.lock(); }
+
+void resume_log() { process_log().mutex.unlock(); }
+
+/// Makes the message while the log is open to others: an error of Python's takes the interpreter's lock to describe
+/// itself, and the thread that has that one may be waiting for the log.
 void Logger::write(LogLevel level, fmt::string_view format, fmt::format_args values) const {
   Log& log = process_log();
-  const std::lock_guard lock(log.mutex);
+  std::unique_lock lock(log.mutex);
   if (level < log.sink.least) {
     return;
   }
+  lock.unlock();
   std::string message = fmt::vformat(format, values);
   if (failure_ != nullptr && *failure_) {
     message += '\n' + describe(*failure_);
   }
-  log.sink.write({level, name_, run_id_, message});
+  lock.lock();
+  if (level >= log.sink.least) {  // there may be another sink by now
+    log.sink.write({level, name_, run_id_, message});
+  }
 }
 
 }  // namespace qv_sdk

@@ -31,6 +31,11 @@ struct LogSink {
 /// `logging` itself gets the lines there: see `python/log_lines.hpp`.
 LogSink exchange_log_sink(LogSink sink);
 
+/// Keeps all threads from writing to the log, until the same thread calls `resume_log`. A process that forks in between
+/// leaves its child a log that works.
+void pause_log();
+void resume_log();
+
 /// Writes to the log for a module, which is named by its dotted path: `constexpr Logger LOG("qv_sdk.clock");`
 class Logger {
  public:

@@ -379,6 +379,39 @@ TEST_F(Plugin, FindsTheLinesOfTheKitsOwnThreadsInItsLogging) {
   });
 }
 
+/// Another thread may hold one of our locks when the plug-in forks, and nobody unlocks it in the child.
+TEST_F(Plugin, MayForkWhileItsOtherThreadsLogAndShowTheProgress) {
+  const auto forking = plugins.discovering(R"(
+  import logging, os, signal, threading
+  logging.basicConfig(level=logging.CRITICAL)
+  ctx.watch_waiting(lambda: 1 / 0)
+  ended = threading.Event()
+  def look():
+    while not ended.is_set():
+      ctx.frame()
+  lookers = [threading.Thread(target=look) for _ in range(2)]
+  for looker in lookers: looker.start()
+  codes = set()
+  for call in [lambda: ctx.stopping, ctx.transfers, ctx.board.snapshot] * 100:
+    if os.fork() == 0:
+      signal.alarm(10)  # ends a child that hangs
+      try:
+        call()
+      except RuntimeError:
+        os._exit(3)
+      os._exit(0)
+    codes.add(os.waitstatus_to_exitcode(os.wait()[1]))
+    if min(codes) < 0: break
+  ended.set()
+  for looker in lookers: looker.join()
+  ctx.log("codes", {"": sorted(codes)})
+)");
+  run([&]() -> awaitable<void> {
+    const Rest rest = co_await whole_run(forking);
+    EXPECT_THAT(rest.said, HasSubstr(journal("codes", "{'': [0, 3]}")));
+  });
+}
+
 TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
   const auto asking = plugins.discovering(R"(
   ctx.emit(Item("a", "u")); ctx.cancel_items(iter("a"))
