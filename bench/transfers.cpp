@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <deque>
 #include <map>
 
 #include "bench/nginx.hpp"
@@ -146,7 +147,7 @@ void measure_waiting_files(benchmark::State& state) {
   }
 }
 
-/// How long 3,000 small files take from one host, alone and behind those of three others that never answer.
+/// How long 3,000 small files take from one host, alone and behind those of others that never answer.
 void measure_silent_hosts(benchmark::State& state) {
   constexpr std::int64_t COUNT = 3000;
   const Nginx server;
@@ -173,13 +174,13 @@ void measure_silent_hosts(benchmark::State& state) {
     return site.run();
   };
   const auto never = [](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); };
-  const LoopbackSite sites[] = {LoopbackSite(never, "127.0.0.2"), LoopbackSite(never, "127.0.0.3"),
-                                LoopbackSite(never, "127.0.0.4")};
+  std::deque<LoopbackSite> sites;
+  std::vector<std::string> addresses;
+  addresses.reserve(static_cast<std::size_t>(state.range(0)));
+  for (std::int64_t i = 0; i < state.range(0); ++i) {
+    addresses.push_back(fmt::format("'{}'", sites.emplace_back(never, fmt::format("127.0.1.{}", i + 1)).address("")));
+  }
   for (auto _ : state) {
-    std::vector<std::string> addresses;
-    for (const LoopbackSite& site : sites) {
-      addresses.push_back(fmt::format("'{}'", site.address("")));
-    }
     state.counters["alone_s"] = fetch_beside({});
     state.SetIterationTime(fetch_beside(addresses));
   }
@@ -214,6 +215,6 @@ BENCHMARK_CAPTURE(one_file, 200_mb, 200'000'000, false)->Iterations(1)->UseManua
 BENCHMARK_CAPTURE(one_file, 2_gb, 2'000'000'000, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(one_file, 2_gb_tls, 2'000'000'000, true)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK(waiting_files)->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK(beside_silent_hosts)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK(beside_silent_hosts)->Arg(3)->Arg(60)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 
 }  // namespace

@@ -126,7 +126,8 @@ struct TransferGates::Bucket {
   ClockSeconds last_answer = LONG_AGO;
   ClockSeconds last_answered_start = LONG_AGO;
   loop::Condition answered{};
-  bool is_silent = false;  ///< a request has waited for long, and none was answered since
+  bool has_answered = false;  ///< at least with its first bytes
+  bool is_silent = false;     ///< a request has waited for long, and none was answered since
   LearnedPace pace{};
   std::vector<std::weak_ptr<const ClockSeconds>> rests{};  ///< expired ones are removed when one is added
 
@@ -187,10 +188,11 @@ awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
   const auto due = [&] { return bucket.due(slot.limits.min_interval, clock_.monotonic()); };
   while (!slot.overall) {
     co_await sleep_until(due);
+    co_await yielding_.wait([&] { return !gives_way(bucket); });
     slot.overall = co_await overall_.enter();
     // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
     // with an overall place in hand would idle the other sites.
-    if (due() > clock_.monotonic()) {
+    if (due() > clock_.monotonic() || gives_way(bucket)) {
       slot.overall.reset();
     }
   }
@@ -205,23 +207,42 @@ TransferGates::Silence::Silence(TransferGates& gates, Slot& slot)
 
 void TransferGates::Silence::end() {
   unlink();
-  slot_.bucket->is_silent = false;
+  Bucket& bucket = *slot_.bucket;
+  if (!bucket.has_answered || bucket.is_silent) {
+    bucket.has_answered = true;
+    bucket.is_silent = false;
+    gates_.yielding_.notify();
+  }
   if (!slot_.overall) {
     slot_.overall = gates_.overall_.reenter();
   }
 }
 
 void TransferGates::lend_places() {
-  const ClockSeconds latest = clock_.monotonic() - SERVER_PATIENCE;
-  auto lent = std::ranges::count_if(silences_, [](const Silence& silence) { return !silence.slot_.overall; });
+  const ClockSeconds now = clock_.monotonic();
+  std::int64_t lent = 0;
   for (Silence& silence : silences_) {
     Slot& slot = silence.slot_;
-    slot.bucket->is_silent |= silence.begin_ <= latest;
-    if (slot.bucket->is_silent && slot.overall && lent < MOST_LENT) {
+    const ClockSeconds patience = slot.bucket->has_answered ? SERVER_PATIENCE : PATIENCE_WITH_STRANGERS;
+    slot.bucket->is_silent |= now - silence.begin_ >= patience;
+    if (slot.bucket->is_silent) {
       slot.overall.reset();
-      ++lent;
     }
+    lent += slot.overall ? 0 : 1;
   }
+  lent_ = lent;
+  yielding_.notify();
+}
+
+/// Returns whether an overall place is better given to another bucket. While others wait, one that hasn't answered yet
+/// is tried with a single request, until that is answered or the bucket counts as silent.
+bool TransferGates::gives_way(const Bucket& bucket) const {
+  if (!lent_ || (bucket.has_answered && !bucket.is_silent)) {
+    return false;
+  }
+  const auto is_its_own = [&](const Silence& silence) { return silence.slot_.bucket == &bucket; };
+  return lent_ >= (bucket.is_silent ? MOST_LENT : MOST_TRIED) ||
+         (!bucket.is_silent && overall_.waiting() > 0 && std::ranges::any_of(silences_, is_its_own));
 }
 
 HostLimits TransferGates::tighten(std::string_view host, std::optional<std::int64_t> connections,

@@ -157,11 +157,14 @@ class TransferGates {
   };
 
   static constexpr ClockSeconds SERVER_PATIENCE{5.0};
-  static constexpr std::int64_t MOST_LENT = 30;
+  static constexpr ClockSeconds PATIENCE_WITH_STRANGERS{1.0};
+  static constexpr std::int64_t MOST_LENT = 128;
+  static constexpr std::int64_t MOST_TRIED = 512;  ///< a process may have no more than 1,024 files and connections open
 
   /// Lends the overall places of slots whose servers have been silent for SERVER_PATIENCE to other requests, and those
-  /// of slots that wait for any server of the same bucket. Otherwise, a few dead sites would stop all others. At most
-  /// MOST_LENT places are lent at a time. Must be called several times a second.
+  /// of slots that wait for any server of the same bucket. Otherwise, a few dead sites would stop all others. A bucket
+  /// of which no server has answered yet only gets PATIENCE_WITH_STRANGERS. While MOST_LENT places are lent, no further
+  /// requests to silent servers start, and with MOST_TRIED, none to new ones. Must be called several times a second.
   void lend_places();
 
   /// Returns whether any request waits for its server, or for the time when it may start. Both waits end by themselves.
@@ -206,6 +209,8 @@ class TransferGates {
   /// here raise the limit again: the one that has the place may take hours to give it back.
   awaitable<CountingGate::Place> enter(Bucket& bucket);
 
+  bool gives_way(const Bucket& bucket) const;
+
   // The caller holds the mutex.
   const Bucket* find(std::string_view bucket) const;
   HostLimits standing_limits(std::string_view host) const;  ///< without regard to a pause, which ends by itself
@@ -217,6 +222,8 @@ class TransferGates {
   Clock& clock_;
   CountingGate overall_;
   boost::intrusive::list<Silence, boost::intrusive::constant_time_size<false>> silences_;
+  std::optional<std::int64_t> lent_;  ///< overall places, when `lend_places` last looked; none before its first call
+  loop::Condition yielding_;          ///< requests wait here while their buckets give way
   std::int64_t sleeping_ = 0;
   mutable std::mutex mutex_;  ///< guards all below: other threads read it, and add buckets and rests
   HostPolicy policy_;

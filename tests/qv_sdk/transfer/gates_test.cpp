@@ -41,6 +41,23 @@ class Gates : public testing::Test {
     return std::exchange(story, "");
   }
 
+  /// Makes a request that is answered after `silence` seconds, and ends 10 seconds later.
+  awaitable<void> asking(std::string host, double silence) {
+    TransferGates::Slot slot = co_await gates.slot(host);
+    TransferGates::Silence waited(gates, slot);
+    co_await clock.sleep(ClockSeconds(silence));
+    waited.end();
+    EXPECT_TRUE(slot.overall);
+    co_await clock.sleep(ClockSeconds(10));
+  }
+
+  /// Like `after`, but lends places then.
+  std::string looking_after(double seconds) {
+    clock.advance(seconds);
+    gates.lend_places();
+    return after(0);
+  }
+
   boost::asio::io_context context;
   TestClock clock{context};
   TransferGates gates{{.rules = {{"*.pics", 3}, {"*.slow", 3, 2.0}}, .overall = 5}, clock};
@@ -128,32 +145,55 @@ TEST_F(Gates, NarrowABucketForGoodWhateverPausesDo) {
 
 TEST_F(Gates, LendThePlacesOfSilentServersAndTakeThemBackWhenThoseAnswer) {
   gates.retune(2, 2);
-  const auto waiting = [this](std::string host, double silence) -> awaitable<void> {
-    TransferGates::Slot slot = co_await gates.slot(host);
-    TransferGates::Silence waited(gates, slot);
-    co_await clock.sleep(ClockSeconds(silence));
-    waited.end();
-    EXPECT_TRUE(slot.overall);
-    co_await clock.sleep(ClockSeconds(10));
-  };
-  const auto looking_after = [this](double seconds) {
-    clock.advance(seconds);
-    gates.lend_places();
-    return after(0);
-  };
-  files.start(waiting("dead.host", 20));
-  files.start(waiting("dead.host", 8));
+  files.start(asking("dead.host", 20));
+  files.start(asking("dead.host", 8));
   clock.advance(0);
   fetch("alive", "else.where", 100);
-  fetch("behind", "else.where", 7);
-  EXPECT_EQ(looking_after(4.9), "");
-  EXPECT_EQ(looking_after(0.1), "alive at 5; behind at 5; ");
-  files.start(waiting("dead.host", 3));
-  EXPECT_EQ(looking_after(3.5), "");
+  fetch("behind", "else.where", 11);
+  EXPECT_EQ(looking_after(0.9), "");
+  EXPECT_EQ(looking_after(0.1), "alive at 1; behind at 1; ");
+  files.start(asking("dead.host", 3));
+  EXPECT_EQ(looking_after(7.5), "");
   EXPECT_EQ(gates.snapshot().overall_active, 3) << "one is back, above the limit";
   fetch("last", "third.host");
   EXPECT_EQ(looking_after(9), "") << "three are still in, and one more than allowed";
   EXPECT_EQ(after(2), "last at 18; ");
+}
+
+TEST_F(Gates, HaveMorePatienceWithAHostThatHasAnsweredBefore) {
+  gates.retune(1, 1);
+  files.start(asking("slow.host", 0.5));
+  EXPECT_EQ(looking_after(10.5), "");
+  files.start(asking("slow.host", 20));
+  clock.advance(0);
+  fetch("behind", "else.where");
+  EXPECT_EQ(looking_after(4.5), "");
+  EXPECT_EQ(looking_after(0.5), "behind at 15.5; ");
+}
+
+TEST_F(Gates, KeepTheirPlacesFromSilentServersOnceTooManyAreLent) {
+  constexpr std::int64_t MANY = TransferGates::MOST_LENT + 2;
+  gates.retune(MANY, MANY + 1);
+  for (std::int64_t i = 0; i < MANY; ++i) {
+    files.start(asking("dead.host", 20));
+  }
+  EXPECT_EQ(looking_after(1), "");
+  fetch("in vain", "dead.host");
+  fetch("good", "else.where");
+  EXPECT_EQ(after(18), "good at 1; ");
+  EXPECT_EQ(after(100), "in vain at 30; ");
+}
+
+TEST_F(Gates, TryAStrangerWithOneRequestWhileOthersWait) {
+  gates.retune(2, 6);
+  gates.lend_places();
+  fetch("good", "else.where", 0.5);
+  files.start(asking("new.host", 0.7));
+  clock.advance(0);
+  fetch("second", "new.host");
+  fetch("other", "third.host");
+  EXPECT_EQ(looking_after(0.5), "good at 0; other at 0.5; ");
+  EXPECT_EQ(after(100), "second at 10.7; ");
 }
 
 TEST_F(Gates, LearnTheIntervalOfAHostThatRefusesTooMany) {
