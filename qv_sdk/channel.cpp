@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "qv_sdk/support/logger.hpp"
-#include "qv_sdk/text/real.hpp"
 
 namespace qv_sdk {
 namespace {
@@ -13,12 +12,11 @@ constexpr Logger LOG("qv_sdk.channel");
 
 constexpr RealSeconds AT_ONCE{0};
 
-void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send, std::atomic<RealSeconds>& last_sent_at) {
+void drain(OutboundBuffer& buffer, const WorkerChannel::Send& send) {
   while (!buffer.closed()) {
     buffer.wait_for_work();
     for (const std::string& frame : buffer.take()) {
       send(frame);
-      last_sent_at = real_monotonic();
     }
   }
 }
@@ -199,10 +197,9 @@ std::optional<RealSeconds> OutboundBuffer::time_to_work() const {
 
 WorkerChannel::WorkerChannel(Send send, std::function<void()> on_failure, BufferPolicy policy)
     : buffer_(std::make_shared<OutboundBuffer>(std::move(policy))),
-      thread_("qv-channel", [buffer = buffer_, last_sent_at = last_sent_at_, send = std::move(send),
-                             on_failure = std::move(on_failure)] {
+      thread_("qv-channel", [buffer = buffer_, send = std::move(send), on_failure = std::move(on_failure)] {
         try {
-          drain(*buffer, send, *last_sent_at);
+          drain(*buffer, send);
         } catch (const std::exception& error) {
           LOG.warning("nothing more reaches the core: {}", error.what());
           on_failure();  // first, so that a producer that `abandon` unblocks finds out why
@@ -210,14 +207,9 @@ WorkerChannel::WorkerChannel(Send send, std::function<void()> on_failure, Buffer
         }
       }) {}
 
-void WorkerChannel::close(RealSeconds timeout) {
+void WorkerChannel::close() {
   buffer_->close();
-  for (RealSeconds left = timeout; left > AT_ONCE; left = last_sent_at_->load() + timeout - real_monotonic()) {
-    if (thread_.wait(left)) {
-      return;
-    }
-  }
-  LOG.warning("the core has taken no frame for {}s; the rest is not sent", text::write_real(timeout.count()));
+  thread_.wait();
 }
 
 }  // namespace qv_sdk

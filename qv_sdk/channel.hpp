@@ -19,7 +19,6 @@
 namespace qv_sdk {
 
 inline constexpr RealSeconds PROGRESS_INTERVAL{0.25};  ///< between two frames of progress
-inline constexpr RealSeconds CLOSE_TIMEOUT{5.0};
 
 struct BufferPolicy {
   std::size_t batch_size = 100;     ///< records in a frame
@@ -118,13 +117,13 @@ class WorkerChannel {
 
   const std::shared_ptr<OutboundBuffer>& buffer() const { return buffer_; }
 
-  /// Closes the buffer, and blocks until all of it is sent, or until the core has taken no frame for `timeout`. A core
-  /// that is merely slow must not cost a run its last records and its outcome.
-  void close(RealSeconds timeout = CLOSE_TIMEOUT);
+  /// Closes the buffer, and blocks until all of it is sent or the pipe is broken. Sets no time limit: a core that waits
+  /// for its disk takes nothing meanwhile, and a run would lose its last records and its outcome. The core itself ends
+  /// a worker that it won't wait for.
+  void close();
 
  private:
   std::shared_ptr<OutboundBuffer> buffer_;
-  std::shared_ptr<std::atomic<RealSeconds>> last_sent_at_ = std::make_shared<std::atomic<RealSeconds>>();
   Daemon thread_;
 };
 

@@ -15,6 +15,7 @@ class Daemon {
 
   /// Blocks until `body` has ended, for at most this long. Returns whether it has.
   bool wait(RealSeconds most) const { return ended_->wait(most); }
+  void wait() const { ended_->wait(); }
 
  private:
   std::shared_ptr<Flag> ended_ = std::make_shared<Flag>();

@@ -21,6 +21,10 @@ class Flag {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, to_duration(most), [this] { return is_set_; });
   }
+  void wait() const {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return is_set_; });
+  }
 
  private:
   mutable std::mutex mutex_;

@@ -134,27 +134,17 @@ TEST_F(Buffer, HoldsAProducerUpAtSixtyFourFramesUntilTheyAreTakenOrItCloses) {
   }
 }
 
-TEST(Channel, WaitsAtItsEndForACoreThatIsSlowButNotForOneThatIsStuck) {
-  Logged logged;
-  const auto sent = std::make_shared<std::atomic<int>>(0);
-  const auto unstuck = std::make_shared<Flag>();
-  const auto send = [=](std::string_view frame) {
-    unstuck->wait(label_of(frame) == "stuck1" ? 1min : 20ms);
-    ++*sent;
+TEST(Channel, WaitsAtItsEndForACoreWhoseDiskPauses) {
+  int sent = 0;
+  const auto send = [&](std::string_view frame) {
+    std::this_thread::sleep_for(label_of(frame) == "paused1" ? 5500ms : 1ms);
+    ++sent;
   };
   WorkerChannel channel(send, [] {});
-  for (int i = 0; i < 50; ++i) {
-    channel.buffer()->add_durable(numbered("slow", i));
-  }
-  channel.buffer()->add_durable(numbered("stuck", 1));
-  channel.close(0.5s);
-  EXPECT_EQ(*sent, 50);
-  EXPECT_EQ(logged.take(), "the core has taken no frame for 0.5s; the rest is not sent\n");
-
-  unstuck->set();
+  channel.buffer()->add_durable(numbered("paused", 1));
+  channel.buffer()->add_durable(numbered("last", 1));
   channel.close();
-  EXPECT_EQ(*sent, 51);
-  EXPECT_EQ(logged.take(), "");
+  EXPECT_EQ(sent, 2);
 }
 
 TEST(Channel, SaysThatThePipeIsBrokenAndLetsEveryProducerGo) {
