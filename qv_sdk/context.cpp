@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
@@ -22,6 +23,9 @@ using text::or_empty;
 // the core's place.
 constexpr std::string_view REQUEST = "r-";
 constexpr std::string_view QUESTION = "q-";
+
+constexpr RealSeconds FOREVER{std::numeric_limits<double>::infinity()};
+constexpr RealSeconds LAST_MOMENT{0.5};  // for an answer after a stop
 
 /// Whether the core must have every item that was emitted before, to answer the request.
 bool is_about_items(std::string_view method) {
@@ -43,12 +47,24 @@ ProbeContext::Pending::~Pending() {
   context_.pending_.erase(id);
 }
 
-Json ProbeContext::call(std::string_view method, JsonObject params) {
-  Pending request(*this, REQUEST);
+void ProbeContext::send_request(const Pending& request, std::string_view method, JsonObject params) {
   if (is_about_items(method)) {
     buffer_->flush_records();
   }
   buffer_->add_durable(messages::rpc(request.id, method, std::move(params)));
+}
+
+/// Throws RpcError if the core has refused the request.
+Json ProbeContext::result_of(Pending& request, std::string_view method) {
+  if (request.reply->error) {
+    throw RpcError(fmt::format("{}: {}", method, *request.reply->error));
+  }
+  return std::move(request.reply->result);
+}
+
+Json ProbeContext::call(std::string_view method, JsonObject params) {
+  Pending request(*this, REQUEST);
+  send_request(request, method, std::move(params));
   const bool ends_with_stop = method == requests::CATALOG_INSTALL;
   bool is_answered = false;
   const auto is_over = [&] {
@@ -62,10 +78,7 @@ Json ProbeContext::call(std::string_view method, JsonObject params) {
   if (!is_answered) {
     throw Stopped();
   }
-  if (request.reply->error) {
-    throw RpcError(fmt::format("{}: {}", method, *request.reply->error));
-  }
-  return std::move(request.reply->result);
+  return result_of(request, method);
 }
 
 JsonObject ProbeContext::app_settings(std::string_view plugin_id, JsonArray keys) {
@@ -113,6 +126,23 @@ void ProbeContext::notify() {
   changed_.notify_all();
 }
 
+Json RunContext::call_patiently(std::string_view method, JsonObject params) {
+  Pending request(*this, REQUEST);
+  send_request(request, method, std::move(params));
+  const auto is_answered = [&] { return request.reply.has_value(); };
+  const auto is_over = [&] { return is_answered() || stopping(); };
+  if (!wait_until(is_over, SIGN_OF_LIFE)) {
+    // The core deals with this once all that was said before is on record, and until then, no silence counts. So a
+    // locked database never ends the run, but an answer that is lost does.
+    tick();
+    wait_until(is_over, FOREVER);
+  }
+  if (!wait_until(is_answered, LAST_MOMENT)) {
+    throw Stopped();
+  }
+  return result_of(request, method);
+}
+
 void RunContext::emit(JsonObject record) {
   try {
     buffer().add_state(std::move(record));
@@ -148,6 +178,18 @@ void RunContext::conclude() {
   if (failure) {
     emit(*std::move(failure));
   }
+}
+
+std::shared_ptr<const void> RunContext::take_pumps_turn() {
+  const std::lock_guard lock(state_mutex_);
+  if (!pumps_turn_.expired()) {
+    raise_if_stopping();
+    throw std::logic_error(
+        "this run has a pump already: submit these files to it, too. Its hooks can tell them apart by `known`");
+  }
+  auto turn = std::make_shared<const int>();
+  pumps_turn_ = turn;
+  return turn;
 }
 
 void RunContext::transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total) {

@@ -111,6 +111,8 @@ class ProbeContext {
     ProbeContext& context_;
   };
 
+  void send_request(const Pending& request, std::string_view method, text::JsonObject params);
+  static text::Json result_of(Pending& request, std::string_view method);
   void deliver(std::string_view id, Reply reply);
 
   /// Blocks until `is_met` returns true. Returns false if the time runs out first. Code that changes what `is_met`
@@ -146,6 +148,10 @@ class RunContext final : public ProbeContext {
   RunContext(std::shared_ptr<OutboundBuffer> buffer, std::string run_id, RealSeconds rpc_timeout)
       : ProbeContext(std::move(buffer), rpc_timeout), run_id_(std::move(run_id)) {}
 
+  /// Like `call`, for what the SDK itself must know to go on. Waits for as long as another program locks the project's
+  /// records, and throws Stopped if there is no answer half a second after a stop.
+  text::Json call_patiently(std::string_view method, text::JsonObject params);
+
   // Durable messages. These functions block while the core is behind.
 
   /// Sends a record, in the form that its `to_record` returns. Throws RecordError if it can't be encoded.
@@ -168,6 +174,9 @@ class RunContext final : public ProbeContext {
   /// Sends the failure that `give_up` has noted, if any. Call it after all that the plug-in sends, since the core goes
   /// by the last outcome.
   void conclude();
+
+  /// Returns an object that a pump keeps while it works. Throws std::logic_error while another pump has one.
+  std::shared_ptr<const void> take_pumps_turn();
 
   // Progress.
 
@@ -239,6 +248,7 @@ class RunContext final : public ProbeContext {
 
   mutable OwnMutex state_mutex_;
   std::optional<text::JsonObject> failure_;  ///< the outcome that `conclude` is to send
+  std::weak_ptr<const void> pumps_turn_;     ///< of the pump that is at work
   OrderedMap<Transfer> transfers_;
   std::shared_ptr<const WaitingSource> waits_;
   std::shared_ptr<const RelayHandler> on_relay_;

@@ -18,7 +18,7 @@ std::unordered_set<std::string> CoreItems::not_to_fetch() const {
   const auto read_all = [&](std::string_view method, JsonObject params, const auto& take) {
     params.set("limit", LONGEST_PAGE);
     do {
-      const Json page = context_->call(method, params);
+      const Json page = context_->call_patiently(method, params);
       take(page);
       params.set("cursor", page["cursor"]);
     } while (!params["cursor"].is_null());
@@ -37,13 +37,13 @@ std::unordered_set<std::string> CoreItems::not_to_fetch() const {
 }
 
 CoreItems::Folder CoreItems::destination() const {
-  const Json answer = context_->call(requests::ITEMS_HOLDERS, {});
+  const Json answer = context_->call_patiently(requests::ITEMS_HOLDERS, {});
   return {.is_shared = is_true(answer["is_shared"]),
           .names = {.ignore_case = is_true(answer["ignore_case"]), .dropped = text::to_text(answer["dropped"])}};
 }
 
 Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {
-  const Json answer = context_->call(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
+  const Json answer = context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
   Ownership ownership{.owner = text::member_of<Owner>(text::to_text(answer["owner"])).value_or(Owner::ANOTHER),
                       .was_fetched = is_true(answer["was_fetched"])};
   if (const Json& elsewhere = answer["elsewhere"]; !elsewhere.is_null()) {
@@ -72,7 +72,7 @@ std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {
 void CoreItems::catch_up() const { query({{"limit", 1}}); }
 
 std::vector<JsonObject> CoreItems::query(JsonObject filter) const {
-  return objects_in(context_->call(requests::ITEMS_QUERY, std::move(filter))["items"]);
+  return objects_in(context_->call_patiently(requests::ITEMS_QUERY, std::move(filter))["items"]);
 }
 
 }  // namespace qv_sdk::transfer

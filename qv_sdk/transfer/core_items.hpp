@@ -11,8 +11,8 @@
 
 namespace qv_sdk::transfer {
 
-/// Asks the core about the project's items. Every call blocks until the answer comes. Throws RpcError if the core
-/// refuses, or doesn't answer within 30 seconds. The answers include all that was emitted before.
+/// Asks the core about the project's items. Every call blocks until the answer comes, and throws as
+/// `RunContext::call_patiently` does. The answers include all that was emitted before.
 class CoreItems {
  public:
   explicit CoreItems(std::shared_ptr<RunContext> context) : context_(std::move(context)) {}

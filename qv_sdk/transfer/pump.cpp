@@ -30,7 +30,7 @@ constexpr std::string_view CATEGORY = "run";  // of the pump's lines in the jour
 
 JsonObject settings_of(RunContext& context, std::string_view owner, JsonArray keys) {
   return text::or_empty<JsonObject>(
-      context.call(requests::SETTINGS_GET, {{"owner", owner}, {"keys", std::move(keys)}}));
+      context.call_patiently(requests::SETTINGS_GET, {{"owner", owner}, {"keys", std::move(keys)}}));
 }
 
 /// The time-outs that the person has set for all downloads replace those that came with the run.
@@ -68,6 +68,18 @@ Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, boo
       .on_existing = on_existing, .has_earlier_files = has_files || is_shared, .is_shared = is_shared, .names = names};
 }
 
+/// A whole file goes on to its place even after a stop. If nobody says by then whose the name is, the file hasn't
+/// failed, but ends like those that were cancelled, and is still owed.
+Destination::AskCore owners_from(const CoreItems& items) {
+  return [items](const std::string& key, const std::string& name) {
+    try {
+      return items.owner_of(key, name);
+    } catch (const Stopped&) {
+      throw boost::system::system_error(asio::error::operation_aborted);
+    }
+  };
+}
+
 thread_local std::int64_t headers_in_hand = 0;
 
 /// Lets `Pump::slot` know when `on_headers` calls it.
@@ -96,6 +108,7 @@ std::string host_or_none(const std::string& url) {
 struct Pump::Machinery {
   Machinery(Order order, Folders its_folders)
       : context(order.context),
+        turn(context->take_pumps_turn()),
         folders(std::move(its_folders)),
         ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
         not_to_fetch(std::make_shared<const std::unordered_set<std::string>>(CoreItems(context).not_to_fetch())),
@@ -103,7 +116,7 @@ struct Pump::Machinery {
         lends_places(!order.connections),
         client(loop.executor()),
         destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
-                    ledger, std::bind_front(&CoreItems::owner_of, CoreItems(context)), loop.pool()),
+                    ledger, owners_from(CoreItems(context)), loop.pool()),
         room(order.destination_root, loop.pool()),
         transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
                  std::make_shared<const Hooks>(marked(std::move(order.hooks)))),
@@ -170,6 +183,7 @@ struct Pump::Machinery {
     } catch (const std::exception&) {
       failure = std::current_exception();
     }
+    turn.reset();
     has_ended = true;
   }
 
@@ -221,6 +235,7 @@ struct Pump::Machinery {
 
   loop::EventLoop loop;  // destroyed last: the others wait on it
   const std::shared_ptr<RunContext> context;
+  std::shared_ptr<const void> turn;  ///< until the pump's thread ends
   const Folders folders;
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
@@ -329,7 +344,6 @@ Result Pump::ask_loop(awaitable<Result> work) {
   };
   while (result.wait_for(GLANCE) != std::future_status::ready) {
     refuse_if_over();
-    context.keep_alive();
   }
   try {
     return result.get();

@@ -61,7 +61,8 @@ class Pump {
   };
 
   /// Asks the core which files not to fetch, and queues those that are still owed if this run resumes another. Blocks
-  /// for that. Throws RpcError, and Stopped as `submit` does.
+  /// for that. Throws RpcError, Stopped as `submit` does, and std::logic_error while the run has another pump: both
+  /// would write to the same partial files.
   explicit Pump(Order order);
   Pump(const Pump&) = delete;
   Pump& operator=(const Pump&) = delete;

@@ -499,37 +499,83 @@ TEST_F(Plugin, GivesAQuestionUpWhenItIsStoppedWhileNobodyWatches) {
   });
 }
 
-TEST_F(Plugin, IsNotTakenToHangWhileItWaitsForWhatWillEnd) {
-  const std::string pump = "\n  import threading; from qv_sdk.transfer import Pump, Wanted";
-  const ipc::RpcHandler handler = [](std::string, JsonObject) -> awaitable<Json> { co_return JsonObject(); };
-  const auto has_ended_well = [&](TestPlugins::Plugin plugin) -> awaitable<void> {
-    WorkerHarness harness(plugin, {.rpc_handler = handler, .silence_timeout = 3.9s});
-    EXPECT_EQ((co_await run_through(harness, plugins.order())).result(), "completed");
-  };
-  fs::create_directories(plugins.order().destination_root);
-  run(
-      [&]() -> awaitable<void> {
-        const LoopbackSite slow([](LoopbackSite::Visit& visit) {
-          visit.wait(4500ms);
-          visit.answer("200 OK", "", "x");
-        });
-        std::vector<awaitable<void>> runs;
-        runs.push_back(has_ended_well(plugins.discovering(pump + R"(
-  with Pump(ctx) as pump: pump.submit(Wanted("file", ")" + slow.address() +
-                                                          R"(", "name"))
-)")));
-        runs.push_back(has_ended_well(plugins.discovering(pump + R"(
-  with Pump(ctx, connections=1) as pump:
+TEST_F(Plugin, IsTakenToHangUnlessItWaitsForWhatWillEnd) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"with Pump(ctx) as pump: pump.submit(file)", "completed"},
+      {R"(with Pump(ctx, connections=1) as pump:
+   pump.submit(file); time.sleep(0.5)
+   with pump.gates.slot("host"): pass)",
+       "completed"},
+      {R"(with Pump(ctx) as pump:
+   pump.gates.tighten("host", min_interval=4.5)
+   for _ in range(2):
+    with pump.gates.slot("host"): pass)",
+       "completed"},
+      {R"(with Pump(ctx) as pump:
+   pump.gates.back_off("host", seconds=4.5)
+   with pump.gates.slot("host"): pass)",
+       "completed"},
+      {R"(with Pump(ctx, connections=1) as pump:
    place = pump.gates.slot("host")
    threading.Timer(4.5, place.__exit__).start()
-   with pump.gates.slot("host"): pass
-)")));
-        runs.push_back(has_ended_well(plugins.discovering(R"(
-  try: ctx.ask_person({}, patience=4.5)
-  except NoAnswer: pass
-)")));
-        co_await loop::all(std::move(runs));
-      });
+   with pump.gates.slot("host"): pass)",
+       "silent"},
+      {R"(try: ctx.ask_person({}, patience=4.5)
+  except NoAnswer: pass)",
+       "completed"},
+  };
+  const ipc::RpcHandler handler = [](std::string, JsonObject) -> awaitable<Json> { co_return JsonObject(); };
+  const auto end_of = [&](TestPlugins::Plugin plugin) -> awaitable<std::string> {
+    WorkerHarness harness(plugin, {.rpc_handler = handler, .silence_timeout = 3.9s});
+    try {
+      const RunResult said = co_await run_through(harness, plugins.order());
+      co_return said.result().value_or("");
+    } catch (const ipc::WorkerSilent&) {
+      co_return "silent";
+    }
+  };
+  const auto check = [&](std::string url, std::string lines, std::string expected) -> awaitable<void> {
+    const auto waiting = plugins.discovering(
+        "\n  import threading, time; from qv_sdk.transfer import Pump, Wanted\n  file = Wanted('file', '" + url +
+        "', 'name')\n  " + lines);
+    EXPECT_EQ(co_await end_of(waiting), expected) << lines;
+  };
+  fs::create_directories(plugins.order().destination_root);
+  run([&]() -> awaitable<void> {
+    const LoopbackSite slow([](LoopbackSite::Visit& visit) {
+      visit.wait(4500ms);
+      visit.answer("200 OK", "", "x");
+    });
+    std::vector<awaitable<void>> runs;
+    for (const auto& [lines, expected] : cases) {
+      runs.push_back(check(slow.address(), lines, expected));
+    }
+    co_await loop::all(std::move(runs));
+  });
+}
+
+TEST_F(Plugin, HasOnePumpAtATime) {
+  const auto pumping = plugins.discovering(R"(
+  from concurrent.futures import ThreadPoolExecutor
+  from qv_sdk.transfer import Pump
+  def open_and(work, connections=None):
+   try:
+    with Pump(ctx, connections=connections): return work()
+   except Exception as error: return error
+  with ThreadPoolExecutor() as threads:
+   in_thread = lambda: threads.submit(open_and, lambda: "open").result()
+   print(open_and(in_thread), open_and(lambda: 1 / 0), in_thread(), open_and(str, -1), open_and(in_thread), in_thread(),
+         sep="|")
+)");
+  const std::string refusal =
+      "this run has a pump already: submit these files to it, too. Its hooks can tell them apart by `known`";
+  const ipc::RpcHandler handler = [](std::string, JsonObject) -> awaitable<Json> { co_return JsonObject(); };
+  run([&]() -> awaitable<void> {
+    WorkerHarness harness(pumping, {.rpc_handler = handler});
+    EXPECT_EQ((co_await run_through(harness, plugins.order())).result(), "completed");
+    EXPECT_EQ(logged.take(), "worker[stdout] " + refusal +
+                                 "|division by zero|open|gate limit must be at least 1, got -1|" + refusal + "|open\n");
+  });
 }
 
 TEST_F(Plugin, FindsTheStartFrameInItsContextWhateverShapeThatHas) {

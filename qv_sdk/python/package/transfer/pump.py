@@ -33,6 +33,9 @@ class Pump:
     you submit them again with a fresh one, or until the block ends. Once nothing more can be written, as on a full
     disk, the plug-in finds itself stopped in the same way, and the run ends as failed.
 
+    A run has one pump at a time: opening a second one raises. Submit all files to the first, whose functions can tell
+    them apart by `known`.
+
     A file that was in the folder before is taken for the one of that name, but only when the block ends: until then,
     others may come that are to have the same name.
 
