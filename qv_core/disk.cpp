@@ -8,6 +8,7 @@
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/utf8.hpp"
+#include "qv_sdk/work.hpp"
 
 namespace qv_core {
 namespace {
@@ -47,7 +48,7 @@ fs::path top_above(const fs::path& file) {
 }  // namespace
 
 std::optional<Disk> Disk::of(const fs::path& folder, std::string_view mark) {
-  const std::string name = fmt::format(".qv-{}", mark);
+  const std::string name = fmt::format("{}{}", qv_sdk::work::TRIAL_PREFIX, mark);
   try {
     const Folder place(qv_sdk::platform::real_path(folder));
     place.remove(name);

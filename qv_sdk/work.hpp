@@ -21,6 +21,10 @@ namespace qv_sdk::work {
 /// The ending of a file's name until the file is complete.
 inline constexpr std::string_view PART_SUFFIX = ".part";
 
+/// How the name of a small file begins that is in a destination for a moment, to find out what its disk does. The
+/// project's id follows. The core removes one that a kill has left before the project's next run.
+inline constexpr std::string_view TRIAL_PREFIX = ".qv-";
+
 struct WorkOrder {
   std::string key;
   std::string url;

@@ -248,7 +248,7 @@ awaitable<std::optional<Place>> Crew::place_to_refresh(std::string key) {
     if (left->arrival == Arrival::LANDED) {
       co_return left;  // refreshed by a run that was killed before the core heard of it
     }
-    co_await destination.discard(std::move(key), *std::move(left));
+    co_await destination.discard(std::move(key), *left);
   }
   co_return std::nullopt;
 }

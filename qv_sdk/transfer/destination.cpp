@@ -154,6 +154,20 @@ bool holds(const fs::path& root, const std::string& name, const fs::path& part, 
     return has_size && agree(part, path);
   } catch (const work::PermanentError&) {  // a link leads elsewhere by now
     return false;
+  } catch (const fs::filesystem_error&) {
+    return false;
+  }
+}
+
+/// Returns the size of a file, or `std::nullopt` if there is none or it can't be examined.
+std::optional<std::uint64_t> size_of(const fs::path& root, const std::string& name) {
+  try {
+    const auto file = platform::status_of(real_path_of(root, name));
+    return file && file->is_regular ? std::optional(file->size) : std::nullopt;
+  } catch (const work::PermanentError&) {  // a link leads elsewhere
+    return std::nullopt;
+  } catch (const fs::filesystem_error&) {
+    return std::nullopt;
   }
 }
 
@@ -165,17 +179,42 @@ std::multimap<std::int64_t, std::string> sizes_of(const fs::path& root, const st
   std::int64_t end = LONGEST_GAP;
   for (std::int64_t number = 1; number <= end; ++number) {
     std::string name = numbered(planned, number);
-    if (const auto file = platform::status_of(real_path_of(root, name)); file && file->is_regular) {
-      sizes.emplace(file->size, std::move(name));
+    if (const auto size = size_of(root, name)) {
+      sizes.emplace(*size, std::move(name));
       end = number + LONGEST_GAP;
     }
   }
   return sizes;
 }
 
-/// Returns whether something else is in the folder of `file`, by the last name of a path.
+/// Returns whether something else is in the folder of `file`, by the last name of a path. What can't be examined may be
+/// there.
 bool is_beside(const fs::path& file, std::string_view path) {
-  return platform::status_of(fs::path(file).replace_filename(text::to_path(text::after_last(path, "/")))).has_value();
+  try {
+    return platform::status_of(fs::path(file).replace_filename(text::to_path(text::after_last(path, "/")))).has_value();
+  } catch (const fs::filesystem_error&) {
+    return true;
+  }
+}
+
+/// Gives the partial file a name that no other can choose.
+Place with_part_of_its_own(Place place) {
+  place.trace.part = with_ending(place.trace.name, fmt::format(".{:08x}{}", std::random_device()(), PART_SUFFIX));
+  place.part = fs::path(place.part).replace_filename(text::to_path(text::after_last(place.trace.part, "/")));
+  return place;
+}
+
+/// Removes a partial file. Returns false if the disk refuses that, but still takes the new file `next` beside it. A
+/// disk that takes nothing more may only have been unplugged, and must lose no file.
+bool remove_if_possible(const fs::path& part, const fs::path& next) {
+  try {
+    platform::remove_at(part);
+    return true;
+  } catch (const fs::filesystem_error&) {
+    platform::Folder::of(next).open(next.filename(), platform::File::Use::CREATE);
+    platform::remove_at(next);
+    return false;
+  }
 }
 
 awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::string part) {
@@ -225,15 +264,21 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
   }
   std::vector<std::string> gone;
   for (const auto& [key, trace] : traces) {
+    const bool is_in_doubt = owners.at(rules_.names.fold(trace.part)) > 1;
     try {
       const Found found = find_mended(root_, trace);
-      if (owners.at(rules_.names.fold(trace.part)) > 1) {
+      if (is_in_doubt) {
         platform::remove_at(found.part);  // begun on a disk where these were two
       } else if ((found.partial || found.standing) && (trace.replaces || !found.is_whole(trace) || !knows(key))) {
         kept_.emplace(key, try_claim(found.target.native()));
         continue;
       }
     } catch (const work::PermanentError&) {  // the name leads elsewhere by now  NOLINT(bugprone-empty-catch)
+    } catch (const fs::filesystem_error&) {
+      if (!is_in_doubt) {
+        kept_.emplace(key, try_claim(real_path_of(root_, trace.name).native()));
+        continue;
+      }
     }
     gone.push_back(key);
   }
@@ -243,12 +288,13 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
 }
 
 awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optional<std::string> planned) {
-  const auto kept = kept_.extract(key);
   const std::optional<Trace> trace = ledger_->trace_of(key);
   if (!trace) {
+    kept_.erase(key);
     co_return std::nullopt;
   }
   const Found found = co_await pool_.run([root = root_, trace = *trace] { return find_mended(root, trace); });
+  const auto kept = kept_.extract(key);
   const bool is_whole = found.is_whole(*trace);
   Place place{
       .trace = *trace, .part = found.part.native(), .target = found.target.native(), .begun = found.begun(*trace)};
@@ -259,7 +305,7 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   const bool is_wanted = planned.value_or(trace->planned) == trace->planned &&
                          (!trace->replaces || is_whole || rules_.on_existing == OnExisting::REFRESH);
   if (!is_wanted || (!place.begun && place.arrival == Arrival::AWAITED)) {
-    co_await discard(std::move(key), std::move(place));
+    co_await discard(std::move(key), place);
     co_return std::nullopt;
   }
   place.claim = kept ? kept.mapped() : try_claim(place.target);
@@ -317,11 +363,12 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
 /// What has a name, and whose it is.
 struct Destination::Named {
   std::string name;
-  Found found;
+  Found found{};
   Claim claim{};
   Ownership ownership{};
-  bool has_number = false;  ///< "name (2).jpg" exists, too
-  bool is_free = false;     ///< nothing was in the way, as far as this file is concerned
+  bool has_number = false;       ///< "name (2).jpg" exists, too
+  bool is_free = false;          ///< nothing was in the way, as far as this file is concerned
+  std::exception_ptr failure{};  ///< why the name can't be examined
 
   bool is_standing(Owner owner) const { return is_free && found.standing && ownership.owner == owner; }
 
@@ -343,15 +390,20 @@ struct Destination::Named {
 /// others would pass over it while the core answers.
 awaitable<Destination::Named> Destination::look_at(std::string key, std::string name, bool takes_standing) {
   Named named = co_await pool_.run([root = root_, name] {
-    Named here{.name = name, .found = find(root, name, part_of(name))};
-    here.has_number = is_beside(here.found.target, numbered(name, 2));
+    Named here{.name = name};
+    try {
+      here.found = find(root, name, part_of(name));
+      here.has_number = is_beside(here.found.target, numbered(name, 2));
+    } catch (const fs::filesystem_error&) {
+      here.failure = std::current_exception();
+    }
     return here;
   });
   const auto is_free = [&named, takes_standing] {
     const Found& found = named.found;
     return !found.partial && (!found.standing || (takes_standing && found.has_file()));
   };
-  if (!is_free() || claims_.has(rules_.names.fold(named.found.target.native()))) {
+  if (named.failure || !is_free() || claims_.has(rules_.names.fold(named.found.target.native()))) {
     co_return named;
   }
   if (named.found.standing || rules_.has_earlier_files) {
@@ -374,7 +426,8 @@ bool Destination::take(Named& named) {
 }
 
 /// Returns a place at the first number whose name is free. With `takes_standing`, returns a file that was there before
-/// instead, if that is known to be this one.
+/// instead, if that is known to be this one. Passes over a single name that can't be examined. If the next one can't be
+/// either, the folder itself is in trouble.
 awaitable<Place> Destination::next_place(std::string key, std::string planned, bool takes_standing) {
   const bool may_replace = rules_.on_existing == OnExisting::REFRESH;
   const Arrival if_standing = may_replace ? Arrival::AWAITED : Arrival::RECOGNISED;
@@ -384,8 +437,12 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
   const std::string name = rules_.names.fold(planned);
   const auto known = numbers_.find(name);
   std::optional<SameKey> elsewhere;
+  bool has_passed = false;
   for (std::int64_t number = known == numbers_.end() ? 1 : known->second.next; number <= MOST_NUMBERS; ++number) {
     Named named = co_await look_at(key, numbered(planned, number), takes_standing);
+    if (std::exchange(has_passed, named.failure != nullptr) && named.failure) {
+      std::rethrow_exception(named.failure);
+    }
     if (takes_standing && !elsewhere && named.ownership.elsewhere) {
       elsewhere = named.ownership.elsewhere;
       try {
@@ -464,15 +521,12 @@ awaitable<std::optional<Place>> Destination::find_again(std::string key, const P
   co_return std::nullopt;
 }
 
-/// Gives the partial file a name that no other can choose, if one might. In a folder that projects share, two of them
-/// may want the same name in the same moment, and after a kill neither could tell whose partial file is there. Long
-/// names may differ only in what is cut.
+/// Gives the partial file a name that no other can choose, if one might choose the usual one. In a folder that projects
+/// share, two of them may want the same name in the same moment, and after a kill neither could tell whose partial file
+/// is there. Long names may differ only in what is cut.
 Place Destination::set_apart(Place place) const {
-  if (rules_.is_shared || place.trace.part.size() < place.trace.name.size() + PART_SUFFIX.size()) {
-    place.trace.part = with_ending(place.trace.name, fmt::format(".{:08x}{}", std::random_device()(), PART_SUFFIX));
-    place.part = fs::path(place.part).replace_filename(text::to_path(text::after_last(place.trace.part, "/")));
-  }
-  return place;
+  const bool is_cut = place.trace.part.size() < place.trace.name.size() + PART_SUFFIX.size();
+  return rules_.is_shared || is_cut ? with_part_of_its_own(std::move(place)) : place;
 }
 
 awaitable<void> Destination::rename(std::string key, Place& place) {
@@ -514,14 +568,20 @@ std::shared_ptr<PartFile> Destination::open(std::string key, const Place& place,
   return std::make_shared<PartFile>(ledger_, std::move(key), root_, place, kept);
 }
 
-awaitable<void> Destination::discard(std::string key, Place place) {
-  co_await pool_.run(
-      [ledger = ledger_, key = std::move(key), part = std::move(place.part), has_part = place.begun.has_value()] {
-        if (has_part) {
-          platform::remove_at(part);
-        }
-        ledger->forget({{key}});
-      });
+awaitable<void> Destination::discard(std::string key, Place& place) {
+  Place next = with_part_of_its_own(place);
+  next.begun.reset();
+  const bool is_gone = co_await pool_.run([ledger = ledger_, key = std::move(key), part = place.part, other = next.part,
+                                           has_part = place.begun.has_value()] {
+    const bool is_removed = !has_part || remove_if_possible(part, other);
+    ledger->forget({{key}});
+    return is_removed;
+  });
+  if (is_gone) {
+    place.begun.reset();
+  } else {
+    place = std::move(next);
+  }
 }
 
 awaitable<Ownership> Destination::owner_of(std::string key, std::string name) {

@@ -147,7 +147,8 @@ class Destination {
 
   /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
-  /// disk. Must be called before any file gets a place.
+  /// disk. What can't be examined keeps its trace, and fails when its turn comes. Must be called before any file gets a
+  /// place.
   void keep_names(const std::function<bool(const std::string& key)>& knows);
 
   /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
@@ -200,8 +201,9 @@ class Destination {
   /// Returns the writer of the file's bytes, which goes on after the first `kept` bytes of the partial file.
   std::shared_ptr<PartFile> open(std::string key, const Place& place, std::int64_t kept) const;
 
-  /// Removes the partial file, if there is one, and its trace.
-  awaitable<void> discard(std::string key, Place place);
+  /// Removes the partial file, if there is one, and its trace. If the disk refuses that, though it takes new files, the
+  /// old one stays, and the place gets another name for the next.
+  awaitable<void> discard(std::string key, Place& place);
 
  private:
   struct Named;

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
+#include <mutex>
+#include <system_error>
 #include <utility>
 
 #include "qv_sdk/context.hpp"
@@ -9,7 +12,8 @@
 namespace qv_sdk::transfer {
 
 /// The two folders that a pump writes to: the destination, and its ledger's. If one of them takes nothing more, all
-/// further files would fail, too, so the run ends at once.
+/// further files would fail, too, so the run ends at once. What is wrong with one file or one folder of an album only
+/// costs what belongs there.
 ///
 /// Thread-safe. Calls may block on the disk.
 class Folders {
@@ -34,9 +38,20 @@ class Folders {
   }
 
  private:
+  /// The latest attempt to save a new file in the destination.
+  struct Trial {
+    std::mutex mutex;
+    std::chrono::steady_clock::time_point begin{};
+    std::error_code failure{};
+  };
+
+  std::error_code why_unwritable(const std::error_code& failure) const;
+  std::error_code save_new_file() const;
+
   std::shared_ptr<RunContext> context_;
   std::filesystem::path destination_;
   std::filesystem::path state_;
+  std::shared_ptr<Trial> trial_ = std::make_shared<Trial>();
 };
 
 }  // namespace qv_sdk::transfer

@@ -48,7 +48,7 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::pa
       trace_(place.trace),
       part_(place.part),
       standing_(place.standing),
-      is_begun_(place.begun.has_value()),
+      is_begun_(kept > 0),
       size_(kept) {
   trace_.written.reset();
 }
@@ -59,14 +59,10 @@ void PartFile::announce() {
   }
 }
 
-/// Keeps the ledger true at every moment, since a kill may come at any. So a new name is recorded before its file is
-/// created, but bytes that aren't continued are removed before the ledger describes the ones that replace them.
+/// Keeps the ledger true at every moment, since a kill may come at any: a new name is recorded before its file is
+/// created.
 void PartFile::open() {
   const fs::path part(part_);
-  if (is_begun_ && size_ == 0) {  // not every disk can cut a file
-    platform::remove_at(part);
-    is_begun_ = false;
-  }
   if (is_begun_) {
     file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
     record();
@@ -80,7 +76,6 @@ void PartFile::open() {
 void PartFile::create() {
   try {
     file_.emplace(create_file(part_, root_));
-    is_begun_ = true;
   } catch (const fs::filesystem_error& error) {
     ledger_->forget({{key_}});  // whatever has the name now isn't ours
     if (error.code() == std::errc::file_exists) {
@@ -88,6 +83,7 @@ void PartFile::create() {
     }
     throw;
   }
+  is_begun_ = true;
 }
 
 void PartFile::record() { ledger_->flush(ledger_->set_trace(key_, trace_)); }
@@ -165,15 +161,21 @@ void PartFile::flush() {
   try {
     file_->flush();
   } catch (const fs::filesystem_error&) {
-    file_.reset();
-    try {
-      platform::remove_at(part_);
-    } catch (const fs::filesystem_error&) {  // the first failure tells more  NOLINT(bugprone-empty-catch)
-    }
-    is_begun_ = false;
-    ledger_->forget({{key_}});
+    remove();
     throw;
   }
+}
+
+/// The file stays on record, as one that can't be continued: a disk that fails now may still have it when it is back.
+void PartFile::remove() {
+  file_.reset();
+  try {
+    platform::remove_at(part_);
+  } catch (const fs::filesystem_error&) {  // what the caller throws tells more  NOLINT(bugprone-empty-catch)
+  }
+  is_begun_ = false;
+  trace_.validator.reset();
+  ledger_->set_trace(key_, trace_);
 }
 
 std::optional<File::Status> PartFile::begun() const {

@@ -19,8 +19,8 @@ namespace qv_sdk::transfer {
 class PartFile {
  public:
   /// Doesn't touch the disk: the first write opens the file. `kept` is the size at which to continue an earlier partial
-  /// file, or 0 to replace it. `root` is the destination folder, and is never created: if its disk was unplugged, the
-  /// files would otherwise go to another disk.
+  /// file, or 0 if there is none. `root` is the destination folder, and is never created: if its disk was unplugged,
+  /// the files would otherwise go to another disk.
   PartFile(std::shared_ptr<Ledger> ledger, std::string key, const std::filesystem::path& root, const Place& place,
            std::int64_t kept);
 
@@ -60,6 +60,7 @@ class PartFile {
   void record();
   void flush();
   void close();
+  void remove();
 
   std::shared_ptr<Ledger> ledger_;
   std::string key_;

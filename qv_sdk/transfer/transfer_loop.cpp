@@ -331,17 +331,9 @@ class TransferLoop::Journey {
         co_return refused();
       }
     }
-    if (portion->first > 0 && !co_await repeats_our_end(answer, place_->part, portion->first, portion->total)) {
+    if (portion->first > 0 && !co_await can_go_on(answer, *portion)) {
       co_return refused();
     }
-    if (portion->first == 0) {
-      place_->trace.url = address_;
-      place_->trace.validator = strong_validator(answer.headers());
-      place_->trace.tag = weak_tag(answer.headers());
-      place_->trace.modified = version_in(answer.headers(), portion->total).modified;
-      wants_all_ = false;
-    }
-    place_->trace.size = portion->total;
     co_return co_await receive(answer, *portion);
   }
 
@@ -458,10 +450,17 @@ class TransferLoop::Journey {
     });
   }
 
-  awaitable<void> start_over() {
-    co_await means_.destination.discard(key_, *place_);
-    place_->begun.reset();
+  /// Returns whether the rest that the answer brings belongs to our partial file. Nothing does if that can't be read,
+  /// as where a sector of the disk is bad.
+  awaitable<bool> can_go_on(Answer& answer, const Portion& portion) {
+    try {
+      co_return co_await repeats_our_end(answer, place_->part, portion.first, portion.total);
+    } catch (const fs::filesystem_error&) {
+      co_return false;
+    }
   }
+
+  awaitable<void> start_over() { co_await means_.destination.discard(key_, *place_); }
 
   /// Asks the plug-in whether it wants the file, and under which name. Returns `std::nullopt` if the body is to be
   /// received.
@@ -506,13 +505,23 @@ class TransferLoop::Journey {
   /// Writes the body to the partial file, or keeps it in `rest_` if the whole file is small. Refuses to go on with a
   /// partial file if the disk can't add to it, as some clouds' folders can't.
   awaitable<Outcome> receive(Answer& answer, Portion portion) {
-    part_ = means_.destination.open(key_, *place_, portion.first);
     received_ = portion.first;
     rest_.clear();
     const bool is_small = portion.total && *portion.total <= SMALL_FILE;
-    bool has_compared = false;
     std::string some = std::move(answer.unwritten);
-    while (!some.empty() || (!answer.is_read() && !(some = co_await next_piece(answer, portion.total)).empty())) {
+    if (some.empty() && !answer.is_read()) {
+      some = co_await next_piece(answer, portion.total);
+    }
+    if (portion.first == 0) {
+      if (place_->begun) {
+        co_await start_over();  // only now that this version has begun to come
+      }
+      note_version(answer, portion.total);
+    }
+    place_->trace.size = portion.total;
+    part_ = means_.destination.open(key_, *place_, portion.first);
+    bool has_compared = false;
+    for (; !some.empty(); some = answer.is_read() ? std::string() : co_await next_piece(answer, portion.total)) {
       const std::size_t size = some.size();
       received_ += static_cast<std::int64_t>(size);
       if (portion.end && received_ > *portion.end) {
@@ -520,7 +529,6 @@ class TransferLoop::Journey {
       }
       observer_.progress(received_, portion.total);
       rest_ = rest_.empty() ? std::move(some) : rest_ + some;
-      some.clear();
       if (!is_small) {
         const Counted writing(loop_.own_waits_);
         try {
@@ -546,6 +554,14 @@ class TransferLoop::Journey {
       fail_truncated(*expected);
     }
     co_return Received{};
+  }
+
+  void note_version(const Answer& answer, std::optional<std::int64_t> total) {
+    place_->trace.url = address_;
+    place_->trace.validator = strong_validator(answer.headers());
+    place_->trace.tag = weak_tag(answer.headers());
+    place_->trace.modified = version_in(answer.headers(), total).modified;
+    wants_all_ = false;
   }
 
   /// Looks whether the rest needn't come, since the first bytes tell already that the file is there, or that the person

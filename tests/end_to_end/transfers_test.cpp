@@ -1225,8 +1225,7 @@ TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "big.part: broken\npage: old\nsmall: x\n");
   EXPECT_EQ(fs::file_size(file("all", "big.part")), 100000);
-  EXPECT_THAT(journal(id),
-              testing::ContainsRegex("download.unwritable [^\n]*'path': 'big', 'detail': 'File too large'"));
+  EXPECT_THAT(journal(id), testing::ContainsRegex("download.unwritable [^\n]*'path': 'big', 'detail': 'File too large'"));
   EXPECT_THAT(journal(id), HasSubstr(fmt::format("'path': '{}'", file("all", "page").string())));
 
   reply("/big", {rest('A')});
@@ -1235,6 +1234,51 @@ TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "big: A\npage: old\nsmall: x\n");
   EXPECT_EQ(asked_from(site, "/big"), "0 34464");
+}
+
+TEST_F(Transfers, LoseNoOtherFileToABadPlaceOnTheDisk) {
+  std::string lines;
+  for (const char* name : {"read", "album/begun", "taken", "new"}) {
+    reply(fmt::format("/{}", name), {stall});
+    lines += fmt::format("want('{}', '{}{}')\n", name, site.address("/"), name);
+  }
+  plan("all", lines);
+  start_core({"LD_PRELOAD=" FAILING_DISK});
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  const std::string id = project("all", "all");
+  start(id);
+  for (const char* part : {"read.part", "album/begun.part", "taken.part", "new.part"}) {
+    wait_until([&] { return exists(file("all", part)) && fs::file_size(file("all", part)) == CUT; });
+  }
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+
+  fs::permissions(file("all", "read.part"), fs::perms::set_gid, fs::perm_options::add);
+  fs::permissions(file("all", "album"), fs::perms::set_uid, fs::perm_options::add);
+  fs::remove(file("all", "taken.part"));
+  home.write(file("all", "taken"), "theirs");
+  home.write(file("all", "other"), "theirs");
+  for (const char* name : {"taken", "other"}) {
+    fs::permissions(file("all", name), fs::perms::set_uid, fs::perm_options::add);
+  }
+  for (const char* name : {"/read", "/album/begun", "/new"}) {
+    reply(name, {rest('A'), whole('A')});
+  }
+  reply("/other", {whole('A')});
+  plan("all", lines + fmt::format("want('other', '{}')", site.address("/other")));
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "album/begun.part: broken\nnew: A\nother: theirs\nother (2): A\nread: A\ntaken: theirs\n");
+  for (const char* name : {"album/begun", "taken"}) {
+    EXPECT_THAT(journal(id), HasSubstr(fmt::format("'path': '{}', 'detail': 'Input/output error'", name)));
+  }
+
+  fs::permissions(file("all", "album"), fs::perms::set_uid, fs::perm_options::remove);
+  const std::size_t asked = site.requests().size();
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_THAT(files("all"), HasSubstr("album/begun: A\n"));
+  EXPECT_EQ(site.requests().at(asked).header("range"), "bytes=84464-");
 }
 
 /// Whatever the plug-in makes of that.
@@ -1258,6 +1302,8 @@ TEST_F(Transfers, EndTheRunInOneLineWhenNoFileCanBeWrittenAndGoOnOnceTheyCan) {
          home.write("Downloads/Quivane/replaced", "theirs");
        },
        "transfer.folder_unwritable", "Quivane/replaced", ", 'detail': 'Not a directory'"},
+      {"dying", "", [&] { fs::permissions(file("dying", ""), fs::perms::set_uid, fs::perm_options::add); },
+       "transfer.folder_unwritable", "Quivane/dying", ", 'detail': 'Input/output error'"},
       {"full", "(ctx.state_dir / 'transfers.changes').symlink_to('/dev/full')", [] {}, "transfer.no_room",
        "plugins/site"},
   };
@@ -1273,7 +1319,7 @@ finally:
  ctx.finish()
 )",
                                         COUNT, site.address(""));
-  start_core();
+  start_core({"LD_PRELOAD=" FAILING_DISK});
   for (const auto& [name, first, trouble, end, folder, detail] : cases) {
     SCOPED_TRACE(name);
     for (int n = 0; n < COUNT; ++n) {
@@ -1296,6 +1342,7 @@ finally:
       fs::remove(home.path() / "Downloads/Quivane" / name);
       fs::rename(away, home.path() / "Downloads/Quivane" / name);
     }
+    fs::permissions(file(name, ""), fs::perms::set_uid, fs::perm_options::remove);
     const auto landed = std::ranges::count_if(fs::directory_iterator(file(name, "")),
                                               [](const auto& entry) { return entry.path().extension() != ".part"; });
     plan("all", std::regex_replace(lines, std::regex("while not"), "if not"));

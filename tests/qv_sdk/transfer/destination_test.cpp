@@ -9,6 +9,8 @@
 namespace qv_sdk::transfer {
 namespace {
 
+using platform::File;
+
 /// An earlier run has left something, and the core has never heard of it.
 class LeftBehind : public testing::Test {
  protected:
@@ -145,6 +147,27 @@ TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
   trace.holds_name = true;
   EXPECT_EQ(leftover_of(root, trace), "x.part");
   EXPECT_FALSE(there("x"));
+}
+
+/// Its bytes are another version's, so the next ones mustn't be added to them.
+TEST_F(LeftBehind, APartialFileThatCannotBeRemovedIsLeftForAnother) {
+  const std::filesystem::path part = folder.path() / "files/x.part";
+  std::filesystem::create_directories(part);  // as no partial file can be removed
+  Place place{
+      .trace = *ledger->trace_of("ours"), .part = part, .target = folder.path() / "files/x", .begun = File::Status()};
+  loop.run(destination.discard("ours", place));
+  EXPECT_FALSE(place.begun);
+  EXPECT_NE(place.part, part);
+  EXPECT_EQ(folder.path() / "files" / place.trace.part, place.part);
+  EXPECT_FALSE(std::filesystem::exists(place.part));
+  EXPECT_EQ(ledger->trace_of("ours"), std::nullopt);
+}
+
+TEST_F(LeftBehind, APartialFileStaysOursWhileItsDiskIsAway) {
+  const std::filesystem::path away = folder.path() / "away/x";
+  Place place{.trace = *ledger->trace_of("ours"), .part = away, .target = away, .begun = File::Status()};
+  EXPECT_THROW(loop.run(destination.discard("ours", place)), std::filesystem::filesystem_error);
+  EXPECT_TRUE(ledger->trace_of("ours"));
 }
 
 /// The core has the file, so the trace of it is old, and somebody else may use the name of its part.

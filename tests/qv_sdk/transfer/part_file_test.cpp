@@ -10,20 +10,6 @@
 namespace qv_sdk::transfer {
 namespace {
 
-TEST(PartFile, SaysWhoseItsBytesAreOnlyOnceTheOldOnesAreGone) {
-  const TemporaryFolder folder;
-  const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
-  const Trace old{.planned = "x", .part = "x.part", .name = "x", .url = "u", .validator = "old"};
-  ledger->set_trace("x", old);
-
-  Place place{
-      .trace = old, .part = folder.path() / "x.part", .target = folder.path() / "x", .begun = platform::File::Status()};
-  place.trace.validator = "new";
-  std::filesystem::create_directory(place.part);  // which can't be cut short
-  EXPECT_THROW(PartFile(ledger, "x", folder.path(), place, 0).write("new"), std::filesystem::filesystem_error);
-  EXPECT_EQ(ledger->trace_of("x")->validator, "old");
-}
-
 /// The person may have put a link to another disk in place of the destination since the file got its place.
 TEST(PartFile, MakesNoFolderWhereTheDestinationWas) {
   const TemporaryFolder folder;
