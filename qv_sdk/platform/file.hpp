@@ -43,6 +43,9 @@ class File {
 
   void write(std::string_view bytes);
 
+  /// Returns whether the file system takes a file of this size. Some end at 4 GB. Doesn't check whether there is room.
+  bool can_grow_to(std::uint64_t size) const;
+
   /// Drops all but the first `size` bytes.
   void cut_to(std::uint64_t size);
 

@@ -111,6 +111,14 @@ void File::write(std::string_view bytes) {
   }
 }
 
+bool File::can_grow_to(std::uint64_t size) const {
+  const off_t here = lseek(descriptor_.number(), 0, SEEK_CUR);
+  const bool is_refused =
+      lseek(descriptor_.number(), static_cast<off_t>(size), SEEK_SET) < 0 && (errno == EINVAL || errno == EFBIG);
+  lseek(descriptor_.number(), here, SEEK_SET);
+  return !is_refused;
+}
+
 void File::cut_to(std::uint64_t size) {
   while (ftruncate(descriptor_.number(), static_cast<off_t>(size)) != 0) {
     if (errno != EINTR) {

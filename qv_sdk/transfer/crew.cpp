@@ -183,6 +183,9 @@ awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem
     files_.cancel();
     throw boost::system::system_error(boost::asio::error::operation_aborted);
   }
+  if (failure.code() == std::errc::file_too_large) {
+    co_return work::TransferError("download.too_large_for_disk", {{"path", file.relative_path()}});
+  }
   if (failure.code() == std::errc::not_a_directory) {
     co_return work::TransferError("download.file_in_the_way", {{"path", failure.path1().string()}});
   }

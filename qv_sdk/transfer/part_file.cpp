@@ -84,6 +84,10 @@ void PartFile::create() {
     throw;
   }
   is_begun_ = true;
+  if (trace_.size && !file_->can_grow_to(static_cast<std::uint64_t>(*trace_.size))) {
+    remove();
+    throw fs::filesystem_error("cannot hold all of the file", part_, make_error_code(std::errc::file_too_large));
+  }
 }
 
 void PartFile::record() { ledger_->flush(ledger_->set_trace(key_, trace_)); }

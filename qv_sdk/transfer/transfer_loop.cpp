@@ -28,7 +28,7 @@ constexpr std::int64_t COMPARED = 64 << 10;
 
 /// A file up to this size is written in one go, once all of it is here. Little is lost if the transfer breaks off
 /// before.
-constexpr std::int64_t SMALL_FILE = 64 << 10;
+constexpr std::int64_t SMALL_FILE = Room::SMALL_FILE;
 
 /// An attempt that has brought so much more of a file than any before it wasn't vain, and the next ones count anew.
 constexpr std::int64_t PROGRESS = 64 << 10;
@@ -86,6 +86,8 @@ class TransferLoop::Journey {
     for (const std::string& next : file_.fallbacks) {
       try {
         co_return co_await fetch_from(std::move(address), false);
+      } catch (const TooLarge&) {
+        throw;
       } catch (const work::TransferError&) {
         address = next;  // which may serve it
       }
@@ -508,6 +510,12 @@ class TransferLoop::Journey {
     received_ = portion.first;
     rest_.clear();
     const bool is_small = portion.total && *portion.total <= SMALL_FILE;
+    Room::Share room(means_.room);
+    bool has_room =
+        is_small || (portion.total && (co_await means_.destination.files_like(*place_, *portion.total)).empty());
+    if (has_room) {
+      co_await promise_rest(room, *portion.total);
+    }
     std::string some = std::move(answer.unwritten);
     if (some.empty() && !answer.is_read()) {
       some = co_await next_piece(answer, portion.total);
@@ -535,7 +543,8 @@ class TransferLoop::Journey {
           co_await means_.pool.run([part = part_, bytes = std::exchange(rest_, {})] { part->write(bytes); });
         } catch (const fs::filesystem_error& error) {
           const bool is_addition = portion.first > 0 && std::cmp_equal(part_->begun()->size, portion.first);
-          if (!is_addition || platform::is_want_of_room(error.code())) {
+          const bool is_limit = platform::is_want_of_room(error.code()) || error.code() == std::errc::file_too_large;
+          if (!is_addition || is_limit) {
             throw;
           }
           co_return refused();
@@ -544,9 +553,14 @@ class TransferLoop::Journey {
           if (auto known = co_await compare_beginning(portion.total)) {
             co_return *std::move(known);
           }
+          if (portion.total && !std::exchange(has_room, true)) {
+            co_await promise_rest(room, *portion.total);
+          }
         }
-        if (received_ != portion.total) {  // a whole file mustn't fail for want of room
-          co_await means_.room.reserve(size);
+        if (received_ != portion.total && !co_await room.use(size)) {  // a whole file mustn't fail for want of room
+          const auto had = static_cast<std::uint64_t>(received_);
+          co_await drop_part();  // nobody knows whether it would ever fit
+          throw TooLarge(had + 1, had);
         }
       }
     }
@@ -554,6 +568,13 @@ class TransferLoop::Journey {
       fail_truncated(*expected);
     }
     co_return Received{};
+  }
+
+  /// Throws if the disk hasn't the room for the rest of the file. What is there of it stays then. An older file that it
+  /// is to replace needs its own room until the new one is whole.
+  awaitable<void> promise_rest(Room::Share& room, std::int64_t total) const {
+    const std::uint64_t replaced = received_ == 0 && place_->begun ? place_->begun->size : 0;
+    co_await room.promise(static_cast<std::uint64_t>(total - received_), replaced);
   }
 
   void note_version(const Answer& answer, std::optional<std::int64_t> total) {

@@ -1225,7 +1225,7 @@ TEST_F(Transfers, FailOneByOneInTheSystemsWordsWhenTheDiskRefusesThem) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "big.part: broken\npage: old\nsmall: x\n");
   EXPECT_EQ(fs::file_size(file("all", "big.part")), 100000);
-  EXPECT_THAT(journal(id), testing::ContainsRegex("download.unwritable [^\n]*'path': 'big', 'detail': 'File too large'"));
+  EXPECT_THAT(journal(id), testing::ContainsRegex("download.too_large_for_disk [^\n]*'path': 'big'"));
   EXPECT_THAT(journal(id), HasSubstr(fmt::format("'path': '{}'", file("all", "page").string())));
 
   reply("/big", {rest('A')});
@@ -1279,6 +1279,48 @@ TEST_F(Transfers, LoseNoOtherFileToABadPlaceOnTheDisk) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_THAT(files("all"), HasSubstr("album/begun: A\n"));
   EXPECT_EQ(site.requests().at(asked).header("range"), "bytes=84464-");
+}
+
+TEST_F(Transfers, LeaveTheRoomOnTheDiskToThoseThatFit) {
+  constexpr std::size_t FILM = 3'000'000;  // twice as much as there is room
+  reply("/film", {[&](Visit& visit) {
+          visit.send(
+              fmt::format("HTTP/1.1 200 OK\r\n{}Content-Length: {}\r\n\r\n{}", TAG, FILM, std::string(FILM / 3, 'f')));
+          visit.wait(std::chrono::minutes(1));
+        }});
+  reply("/huge", {plain("200 OK", "", std::string(5'000'000, 'h'))});
+  reply("/small", {whole('A')});
+  const std::string lines = fmt::format("want('film', '{0}/film', ['{0}/small'])\n", site.address(""));
+  plan("all", lines + fmt::format("want('huge', '{0}/huge')", site.address("")));
+  start_core({"LD_PRELOAD=" FAILING_DISK});
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  const std::string id = project("all", "all");
+  start(id);
+  const auto has_begun = [&] {
+    return exists(file("all", "film.part")) && fs::file_size(file("all", "film.part")) == FILM / 3;
+  };
+  wait_until([&] { return has_begun() && contains(items(id), "'huge' 'failed'"); });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_THAT(journal(id), HasSubstr("download.too_large_for_disk"));
+  EXPECT_FALSE(exists(file("all", "huge.part")));
+
+  reply("/film", {[&](Visit& visit) {
+          const std::size_t from = first_asked_of(visit);
+          visit.answer("206 Partial Content",
+                       fmt::format("{}Content-Range: bytes {}-{}/{}\r\n", TAG, from, FILM - 1, FILM),
+                       std::string(FILM - from, 'f'));
+        }});
+  plan("all", lines + fmt::format("for n in range(5):\n want(str(n), '{}')", site.address("/small")));
+  for (const bool is_small : {true, false}) {
+    fs::permissions(file("all", ""), fs::perms::set_gid, is_small ? fs::perm_options::add : fs::perm_options::remove);
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(files("all"), fmt::format("0: A\n1: A\n2: A\n3: A\n4: A\nfilm{}: broken\n", is_small ? ".part" : ""));
+    EXPECT_EQ(has_begun(), is_small);
+  }
+  EXPECT_THAT(journal(id), testing::ContainsRegex("download.no_room [^\n]*'needed': 2, 'free': [01]"));
+  EXPECT_EQ(fs::file_size(file("all", "film")), FILM);
 }
 
 /// Whatever the plug-in makes of that.

@@ -1,6 +1,6 @@
 #include "qv_sdk/transfer/room.hpp"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "qv_sdk/loop/event_loop.hpp"
 
@@ -10,6 +10,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::uintmax_t PIECE = 64 << 10;
+constexpr std::uintmax_t MEGABYTE = 1'000'000;
 
 /// Takes pieces of a disk, while others take as much of it, until there is no room. Returns what is left then.
 awaitable<std::uintmax_t> fill(loop::Pool& pool, std::uintmax_t size, int& looks) {
@@ -40,6 +41,112 @@ TEST(Room, IsLeftOnAnyDiskForAFewLooksAtIt) {
     EXPECT_LE(*left, Room::KEPT_FREE) << megabytes;
     EXPECT_LT(looks, 100) << megabytes;
   }
+}
+
+/// Returns what came of a request for room: "yes", the figures if the file doesn't fit, or "full" if none would.
+template <class T>
+awaitable<std::string> answer_to(awaitable<T> request) {
+  try {
+    if constexpr (std::is_void_v<T>) {
+      co_await std::move(request);
+      co_return "yes";
+    } else {
+      co_return co_await std::move(request) ? "yes" : "it has filled the disk";
+    }
+  } catch (const TooLarge& refusal) {
+    co_return text::repr(refusal.params());
+  } catch (const fs::filesystem_error&) {
+    co_return "full";
+  }
+}
+
+awaitable<void> share_out(loop::Pool& pool) {
+  std::uintmax_t left = Room::KEPT_FREE + 100 * MEGABYTE;
+  Room room("/folder", pool,
+            [&](const fs::path&) { return fs::space_info{.capacity = 1, .free = left, .available = left}; });
+  Room::Share film(room);
+  {
+    Room::Share large(room);
+    EXPECT_EQ(co_await answer_to(large.promise(200 * MEGABYTE, 0)), "{'needed': 200, 'free': 100}");
+    EXPECT_EQ(co_await answer_to(large.promise(70 * MEGABYTE, 0)), "yes");
+    EXPECT_EQ(co_await answer_to(film.promise(60 * MEGABYTE, 0)), "{'needed': 60, 'free': 30}");
+  }
+  EXPECT_EQ(co_await answer_to(film.promise(110 * MEGABYTE, 20 * MEGABYTE)), "yes") << "20 of it are replaced";
+  left += 20 * MEGABYTE;
+  for (int written = 0; written < 60; ++written) {
+    left -= MEGABYTE;
+    EXPECT_EQ(co_await answer_to(film.use(MEGABYTE)), "yes");
+  }
+  Room::Share small(room);
+  EXPECT_EQ(co_await answer_to(small.promise(PIECE, 0)), "yes");
+  left -= 10 * MEGABYTE;  // for somebody else's files
+  EXPECT_EQ(co_await answer_to(small.promise(20 * MEGABYTE, 0)), "{'needed': 20, 'free': 0}");
+  EXPECT_EQ(co_await answer_to(small.promise(PIECE, 0)), "{'needed': 1, 'free': 0}");
+  EXPECT_EQ(co_await answer_to(film.use(MEGABYTE)), "yes") << "it may use some of what is kept free";
+  left -= 10 * MEGABYTE;
+  std::string end = "yes";
+  for (int written = 0; written < 20 && end == "yes"; ++written) {
+    left -= MEGABYTE;
+    end = co_await answer_to(film.use(MEGABYTE));
+  }
+  EXPECT_THAT(end, testing::HasSubstr("needed"));
+}
+
+TEST(Room, IsPromisedToTheFilesUnderWay) {
+  loop::EventLoop loop;
+  loop.run(share_out(loop.pool()));
+}
+
+/// It must give that back, and no other file is refused meanwhile.
+awaitable<void> fill_unknowingly(loop::Pool& pool) {
+  std::uintmax_t left = Room::KEPT_FREE + 10 * MEGABYTE;
+  Room room("/folder", pool,
+            [&](const fs::path&) { return fs::space_info{.capacity = 1, .free = left, .available = left}; });
+  {
+    Room::Share film(room);
+    std::string end = "yes";
+    while (end == "yes") {
+      EXPECT_EQ(co_await answer_to(room.reserve(PIECE)), "yes");
+      left -= MEGABYTE / 2;
+      end = co_await answer_to(film.use(MEGABYTE / 2));
+    }
+    EXPECT_EQ(end, "it has filled the disk");
+  }
+  EXPECT_EQ(co_await answer_to(room.reserve(PIECE)), "full");
+}
+
+TEST(Room, IsGivenBackByAFileOfUnknownSizeThatHasFilledTheDisk) {
+  loop::EventLoop loop;
+  loop.run(fill_unknowingly(loop.pool()));
+}
+
+/// One that leaves less than a megabyte would have thousands of others refused one by one.
+TEST(Room, IsOverWhenHardlyAnyFileFits) {
+  loop::EventLoop loop;
+  Room room("/folder", loop.pool(), [](const fs::path&) {
+    return fs::space_info{.capacity = 1, .free = 0, .available = Room::KEPT_FREE + MEGABYTE};
+  });
+  Room::Share share(room);
+  EXPECT_THROW(loop.run(share.promise(2 * MEGABYTE, 0)), fs::filesystem_error);
+}
+
+awaitable<void> fetch_many(loop::Pool& pool) {
+  int looks = 0;
+  Room room("/folder", pool, [&](const fs::path&) {
+    ++looks;
+    return fs::space_info{.capacity = 1, .free = 0, .available = 100'000 * MEGABYTE};
+  });
+  for (int file = 0; file < 1000; ++file) {
+    Room::Share share(room);
+    co_await share.promise(2 * MEGABYTE, 0);
+    co_await share.use(MEGABYTE);
+  }
+  EXPECT_LT(looks, 5);
+}
+
+TEST(Room, IsNotLookedForWhileThereIsMuch) {
+  loop::EventLoop loop;
+  loop.run(fetch_many(loop.pool()));
 }
 
 /// Some network shares don't tell.
