@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "qv_core/disk.hpp"
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/foldername.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/sources.hpp"

@@ -13,7 +13,6 @@
 #include <utility>
 #include <vector>
 
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/project_settings.hpp"
 #include "qv_core/storage/database.hpp"
@@ -24,6 +23,8 @@
 /// project can be made again. The records of its runs and files are in the project's own folder, which is created when
 /// something is first written there. The downloaded files themselves are in its destination.
 namespace qv_core {
+
+class DiskThreads;
 
 struct Disk;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/loop/awaitable.hpp"

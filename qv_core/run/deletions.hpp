@@ -7,10 +7,13 @@
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/trash.hpp"
+
+namespace qv_core {
+class DiskThreads;
+}
 
 namespace qv_core::run {
 

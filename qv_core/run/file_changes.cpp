@@ -8,6 +8,7 @@
 #include <memory>
 #include <ranges>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/run/registry.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/support/folders.hpp"

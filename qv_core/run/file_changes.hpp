@@ -11,11 +11,14 @@
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/run/file_list.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/run/neighbours.hpp"
 #include "qv_core/storage/spare_room.hpp"
+
+namespace qv_core {
+class DiskThreads;
+}
 
 namespace qv_core::run {
 

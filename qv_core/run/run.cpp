@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "qv_core/cleanup.hpp"
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/plugins/requirements.hpp"
 #include "qv_core/plugins/worker.hpp"

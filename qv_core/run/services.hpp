@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/engines/leases.hpp"
 #include "qv_core/events.hpp"
 #include "qv_core/lifetime.hpp"
@@ -13,6 +12,10 @@
 #include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/covers.hpp"
 #include "qv_core/thumbs/queue.hpp"
+
+namespace qv_core {
+class DiskThreads;
+}
 
 namespace qv_core::run {
 

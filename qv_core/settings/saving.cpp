@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_sdk/support/logger.hpp"
 

@@ -4,12 +4,15 @@
 #include <string>
 #include <string_view>
 
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/settings/service.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/commands.hpp"
 #include "qv_sdk/loop/pool.hpp"
+
+namespace qv_core {
+class DiskThreads;
+}
 
 namespace qv_core::settings {
 

@@ -5,6 +5,7 @@
 #include <thread>
 #include <utility>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/loop/background.hpp"

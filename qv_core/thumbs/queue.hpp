@@ -11,7 +11,6 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/thumbs/backlog.hpp"
 #include "qv_core/thumbs/drawing_pool.hpp"
 #include "qv_core/thumbs/request.hpp"
@@ -19,6 +18,10 @@
 #include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/pool.hpp"
+
+namespace qv_core {
+class DiskThreads;
+}
 
 namespace qv_core::thumbs {
 

@@ -48,6 +48,8 @@ class Mounts {
   std::optional<std::filesystem::path> way_off(const std::filesystem::path& path) const;
 
  private:
+  std::optional<std::filesystem::path> way_off(const Mount& disk, const std::filesystem::path& path, int links) const;
+
   std::map<std::string, std::uint64_t, std::less<>> ids_;  ///< by their folders
 };
 

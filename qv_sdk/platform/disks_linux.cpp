@@ -121,38 +121,30 @@ Mounts::Mount Mounts::above(const std::filesystem::path& path) const {
 
 std::optional<std::filesystem::path> Mounts::way_off(const std::filesystem::path& path) const {
   constexpr int MOST_LINKS = 40;  // as the system has it
-  const Mount disk = above(path);
-  std::filesystem::path way = path;
-  for (int links = 0; links <= MOST_LINKS; ++links) {
-    if (above(way).id != disk.id) {
-      return way;
-    }
-    std::filesystem::path here = disk.folder;
-    auto step = std::next(way.begin(), std::distance(here.begin(), here.end()));
-    const auto and_the_rest = [&](std::filesystem::path place) {
-      while (++step != way.end()) {
-        place /= *step;
+  return way_off(above(path), path, MOST_LINKS);
+}
+
+std::optional<std::filesystem::path> Mounts::way_off(const Mount& disk, const std::filesystem::path& path,
+                                                     int links) const {
+  if (above(path).id != disk.id) {
+    return path;
+  }
+  std::filesystem::path here = disk.folder;
+  for (auto step = std::next(path.begin(), std::distance(here.begin(), here.end())); step != path.end(); ++step) {
+    const bool is_up = *step == "..";
+    std::filesystem::path next = is_up ? here.parent_path() : here / *step;
+    const bool is_off = is_up ? above(next).id != disk.id : ids_.contains(next.native());
+    std::error_code is_none;
+    const std::filesystem::path target =
+        is_off || is_up ? std::filesystem::path() : std::filesystem::read_symlink(next, is_none);
+    if (is_off || !target.empty()) {
+      std::filesystem::path way = is_off ? next : here / target;
+      while (++step != path.end()) {
+        way /= *step;
       }
-      return place;
-    };
-    std::filesystem::path target;
-    for (; step != way.end(); ++step) {
-      const bool is_up = *step == "..";
-      std::filesystem::path next = is_up ? here.parent_path() : here / *step;
-      if (is_up ? above(next).id != disk.id : ids_.contains(next.native())) {
-        return and_the_rest(std::move(next));
-      }
-      std::error_code is_none;
-      target = is_up ? std::filesystem::path() : std::filesystem::read_symlink(next, is_none);
-      if (!target.empty()) {
-        break;
-      }
-      here = std::move(next);
+      return links > 0 ? way_off(disk, way, links - 1) : std::nullopt;
     }
-    if (target.empty()) {
-      return std::nullopt;
-    }
-    way = and_the_rest(here / target);
+    here = std::move(next);
   }
   return std::nullopt;
 }

@@ -152,9 +152,7 @@ bool holds(const fs::path& root, const std::string& name, const fs::path& part, 
     const auto ours = platform::status_of(part);
     const bool has_size = file && ours && file->is_regular && std::cmp_equal(file->size, size.value_or(ours->size));
     return has_size && agree(part, path);
-  } catch (const work::PermanentError&) {  // a link leads elsewhere by now
-    return false;
-  } catch (const fs::filesystem_error&) {
+  } catch (const std::runtime_error&) {  // a link leads elsewhere by now, or the file can't be read
     return false;
   }
 }
@@ -164,9 +162,7 @@ std::optional<std::uint64_t> size_of(const fs::path& root, const std::string& na
   try {
     const auto file = platform::status_of(real_path_of(root, name));
     return file && file->is_regular ? std::optional(file->size) : std::nullopt;
-  } catch (const work::PermanentError&) {  // a link leads elsewhere
-    return std::nullopt;
-  } catch (const fs::filesystem_error&) {
+  } catch (const std::runtime_error&) {  // a link leads elsewhere, or the folder can't be entered
     return std::nullopt;
   }
 }

@@ -89,7 +89,8 @@ class Traces {
 /// - A change survives the end of the process once its call has returned, and a power cut once it is flushed as well.
 /// - A name is recorded and flushed before a pump creates a file of that name, so a pump leaves no file that the ledger
 ///   doesn't know.
-/// - A change that throws isn't made. If that or a kill leaves half a line, the next opening ignores the line.
+/// - A change that throws isn't made, unless only its disk has failed to flush the changes before it. If that or a kill
+///   leaves half a line, the next opening ignores the line.
 class Ledger {
  public:
   /// `resumes` says whether the files that an earlier run owed are still owed. Logs a warning if a file of the ledger

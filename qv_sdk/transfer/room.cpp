@@ -91,11 +91,8 @@ awaitable<bool> Room::Share::use(std::uintmax_t bytes) {
   if (left_ == 0) {
     unsized_ += bytes;
     room_.unsized_ += bytes;
-    const bool has_looked = co_await room_.take(bytes);
-    if (has_looked && room_.is_full() && room_.unsized_ <= HARDLY_ANY) {
-      fail_as_full(room_.folder_);
-    }
-    co_return !has_looked || !room_.is_full() || unsized_ <= HARDLY_ANY;
+    co_await room_.reserve(bytes);
+    co_return unsized_ <= HARDLY_ANY || !room_.is_full();
   }
   const std::uintmax_t used = std::min(bytes, left_);
   left_ -= used;

@@ -5,6 +5,7 @@
 
 #include <regex>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/form_secrets.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/storage/core_db.hpp"

@@ -1,3 +1,5 @@
+#include <map>
+
 #include "qv_core/api/project_form.hpp"
 #include "qv_core/api/routes/handlers.hpp"
 #include "qv_core/api/services.hpp"
@@ -69,14 +71,28 @@ awaitable<Place> place_of_standing(const Call& call, std::string project_id, std
   co_return place;
 }
 
-/// Returns whether a recorded file is missing from the destination's disk. This is never stored, since the disk may
-/// only be unplugged. A file that a link has on another disk isn't looked for: that disk may not answer.
-bool is_missing(const fs::path& destination, const JsonObject& item, const qv_sdk::platform::Mounts& mounts) {
-  const std::string path = optional_text(item["path"]).value_or("");
-  std::error_code unknown;
-  return item["state"] == Json(ItemState::DONE) && !path.empty() && !mounts.way_off(destination / to_path(path)) &&
-         !fs::is_regular_file(inside_destination(destination, path).value_or(fs::path()), unknown);
-}
+/// Looks for the recorded files of a project. What it finds is never stored, since the disk may only be unplugged. A
+/// file that a link has on another disk isn't looked for, and counts as there: that disk may not answer.
+class RecordedFiles {
+ public:
+  explicit RecordedFiles(const fs::path& destination) : destination_(qv_sdk::platform::real_path(destination)) {}
+
+  bool is_missing(const std::string& recorded) {
+    const fs::path file = destination_ / to_path(recorded);
+    const auto [folder, is_new] = is_elsewhere_.try_emplace(recorded.substr(0, recorded.rfind('/') + 1));
+    if (is_new) {
+      folder->second = mounts_.way_off(file.parent_path()).has_value();
+    }
+    std::error_code unknown;
+    return !folder->second && !(fs::is_symlink(file, unknown) && mounts_.way_off(file)) &&
+           !fs::is_regular_file(inside_destination(destination_, recorded).value_or(fs::path()), unknown);
+  }
+
+ private:
+  const fs::path destination_;
+  const qv_sdk::platform::Mounts mounts_;
+  std::map<std::string, bool> is_elsewhere_;  ///< by the files' folders, which thousands may share
+};
 
 awaitable<run::Keys> keys_in(const Call& call, JsonObject& body) {
   co_return co_await call.services.pool.run([list = body.move_out("keys")]() mutable {
@@ -118,11 +134,11 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
   auto answer = [is_running = selection.is_running, destination = project.destination,
                  found = std::move(found)]() mutable {
     auto& [listing, counts] = found;
-    const fs::path folder = qv_sdk::platform::real_path(destination);
-    const qv_sdk::platform::Mounts mounts;
+    RecordedFiles files(destination);
     for (Json& item : listing.items) {
       auto& row = *item.get_if<JsonObject>();
-      row.set("missing", is_missing(folder, row, mounts));
+      const std::string path = row["state"] == Json(ItemState::DONE) ? optional_text(row["path"]).value_or("") : "";
+      row.set("missing", !path.empty() && files.is_missing(path));
     }
     return http::json_response(JsonObject{{"items", std::move(listing.items)},
                                           {"matched", listing.matched},

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_core/messaging/methods.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/text/json_reader.hpp"
