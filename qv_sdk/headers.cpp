@@ -10,6 +10,7 @@
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_sdk {
 namespace {
@@ -96,12 +97,15 @@ std::optional<std::string> extended_name(const Parameters& parameters) {
   }
 }
 
-/// Returns the file name in a Content-Disposition value (RFC 6266), or an empty text if there is none. `filename*`
-/// takes precedence over `filename`, and is decoded and joined as RFC 2231 says. The name is a stranger's word: it may
-/// be any path.
-std::string offered_name(std::string_view disposition) {
-  Parameters parameters = read_parameters(disposition);
-  return std::string(trim(extended_name(parameters).value_or(parameters["filename"])));
+/// Reads stray bytes as Latin-1, which old servers send.
+std::string with_latin_1(std::string_view bytes) {
+  constexpr char32_t STRAY = 0xdc00;
+  std::string text;
+  while (!bytes.empty()) {
+    const char32_t point = take_first(bytes);
+    append(text, point >= STRAY + 0x80 && point <= STRAY + 0xff ? point - STRAY : point);
+  }
+  return text;
 }
 
 /// Returns the extension of the path's last segment, or `std::nullopt` if it isn't a known one.
@@ -114,6 +118,13 @@ std::optional<std::string> known_extension(std::string_view path, std::string_vi
 }
 
 }  // namespace
+
+std::string offered_name(std::string_view disposition) {
+  Parameters parameters = read_parameters(disposition);
+  std::string name = with_latin_1(trim(extended_name(parameters).value_or(parameters["filename"])));
+  const bool is_for_mail = name.starts_with("=?") && name.ends_with("?=");  // "=?UTF-8?Q?M=C3=A4rz.pdf?="
+  return is_for_mail ? "" : name;
+}
 
 std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
                                          std::string_view disposition) {

@@ -5,8 +5,7 @@
 #include <string>
 #include <string_view>
 
-/// Adds a missing extension to a file's name, from the headers of its answer. For a plug-in's `on_headers`, its last
-/// chance to change the name.
+/// What the headers of an answer say of the file's name. For a plug-in's `on_headers`, its last chance to change that.
 namespace qv_sdk {
 
 struct TypeExtension {
@@ -35,6 +34,11 @@ inline constexpr auto KNOWN_EXTENSIONS = std::to_array<std::string_view>(
     {"7z",  "aac", "ai",   "avi", "avif", "bmp",  "bz2", "cbr",  "cbz",  "djvu", "eps",  "epub", "flac", "flv",  "gif",
      "gz",  "ico", "jpeg", "jpg", "m4a",  "m4v",  "mkv", "mov",  "mp3",  "mp4",  "mpeg", "mpg",  "ogg",  "opus", "pdf",
      "png", "psd", "rar",  "svg", "tar",  "tiff", "wav", "webm", "webp", "wma",  "wmv",  "xcf",  "xz",   "zip"});
+
+/// Returns the file name in a Content-Disposition value (RFC 6266), or an empty text if there is none. `filename*`
+/// takes precedence over `filename`, and is decoded and joined as RFC 2231 says. The name is a stranger's word: it may
+/// be any path.
+std::string offered_name(std::string_view disposition);
 
 /// Returns `current` with an extension added, or `std::nullopt` if it has one already or the headers name none. The
 /// extension is that of the media type `kind`, if that is exactly one of `EXTENSIONS`, and otherwise that of the file

@@ -21,9 +21,6 @@ using work::PART_SUFFIX;
 /// The longest name that nearly every disk takes.
 constexpr std::size_t LONGEST_NAME = 255;
 
-/// With its dot. Anything longer is a part of the name, as in "Mr. Smith goes on a long journey".
-constexpr std::size_t LONGEST_EXTENSION = 32;
-
 /// Returns the name with `ending` after it. Cuts the name if it would get too long.
 std::string name_with(std::string_view name, std::string_view ending) {
   while (name.size() + ending.size() > LONGEST_NAME && !name.empty()) {
@@ -41,9 +38,7 @@ std::string with_ending(std::string_view path, std::string_view ending) {
 /// Returns "album/photo.jpg" for 1, and "album/photo (2).jpg" for 2.
 std::string numbered(std::string_view name, std::int64_t number) {
   const std::string_view last = text::after_last(name, "/");
-  const std::size_t dot = last.rfind('.');
-  const bool has_extension = dot != 0 && dot != std::string_view::npos && last.size() - dot <= LONGEST_EXTENSION;
-  const std::size_t stem = has_extension ? name.size() - last.size() + dot : name.size();
+  const std::size_t stem = name.size() - last.size() + extension_begin(last);
   const std::string mark = number == 1 ? "" : fmt::format(" ({})", number);
   return with_ending(name.substr(0, stem), mark + std::string(name.substr(stem)));
 }
@@ -167,20 +162,17 @@ std::optional<std::uint64_t> size_of(const fs::path& root, const std::string& na
   }
 }
 
-/// Returns the files that have the planned name or a number of it, by their sizes. There may be gaps: a person has
-/// removed some, and of the files that were fetched at the same time, some turned out to be there.
-std::multimap<std::int64_t, std::string> sizes_of(const fs::path& root, const std::string& planned) {
-  constexpr std::int64_t LONGEST_GAP = 100;
-  std::multimap<std::int64_t, std::string> sizes;
-  std::int64_t end = LONGEST_GAP;
-  for (std::int64_t number = 1; number <= end; ++number) {
+/// Leaves out numbers whose files aren't there.
+Standing standing_of(const fs::path& root, const std::string& planned, const std::vector<std::int64_t>& numbers) {
+  Standing standing;
+  for (const std::int64_t number : numbers) {
     std::string name = numbered(planned, number);
     if (const auto size = size_of(root, name)) {
-      sizes.emplace(*size, std::move(name));
-      end = number + LONGEST_GAP;
+      standing.numbers.push_back(number);
+      standing.names_by_size.emplace(*size, std::move(name));
     }
   }
-  return sizes;
+  return standing;
 }
 
 /// Returns whether something else is in the folder of `file`, by the last name of a path. What can't be examined may be
@@ -253,6 +245,8 @@ std::string Destination::fitted(std::string_view path) const {
 }
 
 void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
+  std::error_code unknown;
+  is_new_ = fs::is_empty(root_, unknown) && !unknown;
   const Traces traces = ledger_->traces();
   std::unordered_map<std::string, int> owners;  // of each partial file
   for (const auto& [key, trace] : traces) {
@@ -308,13 +302,13 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
 
-awaitable<Place> Destination::place_for(std::string key, std::string planned) {
+awaitable<Place> Destination::place_for(std::string key, std::string planned, Rank rank) {
   planned = fitted(planned);
   planned_names_.add(key, rules_.names.fold(planned));
   if (auto place = co_await left_of(key, planned)) {
     co_return *std::move(place);
   }
-  co_return co_await next_place(std::move(key), std::move(planned), rules_.takes_standing());
+  co_return co_await next_place(std::move(key), std::move(planned), rank, rules_.takes_standing());
 }
 
 awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRecord file) {
@@ -421,20 +415,79 @@ bool Destination::take(Named& named) {
   return named.claim != nullptr;
 }
 
-/// Returns a place at the first number whose name is free. With `takes_standing`, returns a file that was there before
-/// instead, if that is known to be this one. Passes over a single name that can't be examined. If the next one can't be
-/// either, the folder itself is in trouble.
-awaitable<Place> Destination::next_place(std::string key, std::string planned, bool takes_standing) {
+awaitable<const NumberedNames*> Destination::names_in(std::string folder) {
+  const CountingGate::Place turn = co_await listing_.enter();
+  auto known = folders_.find(folder);
+  if (known == folders_.end()) {
+    NumberedNames names;
+    if (!is_new_) {
+      names = co_await pool_.run(
+          [place = root_ / text::to_path(folder), rules = rules_.names] { return NumberedNames(place, rules); });
+    }
+    known = folders_.emplace(std::move(folder), std::move(names)).first;
+  }
+  co_return &known->second;
+}
+
+awaitable<const Standing*> Destination::standing_at(std::string planned) {
+  std::optional<Standing>& standing = numbers_[rules_.names.fold(planned)].standing;
+  if (!standing) {
+    const std::string_view name = text::after_last(planned, "/");
+    const NumberedNames* const names = co_await names_in(planned.substr(0, planned.size() - name.size()));
+    Standing found;
+    if (auto numbers = names->numbers_of(name, rules_.names); !numbers.empty()) {
+      found = co_await pool_.run([root = root_, planned, numbers] { return standing_of(root, planned, numbers); });
+    }
+    if (!standing) {
+      standing = std::move(found);
+    }
+  }
+  co_return &*standing;
+}
+
+std::int64_t Destination::next_number(const std::string& name) const {
+  const auto known = numbers_.find(name);
+  return known == numbers_.end() ? 1 : known->second.next;
+}
+
+/// Returns the number that the file is to get, and the one to try next if that is taken. Files whose numbers were taken
+/// before the run stay in order.
+awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std::string planned, Rank rank) {
+  const std::string name = rules_.names.fold(planned);
+  const std::int64_t free = next_number(name);
+  if (rank.last == 1 && !rank.by_site) {
+    co_return std::pair(free, free + 1);
+  }
+  const std::vector<std::int64_t>& taken = (co_await standing_at(std::move(planned)))->numbers;
+  numbers_[name].may_be_there |= !taken.empty();
+  if (rank.last == 1) {
+    co_return std::pair(free, free + 1);
+  }
+  const std::int64_t beyond = std::max(rank.last, taken.empty() ? 0 : taken.back()) + 1;
+  const auto own = std::ranges::lower_bound(taken, rank.number);
+  const bool is_taken = own != taken.end() && *own == rank.number;
+  co_return std::pair(rank.number, is_taken ? beyond + (own - taken.begin()) : std::max(beyond, next_number(name)));
+}
+
+/// Returns a place at the first number whose name is free, or at that of the rank. With `takes_standing`, returns a
+/// file that was there before instead, if that is known to be this one. Passes over a single name that can't be
+/// examined. If the next one can't be either, the folder itself is in trouble.
+awaitable<Place> Destination::next_place(std::string key, std::string planned, Rank rank, bool takes_standing) {
   const bool may_replace = rules_.on_existing == OnExisting::REFRESH;
   const Arrival if_standing = may_replace ? Arrival::AWAITED : Arrival::RECOGNISED;
   const auto is_this = [&](const Named& file) {
     return file.is_standing(Owner::ITSELF) && (!may_replace || file.ownership.knows(*file.found.standing));
   };
   const std::string name = rules_.names.fold(planned);
-  const auto known = numbers_.find(name);
+  auto [number, next] = co_await first_numbers(planned, rank);
   std::optional<SameKey> elsewhere;
+  std::string likely;
   bool has_passed = false;
-  for (std::int64_t number = known == numbers_.end() ? 1 : known->second.next; number <= MOST_NUMBERS; ++number) {
+  for (const std::int64_t most = next + MOST_NUMBERS; number <= most;
+       number = next, next = std::max(next + 1, next_number(name))) {
+    if (number == 2) {
+      co_await standing_at(planned);  // before any file of this run gets a number, too
+    }
     Named named = co_await look_at(key, numbered(planned, number), takes_standing);
     if (std::exchange(has_passed, named.failure != nullptr) && named.failure) {
       std::rethrow_exception(named.failure);
@@ -452,8 +505,10 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
     if (is_this(named) && take(named)) {
       co_return set_apart(std::move(named).to_place(std::move(planned), if_standing));
     }
-    const bool is_alone = number == 1 && !named.has_number && !planned_names_.is_repeated(name);
-    if (named.is_standing(Owner::NOBODY) && is_alone && take(named)) {
+    const bool is_alone = number == 1 && rank.last == 1 && !named.has_number && !planned_names_.is_repeated(name);
+    if (named.is_standing(Owner::NOBODY) && is_alone && rank.by_site) {
+      likely = named.name;
+    } else if (named.is_standing(Owner::NOBODY) && is_alone && take(named)) {
       const bool is_known = planned_names_.are_all_known();
       co_return set_apart(std::move(named).to_place(std::move(planned), is_known ? if_standing : Arrival::UNDECIDED));
     }
@@ -461,12 +516,13 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, b
       numbers_[name].may_be_there = true;
     }
     if (!named.found.standing && take(named)) {
-      if (number > 1) {
+      if (number > rank.last) {
         numbers_[name].next = number + 1;
       }
       Place place = set_apart(std::move(named).to_place(std::move(planned), Arrival::AWAITED));
       place.number = number;
       place.elsewhere = std::move(elsewhere);
+      place.likely = std::move(likely);
       co_return place;
     }
   }
@@ -486,11 +542,7 @@ awaitable<std::vector<std::string>> Destination::files_like(const Place& place, 
     numbers_[name].may_be_there = true;  // an earlier run has begun the file, and nobody has looked in this one
   }
   if (const auto numbers = numbers_.find(name); numbers != numbers_.end() && numbers->second.may_be_there) {
-    std::optional<Sizes>& standing = numbers->second.standing;
-    if (!standing) {
-      standing = co_await pool_.run([root = root_, planned = place.trace.planned] { return sizes_of(root, planned); });
-    }
-    const auto [first, last] = standing->equal_range(size);
+    const auto [first, last] = (co_await standing_at(place.trace.planned))->names_by_size.equal_range(size);
     std::transform(first, last, std::back_inserter(names), [](const auto& entry) { return entry.second; });
   }
   co_return names;
@@ -507,7 +559,8 @@ awaitable<std::optional<Place>> Destination::find_again(std::string key, const P
     const bool is_same = co_await pool_.run(
         [root = root_, part = place.part, size = place.trace.size, name] { return holds(root, name, part, size); });
     Named named = is_same ? co_await look_at(key, name, true) : Named();
-    if (named.found.standing && (is_proved || named.ownership.owner == Owner::ITSELF) && take(named)) {
+    if (named.found.standing && (is_proved || name == place.likely || named.ownership.owner == Owner::ITSELF) &&
+        take(named)) {
       if (const auto numbers = numbers_.find(rules_.names.fold(place.trace.planned)); numbers != numbers_.end()) {
         numbers->second.next = std::min(numbers->second.next, place.number);
       }
@@ -526,7 +579,7 @@ Place Destination::set_apart(Place place) const {
 }
 
 awaitable<void> Destination::rename(std::string key, Place& place) {
-  Place other = co_await next_place(std::move(key), place.trace.planned, false);
+  Place other = co_await next_place(std::move(key), place.trace.planned, {}, false);
   place.trace.name = other.trace.name;
   place.target = std::move(other.target);
   place.claim = std::move(other.claim);

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qv_sdk/loop/pool.hpp"
@@ -16,7 +17,9 @@
 #include "qv_sdk/text/enumeration.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
+#include "qv_sdk/transfer/numbered_names.hpp"
 #include "qv_sdk/transfer/planned_names.hpp"
+#include "qv_sdk/transfer/ranks.hpp"
 #include "qv_sdk/transfer/version.hpp"
 
 /// Which name a file gets in the destination folder, where others keep files, too. Their files are never changed,
@@ -72,6 +75,12 @@ struct OnRecord {
   std::optional<Version> version{};
 };
 
+/// The files that have a planned name or a number of it.
+struct Standing {
+  std::vector<std::int64_t> numbers{};  ///< sorted
+  std::multimap<std::int64_t, std::string> names_by_size{};
+};
+
 /// A path as plain text. Copying a std::filesystem::path allocates memory for each folder in it, and thousands of files
 /// may wait with one.
 using PathText = std::filesystem::path::string_type;
@@ -99,6 +108,7 @@ struct Place {
   // For `Destination::find_again`.
   std::int64_t number = 1;  ///< in "name (2).jpg"
   std::optional<SameKey> elsewhere{};
+  std::string likely{};  ///< the name of a file that is this one if their sizes and beginnings agree
 };
 
 /// Returns the name of the partial file that belongs to `name`. Cuts a name that would get too long.
@@ -115,7 +125,7 @@ class PartFile;
 /// disk in the pool.
 class Destination {
  public:
-  static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< the highest number in "name (2).jpg"
+  static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< that are tried in "name (2).jpg"
 
   /// Returns whose the name is, for the item `key`. If it isn't another's, the item has it from then on: no deletion of
   /// another project removes what has it. One may have done so a moment ago. May block, and throw.
@@ -145,6 +155,11 @@ class Destination {
   /// By what `folded` returns. Also knows the names from `place_for`.
   PlannedNames& planned_names() { return planned_names_; }
 
+  /// See `Ranks`. The planned name may have changed since the file was submitted.
+  awaitable<Rank> rank_of(const Wanted& file, std::string_view planned) {
+    return ranks_.of(file, folded(file.relative_path()), folded(planned));
+  }
+
   /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
   /// disk. What can't be examined keeps its trace, and fails when its turn comes. Must be called before any file gets a
@@ -156,12 +171,12 @@ class Destination {
   awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
 
   /// Returns what `left_of` does, or the place of a file that was there before and is known to be this one. Otherwise
-  /// returns a new place: the planned name, or "name (2).jpg" if that is taken. Throws work::PermanentError if the name
-  /// leads out of the folder or no number is free.
+  /// returns a new place: the planned name, or "name (2).jpg" if that is taken or the file's rank says so. Throws
+  /// work::PermanentError if the name leads out of the folder or no number is free.
   ///
   /// A file that nobody has on record is known by its name, if no other file is to get that and no "name (2).jpg"
   /// stands beside it. As long as this isn't clear, the place is UNDECIDED.
-  awaitable<Place> place_for(std::string key, std::string planned);
+  awaitable<Place> place_for(std::string key, std::string planned, Rank rank = {});
 
   /// Returns the names of files of this size that were there before and may be this one, though their names tell too
   /// little: they have the planned name with other numbers, or another project has them under the same key. Returns
@@ -169,7 +184,8 @@ class Destination {
   awaitable<std::vector<std::string>> files_like(const Place& place, std::int64_t size);
 
   /// Returns the place of the first of these files that has the size and bytes of this one, and that the item can have.
-  /// Until the partial file `is_whole`, only returns one that its beginning proves to be the same.
+  /// Until the partial file `is_whole`, only returns one that its beginning proves to be the same, or that has the name
+  /// which the site has chosen, too.
   awaitable<std::optional<Place>> find_again(std::string key, const Place& place, std::vector<std::string> names,
                                              bool is_whole);
 
@@ -208,13 +224,11 @@ class Destination {
  private:
   struct Named;
 
-  using Sizes = std::multimap<std::int64_t, std::string>;  ///< of files, with their names
-
   /// What is known of the names that came of one planned name.
   struct Numbers {
-    std::int64_t next = 1;            ///< to try
-    bool may_be_there = false;        ///< files that were there before may belong to any item with this name
-    std::optional<Sizes> standing{};  ///< all such files, as they were when somebody first asked
+    std::int64_t next = 1;               ///< to try, unless a rank says otherwise
+    bool may_be_there = false;           ///< files that were there before may belong to any item with this name
+    std::optional<Standing> standing{};  ///< as it was when somebody first asked
   };
 
   awaitable<Ownership> owner_of(std::string key, std::string name);
@@ -222,7 +236,11 @@ class Destination {
   bool take(Named& named);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
   Place set_apart(Place place) const;
-  awaitable<Place> next_place(std::string key, std::string planned, bool takes_standing);
+  awaitable<const NumberedNames*> names_in(std::string folder);
+  awaitable<const Standing*> standing_at(std::string planned);
+  std::int64_t next_number(const std::string& name) const;
+  awaitable<std::pair<std::int64_t, std::int64_t>> first_numbers(std::string planned, Rank rank);
+  awaitable<Place> next_place(std::string key, std::string planned, Rank rank, bool takes_standing);
 
   const std::filesystem::path root_;
   const Rules rules_;
@@ -232,8 +250,12 @@ class Destination {
   CountingGate questions_{32};  ///< each takes a thread of the pool until the core has answered
   Claims<PathText> claims_;
   std::map<std::string, Claim, std::less<>> kept_;  ///< of `keep_names`, by the keys of the files
-  std::map<std::string, Numbers> numbers_;          ///< by planned names that were taken
+  CountingGate listing_{1};
+  std::map<std::string, NumberedNames> folders_;  ///< as they were when somebody first asked
+  bool is_new_ = false;                           ///< nothing was in the folder when the run began
+  std::map<std::string, Numbers> numbers_;        ///< by planned names that were taken, or that several files have
   PlannedNames planned_names_;
+  Ranks ranks_{planned_names_};
 };
 
 }  // namespace qv_sdk::transfer

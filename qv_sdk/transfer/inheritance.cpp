@@ -4,17 +4,18 @@
 
 namespace qv_sdk::transfer {
 
-void Inheritance::add(const std::string& key) {
+void Inheritance::add(const Wanted& file) {
   const std::lock_guard lock(mutex_);
-  files_.try_emplace(key);
+  files_.try_emplace(file.key(), File{.number = file.number});
 }
 
-bool Inheritance::covers(const Wanted& file) {
+bool Inheritance::covers(Wanted& file) {
   const std::lock_guard lock(mutex_);
   const auto known = files_.find(file.key());
   if (known == files_.end()) {
     return false;
   }
+  file.number = known->second.number;
   if (!known->second.is_settled) {
     known->second.newer_form = file.to_text();
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -15,11 +16,11 @@ namespace qv_sdk::transfer {
 /// Thread-safe. A form is the text of a `Wanted`.
 class Inheritance {
  public:
-  void add(const std::string& key);
+  void add(const Wanted& file);
 
-  /// Returns whether the file is an inherited one, which must not be queued again. Keeps it as the newer form, unless
-  /// the file has ended.
-  bool covers(const Wanted& file);
+  /// Returns whether the file is an inherited one, which must not be queued again. Keeps it as the newer form, with the
+  /// number that it had, unless the file has ended.
+  bool covers(Wanted& file);
 
   /// Returns the newer form of a file, and no longer keeps it. Returns `std::nullopt` if there is none.
   std::optional<std::string> take_newer(const std::string& key);
@@ -30,6 +31,7 @@ class Inheritance {
 
  private:
   struct File {
+    std::int64_t number = 1;
     bool is_settled = false;
     std::string newer_form{};
   };

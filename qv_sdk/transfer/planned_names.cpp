@@ -1,5 +1,6 @@
 #include "qv_sdk/transfer/planned_names.hpp"
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 
@@ -10,13 +11,31 @@ constexpr std::hash<std::string_view> HASH;
 
 }  // namespace
 
-void PlannedNames::add(std::string_view key, const std::string& name) {
+std::int64_t PlannedNames::count(const std::string& name) {
   const std::lock_guard lock(mutex_);
-  const auto [entry, is_new] = keys_.try_emplace(HASH(name), HASH(key));
-  if (!is_new && entry->second && entry->second != HASH(key)) {
-    entry->second.reset();
+  return ++files_[HASH(name)].submitted;
+}
+
+void PlannedNames::add(std::string_view key, const std::string& name, std::int64_t number) {
+  const std::lock_guard lock(mutex_);
+  Files& files = files_[HASH(name)];
+  files.last_number = std::max(files.last_number, static_cast<std::uint32_t>(number));
+  if (files.key == 0) {
+    files.key = HASH(key);
+  } else if (files.key != HASH(key) && !std::exchange(files.are_several, true)) {
     repeated_.push_back(name);
   }
+}
+
+std::int64_t PlannedNames::last_number(const std::string& name) const {
+  const std::lock_guard lock(mutex_);
+  const Files* const files = find(name);
+  return files == nullptr ? 0 : files->last_number;
+}
+
+const PlannedNames::Files* PlannedNames::find(std::string_view name) const {
+  const auto files = files_.find(HASH(name));
+  return files == files_.end() ? nullptr : &files->second;
 }
 
 void PlannedNames::stir() {
@@ -36,8 +55,8 @@ bool PlannedNames::are_all_known() const {
 
 bool PlannedNames::is_repeated(std::string_view name) const {
   const std::lock_guard lock(mutex_);
-  const auto entry = keys_.find(HASH(name));
-  return entry != keys_.end() && !entry->second;
+  const Files* const files = find(name);
+  return files != nullptr && files->are_several;
 }
 
 std::vector<std::string> PlannedNames::take_repeated() {

@@ -138,7 +138,7 @@ struct Pump::Machinery {
       if (needs_login && !is_settled(debt.key)) {
         held_back.push_back(std::move(debt));
       } else {
-        inheritance.add(debt.key);
+        inheritance.add(file);
         add(file, true);
       }
     }
@@ -169,10 +169,14 @@ struct Pump::Machinery {
   }
 
   /// Returns whether to queue the file. False if its key has come before, if there is nothing to do for it, or if it is
-  /// an inherited one that is queued already.
-  bool is_new(const Wanted& file) {
+  /// an inherited one that is queued already. Numbers a file whose key is new.
+  bool is_new(Wanted& file) {
     const std::string key = file.key();
-    return is_first(key) && !is_settled(key) && !inheritance.covers(file);
+    if (!is_first(key)) {
+      return false;
+    }
+    file.number = destination.planned_names().count(destination.folded(file.relative_path()));
+    return !is_settled(key) && !inheritance.covers(file);
   }
 
   bool must_stop() const { return is_left || context->stopping(); }
@@ -218,10 +222,10 @@ struct Pump::Machinery {
   /// Looks here whether the file's name is free, since the plug-in's thread may wait for the disk. That saves every
   /// file a turn in the pool.
   void add(const Wanted& file, bool is_inherited = false) {
-    destination.planned_names().add(file.key(), destination.folded(file.relative_path()));
+    destination.planned_names().add(file.key(), destination.folded(file.relative_path()), file.number);
     destination.planned_names().stir();
     Crew::Newcomer newcomer{.form = file.to_text(), .is_inherited = is_inherited};
-    if (!destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
+    if (file.number == 1 && !destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
       Destination::Sight name = destination.look_ahead(file.relative_path());
       newcomer.free_target = std::move(name.free_target);
       if (name.is_undecided && !transfer.asks_for_names()) {
@@ -280,7 +284,7 @@ Pump::~Pump() {
   }
 }
 
-void Pump::submit(const Wanted& file) {
+void Pump::submit(Wanted file) {
   RunContext& context = *machinery_->context;
   context.raise_if_stopping();
   if (machinery_->has_ended) {

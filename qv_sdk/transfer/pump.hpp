@@ -71,7 +71,7 @@ class Pump {
   /// Announces a file to the core and queues it. Doesn't wait for the file, but blocks while the core is behind. A key
   /// that has come before is only announced. Throws Stopped once a stop was asked for, or the run was given up because
   /// nothing more can be written.
-  void submit(const Wanted& file);
+  void submit(Wanted file);
 
   /// Blocks until every file has ended. After a stop, or if `waits_for_files` is false, cancels them instead and keeps
   /// what there is of them for another run; a thread that hangs on a disk is left behind after STOP_PATIENCE. Throws if

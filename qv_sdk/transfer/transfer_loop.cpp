@@ -190,7 +190,7 @@ class TransferLoop::Journey {
     }
     if (!place_) {
       place_ = loop_.hooks_->on_headers ? co_await means_.destination.left_of(key_)
-                                        : co_await means_.destination.place_for(key_, file_.relative_path());
+                                        : co_await place_for(file_.relative_path());
     }
     if (place_ && place_->arrival != Arrival::AWAITED) {
       co_return Arrived{};
@@ -464,6 +464,10 @@ class TransferLoop::Journey {
 
   awaitable<void> start_over() { co_await means_.destination.discard(key_, *place_); }
 
+  awaitable<Place> place_for(std::string planned) const {
+    co_return co_await means_.destination.place_for(key_, planned, co_await means_.destination.rank_of(file_, planned));
+  }
+
   /// Asks the plug-in whether it wants the file, and under which name. Returns `std::nullopt` if the body is to be
   /// received.
   awaitable<std::optional<Outcome>> decide(Answer& answer, const Portion& portion) {
@@ -486,18 +490,15 @@ class TransferLoop::Journey {
     }
     const std::string planned =
         means_.destination.fitted(std::get<Download>(verdict).relative_path.value_or(file_.relative_path()));
-    if (place_ && (place_->is_own || place_->trace.planned == planned)) {
-      co_return std::nullopt;
+    if (place_ && (place_->is_own || place_->trace.planned == planned || portion.first > 0)) {
+      co_return std::nullopt;  // what continues a file may lack the headers that have named it
     }
     if (place_ && place_->begun) {
       co_await refuse_web_page(answer, portion);
       co_await start_over();
     }
     place_.reset();
-    if (portion.first > 0) {
-      co_return Refused{};
-    }
-    place_ = co_await means_.destination.place_for(key_, planned);
+    place_ = co_await place_for(planned);
     if (place_->arrival != Arrival::AWAITED) {
       co_return Arrived{};
     }

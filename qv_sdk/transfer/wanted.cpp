@@ -16,6 +16,9 @@ std::string Wanted::to_text() const {
   if (!known.empty()) {
     form.set("known", known);
   }
+  if (number > 1) {
+    form.set("number", number);
+  }
   return text::write_json(form, text::COMPACT);
 }
 
@@ -23,7 +26,8 @@ Wanted Wanted::from_text(std::string_view text) {
   auto form = text::or_empty<JsonObject>(text::read_json(text));
   return {.item = text::or_empty<JsonObject>(form.move_out("item")),
           .fallbacks = text::texts_in(form["fallbacks"]),
-          .known = text::or_empty<JsonObject>(form.move_out("known"))};
+          .known = text::or_empty<JsonObject>(form.move_out("known")),
+          .number = to_integer(form["number"]).value_or(1)};
 }
 
 }  // namespace qv_sdk::transfer

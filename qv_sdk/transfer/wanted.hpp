@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,7 @@ struct Wanted {
   text::JsonObject item;               ///< the record that announces it, with its key, its address and its name
   std::vector<std::string> fallbacks;  ///< further addresses, tried in turn if the item's own fails
   text::JsonObject known;              ///< passed on to the plug-in's hooks
+  std::int64_t number = 1;             ///< among the files that were submitted under its name: see `PlannedNames`
 
   std::string key() const { return text::to_text(item["key"]); }
   std::string url() const { return text::to_text(item["url"]); }

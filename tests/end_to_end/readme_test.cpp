@@ -37,10 +37,8 @@ class FirstDownload : public testing::Test {
   }
 
   const TemporaryFolder home;
-  const LoopbackSite site{[](LoopbackSite::Visit& visit) {
-    const char* const film = "Content-Disposition: attachment; filename=\"A film.mkv\"\r\n";
-    visit.answer("200 OK", contains(visit.request().target, "film") ? film : "Content-Type: image/png\r\n", "a logo");
-  }};
+  const LoopbackSite site{
+      [](LoopbackSite::Visit& visit) { visit.answer("200 OK", "Content-Type: image/png\r\n", "a logo"); }};
   std::optional<RunningCore> core;
 };
 
@@ -63,25 +61,6 @@ TEST_F(FirstDownload, TakesTheLinesOfTheReadme) {
   EXPECT_THAT(ended.out,
               testing::ContainsRegex("http://quivane-[0-9a-f]{32}[.]localhost:[0-9]+/[?]token=" + core->token + "\n$"));
   EXPECT_EQ(ended.err, "");
-}
-
-TEST_F(FirstDownload, NamesEachFileByItsAddress) {
-  std::string sources = '"' + boost::replace_first_copy(site.address(), "//", "//anna:secret@") + '"';
-  for (const char* target : {"album/?page=2", "a%2Fb%3a.jpg", "%2e%2e", "photo?id=7", "get.php?film", "com1",
-                             "%E3%80%80", "Aux%20.tar.jpg"}) {
-    sources += ", \"" + site.address("/") + target + '"';
-  }
-  const Answer project = core->client().ask(
-      "POST /api/projects", "", R"({"name": "P", "plugin_id": "direct-links", "sources": [)" + sources + "]}");
-  const std::string id = to_text(read_json(project.body)["id"]);
-  core->client().ask("POST /api/projects/" + id + "/run");
-  wait_until([&] { return contains(core->client().ask("GET /api/projects/" + id).body, R"("state":"finished")"); });
-  std::set<std::string> names;
-  for (const fs::directory_entry& file : fs::directory_iterator(home.path() / "Downloads/Quivane/P")) {
-    names.insert(file.path().filename());
-  }
-  EXPECT_THAT(names, testing::ElementsAre("127.0.0.1.png", "_Aux .tar.jpg", "_com1.png", "a_b_.jpg", "album.png",
-                                          "file (2).png", "file.png", "get.php.mkv", "photo.png"));
 }
 
 using Names = std::set<std::string>;

@@ -374,6 +374,11 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
        "on_headers='Abort() if view.status == 206 else None'",
        "'filtered' None None",
        "0 84464"},
+      {"continued",  // an answer that brings the rest may lack the headers that name the file
+       {cut(), rest('A')},
+       "on_headers='Download(\"named\") if view.status == 200 else None'",
+       "'done' 'named' 200000",
+       "0 84464"},
       {"unnamed",  // a page doesn't name the film, whose beginning stays
        {cut(), plain("200 OK", "Content-Type: text/html\r\n", "<html>")},
        "on_headers='Download(\"film.mkv\" if \"etag\" in view.headers else \"film\")'",
@@ -414,7 +419,8 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
     EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' {}\n", one.name, one.row)));
     EXPECT_EQ(asked_from(site, "/" + one.name), one.asked) << one.name;
   }
-  EXPECT_EQ(files("all"), "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nraises: A\nundecided: A\n");
+  EXPECT_EQ(files("all"),
+            "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nnamed: A\nraises: A\nundecided: A\n");
   EXPECT_THAT(journal(id), testing::ContainsRegex("too.small [^\n]*'key': 'dropped'"));
 
   // All that has been decided stays so; only what has failed is tried again.
@@ -1460,8 +1466,8 @@ TEST_F(Transfers, KeepTheNameThatTheyGotInARunThatWasKilled) {
   plan("all", "want('same', '" + site.address("/other") + "', key='other')\ntime.sleep(0.2)\n" + first + ")");
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(files("all"), "same: A\nsame (2): B\n");
-  EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (2)' 200000\n");
+  EXPECT_EQ(files("all"), "same: A\nsame (3): B\n");
+  EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (3)' 200000\n");
 }
 
 /// The person has deleted a project without its files, and now has it again.

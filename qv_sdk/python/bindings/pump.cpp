@@ -125,7 +125,7 @@ void submit(Pump& pump, const PluginWanted& wanted) {
   transfer::Wanted file{.item = wanted.form(), .fallbacks = wanted.fallbacks, .known = wanted.known};
   file.item.set("key", text::trim(wanted.key));  // the core stores it so, and names it so in its answers
   const WithoutGil released;
-  pump.submit(file);
+  pump.submit(std::move(file));
 }
 
 void add_wanted(py::module_& module) {
@@ -133,7 +133,7 @@ void add_wanted(py::module_& module) {
       {"key", &PluginWanted::key, "its identity in the project: the same key is the same file, in every run"},
       {"url", &PluginWanted::url, "where it comes from"},
       {"relative_path", "str", &PluginWanted::relative_path,
-       "the name it is to get, from the destination folder; if that is taken, it gets the next free one"},
+       "the name it is to get, from the destination folder; the second file with one name gets 'name (2)'"},
       {"fallbacks", &PluginWanted::fallbacks, "further addresses, for when that one doesn't serve it", OPTIONAL},
       {"known", &PluginWanted::known, "a dict of what you know about it, for your own decisions on it", OPTIONAL}};
   std::ranges::move(details_of_item<PluginWanted>(), std::back_inserter(fields));

@@ -1,0 +1,67 @@
+#include "qv_sdk/transfer/numbered_names.hpp"
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+#include <string>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/split.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t LONGEST_EXTENSION = 32;  // with its dot
+constexpr std::size_t NEVER_CUT = 180;         // bytes at the beginning of a name
+
+std::size_t hash_of(std::string_view stem, std::string_view extension, const NameRules& rules) {
+  return std::hash<std::string>()(rules.fold(std::string(stem.substr(0, NEVER_CUT)).append(extension)));
+}
+
+/// Removes " (2)" from the end of a name, and returns the number, or 1 if there is none.
+std::int64_t take_number(std::string_view& stem) {
+  const std::size_t begin = stem.rfind(" (");
+  if (begin == std::string_view::npos || !stem.ends_with(')')) {
+    return 1;
+  }
+  const auto number = text::small_number(stem.substr(begin + 2, stem.size() - begin - 3));
+  stem = number ? stem.substr(0, begin) : stem;
+  return number.value_or(1);
+}
+
+}  // namespace
+
+std::size_t extension_begin(std::string_view name) {
+  const std::size_t dot = name.rfind('.');
+  const bool is_there = dot != 0 && dot != std::string_view::npos && name.size() - dot <= LONGEST_EXTENSION;
+  return is_there ? dot : name.size();
+}
+
+NumberedNames::NumberedNames(const fs::path& folder, const NameRules& rules) {
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    const std::string_view name = text::after_last(entry->path().native(), "/");
+    const std::string_view extension = name.substr(extension_begin(name));
+    std::string_view stem = name.substr(0, name.size() - extension.size());
+    numbers_.emplace_back(hash_of(stem, extension, rules), 1);
+    if (const std::int64_t number = take_number(stem); number > 1) {
+      numbers_.emplace_back(hash_of(stem, extension, rules), number);
+    }
+  }
+  std::ranges::sort(numbers_);
+}
+
+std::vector<std::int64_t> NumberedNames::numbers_of(std::string_view name, const NameRules& rules) const {
+  const std::size_t begin = extension_begin(name);
+  const std::size_t hash = hash_of(name.substr(0, begin), name.substr(begin), rules);
+  std::vector<std::int64_t> numbers;
+  for (auto each = std::ranges::lower_bound(numbers_, std::pair(hash, std::numeric_limits<std::int64_t>::min()));
+       each != numbers_.end() && each->first == hash; ++each) {
+    numbers.push_back(each->second);
+  }
+  return numbers;
+}
+
+}  // namespace qv_sdk::transfer
