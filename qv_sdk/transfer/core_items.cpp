@@ -13,27 +13,34 @@ constexpr std::int64_t LONGEST_PAGE = 5000;  // the core's own limit
 
 }  // namespace
 
-std::unordered_set<std::string> CoreItems::not_to_fetch() const {
-  std::unordered_set<std::string> keys;
-  const auto read_all = [&](std::string_view method, JsonObject params, const auto& take) {
-    params.set("limit", LONGEST_PAGE);
-    do {
-      const Json page = context_->call_patiently(method, params);
-      take(page);
-      params.set("cursor", page["cursor"]);
-    } while (!params["cursor"].is_null());
-  };
+CoreItems::Keys CoreItems::not_to_fetch() const {
+  Keys keys = in_state("filtered");
   read_all(requests::ITEMS_SKIP, {}, [&](const Json& page) {
     for (std::string& key : texts_in(page["keys"])) {
       keys.insert(std::move(key));
     }
   });
-  read_all(requests::ITEMS_QUERY, {{"state", "filtered"}}, [&](const Json& page) {
+  return keys;
+}
+
+CoreItems::Keys CoreItems::in_state(std::string_view state) const {
+  Keys keys;
+  read_all(requests::ITEMS_QUERY, {{"state", state}}, [&](const Json& page) {
     for (const JsonObject& item : objects_in(page["items"])) {
       keys.insert(text::to_text(item["key"]));
     }
   });
   return keys;
+}
+
+void CoreItems::read_all(std::string_view method, JsonObject params,
+                         const std::function<void(const Json& page)>& take) const {
+  params.set("limit", LONGEST_PAGE);
+  do {
+    const Json page = context_->call_patiently(method, params);
+    take(page);
+    params.set("cursor", page["cursor"]);
+  } while (!params["cursor"].is_null());
 }
 
 CoreItems::Folder CoreItems::destination() const {

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_set>
 #include <vector>
 
@@ -17,8 +19,13 @@ class CoreItems {
  public:
   explicit CoreItems(std::shared_ptr<RunContext> context) : context_(std::move(context)) {}
 
+  using Keys = std::unordered_set<std::string>;
+
   /// Returns the keys of the files that the project has, that the person has thrown away, and that were filtered.
-  std::unordered_set<std::string> not_to_fetch() const;
+  Keys not_to_fetch() const;
+
+  /// Returns the keys of the files that the person has thrown away.
+  Keys thrown_away() const { return in_state("discarded"); }
 
   struct Folder {
     bool is_shared = false;  ///< other projects put their files in it, or in one above or below it
@@ -36,6 +43,9 @@ class CoreItems {
   void catch_up() const;
 
  private:
+  Keys in_state(std::string_view state) const;
+  void read_all(std::string_view method, text::JsonObject params,
+                const std::function<void(const text::Json& page)>& take) const;
   std::vector<text::JsonObject> query(text::JsonObject filter) const;
 
   std::shared_ptr<RunContext> context_;

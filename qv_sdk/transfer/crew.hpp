@@ -6,7 +6,6 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -33,7 +32,7 @@ class Crew {
     std::shared_ptr<RunContext> context;
     Folders folders;
     std::shared_ptr<Ledger> ledger;
-    std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
+    std::shared_ptr<const CoreItems::Keys> not_to_fetch;
     Inheritance& inheritance;
     TransferGates& gates;
     Destination& destination;

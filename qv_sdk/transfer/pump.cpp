@@ -111,7 +111,8 @@ struct Pump::Machinery {
         turn(context->take_pumps_turn()),
         folders(std::move(its_folders)),
         ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
-        not_to_fetch(std::make_shared<const std::unordered_set<std::string>>(CoreItems(context).not_to_fetch())),
+        not_to_fetch(std::make_shared<const CoreItems::Keys>(CoreItems(context).not_to_fetch())),
+        thrown_away(CoreItems(context).thrown_away()),
         gates(policy_for(*context, order)),
         lends_places(!order.connections),
         client(loop.executor()),
@@ -175,6 +176,7 @@ struct Pump::Machinery {
     if (!is_first(key)) {
       return false;
     }
+    left_out += thrown_away.contains(key) ? 1 : 0;
     file.number = destination.planned_names().count(destination.folded(file.relative_path()));
     return !is_settled(key) && !inheritance.covers(file);
   }
@@ -242,7 +244,8 @@ struct Pump::Machinery {
   std::shared_ptr<const void> turn;  ///< until the pump's thread ends
   const Folders folders;
   const std::shared_ptr<Ledger> ledger;
-  const std::shared_ptr<const std::unordered_set<std::string>> not_to_fetch;
+  const std::shared_ptr<const CoreItems::Keys> not_to_fetch;
+  const CoreItems::Keys thrown_away;
   Inheritance inheritance;
 
   /// Inherited files that take a login. It may have expired, and many sites then send a page in place of each file. So
@@ -263,7 +266,8 @@ struct Pump::Machinery {
   std::atomic<bool> has_ended = false;
 
   std::mutex mutex;
-  std::unordered_set<std::string> seen;  ///< keys that were submitted in this run
+  std::unordered_set<std::string> seen;    ///< keys that were submitted in this run
+  std::atomic<std::int64_t> left_out = 0;  ///< of these, files that the person has thrown away
 };
 
 Pump::Pump(Order order)
@@ -321,11 +325,12 @@ void Pump::close(bool waits_for_files) {
   if (machinery.failure) {
     std::rethrow_exception(machinery.failure);
   }
-  if (const std::int64_t count = machinery.crew.recognised(); count > 0) {
-    machinery.context->log("transfer.recognised", {{"count", count}}, CATEGORY);
-  }
-  if (const std::int64_t count = machinery.crew.left_alone(); count > 0) {
-    machinery.context->log("transfer.left_alone", {{"count", count}}, CATEGORY);
+  for (const auto& [key, count] : {std::pair("transfer.recognised", machinery.crew.recognised()),
+                                   {"transfer.left_alone", machinery.crew.left_alone()},
+                                   {"transfer.left_out", machinery.left_out.load()}}) {
+    if (count > 0) {
+      machinery.context->log(key, {{"count", count}}, CATEGORY);
+    }
   }
 }
 

@@ -1133,6 +1133,11 @@ TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayWhileTheyCome) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(items(id), "'film' 'discarded' None None\n'other' 'done' 'other' 200000\n");
   EXPECT_EQ(files("all"), "other: B\n");
+
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "other: B\n");
+  EXPECT_THAT(journal(id), HasSubstr("transfer.left_out {'count': 1}\n"));
 }
 
 /// Earlier versions have let two projects have one file on record.
