@@ -111,6 +111,7 @@ T column(const Row& row, std::string_view name) {
 Project project_in(const Row& row) {
   Project project;
   project.id = row.get<std::string>("id");
+  project.number = row.get<std::int64_t>("number");
   project.name = column<std::string>(row, "name");
   project.plugin_id = column<std::optional<std::string>>(row, "plugin_id");
   project.created_at = column<std::string>(row, "created_at");
@@ -190,10 +191,10 @@ std::vector<Project> ProjectRepository::read(const Id&... id) const {
   const std::string_view which = sizeof...(id) == 0 ? "" : "WHERE project.id = ?";
   ProjectSettings::Reading reading(settings_);
   std::vector<Project> projects;
-  for (const Row& row : db_.query(fmt::format("SELECT project.*, chosen.settings FROM project "
+  for (const Row& row : db_.query(fmt::format("SELECT project.rowid AS number, project.*, chosen.settings FROM project "
                                               "LEFT JOIN project_settings AS chosen "
                                               "ON chosen.project_id = id AND chosen.plugin_id = project.plugin_id "
-                                              "{} ORDER BY created_at, id",
+                                              "{} ORDER BY number",
                                               which),
                                   id...)) {
     Project& project = projects.emplace_back(project_in(row));

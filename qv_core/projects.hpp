@@ -31,7 +31,8 @@ struct Disk;
 inline constexpr std::size_t MAX_TAG_LENGTH = 64;
 
 struct Project {
-  std::string id;  ///< also the name of its folder
+  std::string id;           ///< also the name of its folder
+  std::int64_t number = 0;  ///< higher than that of every older project: many may be created within one second
   std::string name;
   std::filesystem::path destination;
   std::optional<std::string> plugin_id;  ///< stays when that plug-in is uninstalled

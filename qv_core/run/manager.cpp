@@ -64,7 +64,7 @@ Placement RunManager::start(const Project& project, const Wish& wish) {
   refuse_if(is_running(project.id), "is already running");
   refuse_if(being_deleted_.has(project.id), "is being deleted");
   const bool is_new = queue_.add({.project_id = project.id,
-                                  .created_at = project.created_at,
+                                  .project_number = project.number,
                                   .resume = wish.resume,
                                   .trigger = wish.trigger,
                                   .asked_by = wish.asked_by});
@@ -535,7 +535,7 @@ void RunManager::open_saved_queue() {
         rhythms_.start(count_after_kill(interrupted->id, project));
       }
       entries.push_back({.project_id = project.id,
-                         .created_at = project.created_at,
+                         .project_number = project.number,
                          .resume = interrupted ? interrupted->resumable : saved.resume,
                          .trigger = "restore",
                          .was_active = saved.was_active});

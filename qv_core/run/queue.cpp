@@ -1,7 +1,7 @@
 #include "qv_core/run/queue.hpp"
 
 #include <algorithm>
-#include <tuple>
+#include <utility>
 
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
@@ -31,9 +31,7 @@ std::string write_queue(const fs::path& file, const std::string& text) {
 }  // namespace
 
 bool stands_before(const QueueEntry& one, const QueueEntry& other) {
-  const auto order = [](const QueueEntry& entry) {
-    return std::tuple(!entry.was_active, std::string_view(entry.created_at), std::string_view(entry.project_id));
-  };
+  const auto order = [](const QueueEntry& entry) { return std::pair(!entry.was_active, entry.project_number); };
   return order(one) < order(other);
 }
 

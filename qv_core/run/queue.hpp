@@ -23,7 +23,7 @@ using ProjectIds = std::set<std::string, std::less<>>;
 
 struct QueueEntry {
   std::string project_id;
-  std::string created_at;  ///< the project's
+  std::int64_t project_number = 0;  ///< `Project::number`
   bool resume = false;
   std::string trigger = "manual";
   std::string asked_by{};

@@ -219,6 +219,7 @@ TEST_F(KeptThings, ThePortableOnesMoveAndTheTrashHasItsLimit) {
     ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.example"]}})", name));
   }
   const JsonArray projects = ask("GET /api/projects")["projects"].as<JsonArray>();
+  EXPECT_EQ(repr(array_of(projects, [](const Json& each) { return each["name"]; })), "['1', '2', '3', '4', '5']");
   for (std::size_t i = 0; i < 4; ++i) {
     ask("DELETE /api/projects/" + to_text(projects.at(i)["id"]));
   }

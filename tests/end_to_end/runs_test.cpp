@@ -416,11 +416,12 @@ TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {
   write_reader(R"({"owner": "plugin:site", "keys": ["quality"]})");
   core.emplace(home.path());
   std::vector<std::string> ids;
+  Json last;
   for (const char* name : {"one", "two", "three", "four"}) {
     ids.push_back(project(name, ""));
-    start(ids.back());
+    last = start(ids.back());
   }
-  EXPECT_EQ(status, 202);
+  EXPECT_EQ(last["position"], Json(2));
   wait_until([&] { return exists(file("one", "rpc_result")); });
   ask("PATCH /api/settings/plugin:site", R"({"values": {"quality": 5}})");
   wait_until([&] { return exists(file("one", "settings_changed{'quality': 5}")); });

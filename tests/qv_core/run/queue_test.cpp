@@ -30,16 +30,16 @@ class Queue : public testing::Test {
 };
 
 TEST_F(Queue, StandsInTheOrderOfTheProjectsBehindThoseThatRun) {
-  EXPECT_TRUE(queue.add({.project_id = "c", .created_at = "2"}));
-  EXPECT_TRUE(queue.add({.project_id = "b", .created_at = "2"}));
-  EXPECT_TRUE(queue.add({.project_id = "a", .created_at = "3"}));
-  EXPECT_TRUE(queue.add({.project_id = "d", .created_at = "1", .resume = true}));
-  EXPECT_FALSE(queue.add({.project_id = "a", .created_at = "0"}));
-  EXPECT_EQ(order(), "dbca");
+  EXPECT_TRUE(queue.add({.project_id = "c", .project_number = 2}));
+  EXPECT_TRUE(queue.add({.project_id = "b", .project_number = 3}));
+  EXPECT_TRUE(queue.add({.project_id = "a", .project_number = 4}));
+  EXPECT_TRUE(queue.add({.project_id = "d", .project_number = 1, .resume = true}));
+  EXPECT_FALSE(queue.add({.project_id = "a", .project_number = 0}));
+  EXPECT_EQ(order(), "dcba");
   queue.mark_active("a");
-  EXPECT_EQ(order(), "adbc");
+  EXPECT_EQ(order(), "adcb");
   EXPECT_EQ(queue.position_of("a", {"a"}), std::nullopt);
-  EXPECT_EQ(queue.position_of("b", {"a"}), 2);
+  EXPECT_EQ(queue.position_of("b", {"a"}), 3);
   EXPECT_EQ(queue.position_of("x", {}), std::nullopt);
   EXPECT_TRUE(queue.remove("b"));
   EXPECT_FALSE(queue.remove("b"));
@@ -68,7 +68,7 @@ TEST_F(Queue, AFileThatCantBeReadOrWrittenCostsNothingButTheRestart) {
     EXPECT_THAT(logged.take(), testing::StartsWith(line));
   }
   home.write("new", "a file where the folder should be");
-  EXPECT_TRUE(queue.add({.project_id = "a", .created_at = "1"}));
+  EXPECT_TRUE(queue.add({.project_id = "a", .project_number = 1}));
   loop.run(queue.close());
   EXPECT_EQ(order(), "a");
   EXPECT_THAT(logged.take(), testing::StartsWith("the queue could not be saved to " + file.string()));
