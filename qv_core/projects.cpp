@@ -347,6 +347,21 @@ Project ProjectRepository::insert(const std::string& id, const NewProject& proje
   return get(id);
 }
 
+awaitable<void> ProjectRepository::check_destination(std::string id, fs::path typed) const {
+  const fs::path folder = clean_destination(typed);
+  const fs::path destination = get(id).destination;
+  if (picked_folder(folder.string()) == destination) {
+    co_return;  // also while its disk is away
+  }
+  const std::string stored =
+      co_await disks_.run(folder, [folder, root = paths_.portable_root] { return store_path(folder, root); });
+  if (load_destination(stored) != destination) {
+    throw ProjectError(
+        "the folder of a project can't be changed, but a new project on the folder to which the files were moved "
+        "recognises them");
+  }
+}
+
 Project ProjectRepository::rename(std::string_view id, std::string_view name) {
   db_.execute("UPDATE project SET name = ? WHERE id = ?", clean_name(name), id);
   return changed(id);

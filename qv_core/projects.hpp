@@ -176,6 +176,9 @@ class ProjectRepository {
   /// Like `create`, but a plain function, for a destination and settings as they were stored before.
   Project create_again(const NewProject& project, std::string_view destination, const StoredSettings& settings);
 
+  /// Throws ProjectError if the folder, as it was typed, isn't the project's destination, which can't be changed.
+  awaitable<void> check_destination(std::string id, std::filesystem::path typed) const;
+
   Project rename(std::string_view id, std::string_view name);
   Project set_sources(std::string_view id, const std::vector<std::string>& sources);
   Project set_tags(std::string_view id, const std::vector<std::string>& tags);

@@ -188,14 +188,25 @@ TEST_F(KeptThings, AProjectIsRefusedInWords) {
       {patch, R"({"name": "b", "settings": []})", "settings must be an object"},
       {patch, R"({"settings": {}})", "project '" + id + "' has no plugin to configure"},
       {patch, R"({"section_settings": null})", "project '" + id + "' has no plugin to configure"},
+      {patch, R"({"name": "b", "destination": "Photos"})", "a folder has to be a full path, got 'Photos'"},
+      {patch, R"({"name": "b", "destination": "/elsewhere"})",
+       "the folder of a project can't be changed, but a new project on the folder to which the files were moved "
+       "recognises them"},
   };
   for (const auto& [request, body, expected] : cases) {
     EXPECT_EQ(say(request, body), R"(400 {"detail":")" + expected + "\"}") << body;
   }
   const Json project = ask("GET /api/projects/" + id);
   EXPECT_EQ(repr(JsonArray{project["name"], project["plugin_id"], project["warnings"]}), "['a', None, ['no_plugin']]");
+  fs::create_directory_symlink(home.path() / "Downloads", home.path() / "link");
+  for (const std::string& same : {std::string(), place + "/Downloads/Quivane/a", std::string("~/Downloads/Quivane/a/"),
+                                  place + "/link/Quivane/a"}) {
+    const Json kept = ask(patch, fmt::format(R"({{"destination": "{}"}})", same));
+    EXPECT_EQ(kept["destination"], project["destination"]) << same;
+  }
 
-  EXPECT_EQ(repr(ask(patch, R"({"plugin_id": "site", "settings": {"height": 1080}})")["settings"]), "{'height': 1080}");
+  EXPECT_EQ(repr(ask(patch, R"({"destination": null, "plugin_id": "site", "settings": {"height": 1080}})")["settings"]),
+            "{'height': 1080}");
   fs::remove_all(home.path() / "install/plugins/site");
   ask("POST /api/plugins/refresh");
   const Json orphan = ask(patch, R"({"plugin_id": "site", "settings": {"height": 720}})");

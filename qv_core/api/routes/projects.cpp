@@ -171,6 +171,9 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
 awaitable<JsonObject> update_project(const Call& call, std::string project_id, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   body = co_await fit_for_runs(core, std::move(body));
+  if (const std::string destination = text_member(body["destination"]); !text::is_blank(destination)) {
+    co_await core.projects.check_destination(project_id, text::to_path(destination));
+  }
   const Project before = core.projects.get(project_id);
   const auto* const sources = member_if<JsonArray>(body, "sources");
   const auto* const tags = member_if<JsonArray>(body, "tags");
