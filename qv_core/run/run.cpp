@@ -12,6 +12,7 @@
 #include "qv_core/plugins/requirements.hpp"
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
+#include "qv_core/run/missing_files.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/background.hpp"
@@ -35,6 +36,10 @@ using qv_sdk::transfer::Owner;
 using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
+
+/// How much longer than its worker a run lasts at most, to count the files that are gone. The next run counts them,
+/// too.
+constexpr RealSeconds LONGEST_LOOK{10.0};
 
 /// Seconds as a person reads them: 300, and not 300.0.
 Json in_seconds(RealSeconds time) {
@@ -113,6 +118,7 @@ Run::Run(Order order, const RunServices& services, Hooks hooks)
                order_.project.destination,
                iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(began_))),
       batches_(records_, std::bind_front(&Run::note_applied, this)),
+      looks_(services.executor, "the look for missing files of run " + id()),
       installs_(services.executor, "the installs for run " + id()),
       lookups_(services.executor, "the lookups for run " + id()),
       progress_(services.clock),
@@ -127,7 +133,12 @@ awaitable<void> Run::execute() {
   if (ending_) {
     co_return;
   }
-  co_await loop::finally(attempt(converse()), [this] { return attempt(settle()); });
+  looks_.start(tell_of_missing_files());
+  co_await loop::finally(attempt(converse()), [this]() -> awaitable<void> {
+    co_await attempt(settle());
+    co_await loop::with_limit(looks_.wait(loop::after(LONGEST_LOOK)), overdue());
+    co_await loop::stop_background(looks_);
+  });
 }
 
 awaitable<void> Run::attempt(awaitable<void> step) {
@@ -176,6 +187,19 @@ awaitable<void> Run::prepare() {
     }
     return records.tally();
   }));
+}
+
+/// Happens beside the worker: a share takes its time for thousands of folders.
+awaitable<void> Run::tell_of_missing_files() {
+  const auto count = [project_dir = services_.paths.project_dir(project().id), plugin_id = order_.manifest->id,
+                      destination = project().destination, names = disk_.names,
+                      began = iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(began_))] {
+    storage::Database project_db = storage::open_project_db(project_dir);
+    return count_missing_files(project_db, plugin_id, destination, names, began);
+  };
+  if (const std::int64_t missing = co_await services_.disks.run(project().destination, count); missing > 0) {
+    co_await write_line("run.files_missing", {{"count", missing}}, "core");
+  }
 }
 
 awaitable<void> Run::converse() {

@@ -143,6 +143,7 @@ class Run {
   awaitable<void> prepare();
   awaitable<void> settle();
   awaitable<void> converse();
+  awaitable<void> tell_of_missing_files();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
   awaitable<void> note_applied(Applied applied);
@@ -191,6 +192,7 @@ class Run {
   std::unordered_map<std::string, std::string> lent_;  ///< paths of files that aren't on record yet, by their keys
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
+  loop::TaskGroup looks_;                      ///< for files that are gone
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
   loop::TaskGroup lookups_;                    ///< of who has a file of some name on record
   std::optional<Counts> counts_ = Counts();

@@ -59,6 +59,9 @@ class Site(Plugin):
  def astray(self, ctx):
   self.land(ctx, "c.txt", parent="nobody")
 
+ def nothing(self, ctx):
+  pass
+
  def garbage(self, ctx):
   said = b""
   items = [{"kind": "item", "key": str(n), "url": "u"} for n in range(300)]
@@ -369,6 +372,38 @@ TEST_F(Runs, CountWhatIsThereWhileAPersonThrowsFilesAway) {
       return counts["total"] == Json(n + 1) && counts["done"] == Json(1);
     });
   }
+}
+
+/// They aren't fetched again, so the run has nothing to show where a person may wait for them.
+TEST_F(Runs, SayHowManyFilesAreNoLongerInTheFolder) {
+  core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
+  const fs::path folder = file("ignores-case", "all");
+  const std::string id = project("one", "nothing", "{}", folder);
+  const auto run = [&] {
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+  };
+  run();
+  qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
+  db.transaction([&] {
+    for (int n = 0; n < 20'000; ++n) {
+      const std::string name = fmt::format("{}/{}.jpg", n % 10, n);
+      db.execute(
+          "INSERT INTO item (key, plugin_id, state, path, created_at, updated_at) VALUES (?1, 'site', ?2, ?1, '', '')",
+          name, qv_core::storage::ItemState::DONE);
+      home.write(folder / name, "");
+    }
+    db.execute(
+        "INSERT INTO item (key, plugin_id, state, path, created_at, updated_at) VALUES ('x', 'other', ?1, 'x', '', '')",
+        qv_core::storage::ItemState::DONE);
+  });
+  fs::rename(folder / "2/2.jpg", folder / "2/2.JPG");
+  run();
+  EXPECT_EQ(journal(id), "");
+  fs::rename(folder / "3", home.path() / "moved");
+  fs::remove(folder / "4/4.jpg");
+  run();
+  EXPECT_EQ(journal(id), "run.files_missing {'count': 2001}\n");
 }
 
 /// Many files are put on record in several transactions. Here, the first takes long, and the second fails.
