@@ -41,6 +41,11 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 /// too.
 constexpr RealSeconds LONGEST_LOOK{10.0};
 
+/// Returns the time in the form that the records of files have.
+std::string as_on_record(NeighbourRecords::Time time) {
+  return iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(time));
+}
+
 /// Seconds as a person reads them: 300, and not 300.0.
 Json in_seconds(RealSeconds time) {
   const double seconds = time.count();
@@ -115,8 +120,7 @@ Run::Run(Order order, const RunServices& services, Hooks hooks)
       services_(services),
       hooks_(std::move(hooks)),
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
-               order_.project.destination,
-               iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(began_))),
+               order_.project.destination, as_on_record(began_)),
       batches_(records_, std::bind_front(&Run::note_applied, this)),
       looks_(services.executor, "the look for missing files of run " + id()),
       installs_(services.executor, "the installs for run " + id()),
@@ -192,8 +196,7 @@ awaitable<void> Run::prepare() {
 /// Happens beside the worker: a share takes its time for thousands of folders.
 awaitable<void> Run::tell_of_missing_files() {
   const auto count = [project_dir = services_.paths.project_dir(project().id), plugin_id = order_.manifest->id,
-                      destination = project().destination, names = disk_.names,
-                      began = iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(began_))] {
+                      destination = project().destination, names = disk_.names, began = as_on_record(began_)] {
     storage::Database project_db = storage::open_project_db(project_dir);
     return count_missing_files(project_db, plugin_id, destination, names, began);
   };

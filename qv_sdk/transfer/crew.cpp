@@ -211,8 +211,7 @@ awaitable<std::optional<Undecided>> Crew::see_to(const Wanted& file, const Newco
     Destination& destination = services_.destination;
     const bool is_alone = !destination.planned_names().is_repeated(destination.folded(newcomer.decided_name));
     turn.step(is_alone);
-    place = co_await destination.place_for(key, newcomer.decided_name,
-                                           co_await destination.rank_of(file, newcomer.decided_name));
+    place = co_await destination.place_for(file, newcomer.decided_name);
     turn.step(false);
   }
   TransferLoop::Ending ending =

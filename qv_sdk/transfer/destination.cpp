@@ -311,6 +311,11 @@ awaitable<Place> Destination::place_for(std::string key, std::string planned, Ra
   co_return co_await next_place(std::move(key), std::move(planned), rank, rules_.takes_standing());
 }
 
+awaitable<Place> Destination::place_for(const Wanted& file, std::string planned) {
+  const Rank rank = co_await ranks_.of(file, folded(file.relative_path()), folded(planned));
+  co_return co_await place_for(file.key(), std::move(planned), rank);
+}
+
 awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRecord file) {
   const std::string& name = file.name;
   const auto refuse_if = [&](bool is_in_doubt) {
@@ -419,11 +424,8 @@ awaitable<const NumberedNames*> Destination::names_in(std::string folder) {
   const CountingGate::Place turn = co_await listing_.enter();
   auto known = folders_.find(folder);
   if (known == folders_.end()) {
-    NumberedNames names;
-    if (!is_new_) {
-      names = co_await pool_.run(
-          [place = root_ / text::to_path(folder), rules = rules_.names] { return NumberedNames(place, rules); });
-    }
+    NumberedNames names = co_await pool_.run(
+        [place = root_ / text::to_path(folder), rules = rules_.names] { return NumberedNames(place, rules); });
     known = folders_.emplace(std::move(folder), std::move(names)).first;
   }
   co_return &known->second;
@@ -432,11 +434,13 @@ awaitable<const NumberedNames*> Destination::names_in(std::string folder) {
 awaitable<const Standing*> Destination::standing_at(std::string planned) {
   std::optional<Standing>& standing = numbers_[rules_.names.fold(planned)].standing;
   if (!standing) {
-    const std::string_view name = text::after_last(planned, "/");
-    const NumberedNames* const names = co_await names_in(planned.substr(0, planned.size() - name.size()));
     Standing found;
-    if (auto numbers = names->numbers_of(name, rules_.names); !numbers.empty()) {
-      found = co_await pool_.run([root = root_, planned, numbers] { return standing_of(root, planned, numbers); });
+    if (!is_new_) {
+      const std::string_view name = text::after_last(planned, "/");
+      const NumberedNames* const names = co_await names_in(planned.substr(0, planned.size() - name.size()));
+      found = co_await pool_.run([root = root_, planned, numbers = names->numbers_of(name, rules_.names)] {
+        return standing_of(root, planned, numbers);
+      });
     }
     if (!standing) {
       standing = std::move(found);
@@ -454,14 +458,14 @@ std::int64_t Destination::next_number(const std::string& name) const {
 /// before the run stay in order.
 awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std::string planned, Rank rank) {
   const std::string name = rules_.names.fold(planned);
-  const std::int64_t free = next_number(name);
+  const std::pair in_turn(next_number(name), next_number(name) + 1);
   if (rank.last == 1 && !rank.by_site) {
-    co_return std::pair(free, free + 1);
+    co_return in_turn;
   }
   const std::vector<std::int64_t>& taken = (co_await standing_at(std::move(planned)))->numbers;
   numbers_[name].may_be_there |= !taken.empty();
   if (rank.last == 1) {
-    co_return std::pair(free, free + 1);
+    co_return in_turn;
   }
   const std::int64_t beyond = std::max(rank.last, taken.empty() ? 0 : taken.back()) + 1;
   const auto own = std::ranges::lower_bound(taken, rank.number);

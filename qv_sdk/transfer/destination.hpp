@@ -155,11 +155,6 @@ class Destination {
   /// By what `folded` returns. Also knows the names from `place_for`.
   PlannedNames& planned_names() { return planned_names_; }
 
-  /// See `Ranks`. The planned name may have changed since the file was submitted.
-  awaitable<Rank> rank_of(const Wanted& file, std::string_view planned) {
-    return ranks_.of(file, folded(file.relative_path()), folded(planned));
-  }
-
   /// Reserves the names of what earlier runs have left for the files that they belong to: the core may not have heard
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
   /// disk. What can't be examined keeps its trace, and fails when its turn comes. Must be called before any file gets a
@@ -177,6 +172,9 @@ class Destination {
   /// A file that nobody has on record is known by its name, if no other file is to get that and no "name (2).jpg"
   /// stands beside it. As long as this isn't clear, the place is UNDECIDED.
   awaitable<Place> place_for(std::string key, std::string planned, Rank rank = {});
+
+  /// Does the same with the rank of the file, whose planned name may have changed since it was submitted.
+  awaitable<Place> place_for(const Wanted& file, std::string planned);
 
   /// Returns the names of files of this size that were there before and may be this one, though their names tell too
   /// little: they have the planned name with other numbers, or another project has them under the same key. Returns

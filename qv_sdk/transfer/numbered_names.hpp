@@ -19,8 +19,6 @@ std::size_t extension_begin(std::string_view name);
 /// removed some, and others have failed or were of another type.
 class NumberedNames {
  public:
-  NumberedNames() = default;  ///< of an empty folder
-
   /// Reads the folder, if it exists. Blocks on the disk.
   NumberedNames(const std::filesystem::path& folder, const NameRules& rules);
 

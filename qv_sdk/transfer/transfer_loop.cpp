@@ -190,7 +190,7 @@ class TransferLoop::Journey {
     }
     if (!place_) {
       place_ = loop_.hooks_->on_headers ? co_await means_.destination.left_of(key_)
-                                        : co_await place_for(file_.relative_path());
+                                        : co_await means_.destination.place_for(file_, file_.relative_path());
     }
     if (place_ && place_->arrival != Arrival::AWAITED) {
       co_return Arrived{};
@@ -464,10 +464,6 @@ class TransferLoop::Journey {
 
   awaitable<void> start_over() { co_await means_.destination.discard(key_, *place_); }
 
-  awaitable<Place> place_for(std::string planned) const {
-    co_return co_await means_.destination.place_for(key_, planned, co_await means_.destination.rank_of(file_, planned));
-  }
-
   /// Asks the plug-in whether it wants the file, and under which name. Returns `std::nullopt` if the body is to be
   /// received.
   awaitable<std::optional<Outcome>> decide(Answer& answer, const Portion& portion) {
@@ -498,7 +494,7 @@ class TransferLoop::Journey {
       co_await start_over();
     }
     place_.reset();
-    place_ = co_await place_for(planned);
+    place_ = co_await means_.destination.place_for(file_, planned);
     if (place_->arrival != Arrival::AWAITED) {
       co_return Arrived{};
     }
