@@ -44,7 +44,10 @@ std::vector<fs::path> mounted_entries(const fs::path& libs) {
   std::vector<fs::path> entries;
   std::error_code unknown;
   for (const fs::path& copy : engine_paths()) {
-    if (fs::is_regular_file(copy, unknown)) {
+    const fs::path folder = fs::path(copy).replace_extension();
+    if (folder != copy && fs::is_directory(folder, unknown)) {
+      entries.push_back(folder);
+    } else if (fs::is_regular_file(copy, unknown)) {  // a release that didn't unpack them has installed it
       entries.push_back(copy);
     } else {
       LOG.warning("{} names {}, which is not there; the shipped engine runs", ENGINE_PATHS_ENV, copy.string());

@@ -16,7 +16,9 @@ inline constexpr const char* ENGINE_PATHS_SEPARATOR = ";";
 std::vector<std::filesystem::path> engine_paths();
 
 /// Returns what goes first on the module search path: those archives, the plug-in's folder `libs`, and the archives in
-/// it. Leaves out what doesn't exist, so that the plug-in runs on the rest. Logs a warning if the core has named it.
+/// it. An archive that is unpacked beside itself, in a folder of its name without ".zip", is replaced by that folder:
+/// some packages read files beside their code, which they couldn't find in an archive. Leaves out what doesn't exist,
+/// so that the plug-in runs on the rest. Logs a warning if the core has named it.
 std::vector<std::filesystem::path> mounted_entries(const std::filesystem::path& libs);
 
 }  // namespace qv_sdk

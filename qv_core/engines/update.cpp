@@ -14,6 +14,7 @@
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/http/fetch.hpp"
 #include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -131,9 +132,13 @@ class Installing {
                           .replaced = version_in_use(core_.store.read(engine_.plugin_id), engine_.package),
                           .extras = engine_.extras};
     co_await core_.pool.run([request, file = files_.request] { request.write(file); });
-    co_return co_await run_check(pack_engine_command(files_.request),
-                                 environment_of_check(core_.store.archives_beside(engine_.plugin_id, engine_.package)),
-                                 PACK_TIMEOUT);
+    FinishedCheck finished = co_await run_check(
+        pack_engine_command(files_.request),
+        environment_of_check(core_.store.archives_beside(engine_.plugin_id, engine_.package)), PACK_TIMEOUT);
+    if (finished.code == 0) {  // a power cut must not empty files of a copy that is in use
+      co_await core_.pool.run([copy = files_.copy] { qv_sdk::platform::flush_disk_of(copy); });
+    }
+    co_return finished;
   }
 
   awaitable<void> clean_up() {

@@ -27,6 +27,10 @@ namespace qv_sdk::platform {
 /// must have been opened before any other file of the disk was written to.
 std::vector<bool> flush_together(std::span<const File* const> files);
 
+/// Blocks until everything that was written to the disk of this folder is there, whoever has written it. Suits folders
+/// with thousands of files. Throws std::system_error.
+void flush_disk_of(const std::filesystem::path& folder);
+
 /// Returns the folder in which the disk of this one is mounted, or an empty path if `folder` can't be examined.
 std::filesystem::path mount_of(std::filesystem::path folder);
 

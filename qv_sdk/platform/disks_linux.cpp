@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "qv_sdk/platform/checked.hpp"
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -81,6 +82,11 @@ std::vector<bool> flush_together(std::span<const File* const> files) {
     }
   }
   return is_flushed;
+}
+
+void flush_disk_of(const std::filesystem::path& folder) {
+  const Descriptor any(checked(open(folder.c_str(), O_RDONLY | O_CLOEXEC), "open"));
+  checked(syncfs(any.number()), "syncfs");
 }
 
 std::filesystem::path mount_of(std::filesystem::path folder) {

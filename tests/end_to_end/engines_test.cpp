@@ -127,33 +127,35 @@ TEST_F(Engines, AreNotJudgedByWhatEndsTheProcess) {
 }
 
 TEST_F(Engines, RunInAWorkerAsTheyWereTriedOut) {
-  write_zip(wheel_, wheel("engine", "2.0",
-                          {
-                              {"engine/py2.py", "print 'old'"},
-                              {"engine/__init__.py",
-                               "import sys; print(str(sys.path).replace('.zip.part', '.zip'))\ndef fail():\n    raise "
-                               "ValueError('no')\n"},
-                              {"engine/__pycache__/a.pyc", ""},
-                              {"engine/data/text.txt", "found"},
-                              {"engine/fast.h", ""},
-                              {"engine/table.txt", "\r\n"},
-                              {"engine-2.0.data/scripts/run.py", ""},
-                              {"engine-2.0.dist-info/licenses/NOTES.md", ""},
-                          }));
+  write_zip(wheel_,
+            wheel("engine", "2.0",
+                  {
+                      {"engine/py2.py", "print 'old'"},
+                      {"engine/__init__.py", "import sys; print(sys.path)\ndef fail():\n    raise ValueError('no')\n"},
+                      {"engine/__pycache__/a.pyc", ""},
+                      {"engine/data/text.txt", "found"},
+                      {"engine/fast.h", ""},
+                      {"engine/table.txt", "\r\n"},
+                      {"engine/tool", "#!/bin/sh\necho done"},
+                      {"engine-2.0.data/scripts/run.py", ""},
+                      {"engine-2.0.dist-info/licenses/NOTES.md", ""},
+                  }));
   const Ended packing = pack();
   EXPECT_EQ(packing.code, 0);
   EXPECT_THAT(packing.err, StartsWith("not compiled here, shipped as source: engine/py2.py\n"));
 
   const std::string script = folder_.write("plugin/worker.py", R"(
-import os, sys, zipfile
+import os, subprocess, sys, zipfile
 from qv_sdk.engine import mount
 mount(os.path.join(os.path.dirname(__file__), "libs"))
 import engine
-archive = zipfile.ZipFile(sys.path[0])
+archive = zipfile.ZipFile(os.environ["QV_ENGINE_PATHS"])
 print(*archive.namelist(), sep="\n")
 print(archive.read("engine-2.0.dist-info/METADATA"), archive.read("engine/table.txt"))
-from importlib import resources
-print(resources.read_text("engine.data", "text.txt"))
+beside = os.path.dirname(engine.__file__)
+print(open(os.path.join(beside, "data", "text.txt")).read(), *sorted(os.listdir(beside)))
+print(*os.listdir(os.path.dirname(engine.__cached__)))
+print(subprocess.check_output([os.path.join(beside, "tool")], text=True))
 engine.fail()
 )");
   const Ended worker = run({PROGRAM, "--run-worker", script}, {"QV_ENGINE_PATHS=" + copy_.string()});
@@ -165,9 +167,13 @@ engine/__init__.py
 engine/data/text.txt
 engine/py2.py
 engine/table.txt
+engine/tool
 engine/data/
 b'Metadata-Version: 2.1\nName: engine\nVersion: 2.0\n' b'\r\n'
-found
+found __init__.py __pycache__ data fast.h py2.py table.txt tool
+__init__.cpython-313.pyc
+done
+
 )");
   EXPECT_THAT(worker.err, HasSubstr("in fail\n    raise ValueError('no')\n"));
 }

@@ -15,7 +15,9 @@ inline void write_zip(const std::filesystem::path& path, const Members& members)
 import sys, zipfile
 with zipfile.ZipFile(sys.argv[1], "w") as archive:
     for name, text in zip(sys.argv[2::2], sys.argv[3::2]):
-        archive.writestr(name, text)
+        entry = zipfile.ZipInfo(name)
+        entry.external_attr = (0o755 if text.startswith("#!") else 0o644) << 16
+        archive.writestr(entry, text)
 )";
   std::filesystem::create_directories(path.parent_path());
   std::vector<std::string> command = {PLAIN_PYTHON, "-X", "utf8", "-c", SCRIPT, path};

@@ -1,7 +1,9 @@
-"""The form of the archives that workers import an engine's packages from.
+"""The form of the archives with an engine's packages.
 
-Each module is there compiled, which is what a worker loads, and as its source, for tracebacks and for an interpreter of
-another version. The metadata of the packages is there too, for code that asks which version is installed.
+Earlier releases of the program import from them. This one takes the folder beside an archive, which has the same
+packages. Each module is in the archive compiled, which is what a worker loads, and as its source, for tracebacks and
+for an interpreter of another version. The metadata of the packages is there too, for code that asks which version is
+installed.
 """
 
 import importlib.util

@@ -3,12 +3,14 @@
 `main/packing.cpp` names the arguments of `main`. No line of the engine runs here: `trial.py` does that.
 """
 
+import compileall
 import importlib.metadata
 import os
 import sys
 import zipfile
 from email.parser import HeaderParser
 from pathlib import Path, PurePosixPath
+from py_compile import PycInvalidationMode
 
 from _qv_engine_archive import DIST_INFO, add_folders, add_member
 from _qv_packaging import Requirement, canonical, refusal_line, same_version
@@ -28,8 +30,8 @@ class Refused(Exception):
         self.other = other and canonical(other)
 
 
-def pack_wheel(wheel, archive):
-    """Writes the archive, and returns the names of the wheel's modules and its metadata."""
+def pack_wheel(wheel, archive, folder):
+    """Writes the archive and the folder, and returns the names of the wheel's modules and its metadata."""
     try:
         packed = zipfile.ZipFile(wheel)
     except Exception as error:  # a broken list of entries fails in many ways
@@ -43,7 +45,13 @@ def pack_wheel(wheel, archive):
         if not modules:
             raise Refused("wheel", f"{wheel.name} carries no module")
         members.sort(key=lambda member: member[1].filename)
-        write_archive(archive, [(path, entry) for path, entry in members if belongs(path)], packed.read)
+        members = [(path, entry) for path, entry in members if belongs(path)]
+        write_archive(archive, members, packed.read)
+        for _, entry in members:
+            file = packed.extract(entry, folder)
+            if entry.external_attr >> 16 & 0o111:  # a program that the engine runs
+                os.chmod(file, 0o755)
+        compileall.compile_dir(folder, quiet=2, invalidation_mode=PycInvalidationMode.UNCHECKED_HASH)
         return modules, packed.read(metadata[0])
 
 
@@ -161,10 +169,9 @@ def main(trial, refused, wheel, archive, plugin_dir, package, version, replaced,
     extras = {}
     for name, _, extra in (each.partition("/") for each in asked):
         extras.setdefault(name, []).append(extra)
-    unproven = Path(archive + ".part")
     try:
-        modules, metadata = pack_wheel(Path(wheel), unproven)
-        os.environ[ENGINE_PATHS_ENV] = f"{unproven};{os.environ.get(ENGINE_PATHS_ENV, '')}"
+        modules, metadata = pack_wheel(Path(wheel), Path(archive + ".part"), archive.removesuffix(".zip"))
+        os.environ[ENGINE_PATHS_ENV] = f"{archive};{os.environ.get(ENGINE_PATHS_ENV, '')}"
         search_like_a_worker(plugin_dir)
         check_requirements(metadata, extras.get(package, []))
         check_version(package, version)

@@ -16,14 +16,14 @@ def search_like_a_worker(plugin_dir):
     mount(os.path.join(plugin_dir, "libs"))
 
 
-def why_refused(name, archive):
+def why_refused(name, copy):
     """Returns what is wrong with the module of this name, or None."""
     try:
         module = __import__(name)
     except Exception as error:
         return f"{name}: {type(error).__name__}: {error}"
     places = origins(module)
-    if any(place.startswith(archive) for place in places):
+    if any(place.startswith(copy) for place in places):
         return None
     return f"{name} came from {places or 'nowhere on disk'}, not from the new copy"
 
@@ -49,13 +49,14 @@ def main(refused, archive, plugin_dir, *modules):
         sys.argv = [os.path.join(plugin_dir, "worker.py")]  # some look at the program that they are part of
         sys.modules["__main__"].__file__ = sys.argv[0]
         search_like_a_worker(plugin_dir)
-        unproven = archive + ".part"
-        reasons = (why_refused(name, unproven) for name in modules)
+        copy = archive.removesuffix(".zip") + os.sep  # the folder that `mount` takes in the archive's place
+        reasons = (why_refused(name, copy) for name in modules)
         if reason := next(filter(None, reasons), None):
             os.write(answers, f"{refusal_line('import', reason)}\n".encode())
             code = int(refused)
         else:
-            os.rename(unproven, archive)  # without this, 0 is the exit code of an engine that has ended the process
+            # Without the archive, 0 is the exit code of an engine that has ended the process.
+            os.rename(archive + ".part", archive)
             code = 0
     except BaseException:  # an engine that calls `sys.exit` has decided nothing
         sys.stderr = sys.__stderr__
