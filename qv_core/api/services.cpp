@@ -88,7 +88,10 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       engines(
           paths.install_dir / engines::ENGINES_DIR,
           [this](std::function<void()> work) { background.start(pool.run(std::move(work))); },
-          [this](const std::string& plugin_id) { questions.forget_probes(plugin_id); }),
+          [this](const std::string& plugin_id) {
+            questions.forget_probes(plugin_id);
+            engine_updates.wake();
+          }),
       settings({core_db, sealer, all_settings(paths, plugins)}),
       saving(settings, pool, disks, [this] { return downloads(); },
              {.adopt = std::bind_front(&CoreServices::adopt_core_settings, this),

@@ -9,7 +9,11 @@ namespace {
 
 class NoEngines final : public Leases {
  public:
-  Lease lease(const qv_sdk::Manifest& /*manifest*/) override { return Lease(); }
+  Lease lease(const qv_sdk::Manifest& /*manifest*/, const std::vector<std::filesystem::path>& /*without*/) override {
+    return Lease();
+  }
+  void refuse(const qv_sdk::Manifest& /*manifest*/, const std::filesystem::path& /*archive*/,
+              std::string_view /*why*/) override {}
 };
 
 NoEngines no_engines;

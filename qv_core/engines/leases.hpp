@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -14,7 +15,7 @@ struct Manifest;
 
 /// How a worker gets the newer copies of its plug-in's engines, and how they stay on the disk while it runs:
 ///
-///   const Lease lease = engines.lease(manifest);
+///   const Lease lease = engines.lease(manifest, {});
 ///   co_await open_session(command, address, {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }});
 namespace qv_core::engines {
 
@@ -26,11 +27,16 @@ platform::Environment naming(const std::vector<std::filesystem::path>& archives)
 /// do that. Copies of a lease are the same lease.
 class Lease {
  public:
-  explicit Lease(platform::Environment env = {}, std::function<void()> release = {})
-      : env_(std::move(env)), release_(std::make_shared<std::function<void()>>(std::move(release))) {}
+  explicit Lease(platform::Environment env = {}, std::function<void()> release = {}, std::filesystem::path newest = {})
+      : env_(std::move(env)),
+        release_(std::make_shared<std::function<void()>>(std::move(release))),
+        newest_(std::move(newest)) {}
 
   /// Returns the environment variable that names the copies to the worker.
   const platform::Environment& env() const { return env_; }
+
+  /// Returns the archive of the copy that was installed last, or an empty path if there are no copies.
+  const std::filesystem::path& newest() const { return newest_; }
 
   /// Allows the copies to be removed. Only the first call has an effect, even if it throws.
   void release() const;
@@ -38,6 +44,7 @@ class Lease {
  private:
   platform::Environment env_;
   std::shared_ptr<std::function<void()>> release_;
+  std::filesystem::path newest_;
 };
 
 /// Lends engines to workers.
@@ -45,8 +52,13 @@ class Leases {
  public:
   virtual ~Leases() = default;
 
-  /// Returns the lease for one start of this plug-in's worker.
-  virtual Lease lease(const qv_sdk::Manifest& manifest) = 0;
+  /// Returns the lease for one start of this plug-in's worker. It leaves out the copies whose archives are in
+  /// `without`, and those that were tried out beside them.
+  virtual Lease lease(const qv_sdk::Manifest& manifest, const std::vector<std::filesystem::path>& without) = 0;
+
+  /// Takes the copy with this archive out of use, since the plug-in starts only without it. Does nothing if it isn't in
+  /// use any more.
+  virtual void refuse(const qv_sdk::Manifest& manifest, const std::filesystem::path& archive, std::string_view why) = 0;
 };
 
 /// Lends no copies: every worker runs on what its plug-in ships.

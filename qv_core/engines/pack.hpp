@@ -14,8 +14,8 @@
 /// The process finds the plug-in's other engines as a worker does, in QV_ENGINE_PATHS.
 namespace qv_core::engines {
 
-/// The name of the packed archive. It only gets this name after the engine has passed every check. Beside it is a folder
-/// with the same files, which workers import from: see `qv_sdk::mounted_entries`.
+/// The name of the packed archive. It only gets this name after the engine has passed every check. Beside it is a
+/// folder with the same files, which workers import from: see `qv_sdk::mounted_entries`.
 inline constexpr std::string_view ARCHIVE_NAME = "engine.zip";
 
 /// The exit code for a version that can't be used. The last line on standard output is then a Refusal: an object with

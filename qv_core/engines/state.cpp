@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "qv_core/support/folders.hpp"
+#include "qv_sdk/packaging/version.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -63,7 +64,7 @@ JsonObject refusals_from(const JsonObject& packages) {
                                      {"reason", text_or_empty(refusal["reason"])},
                                      {"at", text_or_empty(refusal["at"])},
                                      {"other", optional_text(refusal["other"])},
-                                     {"other_version", optional_text(refusal["other_version"])}});
+                                     {"beside", refusal["beside"]}});
       }
     }
     rejected.set(package, std::move(kept));
@@ -94,11 +95,23 @@ PluginState state_from(const Json& form) {
   PluginState state{.floor = object_of(floor, [](const auto&, const Json& version) { return to_text(version); }),
                     .active = {},
                     .rejected = refusals_from(rejected),
-                    .checked_at = optional_text(checked_at)};
+                    .checked_at = optional_text(checked_at),
+                    .plugin_version = text_or_empty(form["plugin_version"])};
   for (const auto& [package, copy] : active) {
     state.active.set(package, copy_from(copy));
   }
   return state;
+}
+
+/// Returns whether one of the packages is newer now than it was then, or wasn't there.
+bool has_newer(const JsonObject& now, const Json& then) try {
+  using qv_sdk::packaging::Version;
+  return std::ranges::any_of(now, [&](const auto& entry) {
+    const auto& [package, version] = entry;
+    return Version(to_text(version)) > Version(text_or_empty(then[package]));
+  });
+} catch (const qv_sdk::packaging::InvalidVersion&) {
+  return true;
 }
 
 }  // namespace
@@ -108,13 +121,29 @@ std::string version_in_use(const PluginState& state, std::string_view package) {
   return copy == nullptr ? text_or_empty(state.floor[package]) : copy->version;
 }
 
+JsonObject versions_beside(const PluginState& state, std::string_view package) {
+  JsonObject versions;
+  for (const auto& [other, floor] : state.floor) {
+    if (other != package) {
+      versions.set(other, version_in_use(state, other));
+    }
+  }
+  return versions;
+}
+
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package) {
+  const JsonObject beside = versions_beside(state, package);
+  const auto is_outdated = [&](const Json& refusal) {
+    const Json& then = refusal["beside"];
+    if (refusal["kind"] == Json("deps")) {
+      const std::string other = text_or_empty(refusal["other"]);
+      return then[other] != beside[other];
+    }
+    return refusal["kind"] == Json("import") && has_newer(beside, then);
+  };
   std::vector<std::string> versions;
   for (const auto& [version, refusal] : or_empty<JsonObject>(state.rejected[package])) {
-    // If an earlier release has recorded a "deps" refusal, it names no other package, and doesn't count: such a release
-    // only looked at what the plug-in ships.
-    if (refusal["kind"] != Json("deps") ||
-        refusal["other_version"] == Json(version_in_use(state, text_or_empty(refusal["other"])))) {
+    if (!is_outdated(refusal)) {
       versions.push_back(version);
     }
   }
@@ -151,8 +180,11 @@ PluginState read_state(const fs::path& folder) {
 
 void write_state(const fs::path& folder, const PluginState& state) {
   const JsonObject active = object_of(state.active, [](const auto&, const ActiveCopy& copy) { return form_of(copy); });
-  const JsonObject form{
-      {"floor", state.floor}, {"active", active}, {"rejected", state.rejected}, {"checked_at", state.checked_at}};
+  const JsonObject form{{"floor", state.floor},
+                        {"active", active},
+                        {"rejected", state.rejected},
+                        {"checked_at", state.checked_at},
+                        {"plugin_version", state.plugin_version}};
   qv_sdk::platform::create_private_folder(folder);
   qv_sdk::replace_soon(folder / STATE_FILE, write_json(form, INDENTED_ASCII));
 }

@@ -29,16 +29,22 @@ struct ActiveCopy {
 
 struct PluginState {
   qv_sdk::text::JsonObject floor;         ///< the version of each package that the plug-in shipped when last looked at
-  qv_sdk::OrderedMap<ActiveCopy> active;  ///< by package
-  qv_sdk::text::JsonObject rejected;      ///< by package and version: a Refusal, its time and the other's version
+  qv_sdk::OrderedMap<ActiveCopy> active;  ///< by package, in the order of their installation
+  qv_sdk::text::JsonObject rejected;      ///< by package and version: a Refusal, its time and what was beside it
   std::optional<std::string> checked_at;
+  std::string plugin_version;  ///< the plug-in's own when last looked at
 };
 
 /// Returns the version of a package that workers get, or an empty text for a package that isn't kept up to date.
 std::string version_in_use(const PluginState& state, std::string_view package);
 
+/// Returns the versions that workers get of the plug-in's other packages.
+qv_sdk::text::JsonObject versions_beside(const PluginState& state, std::string_view package);
+
 /// Returns the versions of a package that aren't to be fetched again. One that didn't get along with another package is
-/// worth another try as soon as workers get another version of that package.
+/// worth another try as soon as workers get another version of that package, and one that couldn't be imported as soon
+/// as they get a newer version of any. An older one doesn't count: a refusal can take other copies out of use, and
+/// their return would bring back the refused version, again and again.
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package);
 
 struct Retired {

@@ -62,12 +62,12 @@ fs::path EngineStore::archive_of(std::string_view plugin_id, const ActiveCopy& c
   return plugin_dir(plugin_id) / copy.folder / ARCHIVE_NAME;
 }
 
-std::vector<fs::path> EngineStore::archives(const Manifest& manifest) const {
+std::vector<fs::path> EngineStore::archives(const Manifest& manifest, const std::vector<fs::path>& without) const {
   if (manifest.engine_updates.empty()) {
     return {};
   }
   try {
-    return archives_in(read(manifest.id), manifest.id);
+    return archives_in(read(manifest.id), manifest.id, without);
   } catch (const UnreadableState& error) {
     LOG.debug("{} runs on the engines that it ships: {}", manifest.id, error.what());
     return {};
@@ -77,19 +77,20 @@ std::vector<fs::path> EngineStore::archives(const Manifest& manifest) const {
 std::vector<fs::path> EngineStore::archives_beside(std::string_view plugin_id, std::string_view package) const {
   PluginState state = read(plugin_id);
   state.active.erase(package);
-  return archives_in(std::move(state), plugin_id);
+  return archives_in(std::move(state), plugin_id, {});
 }
 
-/// Returns the archives in use, without those that are gone and what was tried out beside them.
-std::vector<fs::path> EngineStore::archives_in(PluginState state, std::string_view plugin_id) const {
-  std::vector<std::string> lost;
+/// Returns the archives in use, but for those that are gone or in `without`, and what was tried out beside them.
+std::vector<fs::path> EngineStore::archives_in(PluginState state, std::string_view plugin_id,
+                                               const std::vector<fs::path>& without) const {
+  std::vector<std::string> left_out;
   for (const auto& [package, copy] : state.active) {
-    if (!has_archive(plugin_id, copy)) {
-      lost.push_back(package);
+    if (!has_archive(plugin_id, copy) || std::ranges::count(without, archive_of(plugin_id, copy)) > 0) {
+      left_out.push_back(package);
     }
   }
-  for (const std::string& package : lost) {
-    retire(state, package, "its archive is gone");
+  for (const std::string& package : left_out) {
+    retire(state, package, "it isn't to be used");
   }
   std::vector<fs::path> found;
   for (const auto& [package, copy] : state.active) {
@@ -103,8 +104,8 @@ bool EngineStore::has_archive(std::string_view plugin_id, const ActiveCopy& copy
   return fs::is_regular_file(archive_of(plugin_id, copy), unknown);
 }
 
-Lease EngineStore::lease(const Manifest& manifest) {
-  const std::vector<fs::path> copies = archives(manifest);
+Lease EngineStore::lease(const Manifest& manifest, const std::vector<fs::path>& without) {
+  const std::vector<fs::path> copies = archives(manifest, without);
   if (copies.empty()) {
     return Lease();
   }
@@ -118,7 +119,23 @@ Lease EngineStore::lease(const Manifest& manifest) {
       }
     }
   };
-  return Lease(naming(copies), give_back);
+  return Lease(naming(copies), give_back, copies.back());
+}
+
+void EngineStore::refuse(const Manifest& manifest, const fs::path& archive, std::string_view why) {
+  try {
+    const PluginState state = read(manifest.id);
+    for (const auto& [package, copy] : state.active) {
+      if (archive_of(manifest.id, copy) == archive) {
+        // In this order, since `reject` notes what was beside the copy.
+        reject(manifest.id, package, copy.version, {.kind = "import", .reason = std::string(why)}, utc_now());
+        deactivate(manifest.id, package, "the plugin doesn't start with it");
+        ++settlings_;  // another engine may just be being tried out beside this copy
+      }
+    }
+  } catch (const std::runtime_error& error) {  // the state can't be read or written
+    LOG.warning("Engines of {} are left as they are: {}", manifest.id, error.what());
+  }
 }
 
 EngineStore::InstallFiles EngineStore::begin_install(std::string_view plugin_id) {
@@ -147,6 +164,7 @@ void EngineStore::activate(const std::string& plugin_id, std::string_view packag
       copy.beside.push_back(other);
     }
   }
+  state.active.erase(package);  // or the new copy would keep the old one's place in the order
   state.active.set(package, std::move(copy));
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is in use{}", package, plugin_id, version, suffix);
@@ -160,6 +178,7 @@ void EngineStore::deactivate(const std::string& plugin_id, std::string_view pack
   if (gone.empty()) {
     return;
   }
+  state.checked_at.reset();  // the index may offer something between this version and the shipped one
   write(plugin_id, state);
   for (const Retired& copy : gone) {
     LOG.warning("Engine {} of {}: {} is no longer used, {}", copy.package, plugin_id, copy.version, copy.why);
@@ -176,7 +195,7 @@ void EngineStore::reject(std::string_view plugin_id, std::string_view package, s
                                    {"reason", refusal.reason},
                                    {"at", utc_stamp(now)},
                                    {"other", refusal.other},
-                                   {"other_version", version_in_use(state, refusal.other)}});
+                                   {"beside", versions_beside(state, package)}});
   state.rejected.set(package, std::move(versions));
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, refusal.kind, refusal.reason);
@@ -254,7 +273,8 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
 
   const std::size_t before = state.rejected.size();
   for (const auto& [package, versions] : JsonObject(state.rejected)) {
-    if (state.floor[package] != floors[package]) {  // the new release may bring what they were waiting for
+    // The new release may bring what they were waiting for.
+    if (state.plugin_version != manifest.version || state.floor[package] != floors[package]) {
       state.rejected.erase(package);
     }
   }
@@ -269,7 +289,9 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
       LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.why);
     }
   }
-  if (!stale.empty() || state.rejected.size() != before || !(state.floor == floors)) {
+  if (!stale.empty() || state.plugin_version != manifest.version || state.rejected.size() != before ||
+      !(state.floor == floors)) {
+    state.plugin_version = manifest.version;
     state.floor = std::move(floors);
     write(manifest.id, state);
   }

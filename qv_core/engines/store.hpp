@@ -48,15 +48,20 @@ class EngineStore final : public Leases {
   /// changed.
   PluginState read(std::string_view plugin_id) const { return read_state(plugin_dir(plugin_id)); }
 
-  /// Returns the copies in use. Doesn't look at the disk if the plug-in declares no engine. Returns none if the state
-  /// can't be read: the plug-in then runs on what it ships.
-  std::vector<std::filesystem::path> archives(const qv_sdk::Manifest& manifest) const;
+  /// Returns the copies in use, the newest last, but for those in `without` and what was tried out beside them. Doesn't
+  /// look at the disk if the plug-in declares no engine. Returns none if the state can't be read: the plug-in then runs
+  /// on what it ships.
+  std::vector<std::filesystem::path> archives(const qv_sdk::Manifest& manifest,
+                                              const std::vector<std::filesystem::path>& without = {}) const;
 
   /// Returns what a worker would get beside a new copy of this package.
   std::vector<std::filesystem::path> archives_beside(std::string_view plugin_id, std::string_view package) const;
 
   /// Lends the copies in use to a worker. They aren't removed until the lease is released.
-  Lease lease(const qv_sdk::Manifest& manifest) override;
+  Lease lease(const qv_sdk::Manifest& manifest, const std::vector<std::filesystem::path>& without) override;
+
+  /// Only logs it if the state can't be written, since the plug-in runs all the same.
+  void refuse(const qv_sdk::Manifest& manifest, const std::filesystem::path& archive, std::string_view why) override;
 
   /// The paths that one install may write to, all in the plug-in's folder. None of them exists yet. While this object
   /// exists, none of them is removed as a leftover.
@@ -75,8 +80,7 @@ class EngineStore final : public Leases {
   /// plug-in ships of them.
   void deactivate(const std::string& plugin_id, std::string_view package, std::string_view why);
 
-  /// Remembers that a version isn't to be fetched again, as long as the plug-in ships the same version, and workers get
-  /// the same version of the package that it doesn't get along with.
+  /// Remembers that a version isn't to be fetched again. `refused_versions` says for how long.
   void reject(std::string_view plugin_id, std::string_view package, std::string_view version, const Refusal& refusal,
               qv_sdk::text::Instant now);
 
@@ -90,14 +94,15 @@ class EngineStore final : public Leases {
   /// plug-in is logged, and doesn't affect the others.
   void settle(const Manifests& manifests, const std::filesystem::path& plugins);
 
-  /// Returns how often `settle` was called. If that changes while some work is under way, the plug-ins may have changed
-  /// too.
+  /// Returns how often `settle` was called or a copy was refused. If that changes while some work is under way, the
+  /// plug-ins or what their workers get may have changed too.
   std::uint64_t settlings() const { return settlings_; }
 
  private:
   std::filesystem::path plugin_dir(std::string_view plugin_id) const { return root_ / plugin_id; }
   std::filesystem::path archive_of(std::string_view plugin_id, const ActiveCopy& copy) const;
-  std::vector<std::filesystem::path> archives_in(PluginState state, std::string_view plugin_id) const;
+  std::vector<std::filesystem::path> archives_in(PluginState state, std::string_view plugin_id,
+                                                 const std::vector<std::filesystem::path>& without) const;
   bool has_archive(std::string_view plugin_id, const ActiveCopy& copy) const;
   bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;

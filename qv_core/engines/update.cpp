@@ -166,7 +166,8 @@ class Installing {
       return;
     }
     LOG.warning("Engine {} of {}: the check of {} failed with {}: {}", engine_.package, engine_.plugin_id, version_,
-                finished.code, is_outdated ? "the plugins were read again meanwhile" : on_one_line(finished.errors));
+                finished.code,
+                is_outdated ? "the plugins or their engines have changed meanwhile" : on_one_line(finished.errors));
   }
 
   const UpdateServices& core_;

@@ -83,22 +83,22 @@ awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& work
   try {
     first = co_await read_message_async(worker, timeout);
   } catch (const WorkerSilent&) {
-    throw NotStarted(fmt::format("it said nothing within {}s", qv_sdk::text::write_real(timeout.count())));
+    throw NotStarted(fmt::format("it said nothing within {}s", qv_sdk::text::write_real(timeout.count())), false);
   }
   co_return first ? std::optional(messages::parse_handshake(*first)) : std::nullopt;
 }
 
 /// Returns why a worker has ended without a handshake. Call it when all of the worker's output has been read.
-std::string last_words(const Held& held) {
+NotStarted last_words(const Held& held) {
   const int exit_code = held.worker->process.poll().value_or(-1);
-  std::string error = held.drain->last_error();
+  const std::string error = held.drain->last_error();
   if (exit_code > 0 && !error.empty()) {
-    return error;
+    return {error, true};
   }
   const std::string end = exit_code == 0  ? "its script ended without a call of serve()"
                           : exit_code > 0 ? fmt::format("it ended with exit code {}", exit_code)
                                           : fmt::format("it was ended by signal {}", -exit_code);
-  return error.empty() ? end : fmt::format("{}, and said: {}", end, error);
+  return {error.empty() ? end : fmt::format("{}, and said: {}", end, error), exit_code >= 0};
 }
 
 awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::string address,
@@ -106,7 +106,7 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
   held->executor = co_await this_coro::executor;
   std::optional<messages::Handshake> handshake;
   RealSeconds to_leave{0};
-  std::string reason;
+  std::optional<NotStarted> failure;
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
     co_await slot.acquire();
@@ -121,12 +121,12 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
     }
     if (held->worker) {
       co_await see_off(held, to_leave, STOP_TIMEOUT);
-      reason = last_words(*held);
+      failure = last_words(*held);
     }
     held->abandon();
   });
   if (!handshake) {
-    throw NotStarted(reason);
+    throw *failure;
   }
   co_return WorkerSession(held, *std::move(handshake), std::move(address));
 }

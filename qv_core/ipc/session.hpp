@@ -59,7 +59,13 @@ struct SessionOptions {
 /// line of its error output, or says what else is known.
 class NotStarted : public qv_sdk::messages::HandshakeError {
  public:
-  using HandshakeError::HandshakeError;
+  NotStarted(const std::string& why, bool has_exited) : HandshakeError(why), has_exited_(has_exited) {}
+
+  /// Returns whether the worker has ended by itself. Otherwise, it was killed, or too slow.
+  bool has_exited() const { return has_exited_; }
+
+ private:
+  bool has_exited_;
 };
 
 /// A running worker and the conversation with it. See the top of this file.

@@ -10,11 +10,30 @@ qv_sdk::text::JsonObject crash_params(const ipc::NotStarted& failure) {
 
 awaitable<ipc::WorkerSession> open_worker(const qv_sdk::Manifest& manifest, std::string address,
                                           engines::Leases& engines, ipc::SessionOptions options) {
-  const engines::Lease lease = engines.lease(manifest);
-  options.env_extra = lease.env();
-  options.on_close = [lease] { lease.release(); };
-  co_return co_await ipc::open_session(ipc::python_worker_command(manifest.entry_path()), std::move(address),
-                                       std::move(options));
+  std::vector<std::filesystem::path> without;
+  std::string first_error;
+  while (true) {
+    const engines::Lease lease = engines.lease(manifest, without);
+    options.env_extra = lease.env();
+    options.on_close = [lease] { lease.release(); };
+    try {
+      ipc::WorkerSession session =
+          co_await ipc::open_session(ipc::python_worker_command(manifest.entry_path()), address, options);
+      if (!without.empty()) {
+        engines.refuse(manifest, without.back(), first_error);
+      }
+      co_return session;
+    } catch (const ipc::NotStarted& failure) {
+      if (!failure.has_exited() || lease.newest().empty()) {
+        throw;
+      }
+      if (first_error.empty()) {  // the same copies get another chance, since the reason may have been a passing one
+        first_error = failure.what();
+      } else {
+        without.push_back(lease.newest());
+      }
+    }
+  }
 }
 
 }  // namespace qv_core::plugins

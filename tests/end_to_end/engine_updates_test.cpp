@@ -295,6 +295,63 @@ TEST_F(EngineUpdates, NeverPartPackagesThatBelongTogether) {
   EXPECT_EQ(after_another_look(), "1.5 with 1.0");
 }
 
+/// The script imports what it needs at its top, and a newer version doesn't have that any more.
+TEST_F(EngineUpdates, DoNotCostAPluginThatDoesNotSuitThem) {
+  const auto release = [&](const std::string& version) {
+    write_plugin(home, "install/plugins/site",
+                 R"("version": ")" + version + R"(", "engine_updates": [{"package": "lib", "channel": "stable"},
+                                                                        {"package": "help", "channel": "stable"}])");
+  };
+  release("1");
+  home.write("install/plugins/site/libs.txt", "lib==1.0\nhelp==1.0\n");
+  home.write("install/plugins/site/worker.py", R"(
+from pathlib import Path
+from qv_sdk import *
+from qv_sdk.engine import mount
+mount(Path(__file__).with_name("libs"))
+import help
+from lib import VERSION, fail
+
+class Site(Plugin):
+ def discover(self, ctx):
+  Path(ctx.destination_root, "version").write_text(VERSION + " with " + help.VERSION)
+serve(Site())
+)");
+  const auto help = [](const std::string& version) {
+    return wheel("help", version, {{"help.py", "VERSION = '" + version + "'"}});
+  };
+  write_zip(home.path() / "install/plugins/site/libs/more.zip", help("1.0"));
+
+  offer("2.0", "VERSION = '2.0'");
+  offer_wheel("help", "2.0", help("2.0"));
+  start_core();
+  EXPECT_EQ(after_a_look(), "copy copy state.json ");
+  EXPECT_EQ(version_in_use(), "1.0 with 1.0");
+  EXPECT_THAT(core->log(), HasSubstr("lib of site: 2.0 is not taken (import): ImportError: cannot import name 'fail'"));
+  EXPECT_EQ(after_a_look(), "copy state.json ");  // what was only tried out beside the refused copy is fetched again
+  EXPECT_EQ(version_in_use(), "1.0 with 2.0");
+  const auto before = downloads();
+  release("2");
+  core.reset();
+  start_core();
+  after_a_look();
+  EXPECT_EQ(downloads(), before + 1);
+  EXPECT_EQ(version_in_use(), "1.0 with 2.0");
+
+  const std::pair<std::string, std::string> no_fault_of_an_engine[] = {
+      {"raise OSError('always')", "OSError: always"},
+      {"import os\nif 'QV_ENGINE_PATHS' in os.environ: os.kill(os.getpid(), 9)", "it was ended by signal 9"},
+  };
+  for (const auto& [script, detail] : no_fault_of_an_engine) {
+    home.write("install/plugins/site/worker.py", script);
+    const std::string id = project(detail, "tell");
+    start(id);
+    EXPECT_EQ(end_of(id), "failed plugin.crashed");
+    EXPECT_THAT(repr(ask("GET /api/projects/" + id)), HasSubstr("'detail': '" + detail + "'"));
+    EXPECT_EQ(in_store(), "copy state.json ");
+  }
+}
+
 TEST_F(EngineUpdates, GoWhenThePluginShipsThemItself) {
   offer("1.1", engine("1.1"));
   start_core();

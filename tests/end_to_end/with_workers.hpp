@@ -52,9 +52,12 @@ inline std::map<int, std::string> descriptors_of(std::int64_t pid) {
 /// Fails a test that leaves a worker, a descriptor or a lease behind.
 class WithWorkers : public testing::Test, public engines::Leases {
  public:
-  engines::Lease lease(const qv_sdk::Manifest& /*manifest*/) override {
+  engines::Lease lease(const qv_sdk::Manifest& /*manifest*/,
+                       const std::vector<std::filesystem::path>& /*without*/) override {
     return lend({{"QV_ENGINE_PATHS", "lent.zip"}});
   }
+  void refuse(const qv_sdk::Manifest& /*manifest*/, const std::filesystem::path& /*archive*/,
+              std::string_view /*why*/) override {}
 
  protected:
   void run(const std::function<awaitable<void>()>& test) {

@@ -21,10 +21,10 @@ using testing::IsEmpty;
 /// date.
 class Store : public testing::Test {
  protected:
-  Manifests plugins(const std::string& pin) const {
+  Manifests plugins(const std::string& pin, const std::string& more = "") const {
     home.write("plugins/site/libs.txt", pin);
-    return {std::make_shared<qv_sdk::Manifest>(qv_sdk::load_manifest(
-        write_plugin(home, "plugins/site", R"("engine_updates": [{"package": "Lib", "channel": "stable"}])")))};
+    return {std::make_shared<qv_sdk::Manifest>(qv_sdk::load_manifest(write_plugin(
+        home, "plugins/site", R"("engine_updates": [{"package": "Lib", "channel": "stable"})" + more + "]")))};
   }
 
   /// Returns a copy whose archive exists.
@@ -54,14 +54,14 @@ class Store : public testing::Test {
 TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
   const Manifests installed = plugins("lib==1.0");
   const qv_sdk::Manifest& plugin = *installed.front();
-  EXPECT_THAT(store.lease(plugin).env(), IsEmpty());
+  EXPECT_THAT(store.lease(plugin, {}).env(), IsEmpty());
 
   store.activate("site", "lib", copy("1.1", "aaaa"));
-  const Lease first = store.lease(plugin);
-  const Lease second = store.lease(plugin);
+  const Lease first = store.lease(plugin, {});
+  const Lease second = store.lease(plugin, {});
   EXPECT_EQ(first.env().at("QV_ENGINE_PATHS"), site / "aaaa/engine.zip");
   store.activate("site", "lib", copy("1.2", "bbbb"));
-  const Lease third = store.lease(plugin);
+  const Lease third = store.lease(plugin, {});
   EXPECT_EQ(third.env().at("QV_ENGINE_PATHS"), site / "bbbb/engine.zip");
 
   first.release();
@@ -120,24 +120,43 @@ TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersion) {
   settle(plugins("lib==1.0"));
   EXPECT_EQ(repr(store.read("site").rejected),
             "{'lib': {'1.1': {'kind': 'import', 'reason': 'näher', 'at': '1970-01-01T00:00:00Z', 'other': '', "
-            "'other_version': ''}}}");
+            "'beside': {}}}}");
   settle(plugins("lib==1.0.0"));
   EXPECT_EQ(repr(store.read("site").rejected), "{}");
 }
 
 TEST_F(Store, TriesAVersionAgainWhenWhatItDidNotGetAlongWithHasChanged) {
   const auto refused = [&] { return refused_versions(store.read("site"), "lib"); };
-  settle(plugins("lib==1.0"));
+  settle(plugins("lib==1.0\nhelp==1.0", R"(, {"package": "help", "channel": "stable"})"));
   store.activate("site", "help", copy("1.5", "aaaa"));
   store.reject("site", "lib", "1.1", {"deps", "", "help"}, {});
   store.reject("site", "lib", "1.2", {"import", ""}, {});
   store.reject("site", "lib", "1.3", {"deps", "", "never-fresh"}, {});
-  EXPECT_THAT(refused(), ElementsAre("1.1", "1.2", "1.3"));
+  store.reject("site", "lib", "1.4", {"wheel", ""}, {});
+  EXPECT_THAT(refused(), ElementsAre("1.1", "1.2", "1.3", "1.4"));
   store.activate("site", "help", copy("1.6", "bbbb"));
-  EXPECT_THAT(refused(), ElementsAre("1.2", "1.3"));
+  EXPECT_THAT(refused(), ElementsAre("1.3", "1.4"));
+}
 
-  home.write(site / "state.json", R"({"rejected": {"lib": {"1.1": {"kind": "deps"}, "1.2": {"kind": "import"}}}})");
-  EXPECT_THAT(refused(), ElementsAre("1.2"));  // as an earlier release has left it
+TEST_F(Store, StaysWithARefusalWhenTheOtherEnginesReturn) {
+  const Manifests installed = plugins("lib==1.0\nhelp==1.0", R"(, {"package": "help", "channel": "stable"})");
+  settle(installed);
+  store.activate("site", "lib", copy("1.1", "aaaa"));
+  store.activate("site", "help", copy("1.1", "bbbb"));
+  store.activate("site", "lib", copy("1.2", "cccc"));
+  const Lease lease = store.lease(*installed.front(), {});
+  EXPECT_EQ(lease.newest(), site / "cccc/engine.zip");
+  const auto before = store.settlings();
+  store.refuse(*installed.front(), lease.newest(), "ImportError");
+  EXPECT_NE(store.settlings(), before);            // so that nothing is installed that was only tried out beside it
+  EXPECT_EQ(store.read("site").active.size(), 0);  // "help" was tried out beside "lib"
+
+  const auto refused = [&] { return refused_versions(store.read("site"), "lib"); };
+  EXPECT_THAT(refused(), ElementsAre("1.2"));
+  store.activate("site", "help", copy("1.1", "dddd"));
+  EXPECT_THAT(refused(), ElementsAre("1.2"));
+  store.activate("site", "help", copy("1.2", "eeee"));
+  EXPECT_THAT(refused(), IsEmpty());
 }
 
 TEST_F(Store, LendsNoCopyWithoutThoseItWasTriedOutBeside) {
@@ -198,7 +217,7 @@ TEST_F(Store, LeavesAPluginAloneWhoseStateDoesNotRead) {
   const Manifests installed = plugins("lib==1.0");
   settle(installed);
   EXPECT_THAT(left(), ElementsAre(".download-aaaa.whl", "aaaa", "state.json"));
-  EXPECT_THAT(store.lease(*installed.front()).env(), IsEmpty());
+  EXPECT_THAT(store.lease(*installed.front(), {}).env(), IsEmpty());
   EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));
 }
 
