@@ -29,6 +29,14 @@ class Guide : public RunsInACore {
     for (std::sregex_iterator each(guide.begin(), guide.end(), example); each != std::sregex_iterator(); ++each) {
       home.write("install/plugins/" + (*each)[1].str(), (*each)[2]);
     }
+    const fs::path plugins = home.path() / "install/plugins";
+    const std::string usual = qv_sdk::read_file(plugins / "albums/plugin.json");
+    for (const fs::directory_entry& each : fs::directory_iterator(plugins)) {
+      if (!exists(each.path() / "plugin.json")) {
+        const std::string id = each.path().filename();
+        home.write("install/plugins/" + id + "/plugin.json", boost::replace_first_copy(usual, "albums", id));
+      }
+    }
     home.write("install/plugins/engine-albums/libs.txt", "album-reader==1.2");
     home.write("install/plugins/engine-albums/libs/album_reader.py",
                "def pictures(page, user, password):\n"
@@ -49,19 +57,28 @@ class Guide : public RunsInACore {
     }
   }
 
-  /// Runs a project of the album, and answers with the files that it has brought.
-  std::string download(const std::string& plugin, const std::string& name, const std::string& answers = "{}") {
-    const Json made = ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["{}"], "plugin_id": "{}",
-        "section_settings": {}}})",
-                                                            name, site.address("/albums/summer"), plugin, answers));
-    const std::string id = to_text(made["id"]);
-    start(id);
-    EXPECT_EQ(end_of(id), "completed None") << core->log();
+  /// Creates a project and returns its id. `more` has further members of its JSON.
+  std::string create(const std::string& plugin, const std::string& name, const std::string& source,
+                     const std::string& more = "") {
+    constexpr const char* FORM = R"({{"name": "{}", "sources": ["{}"], "plugin_id": "{}"{}}})";
+    return to_text(ask("POST /api/projects", fmt::format(FORM, name, source, plugin, more))["id"]);
+  }
+
+  std::string files_of(const std::string& project) const {
     std::set<std::string> names;
-    for (const fs::directory_entry& each : fs::directory_iterator(file(name, ""))) {
+    for (const fs::directory_entry& each : fs::directory_iterator(file(project, ""))) {
       names.insert(each.path().filename());
     }
     return fmt::format("{}", fmt::join(names, " "));
+  }
+
+  /// Runs a project of the album, and answers with the files that it has brought.
+  std::string download(const std::string& plugin, const std::string& name, const std::string& answers = "{}") {
+    const std::string more = R"(, "section_settings": )" + answers;
+    const std::string id = create(plugin, name, site.address("/albums/summer"), more);
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None") << core->log();
+    return files_of(name);
   }
 
   const std::string guide = qv_sdk::read_file(fs::path(TESTS_DIR).parent_path() / "PLUGINS.md");
@@ -123,9 +140,7 @@ TEST_F(Guide, HasAPlugInThatFetchesWhatIsNewAndMissesNothing) {
       visit.answer("200 OK", "", "a picture");
     }
   });
-  const std::string id = to_text(ask("POST /api/projects", fmt::format(R"({{"name": "news", "sources": ["{}"],
-      "plugin_id": "album-news"}})",
-                                                                       album.address("/albums/news")))["id"]);
+  const std::string id = create("album-news", "news", album.address("/albums/news"));
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
   day = 2;
@@ -145,6 +160,121 @@ TEST_F(Guide, HasAPlugInThatFetchesWhatIsNewAndMissesNothing) {
   EXPECT_EQ(table(db, "SELECT state FROM item ORDER BY key"), "'done'\n'cancelled'\n'done'\n'done'\n'done'\n");
 }
 
+/// A person stops the run when the plug-in has read all pages, and no picture has come yet.
+TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
+  struct Case {
+    const char* project;
+    const char* wish;
+    const char* first_page;
+  };
+  for (const auto& [project, wish, first_page] :
+       {Case("continued", R"({"resume": true})", "/albums/long?page=3"), Case("anew", "", "/albums/long?page=1")}) {
+    std::atomic<bool> is_slow = true;
+    const LoopbackSite album([&](LoopbackSite::Visit& visit) {
+      const std::string& target = visit.request().target;
+      const char page = target.back();
+      if (target.ends_with("png")) {
+        visit.wait(std::chrono::hours(is_slow ? 1 : 0));
+        visit.answer("200 OK", "", "a picture");
+      } else if (page == '3') {
+        visit.answer("200 OK", "", "[]");
+      } else {
+        visit.answer("200 OK", "", fmt::format(R"([["", "http://{}/{}.png"]])", visit.request().header("host"), page));
+      }
+    });
+    const std::string id = create("long-albums", project, album.address("/albums/long"));
+    start(id);
+    wait_until([&] { return album.requests().size() == 5; });
+    stop(id);
+    EXPECT_EQ(end_of(id), "stopped None");
+    EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(true));
+
+    is_slow = false;
+    start(id, wish);
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(false));
+    EXPECT_EQ(files_of(project), "1.png 2.png");
+    const auto asked = album.requests();
+    const auto is_page = [](const LoopbackSite::Request& each) { return each.target.starts_with("/albums"); };
+    EXPECT_EQ(std::find_if(asked.begin() + 5, asked.end(), is_page)->target, first_page);
+  }
+}
+
+/// The site makes new addresses and a new login for each visit. One address of the first visit has expired at once.
+TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
+  std::atomic<int> visits = 0;
+  std::atomic<bool> is_corrected = false;
+  const LoopbackSite show([&](LoopbackSite::Visit& visit) {
+    const std::string& target = visit.request().target;
+    if (target == "/shows/news") {
+      const int number = ++visits;
+      const std::string address = fmt::format("http://{}/{}", visit.request().header("host"), number);
+      visit.answer("200 OK", fmt::format("Set-Cookie: id={}; Path=/\r\nSet-Cookie: lang=en\r\n", number),
+                   fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"]])", address));
+    } else if (target == "/1/two" || visit.request().header("cookie") != fmt::format("id={}; lang=en", target[1])) {
+      visit.answer("403 Forbidden");
+    } else {
+      visit.answer("200 OK", "", is_corrected ? "corrected" : "an episode");
+    }
+  });
+  const std::string id =
+      create("shows", "news", show.address("/shows/news"), R"(, "settings": {"on_existing": "refresh"})");
+  for (const char* content : {"an episode", "corrected"}) {
+    is_corrected = content == std::string("corrected");
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(qv_sdk::read_file(file("news", "one.mp3")), content);
+    EXPECT_EQ(qv_sdk::read_file(file("news", "two.mp3")), content);
+  }
+  EXPECT_EQ(visits, 3);
+}
+
+/// All films have one title, and so has one of the person's own. An earlier run was killed just when it had brought the
+/// film 3, and this one is killed within the film 2. The film 0 is gone.
+TEST_F(Guide, HasAPlugInThatFetchesFilmsByItselfAndReplacesNone) {
+  std::atomic<bool> is_slow = true;
+  const LoopbackSite channel([&](LoopbackSite::Visit& visit) {
+    const std::string& target = visit.request().target;
+    if (target == "/albums/films") {
+      JsonArray films;
+      for (const char* key : {"0", "1", "2", "3"}) {
+        films.emplace_back(JsonArray{key, "Sunset", fmt::format("http://{}/{}", visit.request().header("host"), key)});
+      }
+      visit.answer("200 OK", "", write_json(films, COMPACT));
+    } else if (target == "/0") {
+      visit.answer("404 Not Found");
+    } else if (target == "/2" && is_slow) {
+      visit.send("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\n" + std::string(50'000, 'x'));
+      visit.wait(std::chrono::hours(1));
+    } else {
+      visit.answer("200 OK", "", "film " + target);
+    }
+  });
+  home.write("Downloads/Quivane/films/Sunset.mp4", "the person's");
+  home.write("Downloads/Quivane/films/Sunset [3].mp4", "film /3");
+  const std::string id = create("own-films", "films", channel.address("/albums/films"),
+                                fmt::format(R"(, "destination": "{}")", file("films", "").string()));
+  start(id);
+  wait_until([&] { return files_of("films").find("Sunset [1].mp4") != std::string::npos; });
+  wait_until([&] { return files_of("films").find(".part") != std::string::npos; });
+  kill(children()["--run-worker"].at(0), SIGKILL);
+  EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+  is_slow = false;
+  for (int run = 0; run < 2; ++run) {
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+  }
+  EXPECT_EQ(files_of("films"), "Sunset [1].mp4 Sunset [2].mp4 Sunset [3].mp4 Sunset.mp4");
+  EXPECT_EQ(qv_sdk::read_file(file("films", "Sunset.mp4")), "the person's");
+  EXPECT_EQ(qv_sdk::read_file(file("films", "Sunset [2].mp4")), "film /2");
+  std::multiset<std::string> asked;
+  for (const LoopbackSite::Request& each : channel.requests()) {
+    asked.insert(each.target);
+  }
+  EXPECT_THAT(asked, testing::ElementsAre("/0", "/0", "/0", "/1", "/2", "/2", "/albums/films", "/albums/films",
+                                          "/albums/films"));
+}
+
 TEST_F(Guide, CompilesAnEngine) {
   std::smatch block;
   ASSERT_TRUE(std::regex_search(guide, block, std::regex("```sh\n([^`]*compileall[^`]*)```")));
@@ -160,10 +290,10 @@ TEST_F(Guide, CompilesAnEngine) {
 }
 
 TEST_F(Guide, HasPlugInsThatPassATypeChecker) {
-  for (const char* plugin : {"chosen-albums", "album-tools"}) {
-    const Ended checked = run({"/usr/bin/mypy", "--check-untyped-defs", "--cache-dir=/dev/null",
-                               core->install_dir / "plugins" / plugin / "worker.py"},
-                              {"MYPYPATH=" + (SHIPPED / "stubs").string()});
+  for (const char* plugin : {"chosen-albums", "album-news", "album-tools", "long-albums", "own-films", "shows"}) {
+    const Ended checked =
+        run({"/usr/bin/mypy", "--check-untyped-defs", core->install_dir / "plugins" / plugin / "worker.py"},
+            {"MYPYPATH=" + (SHIPPED / "stubs").string(), "MYPY_CACHE_DIR=" + (home.path() / "mypy").string()});
     EXPECT_EQ(checked.code, 0) << checked.out << checked.err;
   }
 }
