@@ -10,7 +10,7 @@
 #include "bench/measuring.hpp"
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/text/unicode.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <fmt/core.h>
 
 #include "qv_core/plugins/registry.hpp"
+#include "tests/end_to_end/program.hpp"
 #include "tests/plugin_files.hpp"
 
 namespace {

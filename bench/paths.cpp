@@ -5,7 +5,7 @@
 #include <benchmark/benchmark.h>
 #include <fmt/core.h>
 
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

@@ -7,8 +7,10 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
+#include <strings.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <array>
 #include <csignal>
 #include <list>
@@ -74,8 +76,8 @@ LoopbackSite::Request parse(std::string_view head) {
   request.target = text::cut_off(first, " ");
   while (!head.empty()) {
     std::string_view value = text::cut_off(head, "\n");
-    const std::string name(text::cut_off(value, ":"));
-    request.headers.add(name, std::string(text::trim(value)));
+    const std::string_view name = text::cut_off(value, ":");
+    request.headers.emplace_back(name, text::trim(value));
   }
   return request;
 }
@@ -250,6 +252,12 @@ void LoopbackSite::Visit::Connection::send(std::string_view bytes) {
 void LoopbackSite::Visit::Connection::hang_up() {
   is_over = true;
   shutdown(socket.number(), SHUT_WR);
+}
+
+std::string LoopbackSite::Request::header(const char* name) const {
+  const auto found =
+      std::ranges::find_if(headers, [&](const auto& header) { return strcasecmp(header.first.c_str(), name) == 0; });
+  return found == headers.end() ? "" : found->second;
 }
 
 const LoopbackSite::Request& LoopbackSite::Visit::request() const { return connection_.request; }

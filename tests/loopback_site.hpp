@@ -6,9 +6,8 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
-
-#include "qv_core/http/headers.hpp"
 
 /// A web site on a loopback address that answers exactly what a test says, byte by byte, and remembers who asked.
 ///
@@ -20,13 +19,14 @@ class LoopbackSite {
 
   struct Request {
     std::string method;
-    std::string target;  ///< "/photo.jpg?large"
-    qv_core::http::Headers headers;
+    std::string target;                                        ///< "/photo.jpg?large"
+    std::vector<std::pair<std::string, std::string>> headers;  ///< names and values, as they were sent
     Clock::time_point at;
     int at_once = 1;     ///< requests that were being answered when this one came, with itself
     int connection = 0;  ///< the number of its connection, from 1
 
-    std::string header(std::string_view name) const { return std::string(headers.find(name).value_or("")); }
+    /// Returns the value of the first header of that name, or "". The case of ASCII letters is ignored.
+    std::string header(const char* name) const;
   };
 
   /// One request and the connection that it came on. These functions throw if the visitor is gone, which ends the

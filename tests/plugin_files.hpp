@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 /// Writes the manifest of a plug-in into `folder`, a path below `home`, and returns that folder's whole path. `more`
 /// are further members, which override those that it needs.

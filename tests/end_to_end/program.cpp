@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <fstream>
 #include <system_error>
 
 namespace {
@@ -95,18 +94,4 @@ Ended Process::wait() {
 Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment,
           const std::filesystem::path& folder) {
   return Process(command, environment, folder).wait();
-}
-
-TemporaryFolder::TemporaryFolder(const std::filesystem::path& place) {
-  std::string name = place / "quivane-test-XXXXXX";
-  path_ = mkdtemp(name.data());
-}
-
-TemporaryFolder::~TemporaryFolder() { std::filesystem::remove_all(path_); }
-
-std::filesystem::path TemporaryFolder::write(const std::filesystem::path& name, const std::string& text) const {
-  const std::filesystem::path path = path_ / name;
-  std::filesystem::create_directories(path.parent_path());
-  std::ofstream(path, std::ios::binary) << text;
-  return path;
 }

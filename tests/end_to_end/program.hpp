@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qv_sdk/platform/descriptor.hpp"
+#include "tests/temporary_folder.hpp"
 
 extern const std::filesystem::path SHIPPED;  ///< the folder that ships
 extern const std::string PROGRAM;            ///< the program in it
@@ -52,20 +53,3 @@ class Process {
 /// Runs a program to its end.
 Ended run(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
           const std::filesystem::path& folder = ".");
-
-/// A folder that is removed when this object is destroyed.
-class TemporaryFolder {
- public:
-  explicit TemporaryFolder(const std::filesystem::path& place = std::filesystem::temp_directory_path());
-  ~TemporaryFolder();
-  TemporaryFolder(const TemporaryFolder&) = delete;
-  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
-
-  const std::filesystem::path& path() const { return path_; }
-
-  /// Writes a file, with the folders above it, and returns its path.
-  std::filesystem::path write(const std::filesystem::path& name, const std::string& text) const;
-
- private:
-  std::filesystem::path path_;
-};

@@ -3,9 +3,9 @@
 #include "qv_core/agent/activity.hpp"
 #include "qv_core/agent/state.hpp"
 #include "qv_core/storage/core_db.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 #include "tests/qv_sdk/test_clock.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::agent {
 namespace {

@@ -6,8 +6,8 @@
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/quote.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::bookmarks {
 namespace {

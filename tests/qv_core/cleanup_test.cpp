@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

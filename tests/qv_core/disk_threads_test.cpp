@@ -7,7 +7,7 @@
 
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/race.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core {
 namespace {

@@ -5,7 +5,7 @@
 #include <map>
 
 #include "qv_core/support/path_text.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core {
 namespace {

@@ -12,9 +12,9 @@
 #include "qv_core/trash.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/text/json_reader.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 #include "tests/qv_sdk/logged.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core {
 namespace {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/refusal.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core {
 namespace {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "qv_sdk/platform/disks.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

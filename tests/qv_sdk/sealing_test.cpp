@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_sdk {
 namespace {

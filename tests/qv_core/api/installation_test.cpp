@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "qv_core/platform/process_lock.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

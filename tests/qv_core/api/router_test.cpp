@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "qv_core/api/services.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::api {
 namespace {

@@ -10,8 +10,8 @@
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

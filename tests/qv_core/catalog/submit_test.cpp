@@ -13,6 +13,7 @@ namespace qv_core::catalog {
 namespace {
 
 using testing::ElementsAre;
+using testing::Key;
 
 /// Returns an empty text if the service has accepted the message, and the error's text otherwise.
 std::string outcome(const std::string& service, const std::function<awaitable<void>(Submitter&)>& steps) {
@@ -124,12 +125,9 @@ TEST(Submit, SignalsWithoutSayingWho) {
                                          R"({"plugin":"gallery","entry":"12","version":3,"landed":0})"));
   const LoopbackSite::Request request = makers.requests().at(0);
   EXPECT_EQ(request.method + ' ' + request.target, "POST /api/signal");
-  std::vector<std::string> names;
-  for (const auto& [name, value] : request.headers) {
-    names.emplace_back(name);
-  }
-  EXPECT_THAT(names, testing::UnorderedElementsAre("Host", "Accept", "Accept-Encoding", "User-Agent", "Content-Type",
-                                                   "Content-Length"));
+  EXPECT_THAT(request.headers,
+              testing::UnorderedElementsAre(Key("Host"), Key("Accept"), Key("Accept-Encoding"), Key("User-Agent"),
+                                            Key("Content-Type"), Key("Content-Length")));
   EXPECT_EQ(request.header("Content-Type"), "application/json");
 }
 

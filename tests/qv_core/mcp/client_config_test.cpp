@@ -9,8 +9,8 @@
 #include "qv_sdk/platform/person.hpp"
 #include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/refusal.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::mcp {
 namespace {

@@ -5,8 +5,8 @@
 
 #include "qv_core/plugins/home.hpp"
 #include "qv_core/plugins/renamed.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::plugins {
 namespace {

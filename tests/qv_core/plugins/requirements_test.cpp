@@ -4,6 +4,7 @@
 
 #include "qv_core/plugins/importable.hpp"
 #include "qv_sdk/text/json_reader.hpp"
+#include "tests/end_to_end/program.hpp"
 #include "tests/plugin_files.hpp"
 #include "tests/qv_sdk/logged.hpp"
 

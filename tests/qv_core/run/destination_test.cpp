@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "qv_core/run/status.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

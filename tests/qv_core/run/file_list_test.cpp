@@ -5,8 +5,8 @@
 
 #include "qv_core/run/registry.hpp"
 #include "qv_sdk/text/trim.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/settings/schema.hpp"
 #include "qv_sdk/text/json_reader.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/refusal.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::settings {
 namespace {

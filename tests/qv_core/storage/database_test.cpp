@@ -11,8 +11,8 @@
 #include "qv_core/storage/connection.hpp"
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/loop/awaitable.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/storage.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace {
 

@@ -9,9 +9,9 @@
 #include "qv_core/storage/connection.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_core/storage/flushes.hpp"
 #include "tests/qv_core/storage/storage.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::storage {
 namespace {

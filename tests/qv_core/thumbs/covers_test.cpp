@@ -1,7 +1,7 @@
 #include "qv_core/thumbs/covers.hpp"
 
-#include "tests/end_to_end/program.hpp"
 #include "tests/end_to_end/with_workers.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::thumbs {
 namespace {

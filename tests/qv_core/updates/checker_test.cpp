@@ -9,9 +9,9 @@
 #include "qv_core/isotime.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/version.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/qv_sdk/logged.hpp"
 #include "tests/qv_sdk/test_clock.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_core::updates {
 namespace {

@@ -18,8 +18,8 @@
 #include "qv_sdk/platform/checked.hpp"
 #include "qv_sdk/platform/descriptor.hpp"
 #include "tests/certificate.hpp"
-#include "tests/end_to_end/program.hpp"
 #include "tests/loopback_site.hpp"
+#include "tests/temporary_folder.hpp"
 
 /// Replaces the system's function for the whole program and its libraries. Resolves any name that ends in ".test" to
 /// this machine, after 20 ms. One that ends in ".two.test" has the address 127.0.0.2 as well, before the usual one.
@@ -190,12 +190,8 @@ TEST_F(HttpClient, CarriesHeadersBothWays) {
   });
   const LoopbackSite::Request request = site.requests().at(0);
   EXPECT_EQ(request.target, "/a%20b?%c3%bc");
-  std::vector<std::string> names;
-  for (const auto& [name, value] : request.headers) {
-    names.push_back(fmt::format("{}={}", name, value));
-  }
-  EXPECT_THAT(names, testing::UnorderedElementsAre(testing::StartsWith("Host="), "Accept=*/*",
-                                                   "X-None=", "Accept-Encoding=identity"));
+  EXPECT_THAT(request.headers, testing::UnorderedElementsAre(testing::Key("Host"), Pair("Accept", "*/*"),
+                                                             Pair("X-None", ""), Pair("Accept-Encoding", "identity")));
 }
 
 TEST_F(HttpClient, ConnectsAsSoonAsANameHasBeenLookedUp) {

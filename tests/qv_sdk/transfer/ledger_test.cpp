@@ -6,7 +6,7 @@
 
 #include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_sdk::transfer {
 namespace {

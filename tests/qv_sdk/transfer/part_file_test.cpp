@@ -5,7 +5,7 @@
 #include <array>
 
 #include "qv_sdk/work.hpp"
-#include "tests/end_to_end/program.hpp"
+#include "tests/temporary_folder.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
