@@ -37,6 +37,7 @@ void v1(Database& db) {
       version      TEXT NOT NULL,
       source       TEXT,
       installed_at TEXT NOT NULL))");
+  // A project's latest lines also tell the next start whether to finish the project's deletion: see run/deletions.hpp.
   db.execute(R"(CREATE TABLE core_journal (
       id         INTEGER PRIMARY KEY AUTOINCREMENT,
       at         TEXT NOT NULL,
@@ -61,6 +62,8 @@ void v2(Database& db) {
   db.execute("CREATE INDEX run_project ON run(project_id, started_at)");
 }
 
+// The rows of two owners aren't settings. Their keys are the ids of projects: `run-counts` holds what a project's last
+// run has counted (run/history.cpp), and `mounts` where the disk of its files is mounted (projects.cpp).
 void v3(Database& db) {
   db.execute(R"(CREATE TABLE setting (
       owner TEXT NOT NULL,
@@ -111,7 +114,7 @@ void v9(Database& db) {
 }
 
 // `secrets` says which of the answers are secret. To find that out again, the core would have to start a worker in the
-// middle of creating a project.
+// middle of creating a project. It is the JSON null until the form is known, and then all of them count as secret.
 void v10(Database& db) {
   db.execute(R"(CREATE TABLE remembered_answer (
       plugin_id  TEXT NOT NULL,

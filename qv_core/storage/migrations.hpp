@@ -8,7 +8,8 @@
 #include "qv_core/storage/database.hpp"
 
 /// A schema is a list of numbered steps, and a file's `user_version` says how many of them it has had. A step that has
-/// been released is never edited: files that ran the old one would differ from those that run the new one.
+/// been released is never edited: files that ran the old one would differ from those that run the new one. That
+/// includes the comments in its SQL, which SQLite stores.
 namespace qv_core::storage {
 
 struct Migration {

@@ -36,6 +36,8 @@ void fill_column(Database& db, std::string_view column, Database::Rows rows, con
 
 std::string stored(JsonObject payload) { return write_json(std::move(payload), qv_sdk::text::SPACED_ASCII); }
 
+// If the `plugin_id` of a group is empty, a file or another group has named it, but it hasn't been announced. While a
+// person renames a file, its `part_path` is the new path.
 void v1(Database& db) {
   db.execute(R"(CREATE TABLE item_group (
       id        TEXT PRIMARY KEY,
@@ -92,6 +94,8 @@ void v2(Database& db) {
   apply_statements(db, {"ALTER TABLE item DROP COLUMN referer", "ALTER TABLE item DROP COLUMN cookies"});
 }
 
+// `resume` was for continuing partial files, and what this step stores is ignored by now. Today the column holds what
+// run/registry.cpp notes of files that have landed, such as that a file is the person's own.
 void v3(Database& db) {
   const auto resume = [](const Row& row) {
     return stored({{"validator", row.get<MaybeText>("validator")}, {"impossible", row.get<bool>("resume_impossible")}});
@@ -120,6 +124,7 @@ void v5(Database& db) {
   db.execute("CREATE UNIQUE INDEX item_seq ON item(seq)");
 }
 
+// Both hold the `updated_at` of the file for which there is a thumbnail, or for which none could be made.
 void v6(Database& db) {
   apply_statements(db,
                    {"ALTER TABLE item ADD COLUMN thumb_at TEXT", "ALTER TABLE item ADD COLUMN thumb_failed_at TEXT"});
