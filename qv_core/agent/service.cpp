@@ -88,6 +88,7 @@ AgentService::AgentService(const Services& core)
                       return caller.call(std::move(name), std::move(arguments), {.client = std::move(client)});
                     },
                 .instructions = [this] { return instructions(); },
+                .is_complete = [this] { return registry.is_complete(); },
                 .on_hello = [this] { state.note_hello(); }}),
       plugins_(core.plugins),
       pool_(core.pool),

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <map>
 
 #include "qv_core/mcp/outcome.hpp"
@@ -54,6 +55,25 @@ std::map<std::string, std::string> methods_in(const Json& message) {
   return methods;
 }
 
+bool is_incomplete(const JsonObject& result) { return is_true(result["_meta"][INCOMPLETE]); }
+
+void take_instructions(JsonObject& cache, const JsonObject& result) {
+  if (!is_incomplete(result) || !is_true(cache["instructions"])) {
+    cache.set("instructions", text_or_empty(result["instructions"]));
+  }
+}
+
+/// Keeps the cached tools that an incomplete result lacks: their plug-in may only be slow.
+void take_tools(JsonObject& cache, const JsonObject& result) {
+  auto tools = text::or_empty<JsonArray>(result["tools"]);
+  for (const Json& known : is_incomplete(result) ? text::or_empty<JsonArray>(cache["tools"]) : JsonArray()) {
+    if (std::ranges::none_of(tools, [&](const Json& tool) { return tool["name"] == known["name"]; })) {
+      tools.push_back(known);
+    }
+  }
+  cache.set("tools", std::move(tools));
+}
+
 }  // namespace
 
 JsonObject offline_answer(const fs::path& install_dir, const JsonObject& request) {
@@ -86,19 +106,22 @@ JsonObject lost_answer(const JsonObject& request) {
 
 void remember(const fs::path& install_dir, const Json& message, const Json& answer) {
   std::map<std::string, std::string> methods = methods_in(message);
-  JsonObject news;
+  std::map<std::string_view, const JsonObject*> results;  // by method
   for (const Json& each : messages_in(answer)) {
     const auto* const result = each["result"].get_if<JsonObject>();
     const std::string& method = methods[repr(each["id"])];
-    if (result != nullptr && method == "tools/list") {
-      news.set("tools", result->contains("tools") ? (*result)["tools"] : JsonArray());
-    } else if (result != nullptr && method == "initialize") {
-      news.set("instructions", result->contains("instructions") ? (*result)["instructions"] : "");
+    if (result != nullptr && (method == "tools/list" || method == "initialize")) {
+      results[method] = result;
     }
   }
-  const JsonObject before = news.empty() ? news : cached(install_dir);
+  if (results.empty()) {
+    return;
+  }
+  const JsonObject before = cached(install_dir);
   JsonObject cache = before;
-  cache.update(std::move(news));
+  for (const auto& [method, result] : results) {
+    method == "initialize" ? take_instructions(cache, *result) : take_tools(cache, *result);
+  }
   if (cache == before) {
     return;
   }

@@ -22,8 +22,9 @@ qv_sdk::text::JsonObject offline_answer(const std::filesystem::path& install_dir
 /// Answers a request that was sent, but got no answer. It may have taken effect.
 qv_sdk::text::JsonObject lost_answer(const qv_sdk::text::JsonObject& request);
 
-/// Caches the tools and instructions in a core's `answer` to `message`. Both may be batches. If the file can't be
-/// written, that is only logged.
+/// Caches the tools and instructions in a core's `answer` to `message`. Both may be batches. An `INCOMPLETE` result
+/// only adds tools, and its instructions are cached only if there are none. If the file can't be written, that is only
+/// logged.
 void remember(const std::filesystem::path& install_dir, const qv_sdk::text::Json& message,
               const qv_sdk::text::Json& answer);
 

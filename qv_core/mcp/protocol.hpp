@@ -26,7 +26,8 @@ class McpProtocol {
     std::function<awaitable<CallOutcome>(std::string name, qv_sdk::text::JsonObject arguments, std::string client)>
         call_tool;
     std::function<awaitable<std::string>()> instructions;
-    std::function<void()> on_hello;  ///< called when an AI app sends `initialize`
+    std::function<bool()> is_complete;  ///< whether the tools or instructions just returned lack nothing
+    std::function<void()> on_hello;     ///< called when an AI app sends `initialize`
   };
 
   explicit McpProtocol(Providers providers) : core_(std::move(providers)) {}
@@ -38,6 +39,7 @@ class McpProtocol {
  private:
   awaitable<qv_sdk::text::JsonObject> answer(std::string method, qv_sdk::text::JsonObject params,
                                              std::string client) const;
+  qv_sdk::text::JsonObject marked(qv_sdk::text::JsonObject result) const;
 
   const Providers core_;
 };

@@ -94,6 +94,10 @@ awaitable<std::vector<std::string>> ToolRegistry::instructions() {
   co_return paragraphs;
 }
 
+bool ToolRegistry::is_complete() const {
+  return std::ranges::all_of(listings_, [this](const auto& entry) { return entry.second->edition == edition_; });
+}
+
 void ToolRegistry::forget() {
   ++edition_;
   const std::vector<InstalledPlugin> installed = plugins_();

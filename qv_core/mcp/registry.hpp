@@ -90,6 +90,10 @@ class ToolRegistry {
   /// Returns what the plug-ins tell agents about their tools, a paragraph from each that does.
   awaitable<std::vector<std::string>> instructions();
 
+  /// Call this right after `tools` or `instructions`. Returns false if what that has returned may lack something, since
+  /// a plug-in hasn't answered since the plug-ins were read.
+  bool is_complete() const;
+
   /// Call this after the plug-ins were read again: the next caller that needs their tools asks all of them anew. Until
   /// one has answered, it keeps its tools, unless its manifest has changed.
   void forget();

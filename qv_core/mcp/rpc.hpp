@@ -18,6 +18,9 @@ inline constexpr auto HANDSHAKE_VERSIONS =
 inline constexpr std::string_view SERVER_NAME = "quivane";
 inline constexpr std::string_view SERVER_TITLE = "Quivane";
 
+/// In a result's `_meta`: true if the tools or instructions of a plug-in may be missing, since it hasn't answered yet.
+inline constexpr std::string_view INCOMPLETE = "quivane/incomplete";
+
 inline constexpr int PARSE_ERROR = -32700;
 inline constexpr int INVALID_REQUEST = -32600;
 inline constexpr int METHOD_NOT_FOUND = -32601;

@@ -143,6 +143,39 @@ TEST_F(AiApps, ReachWhicheverCoreThereIsThroughTheBridge) {
   EXPECT_EQ(ended.err, "");
 }
 
+TEST_F(AiApps, KnowTheToolsOfASlowPlugInBeforeTheCoreRuns) {
+  install(home, "removed", "\n def tools(self, ctx): return Tools([tool('from_removed')])");
+  install(home, "slow", R"(
+ def tools(self, ctx):
+  if Path(__file__).with_name("is-slow").exists():
+   time.sleep(2.5)
+   os._exit(1)  # which ends the core's wait for the list
+  return Tools([tool("from_slow")], "About slow."))");
+  const std::string hello = request("initialize");
+  const std::string list = request("tools/list");
+  const auto offline = [&] {
+    core->stop();
+    Bridge app(bridge());
+    return app.ask(hello) + app.ask(list);
+  };
+  const auto knows_slow = testing::AllOf(HasSubstr("About slow."), HasSubstr("from_slow"));
+  Bridge app(bridge());
+  core.emplace(home.path());
+  EXPECT_THAT(app.ask(hello) + app.ask(list), testing::AllOf(knows_slow, HasSubstr("from_removed")));
+  core->stop();
+
+  fs::remove_all(place_of("removed"));
+  home.write("install/plugins/slow/is-slow", "");
+  core.emplace(home.path());
+  EXPECT_THAT(app.ask(hello) + app.ask(list), testing::Not(testing::AnyOf(HasSubstr("slow"), HasSubstr("removed"))));
+  EXPECT_THAT(offline(), testing::AllOf(knows_slow, HasSubstr("from_removed")));
+
+  fs::remove(place_of("slow") / "is-slow");
+  core.emplace(home.path());
+  app.ask(list);
+  EXPECT_THAT(offline(), testing::AllOf(knows_slow, testing::Not(HasSubstr("from_removed"))));
+}
+
 TEST_F(AiApps, AreConnectedInTheirOwnSettings) {
   const std::string before = "# mine\nkey = 'secret' # too\n";
   const fs::path real = home.write("dotfiles/config.toml", before);

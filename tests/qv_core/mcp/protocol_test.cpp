@@ -27,6 +27,7 @@ TEST(Mcp, AnswersRequestsAndNothingElse) {
                                .is_error = true};
        },
        .instructions = []() -> awaitable<std::string> { co_return "i"; },
+       .is_complete = [] { return true; },
        .on_hello = [&] { called += "hello"; }});
 
   struct Case {
