@@ -6,6 +6,7 @@
 #include <map>
 
 #include "qv_core/paths.hpp"
+#include "qv_core/support/folders.hpp"
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
@@ -81,9 +82,10 @@ std::string create(std::string_view path, std::string_view name) {
     throw BrowseError("not a folder name: " + text::quote(name));
   }
   const fs::path folder = existing(path) / text::to_path(text::trim(name));
-  if (std::error_code error; !fs::create_directory(folder, error)) {
-    const std::error_code reason = error ? error : std::make_error_code(std::errc::file_exists);
-    throw BrowseError(fmt::format("cannot create {}: {}", folder.string(), reason.message()));
+  try {
+    create_folder(folder);
+  } catch (const fs::filesystem_error& error) {
+    throw BrowseError(fmt::format("cannot create {}: {}", folder.string(), error.code().message()));
   }
   return folder.string();
 }

@@ -8,7 +8,9 @@
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/private_files.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -148,8 +150,14 @@ void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
       {"level", entry.level}, {"author", entry.author}, {"requires", entry.required},
   };
   qv_sdk::replace_file(assembled / RESERVED, text::write_json(record, text::INDENTED));
-  const fs::path place = entry_dir({entry.plugin, entry.entry});
-  qv_sdk::platform::create_private_folder(place.parent_path());
+  const Key key(entry.plugin, entry.entry);
+  qv_sdk::platform::create_private_folder(entry_dir(key).parent_path());
+  move_in(assembled, key);
+  qv_sdk::platform::Folder::of(qv_sdk::platform::real_path(entry_dir(key))).flush();
+}
+
+void CatalogStore::move_in(const fs::path& assembled, const Key& key) const {
+  const fs::path place = entry_dir(key);
   if (!is_taken(place)) {
     fs::rename(assembled, place);
     return;
@@ -157,7 +165,7 @@ void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
   if (qv_sdk::platform::exchange(assembled, place)) {
     return;
   }
-  const fs::path aside = staged(fmt::format("{}{}-{}", ASIDE, entry.plugin, entry.entry));
+  const fs::path aside = staged(fmt::format("{}{}-{}", ASIDE, key.first, key.second));
   fs::rename(place, aside);
   try {
     fs::rename(assembled, place);

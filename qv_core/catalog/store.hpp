@@ -68,6 +68,7 @@ class CatalogStore {
  private:
   std::filesystem::path entry_dir(const Key& key) const { return root_ / key.first / key.second; }
   std::filesystem::path staged(std::string_view name) const;
+  void move_in(const std::filesystem::path& assembled, const Key& key) const;
   std::error_code discard(const std::filesystem::path& folder) const;
   void put_back(const std::filesystem::path& aside) const;
 

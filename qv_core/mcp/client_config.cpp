@@ -10,6 +10,7 @@
 #include "qv_core/mcp/toml.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/platform/environment.hpp"
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/person.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/platform/real_path.hpp"
@@ -250,6 +251,7 @@ std::optional<fs::path> replace(const fs::path& file, std::string_view before, s
     exchange_by_links(backup, file);
   }
   if (qv_sdk::read_file(backup) == before) {
+    qv_sdk::platform::Folder::of(file).flush();
     return backup;
   }
   if (!exchange(backup, file)) {

@@ -4,6 +4,7 @@
 
 #include "qv_core/disk_threads.hpp"
 #include "qv_core/settings/core_sections.hpp"
+#include "qv_core/support/folders.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::settings {
@@ -24,9 +25,10 @@ void make_picked_folder(const fs::path& folder) {
   if (!fs::is_directory(folder.parent_path(), error)) {
     throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder.string()));
   }
-  if (!fs::create_directory(folder, error)) {
-    error = error ? error : std::make_error_code(std::errc::file_exists);
-    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder.string(), error.message()));
+  try {
+    create_folder(folder);
+  } catch (const fs::filesystem_error& failure) {
+    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder.string(), failure.code().message()));
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
@@ -20,6 +21,13 @@ std::vector<fs::path> entries_of(const fs::path& folder) {
     return qv_sdk::platform::PATHS_IGNORE_CASE ? qv_sdk::text::lower(entry.string()) : entry.string();
   });
   return entries;
+}
+
+void create_folder(const fs::path& folder) {
+  if (std::error_code error; !fs::create_directory(folder, error)) {
+    throw fs::filesystem_error("cannot create", folder, error ? error : std::make_error_code(std::errc::file_exists));
+  }
+  qv_sdk::platform::Folder::of(qv_sdk::platform::real_path(folder)).flush();
 }
 
 }  // namespace qv_core

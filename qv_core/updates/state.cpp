@@ -1,6 +1,6 @@
 #include "qv_core/updates/state.hpp"
 
-#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
@@ -8,14 +8,13 @@
 namespace qv_core::updates {
 namespace {
 
-using qv_sdk::platform::File;
 using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.updates.state");
 
 UpdateState read_state(const std::filesystem::path& path) {
   try {
-    const Json stored = qv_sdk::platform::status_of(path) ? read_json(qv_sdk::platform::read_file(path)) : Json();
+    const Json stored = qv_sdk::platform::status_of(path) ? read_json(qv_sdk::read_file(path)) : Json();
     return {.last_check = text_or_empty(stored["last_check"]),
             .first_done = is_true(stored["first_done"]),
             .reachable = is_true(stored["reachable"]),
@@ -31,7 +30,6 @@ UpdateState read_state(const std::filesystem::path& path) {
 UpdateStateFile::UpdateStateFile(const std::filesystem::path& install_dir)
     : path_(install_dir / "updates.json"), state_(read_state(path_)) {}
 
-// Overwrites the file in place: nobody else reads it, and one that is cut short counts as none.
 void UpdateStateFile::set(UpdateState state) {
   state_ = std::move(state);
   const JsonObject form{{"last_check", state_.last_check},
@@ -39,7 +37,7 @@ void UpdateStateFile::set(UpdateState state) {
                         {"reachable", state_.reachable},
                         {"latest", state_.latest ? Json(state_.latest->as_dict()) : Json()}};
   try {
-    File(path_, File::Use::OVERWRITE).write(write_json(form, INDENTED_ASCII));
+    qv_sdk::replace_soon(path_, write_json(form, INDENTED_ASCII));
   } catch (const std::filesystem::filesystem_error& error) {
     LOG.info("the update state could not be written ({})", error.what());
   }

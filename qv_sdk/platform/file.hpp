@@ -19,11 +19,10 @@ using FileTime = std::chrono::sys_time<std::chrono::nanoseconds>;
 class File {
  public:
   enum class Use {
-    READ,       ///< doesn't wait for the other end when the name is a pipe's
-    APPEND,     ///< creates the file if it is missing
-    CONTINUE,   ///< appends, too, but fails if the file is missing
-    OVERWRITE,  ///< creates the file, or drops what it holds
-    CREATE,     ///< fails if anything has the name already
+    READ,      ///< doesn't wait for the other end when the name is a pipe's
+    APPEND,    ///< creates the file if it is missing
+    CONTINUE,  ///< appends, too, but fails if the file is missing
+    CREATE,    ///< fails if anything has the name already
   };
 
   struct Status {

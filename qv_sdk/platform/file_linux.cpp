@@ -50,8 +50,6 @@ int flags_for(File::Use use) {
       return O_WRONLY | O_CREAT | O_APPEND;
     case File::Use::CONTINUE:
       return O_WRONLY | O_APPEND;
-    case File::Use::OVERWRITE:
-      return O_WRONLY | O_CREAT | O_TRUNC;
     case File::Use::CREATE:
       return O_WRONLY | O_CREAT | O_EXCL;
   }

@@ -135,6 +135,7 @@ TEST_F(Checker, TellsOfEachOfferOnceAndKeepsIt) {
     "critical": true
   }
 })");
+  EXPECT_EQ(std::filesystem::status(home.path() / "updates.json").permissions(), std::filesystem::perms(0600));
   begin();
   EXPECT_EQ(checker->status()["latest"], Json(offer.info->as_dict()));
 
