@@ -26,6 +26,11 @@ add_custom_command(
   COMMAND ${CMAKE_COMMAND} -E copy ${TOOLCHAIN}/certificates.pem ${DIST}/libs/certifi/cacert.pem
   DEPENDS ${CERTIFI} ${TOOLCHAIN}/certificates.pem)
 
+add_custom_command(
+  OUTPUT ${DIST}/licences/python3.13.txt
+  COMMAND ${CMAKE_COMMAND} -E copy_directory ${TOOLCHAIN}/licences ${DIST}/licences
+  DEPENDS ${TOOLCHAIN}/licences/python3.13.txt)
+
 # What editors and type checkers need to know of the package that plug-ins import, since that is inside the program.
 set(STUBS ${DIST}/stubs)
 add_custom_command(
@@ -36,4 +41,4 @@ add_custom_command(
 
 add_custom_target(
   dist ALL DEPENDS qv-core pictures ${DIST}/${PYTHON_LIBRARY_NAME} ${DIST}/stdlib.zip ${DIST}/libs/certifi/__init__.py
-                   ${STUBS}/qv_sdk/__init__.pyi)
+                   ${DIST}/licences/python3.13.txt ${STUBS}/qv_sdk/__init__.pyi)

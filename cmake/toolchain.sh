@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Prints the folder with what the core is built from and Debian 12 doesn't have: CPython made for embedding
-# (python/), the headers of pybind11 and jsoncons (include/) and current root certificates (certificates.pem).
+# (python/), the headers of pybind11 and jsoncons (include/) and current root certificates (certificates.pem). The
+# licences that a release must carry are there too (licences/).
 #
 # All of it comes from Debian 13 by way of the machine's own mirror, checked by apt against the archive's signature;
 # the machine's package sources stay as they are. The folder is made once, in a cache outside the checkout.
@@ -12,7 +13,7 @@ release=trixie
 python=python3.13
 headers=(pybind11-dev libjsoncons-dev)
 # Raise the edition to have every machine fetch and build anew, for instance after a security fix in Debian 13.
-edition=2026-12
+edition=2026-12-29
 
 # The checks that `compiling.cmake` gives to our own code.
 hardened="-fstack-protector-strong -D_FORTIFY_SOURCE=2"
@@ -75,14 +76,23 @@ for package in "$work"/debs/*.deb; do
   dpkg-deb --extract "$package" "$work/debs"
 done
 
+# Only Boost and {fmt} ask for no notice in a compiled program. Other libraries are the system's own.
+made=$work/made
+mkdir -p "$made/licences"
+for documents in "$work"/debs/usr/share/doc/* /usr/share/doc/libtomlplusplus-dev; do
+  cp "$documents/copyright" "$made/licences/${documents##*/}.txt"
+done
+# The list in CPython's documentation lacks its hash functions, and some modules that Debian's list has.
+cd "$work/source/$python"*/
+cat LICENSE Doc/license.rst debian/copyright <(sed '/\*\//q' Modules/_hacl/Hacl_Hash_MD5.c) \
+  >"$made/licences/$python.txt"
+
 say "Building CPython, once for this machine: about a minute and a half on eight cores ..."
 cd "$work/build"
 quietly ../source/"$python"*/configure "${options[@]}"
 quietly make -j"$(nproc)" LDFLAGS="-Wl,-z,relro,-z,now,-rpath,'\$\$ORIGIN/../lib'"
 quietly make install DESTDIR="$work/install"
 
-made=$work/made
-mkdir "$made"
 mv "$work/install/usr/local" "$made/python"
 library=$made/python/lib/$python
 for entry in "${unneeded[@]}"; do
