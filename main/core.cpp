@@ -4,6 +4,7 @@
 #include "main/trusted_keys.hpp"
 #include "qv_core/api/installation.hpp"
 #include "qv_core/api/server.hpp"
+#include "qv_core/http/server.hpp"
 #include "qv_core/logs.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/platform/process.hpp"
@@ -62,6 +63,9 @@ int serve_from_arguments(const std::vector<std::string>& arguments) {
     qv_core::api::serve(options);
   } catch (const qv_core::api::InstallationInUse& refusal) {
     LOG.error("{}", refusal.what());
+    return 1;
+  } catch (const qv_core::http::PortInUse& refusal) {
+    LOG.error("{}; --port chooses another", refusal.what());
     return 1;
   } catch (...) {
     LOG.because(std::current_exception()).error("the core stopped on an unhandled error");

@@ -33,8 +33,11 @@ tcp::acceptor listening_at(const asio::any_io_executor& executor, const tcp::end
     acceptor.listen(tcp::acceptor::max_listen_connections, error);
   }
   if (error) {
-    throw std::system_error(error,
-                            fmt::format("cannot bind to port {} of {}", place.port(), place.address().to_string()));
+    const std::string what = fmt::format("cannot bind to port {} of {}", place.port(), place.address().to_string());
+    if (error == asio::error::address_in_use) {
+      throw PortInUse(error, what);
+    }
+    throw std::system_error(error, what);
   }
   return acceptor;
 }

@@ -3,6 +3,7 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <cstdint>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 #include "qv_core/http/connection.hpp"
@@ -11,11 +12,18 @@
 
 namespace qv_core::http {
 
+/// Another process has the port.
+class PortInUse : public std::system_error {
+ public:
+  using std::system_error::system_error;
+};
+
 /// An HTTP/1.1 server on one port. Belongs to the loop's thread.
 class Server {
  public:
-  /// Binds the port, or any free one for 0. Throws std::system_error if another process has the port: a second core
-  /// must notice the first before it touches anything. Clients may connect from now on, and wait for `accept`.
+  /// Binds the port, or any free one for 0. Clients may connect from now on, and wait for `accept`. Throws PortInUse if
+  /// another process has the port, since a second core must notice the first before it touches anything, and
+  /// std::system_error if the port can't be bound for another reason.
   Server(const loop::Executor& executor, const boost::asio::ip::tcp::endpoint& place, Handler handler,
          Limits limits = {});
 

@@ -169,8 +169,10 @@ TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {
 
   const Ended ended = start({"--port", std::to_string(stranger.port)});
   EXPECT_EQ(ended.code, 1);
-  EXPECT_THAT(ended.err,
-              EndsWith(fmt::format("cannot bind to port {} of 127.0.0.1: Address already in use\n", stranger.port)));
+  EXPECT_THAT(ended.err, EndsWith(fmt::format(
+                             "ERROR qv_core.main [-] cannot bind to port {} of 127.0.0.1: Address already in use; "
+                             "--port chooses another\n",
+                             stranger.port)));
   EXPECT_TRUE(read_file(install_dir / "core.db") == before);
 }
 
