@@ -15,9 +15,11 @@ mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Ori
 debootstrap --variant=minbase "$release" "$machine" "$mirror"
 git clone --quiet "$checkout" "$machine/quivane"
 
-# The mounts live in a namespace of their own and end with it, so that nothing but the folder is left to remove.
-unshare --mount --pid --fork bash -euc '
+# The mounts live in a namespace of their own and end with it, so that nothing but the folder is left to remove. `-m`
+# begins a process group in there: a worker that ends joins its parent's group, which fails for one from outside.
+unshare --mount --pid --fork bash -meuc '
   mount --rbind /dev "$0/dev"
+  mount --rbind /sys "$0/sys"
   mount -t proc proc "$0/proc"
   exec env -i HOME=/root PATH=/usr/sbin:/usr/bin:/sbin:/bin chroot "$0" "$@"' \
   "$machine" "${command[@]:-/quivane/.ci/run}"
