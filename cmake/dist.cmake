@@ -20,11 +20,13 @@ add_custom_command(
 
 set(CERTIFI ${CMAKE_SOURCE_DIR}/cmake/libs/certifi/__init__.py)
 add_custom_command(
-  OUTPUT ${DIST}/libs/certifi/__init__.py ${DIST}/libs/certifi/cacert.pem
+  OUTPUT ${DIST}/libs/certifi/__init__.py ${DIST}/libs/certifi/cacert.pem ${DIST}/libs/certifi.dist-info/METADATA
   COMMAND ${CMAKE_COMMAND} -E make_directory ${DIST}/libs/certifi
   COMMAND ${CMAKE_COMMAND} -E copy ${CERTIFI} ${DIST}/libs/certifi/__init__.py
   COMMAND ${CMAKE_COMMAND} -E copy ${TOOLCHAIN}/certificates.pem ${DIST}/libs/certifi/cacert.pem
-  DEPENDS ${CERTIFI} ${TOOLCHAIN}/certificates.pem)
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${DIST}/libs/certifi.dist-info
+  COMMAND ${CMAKE_COMMAND} -E copy ${TOOLCHAIN}/certifi.txt ${DIST}/libs/certifi.dist-info/METADATA
+  DEPENDS ${CERTIFI} ${TOOLCHAIN}/certificates.pem ${TOOLCHAIN}/certifi.txt)
 
 add_custom_command(
   OUTPUT ${DIST}/licences/python3.13.txt

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Prints the folder with what the core is built from and Debian 12 doesn't have: CPython made for embedding
-# (python/), the headers of pybind11 and jsoncons (include/) and current root certificates (certificates.pem). The
-# licences that a release must carry are there too (licences/).
+# (python/), the headers of pybind11 and jsoncons (include/) and current root certificates (certificates.pem, and their
+# version in certifi.txt). The licences that a release must carry are there too (licences/).
 #
 # All of it comes from Debian 13 by way of the machine's own mirror, checked by apt against the archive's signature;
 # the machine's package sources stay as they are. The folder is made once, in a cache outside the checkout.
@@ -104,5 +104,9 @@ quietly "$made/python/bin/$python" -c 'import _bz2, _ctypes, _hashlib, _lzma, _s
 sed -i "s#$work#/usr/src#g" "$library"/_sysconfigdata_*.py # what ships doesn't name the machine that built it
 mv "$work/debs/usr/include" "$made/include"
 cat "$work"/debs/usr/share/ca-certificates/mozilla/*.crt >"$made/certificates.pem"
+# Python packages ask for the certificates under the name of `certifi`, whose versions are dates, too.
+released=$(dpkg-deb --field "$work"/debs/ca-certificates_*.deb Version)
+printf 'Metadata-Version: 2.1\nName: certifi\nVersion: %s\n' "$(date --date "${released:0:8}" +%Y.%m.%d)" \
+  >"$made/certifi.txt"
 mv "$made" "$result"
 answer

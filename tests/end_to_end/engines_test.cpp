@@ -63,6 +63,7 @@ TEST_F(Engines, AreTakenOrRefusedForGood) {
       {of({{"engine/no/init.py", ""}, {"six.py", endless}}), ""},
       {requiring("helper[x] (>=1.5,<2)"), ""},
       {requiring("none; extra == 'slow'"), ""},
+      {requiring("certifi>=2024.7.4"), ""},  // the program has it
       {wheel("engine", "2.0.0", good), ""},
       {of({{"json.py", "MINE = 1"}, {"engine.py", "import json, logging; json.MINE"}}), ""},
 
