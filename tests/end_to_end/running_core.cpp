@@ -36,7 +36,11 @@ RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& f
     if (process.has_ended()) {
       throw std::runtime_error("the core has not started:\n" + process.err());
     }
-    return fs::exists(listen::listen_path(install_dir)) && listen::read(install_dir).pid == process.id();
+    try {
+      return listen::read(install_dir).pid == process.id();
+    } catch (const listen::NotListening&) {  // yet, or the last core has just removed the file
+      return false;
+    }
   });
   port = static_cast<std::uint16_t>(listen::read(install_dir).port);
   token = qv_sdk::read_file(install_dir / "access-token");
