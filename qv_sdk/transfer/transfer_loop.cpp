@@ -228,10 +228,10 @@ class TransferLoop::Journey {
   std::int64_t standing_size() const { return static_cast<std::int64_t>(place_->standing->size); }
 
   /// Returns the size of the partial file if it can be continued: if the server can tell whether it still has the same
-  /// file, and if there is more than would be compared. Otherwise returns 0.
+  /// file, and if there is more than would be compared. Otherwise returns 0. The address may be another one by now,
+  /// since many sites sign theirs for an hour.
   std::int64_t bytes_to_keep() const {
-    const bool can_go_on =
-        !wants_all_ && place_ && place_->begun && place_->trace.url == address_ && place_->trace.validator;
+    const bool can_go_on = !wants_all_ && place_ && place_->begun && place_->trace.validator;
     const std::int64_t size = can_go_on ? static_cast<std::int64_t>(place_->begun->size) : 0;
     return size > COMPARED ? size : 0;
   }

@@ -920,7 +920,8 @@ want("elsewhere", "{0}/elsewhere")
     for (const std::string& one : begun) {
       reply("/" + one, {rest('A')});
     }
-    for (const char* anew : {"/weak", "/vanished", "/owed", "/moved"}) {
+    reply("/moved", {rest('A')});
+    for (const char* anew : {"/weak", "/vanished", "/owed"}) {
       reply(anew, {whole('A')});
     }
     fs::remove(file(name, "vanished.part"));
@@ -940,10 +941,10 @@ want("elsewhere", "{0}/elsewhere")
       requests.insert(fmt::format("{} {}{} {}", request.target, request.header("range"), request.header("if-range"),
                                   request.header("cookie")));
     }
-    EXPECT_THAT(
-        requests,
-        testing::ElementsAre("/big bytes=84464-\"A\" secret", resumes ? "/elsewhere bytes=84464-\"A\" " : "/moved  ",
-                             "/owed  secret", "/taken bytes=84464-\"A\" secret", "/vanished  secret", "/weak  secret"));
+    EXPECT_THAT(requests, testing::ElementsAre("/big bytes=84464-\"A\" secret",
+                                               std::string(resumes ? "/elsewhere" : "/moved") + " bytes=84464-\"A\" ",
+                                               "/owed  secret", "/taken bytes=84464-\"A\" secret", "/vanished  secret",
+                                               "/weak  secret"));
   }
 }
 
