@@ -200,7 +200,7 @@ TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
   }
 }
 
-/// The site makes new addresses and a new login for each visit. One address of the first visit has expired at once.
+/// The site makes new addresses and a new login for each visit. One address of every other visit has expired at once.
 TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
   std::atomic<int> visits = 0;
   std::atomic<bool> is_corrected = false;
@@ -211,7 +211,8 @@ TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
       const std::string address = fmt::format("http://{}/{}", visit.request().header("host"), number);
       visit.answer("200 OK", fmt::format("Set-Cookie: id={}; Path=/\r\nSet-Cookie: lang=en\r\n", number),
                    fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"]])", address));
-    } else if (target == "/1/two" || visit.request().header("cookie") != fmt::format("id={}; lang=en", target[1])) {
+    } else if ((target[1] % 2 == 1 && target.ends_with("two")) ||
+               visit.request().header("cookie") != fmt::format("id={}; lang=en", target[1])) {
       visit.answer("403 Forbidden");
     } else {
       visit.answer("200 OK", "", is_corrected ? "corrected" : "an episode");
@@ -226,7 +227,7 @@ TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
     EXPECT_EQ(qv_sdk::read_file(file("news", "one.mp3")), content);
     EXPECT_EQ(qv_sdk::read_file(file("news", "two.mp3")), content);
   }
-  EXPECT_EQ(visits, 3);
+  EXPECT_EQ(visits, 4);
 }
 
 /// All films have one title, and so has one of the person's own. An earlier run was killed just when it had brought the
