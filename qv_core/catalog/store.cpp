@@ -10,7 +10,6 @@
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/private_files.hpp"
-#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -153,7 +152,7 @@ void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
   const Key key(entry.plugin, entry.entry);
   qv_sdk::platform::create_private_folder(entry_dir(key).parent_path());
   move_in(assembled, key);
-  qv_sdk::platform::Folder::of(qv_sdk::platform::real_path(entry_dir(key))).flush();
+  qv_sdk::platform::flush_name(entry_dir(key));
 }
 
 void CatalogStore::move_in(const fs::path& assembled, const Key& key) const {

@@ -271,10 +271,9 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
     floors.set(engine.package, engine.floor);
   }
 
-  const std::size_t before = state.rejected.size();
+  const bool is_new_release = state.plugin_version != manifest.version;
   for (const auto& [package, versions] : JsonObject(state.rejected)) {
-    // The new release may bring what they were waiting for.
-    if (state.plugin_version != manifest.version || state.floor[package] != floors[package]) {
+    if (is_new_release || state.floor[package] != floors[package]) {  // it may bring what they were waiting for
       state.rejected.erase(package);
     }
   }
@@ -289,8 +288,7 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
       LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.why);
     }
   }
-  if (!stale.empty() || state.plugin_version != manifest.version || state.rejected.size() != before ||
-      !(state.floor == floors)) {
+  if (!stale.empty() || is_new_release || !(state.floor == floors)) {
     state.plugin_version = manifest.version;
     state.floor = std::move(floors);
     write(manifest.id, state);

@@ -251,7 +251,7 @@ std::optional<fs::path> replace(const fs::path& file, std::string_view before, s
     exchange_by_links(backup, file);
   }
   if (qv_sdk::read_file(backup) == before) {
-    qv_sdk::platform::Folder::of(file).flush();
+    qv_sdk::platform::flush_name(file);
     return backup;
   }
   if (!exchange(backup, file)) {

@@ -106,21 +106,24 @@ JsonObject lost_answer(const JsonObject& request) {
 
 void remember(const fs::path& install_dir, const Json& message, const Json& answer) {
   std::map<std::string, std::string> methods = methods_in(message);
-  std::map<std::string_view, const JsonObject*> results;  // by method
+  std::map<std::string, const JsonObject*> results;  // by method
   for (const Json& each : messages_in(answer)) {
-    const auto* const result = each["result"].get_if<JsonObject>();
-    const std::string& method = methods[repr(each["id"])];
-    if (result != nullptr && (method == "tools/list" || method == "initialize")) {
-      results[method] = result;
+    if (const auto* const result = each["result"].get_if<JsonObject>()) {
+      results[methods[repr(each["id"])]] = result;
     }
   }
-  if (results.empty()) {
+  const JsonObject* const hello = results["initialize"];
+  const JsonObject* const list = results["tools/list"];
+  if (hello == nullptr && list == nullptr) {
     return;
   }
   const JsonObject before = cached(install_dir);
   JsonObject cache = before;
-  for (const auto& [method, result] : results) {
-    method == "initialize" ? take_instructions(cache, *result) : take_tools(cache, *result);
+  if (hello != nullptr) {
+    take_instructions(cache, *hello);
+  }
+  if (list != nullptr) {
+    take_tools(cache, *list);
   }
   if (cache == before) {
     return;

@@ -27,7 +27,7 @@ void create_folder(const fs::path& folder) {
   if (std::error_code error; !fs::create_directory(folder, error)) {
     throw fs::filesystem_error("cannot create", folder, error ? error : std::make_error_code(std::errc::file_exists));
   }
-  qv_sdk::platform::Folder::of(qv_sdk::platform::real_path(folder)).flush();
+  qv_sdk::platform::flush_name(folder);
 }
 
 }  // namespace qv_core

@@ -70,4 +70,7 @@ class Folder {
 /// Removes a file by its real path, as `Folder::remove` does.
 void remove_at(const std::filesystem::path& file);
 
+/// Blocks until the name of a file or folder is on the disk, as `Folder::flush` does. The path may contain links.
+void flush_name(const std::filesystem::path& path);
+
 }  // namespace qv_sdk::platform

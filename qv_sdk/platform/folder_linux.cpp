@@ -8,6 +8,7 @@
 #include <cstdio>
 
 #include "qv_sdk/platform/folder.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 
 namespace qv_sdk::platform {
 
@@ -132,5 +133,7 @@ void Folder::fail(const char* what, const fs::path& name) const {
 }
 
 void remove_at(const fs::path& file) { Folder::of(file).remove(file.filename()); }
+
+void flush_name(const fs::path& path) { Folder::of(real_path(path)).flush(); }
 
 }  // namespace qv_sdk::platform

@@ -8,7 +8,6 @@
 
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/private_files.hpp"
-#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/support/ordered_map.hpp"
@@ -197,7 +196,7 @@ void append_line(File& changes, std::string_view change) { changes.write(std::st
 File open_changes(const fs::path& path) {
   platform::create_private_file(path);
   File changes(path, File::Use::APPEND);
-  platform::Folder::of(platform::real_path(path)).flush();
+  platform::flush_name(path);
   return changes;
 }
 

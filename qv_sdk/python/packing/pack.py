@@ -3,14 +3,13 @@
 `main/packing.cpp` names the arguments of `main`. No line of the engine runs here: `trial.py` does that.
 """
 
-import compileall
 import importlib.metadata
+import importlib.util
 import os
 import sys
 import zipfile
 from email.parser import HeaderParser
 from pathlib import Path, PurePosixPath
-from py_compile import PycInvalidationMode
 
 from _qv_engine_archive import DIST_INFO, add_folders, add_member
 from _qv_packaging import Requirement, canonical, refusal_line, same_version
@@ -51,7 +50,7 @@ def pack_wheel(wheel, archive, folder):
             file = packed.extract(entry, folder)
             if entry.external_attr >> 16 & 0o111:  # a program that the engine runs
                 os.chmod(file, 0o755)
-        compileall.compile_dir(folder, quiet=2, invalidation_mode=PycInvalidationMode.UNCHECKED_HASH)
+        copy_compiled(archive, folder)
         return modules, packed.read(metadata[0])
 
 
@@ -62,6 +61,16 @@ def write_archive(archive, members, read):
         add_folders(result, [path for path, _ in members])
     for path in uncompiled:
         print(f"not compiled here, shipped as source: {path}", file=sys.stderr)
+
+
+def copy_compiled(archive, folder):
+    """Copies the compiled modules to where import looks for them beside their sources."""
+    with zipfile.ZipFile(archive) as packed:
+        for name in packed.namelist():
+            if name.endswith(".pyc"):
+                target = Path(importlib.util.cache_from_source(os.path.join(folder, name[:-1])))
+                target.parent.mkdir(exist_ok=True)
+                target.write_bytes(packed.read(name))
 
 
 def inside(name):
