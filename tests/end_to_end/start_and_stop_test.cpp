@@ -1,6 +1,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -14,6 +15,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using qv_core::storage::Database;
+using qv_core::storage::open_core_db;
 using qv_sdk::read_file;
 using qv_sdk::platform::Descriptor;
 using testing::ContainsRegex;
@@ -146,8 +148,12 @@ TEST_F(Core, ServesAndStopsAmongMoreIdleConnectionsThanItMayHaveDescriptors) {
 
 TEST_F(Core, HasItsInstallationToItself) {
   RunningCore first(home.path());
-  Database(install_dir / "core.db").execute("PRAGMA user_version = 18");  // a start would migrate it
-  first.client().ask("POST /api/plugins/refresh");  // it is answered once all that was to be written is there
+  open_core_db(install_dir).execute("PRAGMA user_version = 18");  // a start would migrate it
+
+  // Whatever changes while the first core is halted, the second one has changed.
+  kill(first.process.id(), SIGSTOP);
+  siginfo_t halted{};
+  ASSERT_EQ(waitid(P_PID, static_cast<id_t>(first.process.id()), &halted, WSTOPPED), 0);
   const auto before = files();
 
   const Ended second = start({});
@@ -157,6 +163,7 @@ TEST_F(Core, HasItsInstallationToItself) {
                                                "http://localhost:{}\n",
                                                install_dir.string(), first.port)));
   EXPECT_TRUE(files() == before);
+  kill(first.process.id(), SIGCONT);
   EXPECT_EQ(first.client().ask("GET /api/about").status, 200);
 }
 
