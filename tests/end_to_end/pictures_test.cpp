@@ -47,10 +47,17 @@ class PicturesOfAProject : public RunsInACore {
                     : visit.answer("200 OK", "", qv_sdk::read_file(PICTURES / name));
   }
 
-  std::string land(const std::string& names) {
+  /// Starts a run and returns its project. The first pictures are drawn while the run lasts. On a busy machine they are
+  /// finished before it is, so a test that is to meet a drawing looks for it before it waits for the run's end.
+  std::string fetch(const std::string& names) {
     offer(names);
     std::string id = project("P", "all");
     start(id);
+    return id;
+  }
+
+  std::string land(const std::string& names) {
+    std::string id = fetch(names);
     EXPECT_EQ(end_of(id), "completed None");
     return id;
   }
@@ -203,7 +210,7 @@ TEST_F(PicturesOfAProject, AreDrawnAtOnceForWhoeverLooks) {
   launch();
   std::string names;
   for (int n = 0; n < 20; ++n) {
-    names += fmt::format("{}-slow.png\n", n);
+    names += fmt::format("{}-large.png\n", n);
   }
   const std::string id = land(names + "photo.jpg\n");
   EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
@@ -217,8 +224,8 @@ TEST_F(PicturesOfAProject, AreDrawnAtOnceForWhoeverLooks) {
 TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
   const auto thumb_after = [&](int signal) {
     launch();
-    const std::string name = fmt::format("{}-slow.png", signal);
-    const std::string id = land(name + '\n');
+    const std::string name = fmt::format("{}-large.png", signal);
+    const std::string id = fetch(name + '\n');
     pid_t drawing = 0;
     wait_until([&] { return (drawing = drawer(name)) != 0; });
     kill(drawing, signal);
@@ -233,10 +240,11 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
 
 TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceItIsDeleted) {
   launch();
-  const std::string id = land("slow.png\n");
-  wait_until([&] { return drawer("slow.png") != 0; });
+  const std::string id = fetch("large.png\n");
+  wait_until([&] { return drawer("large.png") != 0; });
+  end_of(id);
   ask("DELETE /api/projects/" + id);
-  wait_until([&] { return drawer("slow.png") == 0; });
+  wait_until([&] { return drawer("large.png") == 0; });
   EXPECT_EQ(thumb(land("photo.jpg\n"), "photo.jpg").status, 200);
   EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
 }
@@ -287,22 +295,23 @@ TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceTheirFilesAreGone) {
   launch();
   std::string names;
   for (int n = 0; n < 8; ++n) {
-    names += fmt::format("{}-slow.png\n", n);
+    names += fmt::format("{}-large.png\n", n);
   }
-  const std::string id = land(names + "photo.jpg\nphoto.gif\n");
+  const std::string id = fetch(names + "photo.jpg\nphoto.gif\n");
+  wait_until([&] { return drawer("0-large.png") != 0; });
+  end_of(id);
   fs::remove(file("P", "photo.jpg"));
   ask("POST /api/projects/" + id + "/items/rename", R"({"key": "photo.gif", "name": "other.gif"})");
-  wait_until([&] { return drawer("0-slow.png") != 0; });
-  discard(id, "0-slow.png");
+  discard(id, "0-large.png");
 
   const auto is_made = [&](const std::string& key) { return thumb(id, key).status == 200; };
   for (int n = 1; n < 8; ++n) {
-    EXPECT_TRUE(is_made(fmt::format("{}-slow.png", n)));
+    EXPECT_TRUE(is_made(fmt::format("{}-large.png", n)));
   }
-  wait_until([&] { return drawer("0-slow.png") == 0; });
+  wait_until([&] { return drawer("0-large.png") == 0; });
   EXPECT_TRUE(is_made("photo.gif"));
   qv_core::storage::Database thumbs(home.path() / "install/projects" / id / "thumbs.db");
-  EXPECT_EQ(thumbs.value<std::int64_t>("SELECT COUNT(*) FROM thumb WHERE key = '0-slow.png'"), 0);
+  EXPECT_EQ(thumbs.value<std::int64_t>("SELECT COUNT(*) FROM thumb WHERE key = '0-large.png'"), 0);
   EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
 }
 

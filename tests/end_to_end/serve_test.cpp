@@ -393,14 +393,16 @@ TEST_F(Plugin, MayForkWhileItsOtherThreadsLogAndShowTheProgress) {
   lookers = [threading.Thread(target=look) for _ in range(2)]
   for looker in lookers: looker.start()
   codes = set()
-  for call in [lambda: ctx.stopping, ctx.transfers, ctx.board.snapshot] * 100:
+  for _ in range(100):
     if os.fork() == 0:
       signal.alarm(10)  # ends a child that hangs
-      try:
-        call()
-      except RuntimeError:
-        os._exit(3)
-      os._exit(0)
+      refused = 0
+      for call in lambda: ctx.stopping, ctx.transfers, ctx.board.snapshot:
+        try:
+          call()
+        except RuntimeError:
+          refused += 1
+      os._exit(refused)
     codes.add(os.waitstatus_to_exitcode(os.wait()[1]))
     if min(codes) < 0: break
   ended.set()
@@ -409,7 +411,7 @@ TEST_F(Plugin, MayForkWhileItsOtherThreadsLogAndShowTheProgress) {
 )");
   run([&]() -> awaitable<void> {
     const Rest rest = co_await whole_run(forking);
-    EXPECT_THAT(rest.said, HasSubstr(journal("codes", "{'': [0, 3]}")));
+    EXPECT_THAT(rest.said, HasSubstr(journal("codes", "{'': [2]}")));
   });
 }
 
