@@ -37,12 +37,13 @@ RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& f
       throw std::runtime_error("the core has not started:\n" + process.err());
     }
     try {
-      return listen::read(install_dir).pid == process.id();
+      const listen::Listening place = listen::read(install_dir);
+      port = static_cast<std::uint16_t>(place.port);
+      return place.pid == process.id();
     } catch (const listen::NotListening&) {  // yet, or the last core has just removed the file
       return false;
     }
   });
-  port = static_cast<std::uint16_t>(listen::read(install_dir).port);
   token = qv_sdk::read_file(install_dir / "access-token");
 }
 

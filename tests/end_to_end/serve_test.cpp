@@ -397,7 +397,7 @@ TEST_F(Plugin, MayForkWhileItsOtherThreadsLogAndShowTheProgress) {
     if os.fork() == 0:
       signal.alarm(10)  # ends a child that hangs
       refused = 0
-      for call in lambda: ctx.stopping, ctx.transfers, ctx.board.snapshot:
+      for call in [lambda: ctx.stopping, ctx.transfers, ctx.board.snapshot]:
         try:
           call()
         except RuntimeError:
