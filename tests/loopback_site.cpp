@@ -69,6 +69,13 @@ std::uint16_t port_of(const Descriptor& listening) {
   return ntohs(place.sin_port);
 }
 
+/// Returns the result of `setsockopt`.
+int drop_all(int socket) {
+  sock_filter nothing_passes = BPF_STMT(BPF_RET | BPF_K, 0);
+  const sock_fprog filter{.len = 1, .filter = &nothing_passes};
+  return setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
+}
+
 LoopbackSite::Request parse(std::string_view head) {
   LoopbackSite::Request request;
   std::string_view first = text::cut_off(head, "\n");
@@ -286,10 +293,11 @@ void LoopbackSite::Visit::hang_up() {
 
 void LoopbackSite::Visit::cut_wire() { connection_.hang_up(); }
 
-void LoopbackSite::Visit::lose_connection() {
-  sock_filter drop_all = BPF_STMT(BPF_RET | BPF_K, 0);
-  const sock_fprog filter{.len = 1, .filter = &drop_all};
-  checked(setsockopt(connection_.socket.number(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), "setsockopt");
+void LoopbackSite::Visit::lose_connection() { checked(drop_all(connection_.socket.number()), "setsockopt"); }
+
+bool LoopbackSite::can_lose_connections() {
+  const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  return drop_all(socket.number()) == 0;
 }
 
 LoopbackSite::LoopbackSite(Handler handler, const std::string& host, const std::string& certificate)

@@ -61,6 +61,9 @@ class LoopbackSite {
     Connection& connection_;
   };
 
+  /// Returns whether `Visit::lose_connection` works. Some systems allow it to root only.
+  static bool can_lose_connections();
+
   /// Called for each request on a thread of its connection, so several may run at once.
   using Handler = std::function<void(Visit&)>;
 

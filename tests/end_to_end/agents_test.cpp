@@ -6,6 +6,7 @@
 #include <future>
 
 #include "qv_core/api/routes/handlers.hpp"
+#include "qv_core/mcp/rpc.hpp"
 #include "qv_core/mcp/shim.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "tests/end_to_end/bridge.hpp"
@@ -18,6 +19,13 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
+
+/// Asks until each plug-in has answered. On a busy machine, that can take longer than the core lets an app wait.
+std::string complete(const std::function<std::string()>& ask) {
+  std::string answer;
+  wait_until([&] { return (answer = ask()).find(qv_core::mcp::INCOMPLETE) == std::string::npos; });
+  return answer;
+}
 
 class AiApps : public RunsInACore {
  protected:
@@ -39,7 +47,7 @@ TEST_F(AiApps, CallToolsUntilThePersonStopsThem) {
   install(home, "looks", " pass", "");
   core.emplace(home.path());
 
-  EXPECT_THAT(post(request("initialize")).body, HasSubstr("About works."));
+  EXPECT_THAT(complete([&] { return post(request("initialize")).body; }), HasSubstr("About works."));
   EXPECT_THAT(post(call("report_issue")).body, HasSubstr("UNKNOWN_TOOL"));  // it is for development alone
   EXPECT_THAT(post(request("tools/list")).body,
               testing::ContainsRegex(R"("name": "identify".*"name": "get_environment".*"name": "wait")"));
@@ -160,8 +168,9 @@ TEST_F(AiApps, KnowTheToolsOfASlowPlugInBeforeTheCoreRuns) {
   };
   const auto knows_slow = testing::AllOf(HasSubstr("About slow."), HasSubstr("from_slow"));
   Bridge app(bridge());
+  const auto complete_answer = [&](const std::string& message) { return complete([&] { return app.ask(message); }); };
   core.emplace(home.path());
-  EXPECT_THAT(app.ask(hello) + app.ask(list), testing::AllOf(knows_slow, HasSubstr("from_removed")));
+  EXPECT_THAT(complete_answer(hello) + complete_answer(list), testing::AllOf(knows_slow, HasSubstr("from_removed")));
   core->stop();
 
   fs::remove_all(place_of("removed"));
@@ -172,7 +181,7 @@ TEST_F(AiApps, KnowTheToolsOfASlowPlugInBeforeTheCoreRuns) {
 
   fs::remove(place_of("slow") / "is-slow");
   core.emplace(home.path());
-  app.ask(list);
+  complete_answer(list);
   EXPECT_THAT(offline(), testing::AllOf(knows_slow, testing::Not(HasSubstr("from_removed"))));
 }
 

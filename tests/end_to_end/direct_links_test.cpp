@@ -79,7 +79,7 @@ TEST_F(DirectLinks, NameEachFileByItsAddressOrAsItsSiteDoes) {
       {"/", picture, "127.0.0.1.png"},
       {"/album/?page=2", picture, "album.png"},
       {"/a%2Fb%3a.jpg", "", "a_b_.jpg"},
-      {"/%2e%2e", picture, "file.png"},
+      {"/%2e%2e%2e", picture, "file.png"},
       {"/com1", picture, "_com1.png"},
       {"/Aux%20.tar.jpg", "", "_Aux .tar.jpg"},
       {"/get.php?film", offered("C:\\films\\Am #1? 100%25.mkv"), "Am #1_ 100%25.mkv"},

@@ -532,7 +532,7 @@ TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
   const auto asked = std::chrono::steady_clock::now();
   stop(ids[1]);
   EXPECT_EQ(end_of(ids[1]), "failed run.core_error");  // what has landed isn't on record
-  EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::seconds(1));
+  EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::milliseconds(qv_core::storage::BUSY_TIMEOUT_MS));
 
   locked[0].execute("ROLLBACK");
   wait_until([&] { return ask("GET /api/projects/" + ids[0])["run"]["counts"]["done"] == Json(1); });

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <latch>
 
 #include "qv_sdk/loop/event_loop.hpp"
@@ -15,39 +16,43 @@ namespace {
 TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
   const TemporaryFolder home;
   loop::EventLoop loop;
-  DiskThreads disks(loop.executor(), RealSeconds(0.5));
+  constexpr RealSeconds PATIENCE(0.5);
+  constexpr RealSeconds MOMENT(0.01);
+  DiskThreads disks(loop.executor(), PATIENCE);
+  std::atomic<std::size_t> begun = 0;
   std::latch is_back(1);
-  const auto complaint = [&](RealSeconds& took) -> awaitable<std::string> {
-    const RealSeconds begin = qv_sdk::real_monotonic();
-    std::string said;
+  const auto complaint = [&]() -> awaitable<std::string> {
     try {
       co_await disks.run(home.path(), [] {});
     } catch (const DiskSilent& silent) {
-      said = silent.what();
+      co_return silent.what();
     }
-    took = qv_sdk::real_monotonic() - begin;
-    co_return said;
+    co_return "";
   };
   const auto test = [&]() -> awaitable<void> {
-    co_await loop::sleep(RealSeconds(0.1));  // until all calls below have begun
-    RealSeconds took{};
+    while (begun != DiskThreads::MOST_THREADS) {
+      co_await loop::sleep(MOMENT);
+    }
+    const RealSeconds asked = qv_sdk::real_monotonic();
     EXPECT_EQ(
-        co_await complaint(took),
+        co_await complaint(),
         fmt::format("The folder “{}” doesn't answer. Its disk or server may be asleep or away.", home.path().string()));
-    EXPECT_GE(took, RealSeconds(0.5));
-    EXPECT_NE(co_await complaint(took), "");
-    EXPECT_LT(took, RealSeconds(0.5));
+    EXPECT_GE(qv_sdk::real_monotonic() - asked, PATIENCE);
+    EXPECT_NE(co_await loop::with_limit(complaint(), PATIENCE / 2), std::nullopt) << "which is known now";
     co_await disks.until_silent(home.path());
     is_back.count_down();
-    while (!(co_await complaint(took)).empty()) {
-      co_await loop::sleep(RealSeconds(0.01));
+    while (!(co_await complaint()).empty()) {
+      co_await loop::sleep(MOMENT);
     }
   };
   const auto all = [&]() -> awaitable<void> {
     std::vector<awaitable<void>> works;
     works.reserve(DiskThreads::MOST_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
-      works.push_back(disks.run(home.path(), [&] { is_back.wait(); }));
+      works.push_back(disks.run(home.path(), [&] {
+        ++begun;
+        is_back.wait();
+      }));
     }
     works.push_back(test());
     co_await loop::all(std::move(works));

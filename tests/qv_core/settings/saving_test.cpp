@@ -30,8 +30,8 @@ class SavedSettings : public WithWorkers {
     });
   }
 
-  static SettingsRegistry registry() {
-    SettingsRegistry all = built_in_registry("/downloads");
+  SettingsRegistry registry() const {
+    SettingsRegistry all = built_in_registry(home.path() / "downloads");
     all.declare(plugin_address("plugin-1"),
                 qv_sdk::parse_sections(qv_sdk::text::read_json(R"([{"id": "s", "label": "l", "fields": [
         {"id": "key", "type": "secret", "label": "l", "level": "basic", "apply": "live"},
@@ -89,8 +89,8 @@ TEST_F(SavedSettings, AreWholeOrNotAtAllAndOnlyWhatDiffersFromTheDefaultIsStored
   const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
       {core, R"({"max_runs": 3, "port": 0})", "port: must be at least 1, got 0", ""},
       {core, R"({"max_runs": 3, "x": 1})", "core has no setting named 'x'", ""},
-      {core, R"({"max_runs": 3, "port": 8765, "downloads_dir": "/downloads/"})", "['downloads_dir', 'max_runs']",
-       "'max_runs' '3'\n"},
+      {core, R"({"max_runs": 3, "port": 8765, "downloads_dir": ")" + home.path().string() + R"(/downloads/"})",
+       "['downloads_dir', 'max_runs']", "'max_runs' '3'\n"},
       {core, R"({"max_runs": 3.0})", "[]", "'max_runs' '3'\n"},
       {core, R"({"max_runs": 2})", "['max_runs']", ""},
       {core, R"({"downloads_dir": ")" + folder + R"(/in"})",

@@ -232,6 +232,9 @@ TEST_F(HttpClient, TriesTheNextAddressOfASiteWhenTheFirstIsDead) {
 }
 
 TEST_F(HttpClient, DropsAConnectionThatTheNetworkHasForgotten) {
+  if (!LoopbackSite::can_lose_connections()) {
+    GTEST_SKIP() << "only root can cut a connection here";
+  }
   const LoopbackSite site([](Visit& visit) {
     visit.answer("200 OK", "", std::to_string(visit.request().connection));
     if (visit.request().target == "/last") {
