@@ -198,7 +198,9 @@ std::vector<Project> ProjectRepository::read(const Id&... id) const {
                                               which),
                                   id...)) {
     Project& project = projects.emplace_back(project_in(row));
-    project.destination = load_destination(column<std::string>(row, "destination"));
+    const auto destination = column<std::string>(row, "destination");
+    project.destination = load_destination(destination);
+    project.lacks_portable_root = !paths_.portable_root && !fs::path(destination).is_absolute();
     if (project.plugin_id) {
       project.settings = reading.settings(*project.plugin_id, read_stored_object(row, "settings", project.id));
     }

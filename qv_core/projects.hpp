@@ -35,6 +35,7 @@ struct Project {
   std::int64_t number = 0;  ///< higher than that of every older project: many may be created within one second
   std::string name;
   std::filesystem::path destination;
+  bool lacks_portable_root = false;      ///< the destination is relative to one, and the core was started without it
   std::optional<std::string> plugin_id;  ///< stays when that plug-in is uninstalled
   std::string created_at;
   std::vector<std::string> sources;

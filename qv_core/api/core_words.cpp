@@ -249,6 +249,37 @@ constexpr auto ENTRIES = std::to_array<qv_sdk::i18n::Entry>({
               "подключён сетевой ресурс или папка перемещена.",
     },
     {
+        .key = "run.portable_root_missing",
+        .en = "The files of this project are in a portable folder, but the program was started without the option "
+              "--portable-root. Start it with that option, or create the folder {path} yourself.",
+        .de =
+            "Die Dateien dieses Projekts liegen in einem portablen Ordner, aber das Programm wurde ohne die Option "
+            "--portable-root gestartet. Starten Sie es mit dieser Option, oder legen Sie den Ordner {path} selbst an.",
+        .es = "Los archivos de este proyecto están en una carpeta portátil, pero el programa se inició sin la opción "
+              "--portable-root. Inícielo con esa opción o cree usted mismo la carpeta {path}.",
+        .fr = "Les fichiers de ce projet se trouvent dans un dossier portable, mais le programme a été lancé sans "
+              "l’option --portable-root. Lancez-le avec cette option, ou créez vous-même le dossier {path}.",
+        .it = "I file di questo progetto si trovano in una cartella portatile, ma il programma è stato avviato senza "
+              "l’opzione --portable-root. Avviarlo con questa opzione, oppure creare la cartella {path}.",
+        .pt = "Os ficheiros deste projeto estão numa pasta portátil, mas o programa foi iniciado sem a opção "
+              "--portable-root. Inicie-o com essa opção ou crie a pasta {path}.",
+        .pl = "Pliki tego projektu znajdują się w folderze przenośnym, ale program uruchomiono bez opcji "
+              "--portable-root. Uruchom go z tą opcją albo utwórz folder {path}.",
+        .ja =
+            "このプロジェクトのファイルはポータブルフォルダーにありますが、プログラムが --portable-root "
+            "オプションなしで起動されました。このオプションを付けて起動するか、フォルダー {path} を作成してください。",
+        .ko = "이 프로젝트의 파일은 휴대용 폴더에 있지만 프로그램이 --portable-root 옵션 없이 시작되었습니다. 이 "
+              "옵션으로 다시 시작하거나 {path} 폴더를 직접 만드세요.",
+        .zh = "此项目的文件位于便携文件夹中，但程序启动时未使用 --portable-root 选项。请使用该选项启动，或自行创建"
+              "文件夹 {path}。",
+        .zh_hant = "此專案的檔案位於可攜式資料夾中，但程式啟動時未使用 --portable-root 選項。請使用該選項啟動，"
+                   "或自行建立資料夾 {path}。",
+        .uk = "Файли цього проєкту лежать у портативній папці, але програму запущено без параметра --portable-root. "
+              "Запустіть її з цим параметром або створіть папку {path} самостійно.",
+        .ru = "Файлы этого проекта лежат в переносимой папке, но программа запущена без параметра --portable-root. "
+              "Запустите её с этим параметром или создайте папку {path} самостоятельно.",
+    },
+    {
         .key = "run.refused",
         .en = "Waited its turn, then could not start: {reason}",
         .de = "War an der Reihe, konnte aber nicht starten: {reason}",

@@ -39,8 +39,13 @@ bool destination_is_stranded(const fs::path& destination, const fs::path& mount,
          !qv_sdk::is_within(paths.install_dir, destination) && !qv_sdk::is_within(paths.downloads_dir, destination);
 }
 
-bool make_destination(const fs::path& destination, const fs::path& mount, const CorePaths& paths) {
+bool make_destination(const Project& project, const fs::path& mount, const CorePaths& paths) {
+  const fs::path& destination = project.destination;
   try {
+    if (project.lacks_portable_root && !fs::exists(destination)) {
+      throw RunError(fmt::format("{} would be another folder without --portable-root", destination.string()),
+                     "run.portable_root_missing", {{"path", destination.string()}});
+    }
     if (destination_is_stranded(destination, mount, paths)) {
       throw RunError(fmt::format("the folder holding {} is not there either", destination.string()),
                      "run.destination_unreachable", {{"path", destination.string()}});

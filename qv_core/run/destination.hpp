@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "qv_core/paths.hpp"
+#include "qv_core/projects.hpp"
 
 namespace qv_core::run {
 
@@ -14,9 +15,8 @@ namespace qv_core::run {
 bool destination_is_stranded(const std::filesystem::path& destination, const std::filesystem::path& mount,
                              const CorePaths& paths);
 
-/// Makes the destination if it isn't there. Returns whether it did. Throws RunError if the destination is stranded or
-/// can't be made. Blocks on the disk.
-bool make_destination(const std::filesystem::path& destination, const std::filesystem::path& mount,
-                      const CorePaths& paths);
+/// Makes the project's destination if it isn't there. Returns whether it did. Throws RunError if the destination is
+/// stranded or can't be made, or if its real place isn't known without the portable root. Blocks on the disk.
+bool make_destination(const Project& project, const std::filesystem::path& mount, const CorePaths& paths);
 
 }  // namespace qv_core::run

@@ -167,11 +167,11 @@ awaitable<void> Run::prepare() {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
   const std::filesystem::path destination = order_.project.destination;
-  const auto make_folders = [destination, id = project().id, mount = services_.projects.mount_of(project().id),
+  const auto make_folders = [project = project(), mount = services_.projects.mount_of(project().id),
                              paths = services_.paths, plugin_id = order_.manifest->id] {
-    const bool is_new = make_destination(destination, mount, paths);
-    return std::tuple(is_new, Disk::of(destination, id).value_or(Disk()), qv_sdk::platform::mount_of(destination),
-                      paths.home_dir(plugin_id));
+    const bool is_new = make_destination(project, mount, paths);
+    return std::tuple(is_new, Disk::of(project.destination, project.id).value_or(Disk()),
+                      qv_sdk::platform::mount_of(project.destination), paths.home_dir(plugin_id));
   };
   loop::Pool* const threads = co_await services_.disks.wait_for(destination, order_.settings.silence_timeout);
   const auto [is_new, disk, mount, home_dir] = co_await threads->run(make_folders);

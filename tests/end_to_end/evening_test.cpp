@@ -166,4 +166,34 @@ TEST_F(Evening, GoesWellAndEndsInOrder) {
   }
 }
 
+/// Everything is on a stick, which the next computer mounts elsewhere. In between, somebody forgets the option.
+TEST_F(Evening, GoesOnAtAnotherComputer) {
+  const std::vector<std::string> portable = {"--portable-root", "."};
+  const auto run_again = [&](const std::string& id) {
+    start(id);
+    return end_of(id);
+  };
+  fetch_from(site.address());
+  offer("a.png\nb.png");
+  core.emplace(home.path(), portable);
+  const std::string id = project("Cats", "all");
+  EXPECT_EQ(run_again(id), "completed None");
+  core->stop();
+
+  core.emplace(home.path());
+  EXPECT_EQ(run_again(id), "failed run.portable_root_missing");
+  core->stop();
+
+  offer("a.png\nb.png\nc.png");
+  const TemporaryFolder elsewhere;
+  fs::rename(home.path() / "install", elsewhere.path() / "install");
+  fs::rename(home.path() / "downloads", elsewhere.path() / "downloads");
+  core.emplace(elsewhere.path(), portable);
+  EXPECT_EQ(run_again(id), "completed None");
+  EXPECT_EQ(site.requests().size(), 3);
+  for (const char* name : {"a.png", "b.png", "c.png"}) {
+    EXPECT_EQ(qv_sdk::read_file(elsewhere.path() / "downloads/Cats" / name), picture_of("photo.png"));
+  }
+}
+
 }  // namespace
