@@ -36,6 +36,23 @@ class FirstDownload : public testing::Test {
     core.emplace(home.path());
   }
 
+  /// Enters all lines that README.md has for a shell.
+  Ended enter_readme() {
+    fs::create_directories(home.path() / ".local/share");
+    fs::create_directory_symlink(core->install_dir, home.path() / ".local/share/quivane");
+    std::string lines;
+    const std::string readme = qv_sdk::read_file(PROJECT / "README.md");
+    const std::regex block("```sh\n([^`]+)```");
+    for (std::sregex_iterator each(readme.begin(), readme.end(), block); each != std::sregex_iterator(); ++each) {
+      lines += (*each)[1];
+    }
+    replace_first(lines, "https://www.debian.org/", site.address());
+    replace_all(lines, ":8765/", ":" + std::to_string(core->port) + "/");
+    Process shell({"/bin/sh", "-c", lines}, {"HOME=" + home.path().string(), "PATH=/usr/bin:/bin"}, home.path());
+    wait_until([&] { return shell.has_ended(); });
+    return shell.wait();
+  }
+
   const TemporaryFolder home;
   const LoopbackSite site{
       [](LoopbackSite::Visit& visit) { visit.answer("200 OK", "Content-Type: image/png\r\n", "a logo"); }};
@@ -43,23 +60,20 @@ class FirstDownload : public testing::Test {
 };
 
 TEST_F(FirstDownload, TakesTheLinesOfTheReadme) {
-  fs::create_directories(home.path() / ".local/share");
-  fs::create_directory_symlink(core->install_dir, home.path() / ".local/share/quivane");
-  std::string lines;
-  const std::string readme = qv_sdk::read_file(PROJECT / "README.md");
-  const std::regex block("```sh\n([^`]+)```");
-  for (std::sregex_iterator each(readme.begin(), readme.end(), block); each != std::sregex_iterator(); ++each) {
-    lines += (*each)[1];
-  }
-  replace_first(lines, "https://www.debian.org/", site.address());
-  replace_all(lines, ":8765/", ":" + std::to_string(core->port) + "/");
-  Process shell({"/bin/sh", "-c", lines}, {"HOME=" + home.path().string(), "PATH=/usr/bin:/bin"}, home.path());
-  wait_until([&] { return shell.has_ended(); });
-  const Ended ended = shell.wait();
+  const Ended ended = enter_readme();
   EXPECT_THAT(ended.out, HasSubstr("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
   EXPECT_THAT(ended.out, HasSubstr(".codex/config.toml\""));
   EXPECT_THAT(ended.out,
               testing::ContainsRegex("http://quivane-[0-9a-f]{32}[.]localhost:[0-9]+/[?]token=" + core->token + "\n$"));
+  EXPECT_EQ(ended.err, "");
+}
+
+/// What refuses must not be taken for an id: `curl` would send the token to each of its words.
+TEST_F(FirstDownload, EndsWithTheReasonIfItIsRefused) {
+  fs::remove_all(core->install_dir / "plugins/direct-links");
+  core->client().ask("POST /api/plugins/refresh");
+  const Ended ended = enter_readme();
+  EXPECT_TRUE(ended.out.starts_with("{\"detail\":\"no plugin 'direct-links' is installed\"}\n")) << ended.out;
   EXPECT_EQ(ended.err, "");
 }
 
