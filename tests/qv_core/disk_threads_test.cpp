@@ -38,7 +38,7 @@ TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
         co_await complaint(),
         fmt::format("The folder “{}” doesn't answer. Its disk or server may be asleep or away.", home.path().string()));
     EXPECT_GE(qv_sdk::real_monotonic() - asked, PATIENCE);
-    EXPECT_NE(co_await loop::with_limit(complaint(), PATIENCE / 2), std::nullopt) << "which is known now";
+    EXPECT_NE((co_await loop::with_limit(complaint(), PATIENCE / 2)).value_or(""), "") << "which is known now";
     co_await disks.until_silent(home.path());
     is_back.count_down();
     while (!(co_await complaint()).empty()) {
