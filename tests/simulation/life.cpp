@@ -1,0 +1,604 @@
+#include "tests/simulation/life.hpp"
+
+#include <fmt/format.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <array>
+#include <csignal>
+#include <fstream>
+#include <thread>
+
+#include "qv_sdk/support/files.hpp"
+#include "qv_sdk/text/json_reader.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+#include "tests/end_to_end/running_core.hpp"
+#include "tests/simulation/promises.hpp"
+
+namespace simulation {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+
+constexpr std::size_t STEPS = 15;
+
+// Steps that show faults which the program still has. Switch each on with its mending.
+constexpr bool THROWS_SHARED_FILES_AWAY = false;  ///< that takes them from the other project, too
+constexpr bool RENAMES_SHARED_FILES = false;      ///< the other project doesn't find them any more
+constexpr bool EDITS_SHARED_FILES = false;        ///< "Download if it changed" overwrites them
+
+constexpr std::array STATES = {"done", "pending", "active", "failed", "filtered", "cancelled"};
+
+/// Which file of the site a key stands for: "17", or an address that ends in "=17".
+std::size_t file_of(const std::string& key) { return std::stoul(key.substr(key.rfind('=') + 1)); }
+
+/// The core, as one person uses it. It is started again whenever it has ended.
+class Program {
+ public:
+  Program(fs::path home, std::vector<std::string> environment)
+      : home_(std::move(home)), environment_(std::move(environment)) {
+    start();
+  }
+
+  struct Reply {
+    int status = 0;
+    Json body{};
+  };
+
+  /// Throws if the core answers with an error of its own, or is gone.
+  Reply ask(const std::string& request, const JsonObject& body = {}) const {
+    const Answer answer = core_->client().ask(request, "", body.empty() ? "" : write_json(body, COMPACT));
+    if (answer.status == 500) {
+      throw std::runtime_error(request + " was answered with " + answer.summary());
+    }
+    return {answer.status, answer.body.empty() ? Json() : read_json(answer.body)};
+  }
+
+  pid_t id() const { return core_->process.id(); }
+  bool has_ended() const { return core_->process.has_ended(); }
+
+  void start() {
+    core_.reset();
+    core_.emplace(home_, std::vector<std::string>(), environment_);
+  }
+
+ private:
+  const fs::path home_;
+  const std::vector<std::string> environment_;
+  std::optional<RunningCore> core_;
+};
+
+class Life {
+ public:
+  explicit Life(std::uint64_t seed, const fs::path& home)
+      : random_(seed),
+        site_(random_),
+        ignores_case_(random_.one_in(4)),
+        home_(home),
+        downloads_(home / (ignores_case_ ? "ignores-case" : "downloads")) {
+    say("{}; the disk {} the case of names", site_.manners(), ignores_case_ ? "ignores" : "minds");
+    fs::create_directories(downloads_ / "shared");
+    const fs::path plugins = home / "install/plugins";
+    fs::create_directories(plugins);
+    const fs::path project = fs::path(TESTS_DIR).parent_path();
+    fs::copy(project / "tests/plugins/gallery", plugins / "gallery", fs::copy_options::recursive);
+    fs::copy(project / "examples/plugins/direct-links", plugins / "direct-links", fs::copy_options::recursive);
+    std::vector<std::string> environment = {"QV_TEST_CLOCK_SCALE=0.01"};
+    if (ignores_case_) {
+      environment.emplace_back("LD_PRELOAD=" ODD_DISKS);
+    }
+    program_.emplace(home, environment);
+  }
+
+  void live() {
+    create({.folder = "shared/"});
+    if (!random_.one_in(3)) {
+      create({.folder = random_.of(std::array{"shared/", "shared/below/", "alone/"})});
+    }
+    for (std::size_t step = 0; step < STEPS; ++step) {
+      take_step();
+    }
+  }
+
+  /// Lets each project run once more without a mishap, and once again to see what it fetches.
+  std::vector<std::string> judge() {
+    site_.be_bad(0);
+    compare_names();
+    const std::size_t stopped_at = random_.below(8);
+    say("at last, each project runs once more{}",
+        stopped_at > 0 ? fmt::format(", is stopped at request {}, and goes on", stopped_at) : "");
+    for (const bool is_again : {false, true}) {
+      const std::size_t asked = site_.asked().size();
+      for (const Project& project : projects_) {
+        if (project.exists() && !(is_again && project.choice == "refresh")) {
+          const bool goes_on = stopped_at > 0 && !is_again;
+          if (goes_on) {
+            site_.at(stopped_at, false, [this, id = project.id] { stop(id); });
+            start(project.id, false);
+            wait_for_runs();
+            site_.at(0, false, nullptr);
+          }
+          start(project.id, goes_on);
+          wait_for_runs();
+        }
+      }
+      requested_again_ = site_.asked();
+      requested_again_.erase(requested_again_.begin(), requested_again_.begin() + static_cast<std::ptrdiff_t>(asked));
+    }
+    for (Project& project : projects_) {
+      look_at(project);
+    }
+    return broken_promises({.site = site_,
+                            .projects = projects_,
+                            .made = made_,
+                            .edited = edited_,
+                            .left = left_,
+                            .disk = disk(),
+                            .requested_again = requested_again_});
+  }
+
+  std::vector<std::string> steps() && { return std::move(steps_); }
+
+ private:
+  template <class... Facts>
+  void say(fmt::format_string<Facts...> sentence, Facts&&... facts) {
+    steps_.push_back(fmt::format(sentence, std::forward<Facts>(facts)...));
+  }
+
+  // What the person does. Each function does nothing if there is nothing to do it with.
+
+  void take_step() {
+    if (any_project() == nullptr) {
+      return make_again();
+    }
+    using Step = void (Life::*)();
+    constexpr std::array<Step, 16> STEPS_BY_CHANCE = {
+        &Life::run,   &Life::run,   &Life::run,    &Life::run,        &Life::run,        &Life::run,
+        &Life::go_on, &Life::go_on, &Life::go_on,  &Life::throw_away, &Life::throw_away, &Life::rename,
+        &Life::edit,  &Life::add,   &Life::remove, &Life::make_again};
+    (this->*random_.of(STEPS_BY_CHANCE))();
+  }
+
+  void pass_days() {
+    say("{}", site_.next_day(random_));
+    site_.be_bad(random_.one_in(3) ? 30 : 0);
+  }
+
+  void create(Project project) {
+    if (!random_.one_in(3)) {
+      project.album = random_.below(Site::ALBUMS);
+    }
+    project.choice = random_.of(std::array{"recognise", "recognise", "refresh", "both"});
+    add_project(std::move(project));
+  }
+
+  void add_project(Project project) {
+    project.name = fmt::format("P{}", projects_.size() + 1);
+    project.listed = project.album ? 0 : site_.files().size();
+    look_around(project);
+    const JsonObject form{{"name", project.name},
+                          {"plugin_id", project.album ? "gallery" : "direct-links"},
+                          {"destination", (downloads_ / project.folder).parent_path().string()},
+                          {"sources", JsonArray{project.album ? site_.album(*project.album) : site_.list()}},
+                          {"settings", JsonObject{{"on_existing", project.choice}}}};
+    project.id = to_text(program_->ask("POST /api/projects", form).body["id"]);
+    say("the person creates {} in {} for {}, with “{}”", project.name, project.folder,
+        project.album ? fmt::format("album {}", *project.album) : fmt::format("{} addresses", project.listed),
+        project.choice);
+    projects_.push_back(std::move(project));
+  }
+
+  void run() {
+    if (Project* const project = any_project()) {
+      start_with_mishap(*project, false);
+    }
+  }
+
+  void go_on() {
+    if (Project* const project = any_project()) {
+      start_with_mishap(*project, true);
+    }
+  }
+
+  void throw_away() {
+    if (const auto [project, entry] = any_file(THROWS_SHARED_FILES_AWAY); entry) {
+      say("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
+      const JsonObject keys{{"keys", JsonArray{entry->key}}};
+      if (program_->ask("POST /api/projects/" + project->id + "/items/discard", keys).status == 200) {
+        project->thrown_away.insert(entry->file);
+        edited_.erase(entry->path);
+        made_.erase(entry->path);
+      }
+    }
+  }
+
+  void rename() {
+    if (const auto [project, entry] = any_file(RENAMES_SHARED_FILES); entry) {
+      const std::string name = fmt::format("renamed {}.pdf", steps_.size());
+      say("the person renames {} in {} to {}", entry->path, project->name, name);
+      const auto reply =
+          program_->ask("POST /api/projects/" + project->id + "/items/rename", {{"key", entry->key}, {"name", name}});
+      const std::string path = entry->path.substr(0, entry->path.rfind('/') + 1) + name;
+      if (reply.status == 200) {
+        project->renamed[entry->file] = name;
+        if (project->found.erase(entry->path) > 0) {
+          project->found.insert(path);
+        }
+        for (Files* const files : {&made_, &edited_}) {
+          if (auto file = files->extract(entry->path)) {
+            file.key() = path;
+            files->insert(std::move(file));
+          }
+        }
+      }
+    }
+  }
+
+  void edit() {
+    if (const auto [project, entry] = any_file(EDITS_SHARED_FILES); entry) {
+      say("the person edits {}", entry->path);
+      const std::string bytes = fmt::format("notes {}\n", steps_.size()) + qv_sdk::read_file(downloads_ / entry->path);
+      write(entry->path, bytes);
+      made_.erase(entry->path);
+      edited_[entry->path] = bytes;
+    }
+  }
+
+  void add() {
+    const Project& project = random_.of(projects_);
+    const auto files = site_.files();
+    const std::string name = random_.one_in(2) ? random_.of(files).name : fmt::format("own {}.pdf", steps_.size());
+    const std::string path = stored(project.folder + name);
+    if (!fs::exists(downloads_ / path)) {
+      say("the person saves {}", path);
+      made_[path] = fmt::format("own {}\n", steps_.size());
+      write(path, made_[path]);
+    }
+  }
+
+  void remove() {
+    Project* const project = any_project();
+    if (project == nullptr) {
+      return;
+    }
+    const bool with_files = random_.one_in(2);
+    say("the person deletes {} {}", project->name, with_files ? "with its files" : "without its files");
+    look_at(*project);
+    if (program_->ask("DELETE /api/projects/" + project->id + (with_files ? "?files=true" : "")).status != 200) {
+      return;  // it runs
+    }
+    project->record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
+    project->id.clear();
+    for (const Entry& entry : project->list) {
+      if (entry.state != "done" || is_shared(*project, entry)) {
+        continue;
+      }
+      if (!with_files || project->found.contains(entry.path)) {
+        left_.insert(entry.path);
+      }
+      if (auto file = edited_.extract(entry.path); file && !with_files) {
+        made_.insert(std::move(file));  // nobody knows any more that it was fetched
+      }
+    }
+    for (const auto& [path, bytes] : disk()) {
+      if (!with_files && path.starts_with(project->folder) && !is_shared(*project, {.path = path})) {
+        left_.insert(path);  // also what wasn't on record yet, and partial files, which nothing can continue
+      }
+    }
+  }
+
+  /// As a person does who wants a deleted project back.
+  void make_again() {
+    for (Project& project : projects_) {
+      if (!project.exists() && !project.record.empty()) {
+        Project again{.folder = project.folder, .choice = project.choice, .album = project.album};
+        const std::string record = std::exchange(project.record, "");
+        if (random_.one_in(2)) {
+          return add_project(std::move(again));
+        }
+        again.name = project.name;
+        again.listed = project.listed;
+        look_around(again);
+        again.id = to_text(program_->ask("POST /api/trash/" + record + "/restore").body["id"]);
+        say("the person restores {}", again.name);
+        projects_.push_back(std::move(again));
+        return;
+      }
+    }
+  }
+
+  // Runs and mishaps.
+
+  void start(const std::string& id, bool resume) {
+    program_->ask("POST /api/projects/" + id + "/run", {{"resume", resume}});
+  }
+
+  void start_with_mishap(Project& project, bool resume) {
+    if (random_.one_in(2)) {
+      pass_days();  // or there would be little to fetch
+    }
+    const std::size_t request = 1 + random_.below(7);
+    const bool is_halfway = random_.one_in(2);
+    const auto [what, then] = mishap(project);
+    say("{} {}{}", project.name, resume ? "goes on" : "runs",
+        then ? fmt::format("; {} request {}, {}", is_halfway ? "halfway through" : "before", request, what) : "");
+    std::set<std::string> ids = {project.id};
+    if (const Project* const other = any_project(); other != &project && random_.one_in(2)) {
+      say("and {} beside it", other->name);
+      ids.insert(other->id);
+    }
+    compare_names();
+    site_.at(request, is_halfway, then);  // from here on, what happens then may change all that this life knows
+    for (const std::string& id : ids) {
+      start(id, resume);
+    }
+    wait_for_runs();
+    site_.at(0, false, nullptr);
+    if (program_->has_ended()) {
+      program_->start();
+      if (random_.one_in(2)) {
+        say("the person takes the offer to go on");
+        program_->ask("POST /api/queue/restore");
+        wait_for_runs();
+      }
+    }
+    set_room(RLIM_INFINITY);
+  }
+
+  void stop(const std::string& id) const {
+    const Json run = program_->ask("GET /api/projects/" + id).body["run"];
+    program_->ask("POST /api/runs/" + to_text(run["id"]) + "/stop");
+  }
+
+  /// Happens on a thread of the site, while the life's own waits for the end of the run.
+  struct Mishap {
+    std::string what{};
+    std::function<void()> then{};
+  };
+
+  Mishap mishap(const Project& project) {
+    const pid_t core = program_->id();
+    switch (random_.below(16)) {
+      case 0:
+      case 1:
+        return {"the person stops it", [this, id = project.id] { stop(id); }};
+      case 2:
+        return {"the core is killed", [core] { kill(core, SIGKILL); }};
+      case 3:
+        return {"the core is closed", [core] { kill(core, SIGTERM); }};
+      case 4:
+        return {"the worker is killed", [this] {
+                  for (const pid_t worker : workers()) {
+                    kill(worker, SIGKILL);
+                  }
+                }};
+      case 5:
+        return {"the login ends", [this] { site_.end_logins(); }};
+      case 6:
+        return {"the addresses expire", [this] { site_.let_addresses_expire(); }};
+      case 7:
+        return {"the disk is full until the end of the run", [this] { set_room(0); }};
+      case 8:
+        return {"the site changes", [this] { pass_days(); }};
+      case 9:
+      case 10:
+      case 11:
+      case 12:
+        return {"the person can't wait", [this] {
+                  using Step = void (Life::*)();
+                  constexpr std::array<Step, 6> BUSY = {&Life::throw_away, &Life::rename, &Life::edit,
+                                                        &Life::add,        &Life::remove, &Life::make_again};
+                  (this->*random_.of(BUSY))();
+                }};
+      default:
+        return {};
+    }
+  }
+
+  void wait_for_runs() {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    while (!program_->has_ended()) {
+      try {
+        if (program_->ask("GET /api/runs").body["runs"].as<JsonArray>().empty()) {
+          return;
+        }
+      } catch (const std::exception&) {
+        if (!program_->has_ended()) {  // it may be ending
+          std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
+      }
+      if (std::chrono::steady_clock::now() > deadline) {
+        throw std::runtime_error("a run doesn't end");
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  }
+
+  std::vector<pid_t> workers() const {
+    std::vector<pid_t> found;
+    std::ifstream pids(fmt::format("/proc/{0}/task/{0}/children", program_->id()));
+    for (pid_t pid = 0; pids >> pid;) {
+      if (qv_sdk::read_file(fmt::format("/proc/{}/cmdline", pid)).find("--run-worker") != std::string::npos) {
+        found.push_back(pid);
+      }
+    }
+    return found;
+  }
+
+  /// Limits the size of files, which stands for a full disk.
+  void set_room(rlim_t bytes) const {
+    std::vector<pid_t> all = workers();
+    all.push_back(program_->id());
+    for (const pid_t process : all) {
+      const rlimit limit{bytes, RLIM_INFINITY};
+      prlimit(process, RLIMIT_FSIZE, &limit, nullptr);
+    }
+  }
+
+  // What there is.
+
+  Project* any_project() {
+    std::vector<Project*> all;
+    for (Project& project : projects_) {
+      if (project.exists()) {
+        all.push_back(&project);
+      }
+    }
+    return all.empty() ? nullptr : random_.of(all);
+  }
+
+  /// Returns a project and a file that it has, or no file.
+  std::pair<Project*, std::optional<Entry>> any_file(bool may_be_shared) {
+    Project* const project = any_project();
+    if (project == nullptr) {
+      return {};
+    }
+    look_at(*project);
+    std::erase_if(project->list, [&](const Entry& entry) {
+      return entry.state != "done" || !fs::exists(downloads_ / entry.path) ||
+             (!may_be_shared && (is_shared(*project, entry) || is_wanted(*project, entry)));
+    });
+    return {project, project->list.empty() ? std::nullopt : std::optional(random_.of(project->list))};
+  }
+
+  /// Notes what the program shows of a project.
+  void look_at(Project& project) const {
+    project.list.clear();
+    project.counts.clear();
+    if (!project.exists()) {
+      return;
+    }
+    const Json run = program_->ask("GET /api/projects/" + project.id).body["run"];
+    project.last_run = run["state"] == Json("finished") || run.is_null() ? to_text(run["result"]) : "";
+    if (!run["error_text"].is_null()) {
+      project.last_run += ", " + to_text(run["error_text"]);
+    }
+    for (const char* const state : STATES) {
+      const Json page =
+          program_->ask(fmt::format("GET /api/projects/{}/items?state={}&limit=1000", project.id, state)).body;
+      for (const JsonObject& item : objects_in(page["items"])) {
+        const std::string key = to_text(item["key"]);
+        project.list.push_back({.file = file_of(key),
+                                .key = key,
+                                .state = to_text(item["state"]),
+                                .path = item["path"].is_null() ? "" : stored(project.folder + to_text(item["path"])),
+                                .is_missing = is_true(item["missing"])});
+      }
+      if (const auto count = to_integer(run["counts"][state])) {
+        project.counts[state] = static_cast<std::size_t>(*count);
+      }
+    }
+  }
+
+  /// Notes what lies in the project's folder and isn't another project's.
+  void look_around(Project& project) const {
+    for (const auto& [path, bytes] : disk()) {
+      if (path.starts_with(project.folder) &&
+          (made_.contains(path) || edited_.contains(path) || left_.contains(path))) {
+        project.found.insert(path);
+      }
+    }
+  }
+
+  /// Notes which files a run can't mistake for others by their names.
+  void compare_names() {
+    const auto files = site_.files();
+    for (Project& project : projects_) {
+      std::map<std::string, std::vector<std::size_t>> by_name;
+      for (std::size_t number = 0; number < files.size(); ++number) {
+        if (project.wants(files[number], number)) {
+          by_name[stored(files[number].name)].push_back(number);
+        }
+      }
+      for (const auto& [name, numbers] : by_name) {
+        if (numbers.size() == 1) {
+          project.unmistakable.insert(numbers.front());
+        }
+      }
+    }
+  }
+
+  /// Returns whether another project has the file, too.
+  bool is_shared(const Project& project, const Entry& entry) {
+    return std::ranges::any_of(projects_, [&](Project& other) {
+      if (&other == &project || !other.exists()) {
+        return false;
+      }
+      look_at(other);
+      return std::ranges::find(other.list, entry.path, &Entry::path) != other.list.end();
+    });
+  }
+
+  /// Returns whether another project may be taking the file now.
+  bool is_wanted(const Project& project, const Entry& entry) const {
+    return std::ranges::any_of(projects_, [&](const Project& other) {
+      return &other != &project && other.exists() && other.last_run.empty() && entry.path.starts_with(other.folder);
+    });
+  }
+
+  Files disk() const {
+    Files found;
+    for (const auto& entry : fs::recursive_directory_iterator(downloads_)) {
+      if (entry.is_regular_file()) {
+        found[entry.path().lexically_relative(downloads_)] = qv_sdk::read_file(entry);
+      }
+    }
+    return found;
+  }
+
+  std::string stored(std::string path) const {
+    if (ignores_case_) {
+      for (char& letter : path) {
+        letter = std::tolower(letter, std::locale::classic());
+      }
+    }
+    return path;
+  }
+
+  void write(const std::string& path, const std::string& bytes) const {
+    fs::create_directories((downloads_ / path).parent_path());
+    std::ofstream(downloads_ / path, std::ios::binary) << bytes;
+  }
+
+  Random random_;
+  Site site_;
+  const bool ignores_case_;
+  const fs::path home_;
+  const fs::path downloads_;
+  std::vector<Project> projects_;
+  Files made_;
+  Files edited_;
+  std::set<std::string> left_;
+  std::vector<std::size_t> requested_again_;
+  std::vector<std::string> steps_;
+  std::optional<Program> program_;
+};
+
+}  // namespace
+
+Story live(std::uint64_t seed) {
+  std::signal(SIGXFSZ,
+              SIG_IGN);  // for the core, which inherits that: a write to a full disk is to fail, and not to end it
+  std::string folder = fs::temp_directory_path() / fmt::format("quivane-life-{}-XXXXXX", seed);
+  if (mkdtemp(folder.data()) == nullptr) {
+    throw std::system_error(errno, std::generic_category(), folder);
+  }
+  Story story{.seed = seed, .folder = folder};
+  {
+    Life life(seed, folder);
+    try {
+      life.live();
+      story.broken = life.judge();
+    } catch (const std::exception& failure) {
+      story.broken.emplace_back(failure.what());
+    }
+    story.steps = std::move(life).steps();
+  }
+  if (story.broken.empty()) {
+    fs::remove_all(folder);
+  }
+  return story;
+}
+
+}  // namespace simulation

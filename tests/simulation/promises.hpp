@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tests/simulation/site.hpp"
+
+/// What people can rely on, whatever has happened: the program's promises.
+namespace simulation {
+
+/// The paths of files and their bytes. All paths here begin at the folder with all downloads, as its disk keeps them.
+using Files = std::map<std::string, std::string>;
+
+/// A file in a project's list.
+struct Entry {
+  std::size_t file = 0;  ///< of the site
+  std::string key{};
+  std::string state{};
+  std::string path{};  ///< empty unless the file is done
+  bool is_missing = false;
+};
+
+/// A project, and what the person remembers of it.
+struct Project {
+  std::string name{};
+  std::string folder{};                ///< "shared/", with all others below it
+  std::string choice{};                ///< for files that exist: "recognise", "refresh" or "both"
+  std::optional<std::size_t> album{};  ///< of the site; otherwise, its list of addresses up to `listed`
+  std::size_t listed = 0;
+  std::string id{};                              ///< empty if it is deleted
+  std::string record{};                          ///< in the trash
+  std::set<std::size_t> thrown_away{};           ///< files of the site
+  std::map<std::size_t, std::string> renamed{};  ///< the names that they got
+  std::set<std::string> found{};                 ///< what lay there when the project was made, and was no other's
+  std::vector<Entry> list{};                     ///< as the program shows it
+  std::map<std::string, std::size_t> counts{};   ///< of its states, as the program shows them
+
+  std::set<std::size_t> unmistakable{};  ///< files that were the only ones of their name in some run
+
+  std::string last_run{};  ///< how it has ended; empty while it goes on
+
+  bool exists() const { return !id.empty(); }
+  bool wants(const Site::File& file, std::size_t number) const;
+};
+
+struct World {
+  const Site& site;
+  std::vector<Project> projects;
+  Files made;                                ///< by the person
+  Files edited;                              ///< by the person, after a project has fetched them
+  std::set<std::string> left;                ///< by projects that were deleted without their files
+  Files disk;                                ///< all that is there
+  std::vector<std::size_t> requested_again;  ///< files of the site, by a further run that doesn't look for changes
+};
+
+/// Returns a sentence for each broken promise. To be called after each project has run once without a mishap.
+std::vector<std::string> broken_promises(const World& world);
+
+}  // namespace simulation

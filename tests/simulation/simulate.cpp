@@ -1,0 +1,68 @@
+// simulate [--seed N] [--rounds N]: lives that many lives, several side by side, with seeds from N on. Prints those
+// that broke a promise, or a single one in any case. CONTRIBUTING.md says how to read that.
+
+#include <fmt/format.h>
+
+#include <atomic>
+#include <iostream>
+#include <mutex>
+#include <thread>
+
+#include "qv_core/support/arguments.hpp"
+#include "tests/simulation/life.hpp"
+
+namespace {
+
+void print(const simulation::Story& story) {
+  std::string text =
+      fmt::format("\nseed {}{}\n", story.seed, story.broken.empty() ? "" : ", in " + story.folder.string());
+  for (std::size_t step = 0; step < story.steps.size(); ++step) {
+    text += fmt::format("{:4}. {}\n", step + 1, story.steps[step]);
+  }
+  for (const std::string& sentence : story.broken) {
+    text += "  BROKEN: " + sentence + '\n';
+  }
+  std::cout << text << std::flush;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  std::uint64_t seed = 1;
+  std::uint64_t rounds = 100;
+  const auto number_into = [](std::uint64_t& place) {
+    return [&place](std::string_view value) {
+      place = static_cast<std::uint64_t>(qv_core::int_value(value, 0, INT64_MAX));
+    };
+  };
+  const qv_core::CommandLine line{
+      "simulate",
+      "Random lives of the program",
+      {{"--seed", "N", "the first seed", number_into(seed)}, {"--rounds", "N", "how many lives", number_into(rounds)}}};
+  if (const auto end = line.read(std::vector<std::string>(words + 1, words + count))) {
+    (end->code == 0 ? std::cout : std::cerr) << end->text;
+    return end->code;
+  }
+
+  std::atomic<std::uint64_t> next = 0;
+  std::atomic<std::uint64_t> failed = 0;
+  std::mutex printing;
+  const auto live_on = [&] {
+    for (std::uint64_t round = next++; round < rounds; round = next++) {
+      const simulation::Story story = simulation::live(seed + round);
+      failed += story.broken.empty() ? 0 : 1;
+      if (!story.broken.empty() || rounds == 1) {
+        const std::lock_guard lock(printing);
+        print(story);
+      }
+    }
+  };
+  {
+    std::vector<std::jthread> lives;
+    for (unsigned i = 0; i < std::max(2U, std::thread::hardware_concurrency()); ++i) {
+      lives.emplace_back(live_on);
+    }
+  }
+  std::cout << fmt::format("{} of {} lives broke a promise\n", failed.load(), rounds);
+  return failed == 0 ? 0 : 1;
+}

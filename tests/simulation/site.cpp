@@ -1,0 +1,325 @@
+#include "tests/simulation/site.hpp"
+
+#include <fmt/chrono.h>
+
+#include <array>
+#include <utility>
+
+#include "qv_sdk/text/digits.hpp"
+#include "qv_sdk/text/json_writer.hpp"
+
+namespace simulation {
+namespace {
+
+namespace text = qv_sdk::text;
+
+constexpr std::size_t PAGE = 5;  ///< files
+constexpr std::time_t DAY = 86'400;
+constexpr std::time_t WEEK = 7 * DAY;
+
+/// Returns the same number for the same arguments: what a thread of the site decides mustn't depend on the others.
+std::size_t mixed(std::initializer_list<std::size_t> parts) {
+  std::uint64_t mix = 1;
+  for (const std::size_t part : parts) {
+    mix = (mix ^ part) * 0x9E3779B97F4A7C15;
+    mix ^= mix >> 29;
+  }
+  return mix;
+}
+
+/// Half of the versions are as long as the one before. Some files take many pieces.
+std::size_t size_of(Version version) {
+  const std::size_t mix = mixed({version.file, static_cast<std::size_t>(version.number)});
+  if (version.number > 0 && mix % 2 == 0) {
+    return size_of({version.file, version.number - 1});
+  }
+  return mix % 5 == 1 ? 100'000 + mix / 7 % 200'000 : 16 + mix / 7 % 3000;
+}
+
+std::string date_of(Version version) {
+  constexpr std::time_t BEGINNING = 1'600'000'000;
+  const std::time_t date = BEGINNING + static_cast<std::time_t>(version.file) * DAY + version.number * WEEK;
+  return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(date));
+}
+
+std::string tag_of(Version version) { return fmt::format("\"{}-{}\"", version.file, version.number); }
+
+void send_login(LoopbackSite::Visit& visit) {
+  visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>Who are you?</html>");
+}
+
+std::size_t number_after(std::string_view text, std::string_view name) {
+  const std::size_t place = text.find(name);
+  return place == std::string_view::npos ? 0 : std::stoul(std::string(text.substr(place + name.size())));
+}
+
+}  // namespace
+
+std::string bytes_of(Version version) {
+  std::string bytes;
+  const std::size_t size = size_of(version);
+  for (std::size_t line = 0; bytes.size() < size; ++line) {
+    bytes += fmt::format("{:03}.{:03} {:07}\n", version.file, version.number, line);
+  }
+  bytes.resize(size);
+  return bytes;
+}
+
+std::optional<Version> beginning_of(std::string_view bytes) {
+  if (bytes.size() < 7 || !text::is_digits(bytes.substr(0, 3)) || !text::is_digits(bytes.substr(4, 3))) {
+    return std::nullopt;
+  }
+  return Version{std::stoul(std::string(bytes.substr(0, 3))), std::stoi(std::string(bytes.substr(4, 3)))};
+}
+
+Site::Site(Random& random)
+    : seed_(random.below(1'000'000)),
+      tags_(std::array{Tags::NONE, Tags::WEAK, Tags::STRONG}[random.below(3)]),
+      logged_out_(std::array{LoggedOut::REDIRECT, LoggedOut::PAGE, LoggedOut::FORBIDDEN}[random.below(3)]),
+      has_dates_(!random.one_in(3)),
+      has_ranges_(!random.one_in(3)),
+      offers_names_(!random.one_in(3)),
+      site_([this](LoopbackSite::Visit& visit) { answer(visit); }) {
+  if (!random.one_in(3)) {
+    titles_ = {"Sunset", "sunset", "Dawn", "Untitled"};
+  }
+  for (int day = 0; day < 4; ++day) {
+    next_day(random);
+  }
+}
+
+std::string Site::album(std::size_t number) const { return site_.address(fmt::format("/album/{}", number)); }
+
+std::string Site::list() const {
+  const std::lock_guard lock(mutex_);
+  return site_.address(fmt::format("/get.php?id=[0-{}]", files_.size() - 1));
+}
+
+std::vector<Site::File> Site::files() const {
+  const std::lock_guard lock(mutex_);
+  return files_;
+}
+
+bool Site::tells(Version version, int earlier, bool was_found) const {
+  return (!was_found && (tags_ != Tags::NONE || has_dates_)) || size_of(version) != size_of({version.file, earlier});
+}
+
+std::string Site::manners() const {
+  return fmt::format("the site has {} tags, {} and {}, {}, {}, and {} who isn't logged in",
+                     std::array{"no", "weak", "strong"}[static_cast<std::size_t>(tags_)],
+                     has_dates_ ? "dates" : "no dates", has_ranges_ ? "ranges" : "no ranges",
+                     offers_names_ ? "offers names" : "offers no names",
+                     titles_.empty() ? "titles are unique" : "titles repeat",
+                     std::array{"redirects", "sends a page to", "refuses"}[static_cast<std::size_t>(logged_out_)]);
+}
+
+std::string Site::next_day(Random& random) {
+  const std::lock_guard lock(mutex_);
+  std::string news = "a new day:";
+  for (std::size_t i = 0; i < files_.size(); ++i) {
+    File& file = files_[i];
+    if (random.one_in(6)) {
+      ++file.version;
+      news += fmt::format(" {} is changed,", i);
+    }
+    if (random.one_in(12)) {
+      file.is_there = !file.is_there;
+      news += fmt::format(" {} {},", i, file.is_there ? "is back" : "has vanished");
+    }
+  }
+  for (std::size_t more = 1 + random.below(5); more > 0; --more) {
+    const std::string title = titles_.empty() || random.one_in(3) ? fmt::format("Picture {}", files_.size())
+                                                                  : std::string(random.of(titles_));
+    news += fmt::format(" {} is “{}”,", files_.size(), title);
+    files_.push_back({.name = title + ".pdf"});
+  }
+  news.pop_back();
+  return news;
+}
+
+void Site::end_logins() {
+  const std::lock_guard lock(mutex_);
+  ++login_;
+}
+
+void Site::let_addresses_expire() {
+  const std::lock_guard lock(mutex_);
+  ++addresses_;
+}
+
+void Site::be_bad(std::size_t percent) {
+  const std::lock_guard lock(mutex_);
+  bad_percent_ = percent;
+}
+
+void Site::at(std::size_t request, bool is_halfway, std::function<void()> then) {
+  const std::lock_guard last(carrying_out_);
+  const std::lock_guard lock(mutex_);
+  due_ = asked_.size() + request;
+  is_due_halfway_ = is_halfway;
+  order_ = std::move(then);
+}
+
+std::vector<std::size_t> Site::asked() const {
+  const std::lock_guard lock(mutex_);
+  return asked_;
+}
+
+void Site::answer(LoopbackSite::Visit& visit) {
+  const std::string& target = visit.request().target;
+  if (target.starts_with("/album/")) {
+    send_page(visit);
+  } else if (target.starts_with("/file/")) {
+    send_file(visit, number_after(target, "/file/"));
+  } else if (target.starts_with("/get.php")) {
+    send_file(visit, number_after(target, "id="));
+  } else {
+    send_login(visit);
+  }
+}
+
+/// The newest files come first, as on most sites.
+void Site::send_page(LoopbackSite::Visit& visit) {
+  const std::string& target = visit.request().target;
+  const std::size_t album = number_after(target, "/album/");
+  const std::size_t page = number_after(target, "page=");
+  std::string headers;
+  text::JsonArray links;
+  {
+    const std::lock_guard lock(mutex_);
+    headers = fmt::format("Set-Cookie: login={}\r\n", login_);
+    std::size_t place = 0;
+    for (std::size_t file = files_.size(); file-- > 0;) {
+      if (files_[file].is_there && has(album, file) && place++ / PAGE + 1 == page) {
+        links.emplace_back(text::JsonArray{std::to_string(file), files_[file].name,
+                                           site_.address(fmt::format("/file/{}?until={}", file, addresses_))});
+      }
+    }
+  }
+  visit.answer("200 OK", headers, text::write_json(links, text::COMPACT));
+}
+
+void Site::send_file(LoopbackSite::Visit& visit, std::size_t number) {
+  const Turn turn = next_turn(number);
+  if (turn.is_due && !turn.is_halfway) {
+    carry_out();
+  }
+  const bool is_open = visit.request().target.starts_with("/get.php");
+  if (!is_open && !is_logged_in(visit.request())) {
+    return turn_away(visit);
+  }
+  const auto files = this->files();
+  if (number >= files.size() || !files[number].is_there) {
+    return visit.answer("404 Not Found");
+  }
+  if (!is_open && has_expired(visit.request().target)) {
+    return visit.answer("410 Gone");
+  }
+  if (turn.is_refused) {
+    return visit.answer("503 Service Unavailable");
+  }
+
+  const Version version{number, files[number].version};
+  std::string headers = headers_of(version);
+  if (is_open && offers_names_) {
+    headers += fmt::format("Content-Disposition: attachment; filename=\"{}\"\r\n", files[number].name);
+  }
+  if (tags_ != Tags::NONE && visit.request().header("if-none-match").ends_with(tag_of(version))) {
+    return visit.answer("304 Not Modified", headers);
+  }
+  const std::string bytes = bytes_of(version);
+  std::string_view rest = bytes;
+  std::string status = "200 OK";
+  if (const auto part = part_of(visit.request(), version)) {
+    const auto [begin, end] = *part;
+    if (begin >= bytes.size()) {
+      return visit.answer("416 Range Not Satisfiable", fmt::format("Content-Range: bytes */{}\r\n", bytes.size()));
+    }
+    rest = rest.substr(begin, end - begin);
+    status = "206 Partial Content";
+    headers += fmt::format("Content-Range: bytes {}-{}/{}\r\n", begin, begin + rest.size() - 1, bytes.size());
+  }
+  visit.send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n", status, headers, rest.size()));
+  visit.send(rest.substr(0, rest.size() / 2));
+  if (turn.is_due) {
+    carry_out();
+  }
+  if (turn.is_cut) {
+    return visit.hang_up();
+  }
+  visit.send(rest.substr(rest.size() / 2));
+}
+
+Site::Turn Site::next_turn(std::size_t file) {
+  const std::lock_guard lock(mutex_);
+  asked_.push_back(file);
+  const bool is_bad = mixed({seed_, asked_.size()}) % 100 < bad_percent_;
+  const bool is_refused = is_bad && mixed({seed_, asked_.size(), 1}) % 2 == 0;
+  return {.is_due = asked_.size() == due_,
+          .is_halfway = is_due_halfway_,
+          .is_refused = is_refused,
+          .is_cut = is_bad && !is_refused};
+}
+
+bool Site::is_logged_in(const LoopbackSite::Request& request) const {
+  const std::lock_guard lock(mutex_);
+  return request.header("cookie") == fmt::format("login={}", login_);
+}
+
+bool Site::has_expired(std::string_view target) const {
+  const std::lock_guard lock(mutex_);
+  return number_after(target, "until=") != addresses_;
+}
+
+void Site::turn_away(LoopbackSite::Visit& visit) const {
+  switch (logged_out_) {
+    case LoggedOut::REDIRECT:
+      return visit.answer("302 Found", "Location: /login\r\n");
+    case LoggedOut::PAGE:
+      return send_login(visit);
+    case LoggedOut::FORBIDDEN:
+      return visit.answer("403 Forbidden");
+  }
+}
+
+/// Returns where the requested part of a file begins and ends, or `std::nullopt` if all of it is to be sent.
+std::optional<std::pair<std::size_t, std::size_t>> Site::part_of(const LoopbackSite::Request& request,
+                                                                 Version version) const {
+  const std::string range = request.header("range");
+  const std::string condition = request.header("if-range");
+  const bool is_same = condition.empty() || (tags_ == Tags::STRONG && condition == tag_of(version)) ||
+                       (has_dates_ && condition == date_of(version));
+  if (!has_ranges_ || !is_same || !range.starts_with("bytes=")) {
+    return std::nullopt;
+  }
+  const std::size_t end = range.ends_with('-') ? std::string::npos : number_after(range, "-") + 1;
+  return std::pair(number_after(range, "="), end);
+}
+
+void Site::carry_out() {
+  const std::lock_guard busy(carrying_out_);
+  std::function<void()> order;
+  {
+    const std::lock_guard lock(mutex_);
+    order = std::exchange(order_, nullptr);
+  }
+  if (order) {
+    order();
+  }
+}
+
+std::string Site::headers_of(Version version) const {
+  std::string headers = "Content-Type: application/pdf\r\n";
+  if (tags_ != Tags::NONE) {
+    headers += fmt::format("ETag: {}{}\r\n", tags_ == Tags::WEAK ? "W/" : "", tag_of(version));
+  }
+  if (has_dates_) {
+    headers += fmt::format("Last-Modified: {}\r\n", date_of(version));
+  }
+  if (has_ranges_) {
+    headers += "Accept-Ranges: bytes\r\n";
+  }
+  return headers;
+}
+
+}  // namespace simulation

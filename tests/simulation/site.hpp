@@ -1,0 +1,139 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <random>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "tests/loopback_site.hpp"
+
+namespace simulation {
+
+/// Makes all choices of one life. The same seed makes the same ones.
+class Random {
+ public:
+  explicit Random(std::uint64_t seed) : engine_(seed) {}
+
+  /// Returns a number from 0 to `count - 1`.
+  std::size_t below(std::size_t count) { return engine_() % count; }
+  bool one_in(std::size_t count) { return below(count) == 0; }
+
+  const auto& of(const auto& choices) { return choices[below(std::size(choices))]; }
+
+ private:
+  std::mt19937_64 engine_;
+};
+
+/// One version of one file of the site.
+struct Version {
+  std::size_t file = 0;
+  int number = 0;
+  bool operator==(const Version&) const = default;
+};
+
+/// Returns the bytes of a version. Each few of them say which it is, so that no mixture is taken for a whole.
+std::string bytes_of(Version version);
+
+/// Returns the version that these bytes begin with, or `std::nullopt` if they are none of the site's.
+std::optional<Version> beginning_of(std::string_view bytes);
+
+/// A web site that somebody follows for a while. Titles repeat, files change, vanish and come back, logins end,
+/// addresses expire, and on bad days much is refused or cut off. Which of that it does, and how it tells of versions,
+/// is chosen for its whole life.
+///
+/// The thread that owns it changes it. Requests are answered on others.
+class Site {
+ public:
+  struct File {
+    std::string name{};
+    int version = 0;
+    bool is_there = true;
+  };
+
+  static constexpr std::size_t ALBUMS = 2;  ///< each lacks some files that the other has
+
+  explicit Site(Random& random);
+
+  /// Returns the address of an album's pages.
+  std::string album(std::size_t number) const;
+
+  /// Returns the addresses of all files so far, as a pattern. They need no login, and the site may offer the names.
+  std::string list() const;
+
+  static bool has(std::size_t album, std::size_t file) { return file % 3 != album; }
+
+  std::vector<File> files() const;
+
+  /// Returns whether the site's answers tell this version of a file from an earlier one. All its dates are long past,
+  /// so only sizes tell it of a file that `was_found` without a record.
+  bool tells(Version version, int earlier, bool was_found) const;
+
+  // What happens to it. Each returns a sentence on that.
+  std::string manners() const;
+  std::string next_day(Random& random);
+
+  void end_logins();
+  void let_addresses_expire();
+
+  /// How many of a hundred requests are refused or cut off.
+  void be_bad(std::size_t percent);
+
+  /// Calls `then` at this request for a file from now on, the first being 1: before the answer, or when half of it is
+  /// sent. Replaces the last such order. Returns once that isn't being carried out any more.
+  void at(std::size_t request, bool is_halfway, std::function<void()> then);
+
+  /// Returns the file of each request so far.
+  std::vector<std::size_t> asked() const;
+
+ private:
+  enum class Tags { NONE, WEAK, STRONG };
+  enum class LoggedOut { REDIRECT, PAGE, FORBIDDEN };
+
+  /// What is to happen to one request for a file.
+  struct Turn {
+    bool is_due = false;  ///< the order is to be carried out
+    bool is_halfway = false;
+    bool is_refused = false;
+    bool is_cut = false;
+  };
+
+  void answer(LoopbackSite::Visit& visit);
+  void send_page(LoopbackSite::Visit& visit);
+  void send_file(LoopbackSite::Visit& visit, std::size_t number);
+  Turn next_turn(std::size_t file);
+  bool is_logged_in(const LoopbackSite::Request& request) const;
+  bool has_expired(std::string_view target) const;
+  void turn_away(LoopbackSite::Visit& visit) const;
+  std::optional<std::pair<std::size_t, std::size_t>> part_of(const LoopbackSite::Request& request,
+                                                             Version version) const;
+  void carry_out();
+  std::string headers_of(Version version) const;
+
+  std::uint64_t seed_;
+  Tags tags_;
+  LoggedOut logged_out_;
+  bool has_dates_;
+  bool has_ranges_;
+  bool offers_names_;
+  std::vector<std::string> titles_;
+
+  mutable std::mutex mutex_;  ///< for what follows
+  std::vector<File> files_;
+  int login_ = 1;
+  std::size_t addresses_ = 1;
+  std::size_t bad_percent_ = 0;
+  std::vector<std::size_t> asked_;
+  std::size_t due_ = 0;  ///< the number of the request at which the order is carried out
+  bool is_due_halfway_ = false;
+  std::function<void()> order_;
+
+  std::mutex carrying_out_;
+  LoopbackSite site_;
+};
+
+}  // namespace simulation
