@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # new_machine.sh [--as-user] [RELEASE [COMMAND ...]]: runs .ci/run, or the command, on a new machine: a bare Debian
-# (bookworm, or the release named) that holds nothing but a clone of what is committed here. The command runs as root, or
-# as an ordinary user who may use `sudo`. Takes most of an hour, and needs root and debootstrap. Run it when a dependency
-# changes, since this machine may have what the project forgets to install.
+# (bookworm, or the release named) that holds nothing but a clone of what is committed here. The command runs as root,
+# or as an ordinary user who may use `sudo`. Takes most of an hour, and needs root and debootstrap. Run it when a
+# dependency changes, since this machine may have what the project forgets to install.
 # shellcheck disable=SC2016 # what stands in single quotes is for apt and for the inner shell
 set -euo pipefail
 user=root home=/root
