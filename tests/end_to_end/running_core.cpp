@@ -17,7 +17,8 @@ std::vector<std::string> joined(std::vector<std::string> first, const std::vecto
 }  // namespace
 
 void wait_until(const std::function<bool()>& is_so) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+  constexpr std::chrono::minutes FAR_TOO_LONG(4);  // for a sanitized program on a machine that has much else to do
+  const auto deadline = std::chrono::steady_clock::now() + FAR_TOO_LONG;
   while (!is_so()) {
     if (std::chrono::steady_clock::now() > deadline) {
       throw std::runtime_error("what the test waits for doesn't come");
