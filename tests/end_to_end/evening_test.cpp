@@ -154,7 +154,7 @@ TEST_F(Evening, GoesWellAndEndsInOrder) {
   Client probing = core->client();
   std::thread waiting([&] { probing.ask("POST /api/detect", "", R"({"source": "www.albums.example/endless"})"); });
   std::map<std::string, std::vector<pid_t>> busy;
-  wait_until([&] { return (busy = children()).size() == 2 && busy["--run-worker"].size() == 3; });
+  wait_until([&] { return (busy = core->children()).size() == 2 && busy["--run-worker"].size() == 3; });
   EXPECT_EQ(core->stop().code, 0);
   waiting.join();
   EXPECT_THAT(core->log(), HasSubstr("the core has stopped"));

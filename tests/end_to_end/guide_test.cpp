@@ -258,7 +258,7 @@ TEST_F(Guide, HasAPlugInThatFetchesFilmsByItselfAndReplacesNone) {
   start(id);
   wait_until([&] { return files_of("films").find("Sunset [1].mp4") != std::string::npos; });
   wait_until([&] { return files_of("films").find(".part") != std::string::npos; });
-  kill(children()["--run-worker"].at(0), SIGKILL);
+  kill(core->children()["--run-worker"].at(0), SIGKILL);
   EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
   is_slow = false;
   for (int run = 0; run < 2; ++run) {

@@ -93,7 +93,7 @@ class PicturesOfAProject : public RunsInACore {
 
   /// Returns a process of the core that draws pictures, or 0. With a name, it is the one that has that picture open.
   pid_t drawer(const std::string& picture = "") const {
-    const std::vector<pid_t> drawers = children()["--draw-pictures"];
+    const std::vector<pid_t> drawers = core->children()["--draw-pictures"];
     const auto found =
         std::ranges::find_if(drawers, [&](pid_t pid) { return picture.empty() || has_open(pid, picture); });
     return found == drawers.end() ? 0 : *found;

@@ -1,5 +1,8 @@
 #include "tests/end_to_end/running_core.hpp"
 
+#include <fmt/core.h>
+
+#include <fstream>
 #include <thread>
 
 #include "qv_core/mcp/listen.hpp"
@@ -49,6 +52,18 @@ RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& f
 }
 
 std::string RunningCore::log() const { return qv_sdk::read_file(install_dir / "logs/core.log"); }
+
+std::map<std::string, std::vector<pid_t>> RunningCore::children() const {
+  std::map<std::string, std::vector<pid_t>> found;
+  std::ifstream pids(fmt::format("/proc/{0}/task/{0}/children", process.id()));
+  for (pid_t pid = 0; pids >> pid;) {
+    std::ifstream arguments(fmt::format("/proc/{}/cmdline", pid));
+    std::string role;
+    std::getline(std::getline(arguments, role, '\0'), role, '\0');
+    found[role].push_back(pid);
+  }
+  return found;
+}
 
 Ended RunningCore::stop() {
   tie.writing = {};

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,9 @@ class RunningCore {
   Client client() const { return Client(port, "Authorization: Bearer " + token + "\r\n"); }
 
   std::string log() const;
+
+  /// Returns the ids of its child processes, by their roles: "--run-worker", "--draw-pictures".
+  std::map<std::string, std::vector<pid_t>> children() const;
 
   /// Closes the pipe, and waits for the core to end.
   Ended stop();

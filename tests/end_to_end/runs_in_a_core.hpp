@@ -72,18 +72,6 @@ serve(Site())
     wait_until([&] { return (run = ask("GET /api/projects/" + id)["run"])["state"] == Json("finished"); });
     return to_text(run["result"]) + ' ' + to_text(run["error_key"]);
   }
-  /// Returns the ids of the core's child processes, by their roles: "--run-worker", "--draw-pictures".
-  std::map<std::string, std::vector<pid_t>> children() const {
-    std::map<std::string, std::vector<pid_t>> found;
-    std::ifstream pids(fmt::format("/proc/{0}/task/{0}/children", core->process.id()));
-    for (pid_t pid = 0; pids >> pid;) {
-      std::ifstream arguments(fmt::format("/proc/{}/cmdline", pid));
-      std::string role;
-      std::getline(std::getline(arguments, role, '\0'), role, '\0');
-      found[role].push_back(pid);
-    }
-    return found;
-  }
   std::string journal(const std::string& id) {
     const Json answer = ask("GET /api/projects/" + id + "/journal");
     std::string lines;

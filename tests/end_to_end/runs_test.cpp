@@ -606,7 +606,7 @@ TEST_F(Runs, TheNextCoreWaitsUntilTheLastOneAndItsWorkersHaveEnded) {
   core.emplace(home.path());
   start(project("one", "frozen"));
   wait_until([&] { return exists(file("one", "ready")); });
-  const pid_t worker = children()["--run-worker"].at(0);
+  const pid_t worker = core->children()["--run-worker"].at(0);
   core->tie.writing = {};  // it frees its port at once, and gives the worker its time to leave
   const RunningCore next(home.path());
   EXPECT_NE(kill(worker, 0), 0);

@@ -56,6 +56,7 @@ class Program {
   }
 
   pid_t id() const { return core_->process.id(); }
+  std::vector<pid_t> workers() const { return core_->children()["--run-worker"]; }
   bool has_ended() const { return core_->process.has_ended(); }
 
   void start() {
@@ -75,7 +76,6 @@ class Life {
       : random_(seed),
         site_(random_),
         ignores_case_(random_.one_in(4)),
-        home_(home),
         downloads_(home / (ignores_case_ ? "ignores-case" : "downloads")) {
     say("{}; the disk {} the case of names", site_.manners(), ignores_case_ ? "ignores" : "minds");
     fs::create_directories(downloads_ / "shared");
@@ -270,6 +270,7 @@ class Life {
     }
     project->record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
     project->id.clear();
+    look_at_others(*project);
     for (const Entry& entry : project->list) {
       if (entry.state != "done" || is_shared(*project, entry)) {
         continue;
@@ -369,7 +370,7 @@ class Life {
         return {"the core is closed", [core] { kill(core, SIGTERM); }};
       case 4:
         return {"the worker is killed", [this] {
-                  for (const pid_t worker : workers()) {
+                  for (const pid_t worker : program_->workers()) {
                     kill(worker, SIGKILL);
                   }
                 }};
@@ -398,37 +399,25 @@ class Life {
 
   void wait_for_runs() {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    std::string failure;
     while (!program_->has_ended()) {
       try {
         if (program_->ask("GET /api/runs").body["runs"].as<JsonArray>().empty()) {
           return;
         }
-      } catch (const std::exception&) {
-        if (!program_->has_ended()) {  // it may be ending
-          std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        }
+      } catch (const std::exception& error) {  // the core may be ending
+        failure = error.what();
       }
       if (std::chrono::steady_clock::now() > deadline) {
-        throw std::runtime_error("a run doesn't end");
+        throw std::runtime_error("a run doesn't end. " + failure);
       }
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   }
 
-  std::vector<pid_t> workers() const {
-    std::vector<pid_t> found;
-    std::ifstream pids(fmt::format("/proc/{0}/task/{0}/children", program_->id()));
-    for (pid_t pid = 0; pids >> pid;) {
-      if (qv_sdk::read_file(fmt::format("/proc/{}/cmdline", pid)).find("--run-worker") != std::string::npos) {
-        found.push_back(pid);
-      }
-    }
-    return found;
-  }
-
   /// Limits the size of files, which stands for a full disk.
   void set_room(rlim_t bytes) const {
-    std::vector<pid_t> all = workers();
+    std::vector<pid_t> all = program_->workers();
     all.push_back(program_->id());
     for (const pid_t process : all) {
       const rlimit limit{bytes, RLIM_INFINITY};
@@ -455,6 +444,7 @@ class Life {
       return {};
     }
     look_at(*project);
+    look_at_others(*project);
     std::erase_if(project->list, [&](const Entry& entry) {
       return entry.state != "done" || !fs::exists(downloads_ / entry.path) ||
              (!may_be_shared && (is_shared(*project, entry) || is_wanted(*project, entry)));
@@ -491,6 +481,15 @@ class Life {
     }
   }
 
+  /// To be called before `is_shared` and `is_wanted`.
+  void look_at_others(const Project& project) {
+    for (Project& other : projects_) {
+      if (&other != &project && other.exists()) {
+        look_at(other);
+      }
+    }
+  }
+
   /// Notes what lies in the project's folder and isn't another project's.
   void look_around(Project& project) const {
     for (const auto& [path, bytes] : disk()) {
@@ -520,13 +519,10 @@ class Life {
   }
 
   /// Returns whether another project has the file, too.
-  bool is_shared(const Project& project, const Entry& entry) {
-    return std::ranges::any_of(projects_, [&](Project& other) {
-      if (&other == &project || !other.exists()) {
-        return false;
-      }
-      look_at(other);
-      return std::ranges::find(other.list, entry.path, &Entry::path) != other.list.end();
+  bool is_shared(const Project& project, const Entry& entry) const {
+    return std::ranges::any_of(projects_, [&](const Project& other) {
+      return &other != &project && other.exists() &&
+             std::ranges::find(other.list, entry.path, &Entry::path) != other.list.end();
     });
   }
 
@@ -564,7 +560,6 @@ class Life {
   Random random_;
   Site site_;
   const bool ignores_case_;
-  const fs::path home_;
   const fs::path downloads_;
   std::vector<Project> projects_;
   Files made_;
