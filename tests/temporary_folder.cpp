@@ -8,7 +8,11 @@ TemporaryFolder::TemporaryFolder(const std::filesystem::path& place) {
   path_ = mkdtemp(name.data());
 }
 
-TemporaryFolder::~TemporaryFolder() { std::filesystem::remove_all(path_); }
+TemporaryFolder::~TemporaryFolder() {
+  if (!is_kept_) {
+    std::filesystem::remove_all(path_);
+  }
+}
 
 std::filesystem::path TemporaryFolder::write(const std::filesystem::path& name, const std::string& text) const {
   const std::filesystem::path path = path_ / name;

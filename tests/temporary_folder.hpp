@@ -13,9 +13,13 @@ class TemporaryFolder {
 
   const std::filesystem::path& path() const { return path_; }
 
+  /// Lets the folder stay when this object is destroyed.
+  void keep() { is_kept_ = true; }
+
   /// Writes a file, with the folders above it, and returns its path.
   std::filesystem::path write(const std::filesystem::path& name, const std::string& text) const;
 
  private:
   std::filesystem::path path_;
+  bool is_kept_ = false;
 };

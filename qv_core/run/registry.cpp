@@ -95,6 +95,7 @@ constexpr const char* RECOGNISED = "recognised";  // the file was there before, 
 constexpr const char* VERSION = "version";        // as in the record with which the file has landed
 
 constexpr std::string_view IS_RECOGNISED = "iif(json_valid(resume), resume ->> 'recognised', 0) IS 1";
+constexpr std::string_view VERSION_AS_JSON = "iif(json_valid(resume), resume -> 'version', NULL)";
 
 /// The columns that `describe` fills, in its order.
 constexpr std::string_view DESCRIPTION[] = {"url",         "transport",   "name_hint",    "size_hint",
@@ -148,6 +149,12 @@ std::optional<FoundFile> look_at(const fs::path& path) {
     file.modified = std::chrono::floor<std::chrono::milliseconds>(std::chrono::file_clock::to_sys(modified));
   }
   return missing ? std::nullopt : std::optional(file);
+}
+
+/// Returns the size that a landed file gets on record, by which the next refresh knows it. For a file that was there
+/// already, the pump says which size it has seen. If the person has saved another one since, that isn't a download's.
+std::int64_t size_to_note(const JsonObject& record, const FoundFile& file) {
+  return to_integer(record["size"]).value_or(file.size);
 }
 
 struct Landing {
@@ -323,7 +330,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
   }
   const auto is_new_attempt = [&] {
     return before->state == ItemState::FAILED ? before->is_from_before || !path.empty()
-                                              : is_refreshed(key, path, found);
+                                              : is_refreshed(key, record, found);
   };
   if (before && before->is_settled() && !is_new_attempt()) {
     // These describe the source, and not the transfer that has ended.
@@ -392,7 +399,7 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string path = text_in(record, "path");
   const auto file = found.find(path);
-  const std::int64_t size = file == found.end() ? 0 : file->second.size;
+  const std::int64_t size = file == found.end() ? 0 : size_to_note(record, file->second);
   // The clock of another machine's disk may be ahead of ours, and `is_refreshed` compares with what is stored here.
   const std::string written = file == found.end() ? "" : iso_to_the_millisecond(file->second.modified);
   const std::string now = std::max(iso_now_to_the_millisecond(), written);
@@ -411,13 +418,14 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
 
 /// Returns whether a file that has landed was written again at its path. Its row was updated when it landed, so a file
 /// that is younger than its row has changed since.
-bool ProjectRegistry::is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const {
+bool ProjectRegistry::is_refreshed(std::string_view key, const JsonObject& record, const FoundFiles& found) const {
+  const std::string path = text_in(record, "path");
   const auto file = found.find(path);
-  return file != found.end() &&
-         db_.value<bool>(
-             "SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ? AND path = ? "
-             "AND (size IS NOT ? OR updated_at < ?))",
-             key, ItemState::DONE, path, file->second.size, iso_to_the_millisecond(file->second.modified));
+  return file != found.end() && db_.value<bool>(
+                                    "SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ? AND path = ? "
+                                    "AND (size IS NOT ? OR updated_at < ?))",
+                                    key, ItemState::DONE, path, size_to_note(record, file->second),
+                                    iso_to_the_millisecond(file->second.modified));
 }
 
 /// A refresh that finds a file unchanged may tell more of its version than was known.
@@ -630,15 +638,16 @@ std::optional<Holder> ProjectRegistry::holder(std::string_view key) const {
 
 std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, std::string_view value) const {
   std::vector<Holder> holders;
-  for (const Row& row : db_.query(fmt::format("SELECT key, path, size, url, plugin_id = ?, NOT ({}) FROM item WHERE {}",
-                                              IS_RECOGNISED, condition),
-                                  plugin_id_, value)) {
+  const std::string sql = fmt::format("SELECT key, path, size, url, plugin_id = ?, NOT ({}), {} FROM item WHERE {}",
+                                      IS_RECOGNISED, VERSION_AS_JSON, condition);
+  for (const Row& row : db_.query(sql, plugin_id_, value)) {
     holders.push_back({.key = row.get<std::string>(0),
                        .path = row.get<std::optional<std::string>>(1).value_or(""),
                        .size = row.get<std::optional<std::int64_t>>(2),
                        .url = row.get<std::optional<std::string>>(3),
                        .is_ours = row.get<bool>(4),
-                       .has_fetched = row.get<bool>(5)});
+                       .has_fetched = row.get<bool>(5),
+                       .version = row.get<std::optional<std::string>>(6)});
   }
   return holders;
 }

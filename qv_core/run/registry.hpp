@@ -79,8 +79,9 @@ struct Holder {
   std::string path{};
   std::optional<std::int64_t> size{};
   std::optional<std::string> url{};
-  bool is_ours = false;      ///< it belongs to the plug-in that asks
-  bool has_fetched = false;  ///< otherwise it has recognised a file that was there
+  bool is_ours = false;                  ///< it belongs to the plug-in that asks
+  bool has_fetched = false;              ///< otherwise it has recognised a file that was there
+  std::optional<std::string> version{};  ///< as JSON: what the site has said of the file as it was on record
 };
 
 struct Holdings {
@@ -209,7 +210,7 @@ class ProjectRegistry {
   void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
                              const FoundFiles& found);
-  bool is_refreshed(std::string_view key, const std::string& path, const FoundFiles& found) const;
+  bool is_refreshed(std::string_view key, const qv_sdk::text::JsonObject& record, const FoundFiles& found) const;
   static std::optional<std::string> resume_for(const qv_sdk::text::JsonObject& record, const Known& before);
   void note_version(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   void apply_resolution(const qv_sdk::text::JsonObject& record);

@@ -22,6 +22,7 @@
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
 #include "qv_sdk/transfer/destination.hpp"
@@ -33,6 +34,7 @@ namespace commands = qv_sdk::commands;
 namespace messages = qv_sdk::messages;
 namespace requests = qv_sdk::requests;
 using qv_sdk::transfer::Owner;
+using qv_sdk::transfer::Version;
 using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
@@ -490,12 +492,19 @@ awaitable<Json> Run::owner_of(std::string name, std::string key) {
                              {"has_same_address", owner_as(*other, key, url) == Owner::ITSELF}};
     }
   }
+  // What has no version was only recognised, perhaps after the person had changed it. Older records have none at all.
+  const bool are_old = std::ranges::none_of(holders, [](const Holder& each) { return each.version.has_value(); });
   Owner owner = Owner::NOBODY;
   JsonArray sizes;
+  Json version;
   for (const Holder& holder : holders) {
     owner = std::max(owner, owner_as(holder, key, url));
-    if (holder.size) {
+    if (holder.size && (holder.version || are_old)) {
       sizes.emplace_back(*holder.size);
+    }
+    if (holder.version && holder.url == url) {
+      Json noted = read_json(*holder.version);
+      version = version.is_null() || version == noted ? std::move(noted) : Version::unknown().to_json();
     }
   }
   if (owner != Owner::ANOTHER) {
@@ -505,6 +514,7 @@ awaitable<Json> Run::owner_of(std::string name, std::string key) {
   co_return JsonObject{{"owner", text_of(owner)},
                        {"was_fetched", std::ranges::any_of(holders, &Holder::has_fetched)},
                        {"sizes", std::move(sizes)},
+                       {"version", std::move(version)},
                        {"elsewhere", std::move(elsewhere)}};
 }
 

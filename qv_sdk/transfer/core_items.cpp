@@ -52,7 +52,8 @@ CoreItems::Folder CoreItems::destination() const {
 Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {
   const Json answer = context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
   Ownership ownership{.owner = text::member_of<Owner>(text::to_text(answer["owner"])).value_or(Owner::ANOTHER),
-                      .was_fetched = is_true(answer["was_fetched"])};
+                      .was_fetched = is_true(answer["was_fetched"]),
+                      .version = Version::from_json(answer["version"])};
   if (const Json& elsewhere = answer["elsewhere"]; !elsewhere.is_null()) {
     ownership.elsewhere = {.name = text::to_text(elsewhere["path"]),
                            .size = to_integer(elsewhere["size"]).value_or(0),

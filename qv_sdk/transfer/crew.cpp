@@ -264,6 +264,9 @@ awaitable<void> Crew::report(const Wanted& file, const Landed& landed) {
   if (landed.is_persons) {
     record.set("recognised", true);  // it isn't the project's to delete
   }
+  if (landed.size) {
+    record.set("size", *landed.size);
+  }
   if (landed.version) {
     record.set("version", landed.version->to_json());
   }

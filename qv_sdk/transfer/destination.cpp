@@ -348,9 +348,13 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
   place->is_own = true;
   place->version = std::move(file.version);
   place->version_url = std::move(file.url);
-  if (place->standing && file.size && !std::cmp_equal(*file.size, place->standing->size)) {
-    place->version = Version::unknown();
-    place->is_changed = !ownership.knows(*place->standing);
+  if (place->standing && file.size) {
+    const bool is_as_recorded = std::cmp_equal(*file.size, place->standing->size);
+    const bool is_ours = is_as_recorded && (place->version || !rules_.is_shared);
+    place->is_changed = !is_ours && !ownership.knows(*place->standing);
+    if (!is_as_recorded) {
+      place->version = Version::unknown();
+    }
   }
   co_return place;
 }
@@ -377,7 +381,8 @@ struct Destination::Named {
             .standing = found.standing,
             .arrival = arrival,
             .was_fetched = found.standing && ownership.was_fetched,
-            .claim = std::move(claim)};
+            .claim = std::move(claim),
+            .version = std::move(ownership.version)};
   }
 };
 

@@ -60,7 +60,8 @@ struct SameKey {
 struct Ownership {
   Owner owner = Owner::NOBODY;
   bool was_fetched = false;            ///< the file that has it was fetched by some item, and isn't the person's own
-  std::vector<std::int64_t> sizes{};   ///< that its owners have on record
+  std::vector<std::int64_t> sizes{};   ///< that downloads have left it with, as far as its owners have that on record
+  std::optional<Version> version{};    ///< that it was then, if it has come from the item's address
   std::optional<SameKey> elsewhere{};  ///< not at that name
 
   /// Returns whether the file is as any of its owners has left it.

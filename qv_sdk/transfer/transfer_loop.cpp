@@ -697,6 +697,7 @@ class TransferLoop::Journey {
     return {.name = place_->trace.name,
             .was_there = was_there,
             .is_persons = was_there && !place_->was_fetched,
+            .size = was_there && place_->standing ? std::optional(standing_size()) : std::nullopt,
             .version = std::move(version),
             .claim = place_->claim};
   }

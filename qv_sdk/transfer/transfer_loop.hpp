@@ -21,9 +21,10 @@ namespace qv_sdk::transfer {
 
 /// The file is in the destination folder.
 struct Landed {
-  std::string name;         ///< relative to that folder
-  bool was_there = false;   ///< it was there before, and nothing was fetched
-  bool is_persons = false;  ///< nor had any other item fetched it
+  std::string name;                    ///< relative to that folder
+  bool was_there = false;              ///< it was there before, and nothing was fetched
+  bool is_persons = false;             ///< nor had any other item fetched it
+  std::optional<std::int64_t> size{};  ///< if it was there
   std::optional<Version> version{};
   Claim claim{};  ///< to be kept until the core has been told whose the name is
 };

@@ -3,12 +3,12 @@
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
-#include <boost/algorithm/string/replace.hpp>
 #include <regex>
 
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
+#include "tests/end_to_end/guide_plugins.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/loopback_site.hpp"
 #include "tests/qv_core/storage/storage.hpp"
@@ -25,18 +25,7 @@ const std::string PUBLIC = "http://1.1.1.1";
 class Guide : public RunsInACore {
  protected:
   Guide() {
-    const std::regex example("`([a-z-]+/[a-z.]+)`\n\n```[a-z]+\n([^`]+)```");
-    for (std::sregex_iterator each(guide.begin(), guide.end(), example); each != std::sregex_iterator(); ++each) {
-      home.write("install/plugins/" + (*each)[1].str(), (*each)[2]);
-    }
-    const fs::path plugins = home.path() / "install/plugins";
-    const std::string usual = qv_sdk::read_file(plugins / "albums/plugin.json");
-    for (const fs::directory_entry& each : fs::directory_iterator(plugins)) {
-      if (!exists(each.path() / "plugin.json")) {
-        const std::string id = each.path().filename();
-        home.write("install/plugins/" + id + "/plugin.json", boost::replace_first_copy(usual, "albums", id));
-      }
-    }
+    install_guide_plugins(home);
     home.write("install/plugins/engine-albums/libs.txt", "album-reader==1.2");
     home.write("install/plugins/engine-albums/libs/album_reader.py",
                "def pictures(page, user, password):\n"
@@ -81,7 +70,7 @@ class Guide : public RunsInACore {
     return files_of(name);
   }
 
-  const std::string guide = qv_sdk::read_file(fs::path(TESTS_DIR).parent_path() / "PLUGINS.md");
+  const std::string guide = plugin_guide();
   const LoopbackSite site{answer};
 };
 

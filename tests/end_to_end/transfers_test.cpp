@@ -1571,6 +1571,10 @@ TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
     return plain("200 OK", fmt::format("ETag: {}\r\n", tag), bytes);
   };
   constexpr const char* SAME_SECOND = "Date: Fri, 04 Jan 1991 00:00:00 GMT\r\n";
+  const Reply edited_meanwhile = [&](Visit& visit) {
+    home.write(file("all", "edited-meanwhile"), "mine");
+    visit.answer("304 Not Modified");
+  };
   const std::map<std::string, std::vector<Reply>> replies = {
       {"dated", {dated(1992, "old"), dated(1991, "new")}},
       {"tagged", {tagged("W/1", "old"), tagged("W/2", "new")}},
@@ -1579,6 +1583,7 @@ TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
       {"unchanged", {tagged("1", "old"), plain("304 Not Modified")}},
       {"two-machines", {dated(1991, "old"), dated(1992, "old"), dated(1991, "new")}},
       {"edited", {tagged("1", "old"), tagged("2", "newer")}},
+      {"edited-meanwhile", {tagged("1", "old"), edited_meanwhile, tagged("2", "newer")}},
       {"cut-short", {whole('A'), whole('A'), rest('A'), whole('A')}},
       {"cut-without-ranges", {whole('A')}},
   };
@@ -1601,8 +1606,8 @@ TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
     EXPECT_EQ(end_of(id), "completed None");
   }
   EXPECT_EQ(files("all"),
-            "cut-short: A\ncut-without-ranges: A\ndated: new\nedited: mine\nother-machine: old\nsame-second: new\n"
-            "tagged: new\ntwo-machines: old\nunchanged: old\n");
+            "cut-short: A\ncut-without-ranges: A\ndated: new\nedited: mine\nedited-meanwhile: mine\n"
+            "other-machine: old\nsame-second: new\ntagged: new\ntwo-machines: old\nunchanged: old\n");
   EXPECT_EQ(fs::last_write_time(file("all", "two-machines")), untouched);
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_alone {'count': 1}"));
 }

@@ -12,6 +12,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/json_writer.hpp"
+#include "tests/end_to_end/guide_plugins.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/simulation/promises.hpp"
 
@@ -26,7 +27,6 @@ constexpr std::size_t STEPS = 15;
 // Steps that show faults which the program still has. Switch each on with its mending.
 constexpr bool THROWS_SHARED_FILES_AWAY = false;  ///< that takes them from the other project, too
 constexpr bool RENAMES_SHARED_FILES = false;      ///< the other project doesn't find them any more
-constexpr bool EDITS_SHARED_FILES = false;        ///< "Download if it changed" overwrites them
 
 constexpr std::array STATES = {"done", "pending", "active", "failed", "filtered", "cancelled"};
 
@@ -72,15 +72,15 @@ class Program {
 
 class Life {
  public:
-  explicit Life(std::uint64_t seed, const fs::path& home)
+  explicit Life(std::uint64_t seed, const TemporaryFolder& home)
       : random_(seed),
         site_(random_),
         ignores_case_(random_.one_in(4)),
-        downloads_(home / (ignores_case_ ? "ignores-case" : "downloads")) {
+        downloads_(home.path() / (ignores_case_ ? "ignores-case" : "downloads")) {
     say("{}; the disk {} the case of names", site_.manners(), ignores_case_ ? "ignores" : "minds");
     fs::create_directories(downloads_ / "shared");
-    const fs::path plugins = home / "install/plugins";
-    fs::create_directories(plugins);
+    install_guide_plugins(home);
+    const fs::path plugins = home.path() / "install/plugins";
     const fs::path project = fs::path(TESTS_DIR).parent_path();
     fs::copy(project / "tests/plugins/gallery", plugins / "gallery", fs::copy_options::recursive);
     fs::copy(project / "examples/plugins/direct-links", plugins / "direct-links", fs::copy_options::recursive);
@@ -88,7 +88,7 @@ class Life {
     if (ignores_case_) {
       environment.emplace_back("LD_PRELOAD=" ODD_DISKS);
     }
-    program_.emplace(home, environment);
+    program_.emplace(home.path(), environment);
   }
 
   void live() {
@@ -114,13 +114,9 @@ class Life {
         if (project.exists() && !(is_again && project.choice == "refresh")) {
           const bool goes_on = stopped_at > 0 && !is_again;
           if (goes_on) {
-            site_.at(stopped_at, false, [this, id = project.id] { stop(id); });
-            start(project.id, false);
-            wait_for_runs();
-            site_.at(0, false, nullptr);
+            run_all({project.id}, false, stopped_at, false, [this, id = project.id] { stop(id); });
           }
-          start(project.id, goes_on);
-          wait_for_runs();
+          run_all({project.id}, goes_on);
         }
       }
       requested_again_ = site_.asked();
@@ -153,10 +149,10 @@ class Life {
       return make_again();
     }
     using Step = void (Life::*)();
-    constexpr std::array<Step, 16> STEPS_BY_CHANCE = {
+    constexpr std::array<Step, 17> STEPS_BY_CHANCE = {
         &Life::run,   &Life::run,   &Life::run,    &Life::run,        &Life::run,        &Life::run,
         &Life::go_on, &Life::go_on, &Life::go_on,  &Life::throw_away, &Life::throw_away, &Life::rename,
-        &Life::edit,  &Life::add,   &Life::remove, &Life::make_again};
+        &Life::edit,  &Life::add,   &Life::remove, &Life::make_again, &Life::choose};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
@@ -168,8 +164,9 @@ class Life {
   void create(Project project) {
     if (!random_.one_in(3)) {
       project.album = random_.below(Site::ALBUMS);
+      project.reads_news = random_.one_in(3);
     }
-    project.choice = random_.of(std::array{"recognise", "recognise", "refresh", "both"});
+    project.choice = any_choice();
     add_project(std::move(project));
   }
 
@@ -177,14 +174,21 @@ class Life {
     project.name = fmt::format("P{}", projects_.size() + 1);
     project.listed = project.album ? 0 : site_.files().size();
     look_around(project);
+    std::string source = site_.list();
+    std::string plugin = "direct-links";
+    if (project.album) {
+      source = project.reads_news ? site_.news(*project.album) : site_.album(*project.album);
+      plugin = project.reads_news ? "album-news" : "gallery";
+    }
     const JsonObject form{{"name", project.name},
-                          {"plugin_id", project.album ? "gallery" : "direct-links"},
+                          {"plugin_id", plugin},
                           {"destination", (downloads_ / project.folder).parent_path().string()},
-                          {"sources", JsonArray{project.album ? site_.album(*project.album) : site_.list()}},
+                          {"sources", JsonArray{source}},
                           {"settings", JsonObject{{"on_existing", project.choice}}}};
     project.id = to_text(program_->ask("POST /api/projects", form).body["id"]);
     say("the person creates {} in {} for {}, with “{}”", project.name, project.folder,
-        project.album ? fmt::format("album {}", *project.album) : fmt::format("{} addresses", project.listed),
+        project.album ? fmt::format("{}album {}", project.reads_news ? "news of " : "", *project.album)
+                      : fmt::format("{} addresses", project.listed),
         project.choice);
     projects_.push_back(std::move(project));
   }
@@ -198,6 +202,15 @@ class Life {
   void go_on() {
     if (Project* const project = any_project()) {
       start_with_mishap(*project, true);
+    }
+  }
+
+  /// Changes what is done with files that exist.
+  void choose() {
+    if (Project* const project = any_project()) {
+      project->choice = any_choice();
+      say("the person chooses “{}” for {}", project->choice, project->name);
+      program_->ask("PATCH /api/projects/" + project->id, {{"settings", JsonObject{{"on_existing", project->choice}}}});
     }
   }
 
@@ -236,7 +249,7 @@ class Life {
   }
 
   void edit() {
-    if (const auto [project, entry] = any_file(EDITS_SHARED_FILES); entry) {
+    if (const auto [project, entry] = any_file(true); entry) {
       say("the person edits {}", entry->path);
       const std::string bytes = fmt::format("notes {}\n", steps_.size()) + qv_sdk::read_file(downloads_ / entry->path);
       write(entry->path, bytes);
@@ -293,7 +306,10 @@ class Life {
   void make_again() {
     for (Project& project : projects_) {
       if (!project.exists() && !project.record.empty()) {
-        Project again{.folder = project.folder, .choice = project.choice, .album = project.album};
+        Project again{.folder = project.folder,
+                      .choice = project.choice,
+                      .album = project.album,
+                      .reads_news = project.reads_news};
         const std::string record = std::exchange(project.record, "");
         if (random_.one_in(2)) {
           return add_project(std::move(again));
@@ -311,8 +327,27 @@ class Life {
 
   // Runs and mishaps.
 
-  void start(const std::string& id, bool resume) {
-    program_->ask("POST /api/projects/" + id + "/run", {{"resume", resume}});
+  /// Runs the projects with these ids until they have ended. What happens at a request may change `projects_`.
+  void run_all(const std::set<std::string>& ids, bool resume, std::size_t request = 0, bool is_halfway = false,
+               const std::function<void()>& then = {}) {
+    for (Project& project : projects_) {
+      project.has_refreshed |= ids.contains(project.id) && project.choice == "refresh";
+    }
+    site_.at(request, is_halfway, [this, then] {
+      try {
+        then();
+      } catch (...) {
+        failure_ = std::current_exception();
+      }
+    });
+    for (const std::string& id : ids) {
+      program_->ask("POST /api/projects/" + id + "/run", {{"resume", resume}});
+    }
+    wait_for_runs();
+    site_.at(0, false, nullptr);
+    if (failure_) {
+      std::rethrow_exception(failure_);
+    }
   }
 
   void start_with_mishap(Project& project, bool resume) {
@@ -323,19 +358,15 @@ class Life {
     const bool is_halfway = random_.one_in(2);
     const auto [what, then] = mishap(project);
     say("{} {}{}", project.name, resume ? "goes on" : "runs",
-        then ? fmt::format("; {} request {}, {}", is_halfway ? "halfway through" : "before", request, what) : "");
+        !what.empty() ? fmt::format("; {} request {}, {}", is_halfway ? "halfway through" : "before", request, what)
+                      : "");
     std::set<std::string> ids = {project.id};
     if (const Project* const other = any_project(); other != &project && random_.one_in(2)) {
       say("and {} beside it", other->name);
       ids.insert(other->id);
     }
     compare_names();
-    site_.at(request, is_halfway, then);  // from here on, what happens then may change all that this life knows
-    for (const std::string& id : ids) {
-      start(id, resume);
-    }
-    wait_for_runs();
-    site_.at(0, false, nullptr);
+    run_all(ids, resume, request, is_halfway, then);
     if (program_->has_ended()) {
       program_->start();
       if (random_.one_in(2)) {
@@ -355,7 +386,7 @@ class Life {
   /// Happens on a thread of the site, while the life's own waits for the end of the run.
   struct Mishap {
     std::string what{};
-    std::function<void()> then{};
+    std::function<void()> then = [] {};
   };
 
   Mishap mishap(const Project& project) {
@@ -388,8 +419,8 @@ class Life {
       case 12:
         return {"the person can't wait", [this] {
                   using Step = void (Life::*)();
-                  constexpr std::array<Step, 6> BUSY = {&Life::throw_away, &Life::rename, &Life::edit,
-                                                        &Life::add,        &Life::remove, &Life::make_again};
+                  constexpr std::array<Step, 7> BUSY = {&Life::throw_away, &Life::rename,     &Life::edit,  &Life::add,
+                                                        &Life::remove,     &Life::make_again, &Life::choose};
                   (this->*random_.of(BUSY))();
                 }};
       default:
@@ -426,6 +457,8 @@ class Life {
   }
 
   // What there is.
+
+  std::string any_choice() { return random_.of(std::array{"recognise", "recognise", "refresh", "both"}); }
 
   Project* any_project() {
     std::vector<Project*> all;
@@ -567,19 +600,17 @@ class Life {
   std::set<std::string> left_;
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;
+  std::exception_ptr failure_;  ///< of what has happened at a request
   std::optional<Program> program_;
 };
 
 }  // namespace
 
 Story live(std::uint64_t seed) {
-  std::signal(SIGXFSZ,
-              SIG_IGN);  // for the core, which inherits that: a write to a full disk is to fail, and not to end it
-  std::string folder = fs::temp_directory_path() / fmt::format("quivane-life-{}-XXXXXX", seed);
-  if (mkdtemp(folder.data()) == nullptr) {
-    throw std::system_error(errno, std::generic_category(), folder);
-  }
-  Story story{.seed = seed, .folder = folder};
+  // The core inherits this: a write to a full disk is to fail, and not to end it.
+  std::signal(SIGXFSZ, SIG_IGN);
+  TemporaryFolder folder;
+  Story story{.seed = seed, .folder = folder.path()};
   {
     Life life(seed, folder);
     try {
@@ -590,8 +621,8 @@ Story live(std::uint64_t seed) {
     }
     story.steps = std::move(life).steps();
   }
-  if (story.broken.empty()) {
-    fs::remove_all(folder);
+  if (!story.broken.empty()) {
+    folder.keep();
   }
   return story;
 }

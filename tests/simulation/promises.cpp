@@ -112,9 +112,9 @@ class Judge {
         broken("{} shows {} as {}: {}", project.name, version->file, entry.file, entry.path);
       }
     } else if (const int newest = files_.at(entry.file).version;
-               project.choice == "refresh" && project.wants(files_[entry.file], entry.file) &&
+               project.choice == "refresh" && !project.reads_news && project.wants(files_[entry.file], entry.file) &&
                version->number != newest &&
-               world_.site.tells({entry.file, newest}, version->number, project.found.contains(entry.path))) {
+               world_.site.tells({entry.file, newest}, version->number, was_there_before(project, entry.path))) {
       broken("{} has version {} of {}, and the site version {}: {}", project.name, version->number, entry.file, newest,
              entry.path);
     }
@@ -131,13 +131,17 @@ class Judge {
 
   /// What lay in the folder before a project counts as its file of that name, if it has only one. That is what the
   /// person has chosen by "recognise" and "refresh".
-  static bool is_taken_by_its_name(const Project& project, const Entry& entry) {
-    return project.found.contains(entry.path) && project.unmistakable.contains(entry.file);
+  bool is_taken_by_its_name(const Project& project, const Entry& entry) const {
+    return was_there_before(project, entry.path) && project.unmistakable.contains(entry.file);
+  }
+
+  bool was_there_before(const Project& project, const std::string& path) const {
+    return project.found.contains(path) || world_.left.contains(path);
   }
 
   bool may_be_replaced(const std::string& path) const {
     return std::ranges::any_of(world_.projects, [&](const Project& project) {
-      return project.exists() && project.choice == "refresh" && path.starts_with(project.folder);
+      return project.has_refreshed && path.starts_with(project.folder);
     });
   }
 
@@ -169,7 +173,8 @@ class Judge {
 }  // namespace
 
 bool Project::wants(const Site::File& file, std::size_t number) const {
-  return file.is_there && !thrown_away.contains(number) && (album ? Site::has(*album, number) : number < listed);
+  return file.is_there && !thrown_away.contains(number) && !(reads_news && file.was_away) &&
+         (album ? Site::has(*album, number) : number < listed);
 }
 
 std::vector<std::string> broken_promises(const World& world) {

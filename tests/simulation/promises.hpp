@@ -28,9 +28,11 @@ struct Entry {
 struct Project {
   std::string name{};
   std::string folder{};                ///< "shared/", with all others below it
-  std::string choice{};                ///< for files that exist: "recognise", "refresh" or "both"
+  std::string choice{};                ///< for files that exist: "recognise", "refresh" or "both". May change
   std::optional<std::size_t> album{};  ///< of the site; otherwise, its list of addresses up to `listed`
   std::size_t listed = 0;
+  bool reads_news = false;  ///< of the album: only what is newer than the last visit
+  bool has_refreshed = false;
   std::string id{};                              ///< empty if it is deleted
   std::string record{};                          ///< in the trash
   std::set<std::size_t> thrown_away{};           ///< files of the site

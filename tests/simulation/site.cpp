@@ -88,7 +88,9 @@ Site::Site(Random& random)
   }
 }
 
-std::string Site::album(std::size_t number) const { return site_.address(fmt::format("/album/{}", number)); }
+std::string Site::album(std::size_t number) const { return site_.address(fmt::format("/gallery/{}", number)); }
+
+std::string Site::news(std::size_t album) const { return site_.address(fmt::format("/albums/{}", album)); }
 
 std::string Site::list() const {
   const std::lock_guard lock(mutex_);
@@ -124,11 +126,12 @@ std::string Site::next_day(Random& random) {
     }
     if (random.one_in(12)) {
       file.is_there = !file.is_there;
+      file.was_away = true;
       news += fmt::format(" {} {},", i, file.is_there ? "is back" : "has vanished");
     }
   }
   for (std::size_t more = 1 + random.below(5); more > 0; --more) {
-    const std::string title = titles_.empty() || random.one_in(3) ? fmt::format("Picture {}", files_.size())
+    const std::string title = titles_.empty() || random.one_in(3) ? fmt::format("Picture-{}", files_.size())
                                                                   : std::string(random.of(titles_));
     news += fmt::format(" {} is “{}”,", files_.size(), title);
     files_.push_back({.name = title + ".pdf"});
@@ -167,11 +170,11 @@ std::vector<std::size_t> Site::asked() const {
 
 void Site::answer(LoopbackSite::Visit& visit) {
   const std::string& target = visit.request().target;
-  if (target.starts_with("/album/")) {
-    send_page(visit);
+  if (target.starts_with("/gallery/") || target.starts_with("/albums/")) {
+    send_page(visit, target.starts_with("/albums/"));
   } else if (target.starts_with("/file/")) {
     send_file(visit, number_after(target, "/file/"));
-  } else if (target.starts_with("/get.php")) {
+  } else if (target.starts_with("/get.php") || target.starts_with("/news/")) {
     send_file(visit, number_after(target, "id="));
   } else {
     send_login(visit);
@@ -179,9 +182,9 @@ void Site::answer(LoopbackSite::Visit& visit) {
 }
 
 /// The newest files come first, as on most sites.
-void Site::send_page(LoopbackSite::Visit& visit) {
+void Site::send_page(LoopbackSite::Visit& visit, bool are_news) {
   const std::string& target = visit.request().target;
-  const std::size_t album = number_after(target, "/album/");
+  const std::size_t album = number_after(target, are_news ? "/albums/" : "/gallery/");
   const std::size_t page = number_after(target, "page=");
   std::string headers;
   text::JsonArray links;
@@ -191,8 +194,12 @@ void Site::send_page(LoopbackSite::Visit& visit) {
     std::size_t place = 0;
     for (std::size_t file = files_.size(); file-- > 0;) {
       if (files_[file].is_there && has(album, file) && place++ / PAGE + 1 == page) {
-        links.emplace_back(text::JsonArray{std::to_string(file), files_[file].name,
-                                           site_.address(fmt::format("/file/{}?until={}", file, addresses_))});
+        const std::string& name = files_[file].name;
+        links.emplace_back(are_news
+                               ? text::JsonArray{fmt::format("day {:03}", file),
+                                                 site_.address(fmt::format("/news/id={}/{}", file, name))}
+                               : text::JsonArray{std::to_string(file), name,
+                                                 site_.address(fmt::format("/file/{}?until={}", file, addresses_))});
       }
     }
   }
@@ -204,7 +211,7 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number) {
   if (turn.is_due && !turn.is_halfway) {
     carry_out();
   }
-  const bool is_open = visit.request().target.starts_with("/get.php");
+  const bool is_open = !visit.request().target.starts_with("/file/");
   if (!is_open && !is_logged_in(visit.request())) {
     return turn_away(visit);
   }

@@ -53,14 +53,18 @@ class Site {
     std::string name{};
     int version = 0;
     bool is_there = true;
+    bool was_away = false;
   };
 
   static constexpr std::size_t ALBUMS = 2;  ///< each lacks some files that the other has
 
   explicit Site(Random& random);
 
-  /// Returns the address of an album's pages.
+  /// Returns the address of an album's pages. Its files need a login, and their addresses expire.
   std::string album(std::size_t number) const;
+
+  /// Returns the address of the same album as a list of news. Its files need no login.
+  std::string news(std::size_t album) const;
 
   /// Returns the addresses of all files so far, as a pattern. They need no login, and the site may offer the names.
   std::string list() const;
@@ -103,7 +107,7 @@ class Site {
   };
 
   void answer(LoopbackSite::Visit& visit);
-  void send_page(LoopbackSite::Visit& visit);
+  void send_page(LoopbackSite::Visit& visit, bool are_news);
   void send_file(LoopbackSite::Visit& visit, std::size_t number);
   Turn next_turn(std::size_t file);
   bool is_logged_in(const LoopbackSite::Request& request) const;
