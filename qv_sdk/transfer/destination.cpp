@@ -318,11 +318,6 @@ awaitable<Place> Destination::place_for(const Wanted& file, std::string planned)
 
 awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRecord file) {
   const std::string& name = file.name;
-  const auto refuse_if = [&](bool is_in_doubt) {
-    if (is_in_doubt) {
-      throw work::PermanentError("download.collision_unresolved", {{"path", name}});
-    }
-  };
   auto place = co_await left_of(key, name);
   if (place && place->arrival == Arrival::LANDED) {
     // A run has refreshed it, and was killed before the core heard of that.
@@ -336,15 +331,17 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
     if (!found.has_file()) {
       co_return std::nullopt;
     }
-    refuse_if(found.partial.has_value());
-    place = set_apart({.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
-                       .part = found.part.native(),
-                       .target = found.target.native(),
-                       .standing = found.standing,
-                       .claim = try_claim(found.target.native())});
+    Place own{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
+              .part = found.part.native(),
+              .target = found.target.native(),
+              .standing = found.standing,
+              .claim = try_claim(found.target.native())};
+    place = found.partial ? with_part_of_its_own(std::move(own)) : set_apart(std::move(own));
   }
   const Ownership ownership = rules_.is_shared ? co_await owner_of(std::move(key), name) : Ownership();
-  refuse_if(ownership.owner == Owner::ANOTHER);
+  if (ownership.owner == Owner::ANOTHER) {
+    throw work::PermanentError("download.collision_unresolved", {{"path", name}});
+  }
   place->is_own = true;
   place->version = std::move(file.version);
   place->version_url = std::move(file.url);

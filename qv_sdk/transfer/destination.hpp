@@ -192,8 +192,7 @@ class Destination {
   awaitable<bool> agrees(const Place& place) const;
 
   /// Returns the place of a file that the project has already, at exactly that name, or `std::nullopt` if it isn't
-  /// there. Throws work::PermanentError if somebody else's partial file lies beside it, or another project has it on
-  /// record, too.
+  /// there. Throws work::PermanentError if another project has that name on record for another file.
   awaitable<std::optional<Place>> place_of_own(std::string key, OnRecord file);
 
   /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.

@@ -309,7 +309,7 @@ class TransferLoop::Journey {
       asks_for_end_ = false;  // the server doesn't serve ranges, so all of it has to come
     }
     if (asks_for_end_ && !is_transient_status(status)) {
-      co_return co_await has_been_cut(answer) ? Outcome(refused()) : Outcome(Ending(LeftAlone{}));
+      co_return co_await has_been_cut(answer) ? Outcome(refused()) : Outcome(co_await leave_alone());
     }
     const std::optional<Portion> portion = portion_in(answer, kept);
     if (!portion) {
@@ -326,7 +326,7 @@ class TransferLoop::Journey {
     }
     if (place_->is_changed && portion->total) {
       if (*portion->total < standing_size()) {
-        co_return LeftAlone{};
+        co_return co_await leave_alone();
       }
       if (*portion->total > standing_size() && standing_size() > COMPARED && !std::exchange(has_asked_for_end_, true)) {
         asks_for_end_ = true;
@@ -586,8 +586,7 @@ class TransferLoop::Journey {
   /// has changed it.
   awaitable<std::optional<Outcome>> compare_beginning(std::optional<std::int64_t> total) {
     if (place_->is_changed && total != standing_size() && !co_await means_.destination.agrees(*place_)) {
-      co_await drop_part();
-      co_return Ending(LeftAlone{});
+      co_return co_await leave_alone();
     }
     if (total && co_await is_one_of(co_await means_.destination.files_like(*place_, *total), false)) {
       co_return Arrived{};
@@ -611,6 +610,16 @@ class TransferLoop::Journey {
     place_->begun = part_->begun();
     part_.reset();
     co_await start_over();
+  }
+
+  /// Ends a file that the person has changed. The site's own version goes, also what an earlier run has begun of it.
+  awaitable<Ending> leave_alone() {
+    if (part_) {
+      co_await drop_part();
+    } else {
+      co_await start_over();
+    }
+    co_return LeftAlone{};
   }
 
   /// An answer that is longer than announced can't be trusted at all, so everything that it has brought is dropped.
@@ -684,8 +693,7 @@ class TransferLoop::Journey {
       co_return landed(true, std::move(version));
     }
     if (place_->is_changed && standing != received_ && (!agrees || standing > received_)) {
-      co_await drop_part();
-      co_return LeftAlone{};
+      co_return co_await leave_alone();
     }
     co_return std::nullopt;
   }

@@ -788,7 +788,7 @@ want("folder", "{0}/new")
 }
 
 TEST_F(Transfers, FetchWhatTheProjectHasOnlyToRefreshIt) {
-  const std::vector<std::string> names = {"blocked",        "changed", "cut",     "dropped", "filtered", "gone",
+  const std::vector<std::string> names = {"beside",         "changed", "cut",     "dropped", "filtered", "gone",
                                           "logged-out.png", "moved",   "removed", "same",    "thrown",   "unwanted"};
   std::string lines;
   for (const std::string& name : names) {
@@ -809,7 +809,7 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
     db.execute("UPDATE item SET state = 'discarded' WHERE key = 'thrown'");
   }
   fs::remove(file("all", "removed"));
-  home.write(file("all", "blocked.part"), "theirs");
+  home.write(file("all", "beside.part"), "theirs");
   const std::string rows = items(id);
 
   for (const std::string& name : names) {
@@ -828,15 +828,15 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"),
-            "album/moved: new\nblocked: old\nblocked.part: theirs\nchanged: new\ncut: old\ncut.part: broken\ndropped: "
+            "album/moved: new\nbeside: new\nbeside.part: theirs\nchanged: new\ncut: old\ncut.part: broken\ndropped: "
             "old\ngone: old\nlogged-out.png: old\nsame: old\nthrown: old\nunwanted: old\n");
   EXPECT_EQ(items(id), rows);
   for (const char* untouched : {"filtered", "removed", "thrown"}) {
     EXPECT_EQ(asked_from(site, fmt::format("/{}", untouched)), "0") << untouched;
   }
-  for (const char* line : {"download.collision_unresolved [^\n]*'blocked'", "download.body_truncated [^\n]*'cut'",
-                           "download.http_status [^\n]*'gone'", "download.web_page [^\n]*'logged-out.png'",
-                           "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
+  for (const char* line :
+       {"download.body_truncated [^\n]*'cut'", "download.http_status [^\n]*'gone'",
+        "download.web_page [^\n]*'logged-out.png'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
     EXPECT_THAT(journal(id), testing::ContainsRegex(line));
   }
 
@@ -1610,6 +1610,27 @@ TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
             "other-machine: old\nsame-second: new\ntagged: new\ntwo-machines: old\nunchanged: old\n");
   EXPECT_EQ(fs::last_write_time(file("all", "two-machines")), untouched);
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_alone {'count': 1}"));
+}
+
+/// The person changes a file whose refresh was cut off, and then takes that back.
+TEST_F(Transfers, AreRefreshedAgainOnceTheirChangesAreTakenBack) {
+  reply("/x", {whole('A'), cut("ETag: B\r\n")});
+  plan("all", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  const std::string id = project("all", "all", R"({"on_existing": "refresh"})");
+  const auto run = [&] {
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    return files("all");
+  };
+  run();
+  EXPECT_EQ(run(), "x: A\nx.part: broken\n");
+  reply("/x", {whole('B')});
+  home.write(file("all", "x"), "mine");
+  EXPECT_EQ(run(), "x: mine\n");
+  EXPECT_EQ(run(), "x: mine\n");
+  home.write(file("all", "x"), body('A'));
+  EXPECT_EQ(run(), "x: B\n");
 }
 
 /// Its bytes count: 86 Chinese characters are too many for a name.
