@@ -59,7 +59,14 @@ class Program {
   std::vector<pid_t> workers() const { return core_->children()["--run-worker"]; }
   bool has_ended() const { return core_->process.has_ended(); }
 
+  /// Throws if the last one has neither been killed nor ended as it should.
   void start() {
+    if (core_) {
+      const Ended last = core_->process.wait();
+      if (last.code != 0 && last.code != -SIGKILL) {
+        throw std::runtime_error(fmt::format("the core has ended with {}\n{}", last.code, last.err));
+      }
+    }
     core_.reset();
     core_.emplace(home_, std::vector<std::string>(), environment_);
   }
@@ -367,6 +374,14 @@ class Life {
     }
     compare_names();
     run_all(ids, resume, request, is_halfway, then);
+    if (what.empty()) {
+      for (Project& each : projects_) {
+        look_at(each);
+        if (ids.contains(each.id) && each.last_run != "completed") {
+          throw std::runtime_error(fmt::format("{} has ended without a mishap: {}", each.name, each.last_run));
+        }
+      }
+    }
     if (program_->has_ended()) {
       program_->start();
       if (random_.one_in(2)) {

@@ -70,7 +70,7 @@ class Judge {
 
   void nothing_else_lies_there() {
     for (const auto& [path, bytes] : world_.disk) {
-      if (!is_the_persons(path) && !world_.left.contains(path) && !is_listed(path) && !is_begun(bytes)) {
+      if (!is_the_persons(path) && !world_.left.contains(path) && !is_listed(path) && !is_begun(path, bytes)) {
         const auto holds = beginning_of(bytes);
         broken("{} lies there for no reason, with {} bytes of {}", path, bytes.size(),
                holds ? fmt::format("{}, version {}", holds->file, holds->number) : "nobody");
@@ -159,10 +159,12 @@ class Judge {
     });
   }
 
-  /// What the site has removed while it was on its way, or before it was on record, waits until it comes back.
-  bool is_begun(const std::string& bytes) const {
+  /// What the site has removed while it was on its way, or before it was on record, waits until it comes back. On a
+  /// full disk, there may be nothing of it yet.
+  bool is_begun(const std::string& path, const std::string& bytes) const {
     const auto version = beginning_of(bytes);
-    return version && !files_.at(version->file).is_there;
+    return version ? !files_.at(version->file).is_there
+                   : bytes.empty() && path.ends_with(".part") && !std::ranges::all_of(files_, &Site::File::is_there);
   }
 
   const World& world_;
