@@ -169,7 +169,10 @@ class Life {
   }
 
   void create(Project project) {
-    if (!random_.one_in(3)) {
+    if (!projects_.empty() && random_.one_in(2)) {
+      project.album = projects_.front().album;
+      project.reads_news = projects_.front().reads_news;
+    } else if (!random_.one_in(3)) {
       project.album = random_.below(Site::ALBUMS);
       project.reads_news = random_.one_in(3);
     }
