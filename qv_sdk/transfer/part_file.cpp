@@ -200,7 +200,7 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
   const Folder& to = from.path() == target.parent_path() ? from : elsewhere.emplace(Folder::of(target));
   if (trace_.replaces) {
     if (platform::status_of(target) != standing_) {
-      throw work::PermanentError("download.collision_unresolved", {{"path", name}});
+      return false;
     }
     from.replace(part.filename(), to, target.filename());
     return true;

@@ -663,8 +663,11 @@ class TransferLoop::Journey {
       }
     }
     std::optional<Abort> refusal = replaces ? co_await judge(place_->part) : std::nullopt;
-    if (!refusal) {
-      co_await put_in_place();
+    if (!refusal && !co_await put_in_place()) {
+      if (place_->is_own) {
+        co_return co_await leave_alone();
+      }
+      throw PermanentError("download.collision_unresolved", {{"path", place_->trace.name}});
     }
     if (!replaces) {
       refusal = co_await judge(place_->target);
@@ -698,6 +701,17 @@ class TransferLoop::Journey {
     co_return std::nullopt;
   }
 
+  /// Returns the size that the file has by our own doing, or `std::nullopt` if the plug-in may have changed it.
+  std::optional<std::int64_t> size_as_left(bool was_there) const {
+    if (was_there) {
+      return standing_size();
+    }
+    if (loop_.hooks_->on_body) {
+      return std::nullopt;
+    }
+    return place_->arrival == Arrival::LANDED ? standing_size() : received_;
+  }
+
   Landed landed(bool was_there, std::optional<Version> version) const {
     if (version && address_ != file_.url()) {
       version->tag.reset();  // the next run will ask the file's own address first
@@ -705,16 +719,21 @@ class TransferLoop::Journey {
     return {.name = place_->trace.name,
             .was_there = was_there,
             .is_persons = was_there && !place_->was_fetched,
-            .size = was_there && place_->standing ? std::optional(standing_size()) : std::nullopt,
+            .size = size_as_left(was_there),
             .version = std::move(version),
             .claim = place_->claim};
   }
 
-  awaitable<void> put_in_place() {
+  /// Returns false if the older file that this one was to replace has changed or gone since we looked at it.
+  awaitable<bool> put_in_place() {
     const Counted landing(loop_.own_waits_);
     while (!co_await loop_.landings_.land(part_, std::exchange(rest_, {}), place_->trace.name, place_->target)) {
+      if (place_->trace.replaces) {
+        co_return false;
+      }
       co_await means_.destination.rename(key_, *place_);
     }
+    co_return true;
   }
 
   /// Asks `on_body`. If the plug-in drops the file, removes it and returns the reason.

@@ -153,7 +153,7 @@ class Life {
 
   void take_step() {
     if (any_project() == nullptr) {
-      return make_again();
+      return random_.one_in(3) ? make_again() : void();
     }
     using Step = void (Life::*)();
     constexpr std::array<Step, 17> STEPS_BY_CHANCE = {
@@ -587,8 +587,10 @@ class Life {
   Files disk() const {
     Files found;
     for (const auto& entry : fs::recursive_directory_iterator(downloads_)) {
-      if (entry.is_regular_file()) {
-        found[entry.path().lexically_relative(downloads_)] = qv_sdk::read_file(entry);
+      std::error_code gone;  // a run may have renamed it
+      if (entry.is_regular_file(gone)) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        found[entry.path().lexically_relative(downloads_)] = std::string(std::istreambuf_iterator<char>(file), {});
       }
     }
     return found;

@@ -69,7 +69,7 @@ TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
   file.finish("new");
   std::filesystem::rename(target, folder.path() / "renamed");
   std::filesystem::rename(folder.write("y", "another"), target);
-  EXPECT_THROW(file.put_in_place("x", target), work::PermanentError);
+  EXPECT_FALSE(file.put_in_place("x", target));
   EXPECT_EQ(platform::read_file(target), "another");
 
   std::filesystem::rename(folder.path() / "renamed", target);
