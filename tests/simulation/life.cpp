@@ -108,8 +108,32 @@ class Life {
     }
   }
 
-  /// Lets each project run once more without a mishap, and once again to see what it fetches.
+  /// Returns the broken promises after a last run of each project, and after their deletion.
   std::vector<std::string> judge() {
+    run_for_the_last_time();
+    auto broken = verdict();
+    if (broken.empty()) {
+      say("the person deletes all projects with their files");
+      for (Project& project : projects_) {
+        if (project.exists()) {
+          remove(project, true);
+        }
+      }
+      broken = verdict();
+    }
+    return broken;
+  }
+
+  std::vector<std::string> steps() && { return std::move(steps_); }
+
+ private:
+  template <class... Facts>
+  void say(fmt::format_string<Facts...> sentence, Facts&&... facts) {
+    steps_.push_back(fmt::format(sentence, std::forward<Facts>(facts)...));
+  }
+
+  /// Lets each project run without a mishap, and once again to see what it fetches.
+  void run_for_the_last_time() {
     site_.be_bad(0);
     compare_names();
     const std::size_t stopped_at = random_.below(8);
@@ -129,6 +153,9 @@ class Life {
       requested_again_ = site_.asked();
       requested_again_.erase(requested_again_.begin(), requested_again_.begin() + static_cast<std::ptrdiff_t>(asked));
     }
+  }
+
+  std::vector<std::string> verdict() {
     for (Project& project : projects_) {
       look_at(project);
     }
@@ -139,14 +166,6 @@ class Life {
                             .left = left_,
                             .disk = disk(),
                             .requested_again = requested_again_});
-  }
-
-  std::vector<std::string> steps() && { return std::move(steps_); }
-
- private:
-  template <class... Facts>
-  void say(fmt::format_string<Facts...> sentence, Facts&&... facts) {
-    steps_.push_back(fmt::format(sentence, std::forward<Facts>(facts)...));
   }
 
   // What the person does. Each function does nothing if there is nothing to do it with.
@@ -245,8 +264,10 @@ class Life {
       const std::string path = entry->path.substr(0, entry->path.rfind('/') + 1) + name;
       if (reply.status == 200) {
         project->renamed[entry->file] = name;
-        if (project->found.erase(entry->path) > 0) {
-          project->found.insert(path);
+        for (std::set<std::string>* const paths : {&project->found, &left_}) {
+          if (paths->erase(entry->path) > 0) {
+            paths->insert(path);
+          }
         }
         for (Files* const files : {&made_, &edited_}) {
           if (auto file = files->extract(entry->path)) {
@@ -281,24 +302,26 @@ class Life {
   }
 
   void remove() {
-    Project* const project = any_project();
-    if (project == nullptr) {
-      return;
+    if (Project* const project = any_project()) {
+      const bool with_files = random_.one_in(2);
+      say("the person deletes {} {}", project->name, with_files ? "with its files" : "without its files");
+      remove(*project, with_files);
     }
-    const bool with_files = random_.one_in(2);
-    say("the person deletes {} {}", project->name, with_files ? "with its files" : "without its files");
-    look_at(*project);
-    if (program_->ask("DELETE /api/projects/" + project->id + (with_files ? "?files=true" : "")).status != 200) {
+  }
+
+  void remove(Project& project, bool with_files) {
+    look_at(project);
+    if (program_->ask("DELETE /api/projects/" + project.id + (with_files ? "?files=true" : "")).status != 200) {
       return;  // it runs
     }
-    project->record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
-    project->id.clear();
-    look_at_others(*project);
-    for (const Entry& entry : project->list) {
-      if (entry.state != "done" || is_shared(*project, entry)) {
+    project.record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
+    project.id.clear();
+    look_at_others(project);
+    for (const Entry& entry : project.list) {
+      if (entry.state != "done" || is_shared(project, entry)) {
         continue;
       }
-      if (!with_files || project->found.contains(entry.path)) {
+      if (!with_files || project.found.contains(entry.path)) {
         left_.insert(entry.path);
       }
       if (auto file = edited_.extract(entry.path); file && !with_files) {
@@ -306,7 +329,7 @@ class Life {
       }
     }
     for (const auto& [path, bytes] : disk()) {
-      if (!with_files && path.starts_with(project->folder) && !is_shared(*project, {.path = path})) {
+      if (!with_files && path.starts_with(project.folder) && !is_shared(project, {.path = path})) {
         left_.insert(path);  // also what wasn't on record yet, and partial files, which nothing can continue
       }
     }
