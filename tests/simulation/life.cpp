@@ -464,6 +464,14 @@ class Life {
                                                         &Life::remove,     &Life::make_again, &Life::choose};
                   (this->*random_.of(BUSY))();
                 }};
+      case 13:
+        return {"the person deletes another project with its files", [this, id = project.id] {
+                  const auto other = std::ranges::find_if(
+                      projects_, [&](const Project& each) { return each.exists() && each.id != id; });
+                  if (other != projects_.end()) {
+                    remove(*other, true);
+                  }
+                }};
       default:
         return {};
     }

@@ -159,12 +159,14 @@ class Judge {
     });
   }
 
-  /// What the site has removed while it was on its way, or before it was on record, waits until it comes back. On a
-  /// full disk, there may be nothing of it yet.
+  /// What the site has removed while it was on its way, or before it was on record, waits until it comes back as
+  /// something new. On a full disk, there may be nothing of it yet.
   bool is_begun(const std::string& path, const std::string& bytes) const {
+    const bool has_news = std::ranges::any_of(world_.projects, &Project::reads_news);
+    const auto waits = [&](const Site::File& file) { return !file.is_there || (has_news && file.was_away); };
     const auto version = beginning_of(bytes);
-    return version ? !files_.at(version->file).is_there
-                   : bytes.empty() && path.ends_with(".part") && !std::ranges::all_of(files_, &Site::File::is_there);
+    return version ? waits(files_.at(version->file))
+                   : bytes.empty() && path.ends_with(".part") && std::ranges::any_of(files_, waits);
   }
 
   const World& world_;
