@@ -298,6 +298,9 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
     co_await discard(std::move(key), place);
     co_return std::nullopt;
   }
+  if (place.standing && place.arrival == Arrival::AWAITED) {
+    place.was_fetched = (co_await owner_of(std::move(key), trace->name)).was_fetched;
+  }
   place.claim = kept ? kept.mapped() : try_claim(place.target);
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
