@@ -409,9 +409,15 @@ awaitable<Destination::Named> Destination::look_at(std::string key, std::string 
   if (named.found.standing || rules_.has_earlier_files) {
     const CountingGate::Place turn = co_await questions_.enter();
     std::tie(named.ownership, named.found) =
-        co_await pool_.run([root = root_, ask = ask_core_, key = std::move(key), name] {
-          const Ownership ownership = ask(key, name);
-          return std::tuple(ownership, find(root, name, part_of(name)));  // again: a deletion may just have removed it
+        co_await pool_.run([root = root_, ask = ask_core_, key = std::move(key), name, before = named.found.standing] {
+          const auto ask_and_look = [&] {
+            Ownership ownership = ask(key, name);
+            return std::pair(std::move(ownership), find(root, name, part_of(name)));
+          };
+          // A deletion may just have removed the file. If another project has just fetched one, the answer isn't about
+          // it.
+          auto answer = ask_and_look();
+          return answer.second.standing && !before ? ask_and_look() : std::move(answer);
         });
   }
   named.is_free = is_free() && named.ownership.owner != Owner::ANOTHER &&

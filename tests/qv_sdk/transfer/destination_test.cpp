@@ -72,6 +72,23 @@ TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
   EXPECT_EQ((*place)->arrival, Arrival::AWAITED);
 }
 
+/// Another project fetches its own "x" while the core answers about the free name.
+TEST_F(LeftBehind, WhatLandsDuringAQuestionIsNotTakenForAFileThatWasThereBefore) {
+  Destination shared(
+      folder.path() / "files", {.has_earlier_files = true}, ledger,
+      [&](const std::string&, const std::string& name) {
+        const bool is_asked_about_theirs = exists(folder.path() / "files/x") && name == "x";
+        put("x", FINISHED);
+        return Ownership{.owner = is_asked_about_theirs ? Owner::ANOTHER : Owner::NOBODY};
+      },
+      loop.pool());
+  std::optional<Place> place;
+  loop::TaskGroup files(loop.executor(), "files");
+  files.start(loop::keep_in(place, shared.place_for("new", "x")));
+  loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
+  EXPECT_EQ(place->trace.name, "x (2)");
+}
+
 /// Once all bytes are there, the file is told by its size and time, and otherwise only by the name of its partial file.
 TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
   struct Case {
