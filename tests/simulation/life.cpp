@@ -292,12 +292,18 @@ class Life {
   void add() {
     const Project& project = random_.of(projects_);
     const auto files = site_.files();
-    const std::string name = random_.one_in(2) ? random_.of(files).name : fmt::format("own {}.pdf", steps_.size());
+    const std::size_t file = random_.below(files.size());
+    const std::string name = random_.one_in(3) ? fmt::format("own {}.pdf", steps_.size()) : files[file].name;
     const std::string path = stored(project.folder + name);
     if (!fs::exists(downloads_ / path)) {
-      say("the person saves {}", path);
-      made_[path] = fmt::format("own {}\n", steps_.size());
-      write(path, made_[path]);
+      std::string bytes = fmt::format("own {}\n", steps_.size());
+      if (random_.one_in(2)) {
+        bytes.resize(
+            bytes_of({file, files[file].version}).size());  // so that only its content tells it from the site's
+      }
+      say("the person saves {}, with {} bytes", path, bytes.size());
+      write(path, bytes);
+      made_[path] = std::move(bytes);
     }
   }
 
