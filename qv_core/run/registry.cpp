@@ -151,8 +151,8 @@ std::optional<FoundFile> look_at(const fs::path& path) {
   return missing ? std::nullopt : std::optional(file);
 }
 
-/// Returns the size that a landed file gets on record, by which the next refresh knows it. For a file that was there
-/// already, the pump says which size it has seen. If the person has saved another one since, that isn't a download's.
+/// Returns the size that a landed file gets on record, by which the next refresh knows it. The pump says with which
+/// size it has left the file. If the disk has another one by now, the person has changed it.
 std::int64_t size_to_note(const JsonObject& record, const FoundFile& file) {
   return to_integer(record["size"]).value_or(file.size);
 }

@@ -372,6 +372,7 @@ struct Destination::Named {
   bool is_standing(Owner owner) const { return is_free && found.standing && ownership.owner == owner; }
 
   Place to_place(std::string planned, Arrival arrival) && {
+    const bool is_as_downloaded = found.standing && ownership.knows(*found.standing);
     return {.trace = {.planned = std::move(planned),
                       .part = part_of(name),
                       .name = std::move(name),
@@ -382,7 +383,7 @@ struct Destination::Named {
             .arrival = arrival,
             .was_fetched = found.standing && ownership.was_fetched,
             .claim = std::move(claim),
-            .version = std::move(ownership.version)};
+            .version = is_as_downloaded ? std::move(ownership.version) : std::nullopt};
   }
 };
 
@@ -414,8 +415,7 @@ awaitable<Destination::Named> Destination::look_at(std::string key, std::string 
             Ownership ownership = ask(key, name);
             return std::pair(std::move(ownership), find(root, name, part_of(name)));
           };
-          // A deletion may just have removed the file. If another project has just fetched one, the answer isn't about
-          // it.
+          // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
           auto answer = ask_and_look();
           return answer.second.standing && !before ? ask_and_look() : std::move(answer);
         });

@@ -24,7 +24,7 @@ struct Landed {
   std::string name;                    ///< relative to that folder
   bool was_there = false;              ///< it was there before, and nothing was fetched
   bool is_persons = false;             ///< nor had any other item fetched it
-  std::optional<std::int64_t> size{};  ///< if it was there
+  std::optional<std::int64_t> size{};  ///< unless the plug-in may have changed the file
   std::optional<Version> version{};
   Claim claim{};  ///< to be kept until the core has been told whose the name is
 };

@@ -1612,6 +1612,28 @@ TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_alone {'count': 1}"));
 }
 
+/// A second project has the person's work on record, but hasn't fetched it.
+TEST_F(Transfers, LeaveThePersonsWorkAloneInEachProjectThatHasIt) {
+  reply("/x", {plain("200 OK", "", "old")});
+  start_core();
+  std::map<std::string, std::string> ids;
+  const auto run = [&](const std::string& name) {
+    start(ids[name]);
+    EXPECT_EQ(end_of(ids[name]), "completed None");
+  };
+  for (const auto& [name, choice] : {std::pair("first", "refresh"), {"second", "recognise"}}) {
+    plan(name, fmt::format("want('x', '{}')", site.address("/x")));
+    ids[name] = project_in(file("all", ""), name, choice);
+  }
+  run("first");
+  home.write(file("all", "x"), "old, with notes");
+  run("second");
+  ask("PATCH /api/projects/" + ids["second"], R"({"settings": {"on_existing": "refresh"}})");
+  run("first");
+  run("second");
+  EXPECT_EQ(files("all"), "x: old, with notes\n");
+}
+
 /// The person changes a file whose refresh was cut off, and then takes that back.
 TEST_F(Transfers, AreRefreshedAgainOnceTheirChangesAreTakenBack) {
   reply("/x", {whole('A'), cut("ETag: B\r\n")});
