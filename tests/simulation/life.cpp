@@ -114,7 +114,9 @@ class Life {
     auto broken = verdict();
     if (broken.empty()) {
       say("the person deletes all projects with their files");
+      std::erase_if(made_, [now = disk()](const auto& file) { return !std::ranges::binary_search(now, file); });
       for (Project& project : projects_) {
+        project.has_refreshed = false;  // what they have replaced is forgotten, and the rest stays
         if (project.exists()) {
           remove(project, true);
         }
