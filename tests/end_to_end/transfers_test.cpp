@@ -1648,9 +1648,9 @@ TEST_F(Transfers, AreRefreshedAgainOnceTheirChangesAreTakenBack) {
   run();
   EXPECT_EQ(run(), "x: A\nx.part: broken\n");
   reply("/x", {whole('B')});
-  home.write(file("all", "x"), "mine");
-  EXPECT_EQ(run(), "x: mine\n");
-  EXPECT_EQ(run(), "x: mine\n");
+  home.write(file("all", "x"), body('A') + "notes");
+  EXPECT_EQ(run(), "x: broken\n");
+  EXPECT_EQ(run(), "x: broken\n");
   home.write(file("all", "x"), body('A'));
   EXPECT_EQ(run(), "x: B\n");
 }

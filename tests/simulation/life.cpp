@@ -286,8 +286,7 @@ class Life {
       say("the person edits {}", entry->path);
       const std::string bytes = fmt::format("notes {}\n", steps_.size()) + qv_sdk::read_file(downloads_ / entry->path);
       write(entry->path, bytes);
-      made_.erase(entry->path);
-      edited_[entry->path] = bytes;
+      (made_.contains(entry->path) ? made_ : edited_)[entry->path] = bytes;
     }
   }
 
