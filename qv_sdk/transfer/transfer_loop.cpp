@@ -606,19 +606,17 @@ class TransferLoop::Journey {
     co_return true;
   }
 
+  /// Removes what there is of the file, by this attempt or an earlier one.
   awaitable<void> drop_part() {
-    place_->begun = part_->begun();
-    part_.reset();
+    if (const auto part = std::exchange(part_, nullptr)) {
+      place_->begun = part->begun();
+    }
     co_await start_over();
   }
 
   /// Ends a file that the person has changed. The site's own version goes, also what an earlier run has begun of it.
   awaitable<Ending> leave_alone() {
-    if (part_) {
-      co_await drop_part();
-    } else {
-      co_await start_over();
-    }
+    co_await drop_part();
     co_return LeftAlone{};
   }
 

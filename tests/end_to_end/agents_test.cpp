@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <fstream>
 #include <future>
 
 #include "qv_core/api/routes/handlers.hpp"

@@ -5,6 +5,7 @@
 
 #include <boost/algorithm/string/replace.hpp>
 #include <csignal>
+#include <fstream>
 #include <future>
 #include <list>
 #include <map>

@@ -174,7 +174,10 @@ class Life {
 
   void take_step() {
     if (any_project() == nullptr) {
-      return random_.one_in(3) ? make_again() : void();
+      if (random_.one_in(3)) {
+        make_again();
+      }
+      return;
     }
     using Step = void (Life::*)();
     constexpr std::array<Step, 17> STEPS_BY_CHANCE = {
@@ -298,9 +301,8 @@ class Life {
     const std::string path = stored(project.folder + name);
     if (!fs::exists(downloads_ / path)) {
       std::string bytes = fmt::format("own {}\n", steps_.size());
-      if (random_.one_in(2)) {
-        bytes.resize(
-            bytes_of({file, files[file].version}).size());  // so that only its content tells it from the site's
+      if (random_.one_in(2)) {  // only its content tells it from the site's then
+        bytes.resize(bytes_of({file, files[file].version}).size());
       }
       say("the person saves {}, with {} bytes", path, bytes.size());
       write(path, bytes);
@@ -626,8 +628,8 @@ class Life {
     Files found;
     for (const auto& entry : fs::recursive_directory_iterator(downloads_)) {
       std::error_code gone;  // a run may have renamed it
-      if (entry.is_regular_file(gone)) {
-        std::ifstream file(entry.path(), std::ios::binary);
+      std::ifstream file(entry.path(), std::ios::binary);
+      if (file && entry.is_regular_file(gone)) {
         found[entry.path().lexically_relative(downloads_)] = std::string(std::istreambuf_iterator<char>(file), {});
       }
     }
