@@ -100,8 +100,14 @@ class Life {
 
   void live() {
     create({.folder = "shared/"});
+    if (random_.one_in(3)) {  // a project is made on the folder of an earlier one
+      run();
+      remove(projects_.front(), false);
+      pass_days();
+      make_again();
+    }
     if (!random_.one_in(3)) {
-      create({.folder = random_.of(std::array{"shared/", "shared/below/", "alone/"})});
+      create({.folder = random_.of(std::array{"shared/", "shared/", "shared/below/", "alone/"})});
     }
     for (std::size_t step = 0; step < STEPS; ++step) {
       take_step();
@@ -114,7 +120,13 @@ class Life {
     auto broken = verdict();
     if (broken.empty()) {
       say("the person deletes all projects with their files");
-      std::erase_if(made_, [now = disk()](const auto& file) { return !std::ranges::binary_search(now, file); });
+      std::erase_if(made_, [this, now = disk()](const auto& file) {
+        const bool is_replaced = !std::ranges::binary_search(now, file);
+        if (is_replaced) {
+          left_.insert(file.first);  // it stays if another project had recognised it before
+        }
+        return is_replaced;
+      });
       for (Project& project : projects_) {
         project.has_refreshed = false;  // what they have replaced is forgotten, and the rest stays
         if (project.exists()) {
@@ -193,7 +205,7 @@ class Life {
   }
 
   void create(Project project) {
-    if (!projects_.empty() && random_.one_in(2)) {
+    if (!projects_.empty() && !random_.one_in(3)) {
       project.album = projects_.front().album;
       project.reads_news = projects_.front().reads_news;
     } else if (!random_.one_in(3)) {
@@ -249,7 +261,8 @@ class Life {
   }
 
   void throw_away() {
-    if (const auto [project, entry] = any_file(THROWS_SHARED_FILES_AWAY); entry) {
+    if (const auto [project, entry] = random_.one_in(2) ? any_on_its_way() : any_file(THROWS_SHARED_FILES_AWAY);
+        entry) {
       say("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
       const JsonObject keys{{"keys", JsonArray{entry->key}}};
       if (program_->ask("POST /api/projects/" + project->id + "/items/discard", keys).status == 200) {
@@ -312,13 +325,15 @@ class Life {
 
   void remove() {
     if (Project* const project = any_project()) {
-      const bool with_files = random_.one_in(2);
-      say("the person deletes {} {}", project->name, with_files ? "with its files" : "without its files");
-      remove(*project, with_files);
+      remove(*project, random_.one_in(2));
+      if (random_.one_in(2)) {
+        make_again();
+      }
     }
   }
 
   void remove(Project& project, bool with_files) {
+    say("the person deletes {} {}", project.name, with_files ? "with its files" : "without its files");
     look_at(project);
     if (program_->ask("DELETE /api/projects/" + project.id + (with_files ? "?files=true" : "")).status != 200) {
       return;  // it runs
@@ -540,6 +555,18 @@ class Life {
       return entry.state != "done" || !fs::exists(downloads_ / entry.path) ||
              (!may_be_shared && (is_shared(*project, entry) || is_wanted(*project, entry)));
     });
+    return {project, project->list.empty() ? std::nullopt : std::optional(random_.of(project->list))};
+  }
+
+  /// Returns a project and a file that it is about to fetch, or no file.
+  std::pair<Project*, std::optional<Entry>> any_on_its_way() {
+    Project* const project = any_project();
+    if (project == nullptr) {
+      return {};
+    }
+    look_at(*project);
+    std::erase_if(project->list,
+                  [](const Entry& entry) { return entry.state != "active" && entry.state != "pending"; });
     return {project, project->list.empty() ? std::nullopt : std::optional(random_.of(project->list))};
   }
 

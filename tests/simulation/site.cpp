@@ -3,6 +3,8 @@
 #include <fmt/chrono.h>
 
 #include <array>
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "qv_sdk/text/digits.hpp"
@@ -79,6 +81,7 @@ Site::Site(Random& random)
       has_dates_(!random.one_in(3)),
       has_ranges_(!random.one_in(3)),
       offers_names_(!random.one_in(3)),
+      is_slow_(random.one_in(2)),
       site_([this](LoopbackSite::Visit& visit) { answer(visit); }) {
   if (!random.one_in(3)) {
     titles_ = {"Sunset", "sunset", "Dawn", "Untitled"};
@@ -107,7 +110,7 @@ bool Site::tells(Version version, int earlier, bool was_found) const {
 }
 
 std::string Site::manners() const {
-  return fmt::format("the site has {} tags, {} and {}, {}, {}, and {} who isn't logged in",
+  return fmt::format("the {}site has {} tags, {} and {}, {}, {}, and {} who isn't logged in", is_slow_ ? "slow " : "",
                      std::array{"no", "weak", "strong"}[static_cast<std::size_t>(tags_)],
                      has_dates_ ? "dates" : "no dates", has_ranges_ ? "ranges" : "no ranges",
                      offers_names_ ? "offers names" : "offers no names",
@@ -203,6 +206,7 @@ void Site::send_page(LoopbackSite::Visit& visit, bool are_news) {
       }
     }
   }
+  dawdle();
   visit.answer("200 OK", headers, text::write_json(links, text::COMPACT));
 }
 
@@ -251,10 +255,18 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number) {
   if (turn.is_due) {
     carry_out();
   }
+  dawdle();
   if (turn.is_cut) {
     return visit.hang_up();
   }
   visit.send(rest.substr(rest.size() / 2));
+}
+
+/// Gives other projects time to come upon the same file.
+void Site::dawdle() const {
+  if (is_slow_) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(mixed({seed_, asked().size(), 2}) % 40));
+  }
 }
 
 Site::Turn Site::next_turn(std::size_t file) {

@@ -116,6 +116,7 @@ class Site {
   std::optional<std::pair<std::size_t, std::size_t>> part_of(const LoopbackSite::Request& request,
                                                              Version version) const;
   void carry_out();
+  void dawdle() const;
   std::string headers_of(Version version) const;
 
   std::uint64_t seed_;
@@ -124,6 +125,7 @@ class Site {
   bool has_dates_;
   bool has_ranges_;
   bool offers_names_;
+  bool is_slow_;
   std::vector<std::string> titles_;
 
   mutable std::mutex mutex_;  ///< for what follows
