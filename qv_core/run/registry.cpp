@@ -554,9 +554,10 @@ JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wante
 }
 
 JsonObject ProjectRegistry::query(const ItemQuery& wanted) const {
-  constexpr const char* WITH_VERSION =
-      "key, state, path, size, url, iif(json_valid(resume), resume -> 'version', NULL) AS version";
-  JsonArray items = page(wanted.wants_versions ? WITH_VERSION : "key, state, path, size", wanted);
+  JsonArray items =
+      page(fmt::format("key, state, path, size{}",
+                       wanted.wants_versions ? fmt::format(", url, {} AS {}", VERSION_AS_JSON, VERSION) : ""),
+           wanted);
   for (Json& item : items) {
     auto& members = *item.get_if<JsonObject>();
     if (const auto version = optional_text(members[VERSION])) {

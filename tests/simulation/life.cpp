@@ -120,13 +120,14 @@ class Life {
     auto broken = verdict();
     if (broken.empty()) {
       say("the person deletes all projects with their files");
-      std::erase_if(made_, [this, now = disk()](const auto& file) {
-        const bool is_replaced = !std::ranges::binary_search(now, file);
-        if (is_replaced) {
-          left_.insert(file.first);  // it stays if another project had recognised it before
+      const Files now = disk();
+      for (const auto& [path, bytes] : std::exchange(made_, {})) {
+        if (const auto file = now.find(path); file != now.end() && file->second == bytes) {
+          made_.emplace(path, bytes);
+        } else {
+          left_.insert(path);  // a project has replaced it; it stays if another had recognised it before
         }
-        return is_replaced;
-      });
+      }
       for (Project& project : projects_) {
         project.has_refreshed = false;  // what they have replaced is forgotten, and the rest stays
         if (project.exists()) {
@@ -261,8 +262,11 @@ class Life {
   }
 
   void throw_away() {
-    if (const auto [project, entry] = random_.one_in(2) ? any_on_its_way() : any_file(THROWS_SHARED_FILES_AWAY);
-        entry) {
+    const auto is_on_its_way = [](const Project&, const Entry& entry) {
+      return entry.state == "active" || entry.state == "pending";
+    };
+    const auto [project, entry] = random_.one_in(2) ? any_entry(is_on_its_way) : any_file(THROWS_SHARED_FILES_AWAY);
+    if (entry) {
       say("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
       const JsonObject keys{{"keys", JsonArray{entry->key}}};
       if (program_->ask("POST /api/projects/" + project->id + "/items/discard", keys).status == 200) {
@@ -543,31 +547,24 @@ class Life {
     return all.empty() ? nullptr : random_.of(all);
   }
 
-  /// Returns a project and a file that it has, or no file.
-  std::pair<Project*, std::optional<Entry>> any_file(bool may_be_shared) {
+  /// Returns a project and a file in its list that `suits`, or no file.
+  std::pair<Project*, std::optional<Entry>> any_entry(const auto& suits) {
     Project* const project = any_project();
     if (project == nullptr) {
       return {};
     }
     look_at(*project);
     look_at_others(*project);
-    std::erase_if(project->list, [&](const Entry& entry) {
-      return entry.state != "done" || !fs::exists(downloads_ / entry.path) ||
-             (!may_be_shared && (is_shared(*project, entry) || is_wanted(*project, entry)));
-    });
+    std::erase_if(project->list, [&](const Entry& entry) { return !suits(*project, entry); });
     return {project, project->list.empty() ? std::nullopt : std::optional(random_.of(project->list))};
   }
 
-  /// Returns a project and a file that it is about to fetch, or no file.
-  std::pair<Project*, std::optional<Entry>> any_on_its_way() {
-    Project* const project = any_project();
-    if (project == nullptr) {
-      return {};
-    }
-    look_at(*project);
-    std::erase_if(project->list,
-                  [](const Entry& entry) { return entry.state != "active" && entry.state != "pending"; });
-    return {project, project->list.empty() ? std::nullopt : std::optional(random_.of(project->list))};
+  /// Returns a project and a file that it has, or no file.
+  std::pair<Project*, std::optional<Entry>> any_file(bool may_be_shared) {
+    return any_entry([&](const Project& project, const Entry& entry) {
+      return entry.state == "done" && fs::exists(downloads_ / entry.path) &&
+             (may_be_shared || !(is_shared(project, entry) || is_wanted(project, entry)));
+    });
   }
 
   /// Notes what the program shows of a project.
