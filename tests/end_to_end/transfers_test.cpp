@@ -1014,7 +1014,14 @@ for name in names:
             }});
     }
     const std::size_t asked = site.requests().size();
-    plan("all", "names, login = ('again.png',), 'new'\ntime.sleep(0.2)" + lines + "time.sleep(0.2)\nraise ValueError");
+    plan("all", fmt::format(R"(
+import os
+names, login = ('again.png',), 'new'
+time.sleep(0.2){}
+while not os.path.exists('{}'):
+ time.sleep(0.01)
+raise ValueError)",
+                            lines, file(name, "again.png").string()));
     start(id, R"({"resume": true})");
     EXPECT_EQ(end_of(id), "failed plugin.crashed");
     EXPECT_EQ(files(name), "again.png: A\nleft.png.part: broken\n");
