@@ -11,7 +11,7 @@ namespace qv_core {
 
 /// What can be seen in a folder of the disk that it is on.
 struct Disk {
-  /// Finds out by a small file that is in the folder for a moment. Its name ends in `mark`, which no other caller may
+  /// Finds out by a small file that is in the folder for a moment. Its name ends in `mark`, which no other process may
   /// use at the same time. If a kill leaves the file, the next call with that mark removes it. Returns `std::nullopt`
   /// if no file can be made there. Blocks on the disk.
   static std::optional<Disk> of(const std::filesystem::path& folder, std::string_view mark);

@@ -2,10 +2,14 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
+#include <iterator>
 #include <optional>
 #include <tuple>
 
 #include "qv_sdk/loop/background.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core {
@@ -96,6 +100,53 @@ awaitable<void> DiskThreads::until_silent(fs::path folder, RealSeconds most) {
     }
   } catch (const DiskSilent&) {  // as expected  NOLINT(bugprone-empty-catch)
   }
+}
+
+awaitable<std::vector<DiskThreads::Way>> DiskThreads::places_of(std::vector<fs::path> folders, RealSeconds most) {
+  const auto places = std::make_shared<std::vector<Way>>();
+  std::vector<Way> ways;
+  std::ranges::transform(folders, std::back_inserter(ways), [](const fs::path& folder) { return Way(folder, folder); });
+  co_await loop::with_limit(follow(std::move(ways), 1, places), most);
+  co_return std::move(*places);
+}
+
+/// Each disk is asked in its own threads, and for all its folders at once. `disks` is how many the ways have come to.
+awaitable<void> DiskThreads::follow(std::vector<Way> ways, int disks, std::shared_ptr<std::vector<Way>> places) {
+  const auto mounts = mounts_now();
+  std::map<fs::path, std::vector<Way>> by_disk;
+  for (Way& way : ways) {
+    by_disk[mounts->above(way.second).folder].push_back(std::move(way));
+  }
+  const auto follow_on = [=, this](fs::path disk, std::vector<Way> some) -> awaitable<void> {
+    const auto look = [mounts, some = std::move(some)] {
+      std::vector<Way> found;
+      std::vector<Way> others;
+      for (const auto& [folder, path] : some) {
+        if (qv_sdk::platform::is_free_of_links(path)) {
+          found.emplace_back(folder, path);
+        } else if (auto elsewhere = mounts->way_off(path)) {
+          others.emplace_back(folder, *std::move(elsewhere));
+        } else {
+          found.emplace_back(folder, qv_sdk::platform::real_path(path));
+        }
+      }
+      return std::pair(std::move(found), std::move(others));
+    };
+    try {
+      auto [found, others] = co_await run(std::move(disk), look);
+      std::ranges::move(found, std::back_inserter(*places));
+      if (!others.empty() && disks < MOST_DISKS) {
+        co_await follow(std::move(others), disks + 1, places);
+      }
+    } catch (const DiskSilent&) {  // its folders are left out  NOLINT(bugprone-empty-catch)
+    }
+  };
+  std::vector<awaitable<void>> works;
+  works.reserve(by_disk.size());
+  for (auto& [disk, some] : by_disk) {
+    works.push_back(follow_on(disk, std::move(some)));
+  }
+  co_await loop::all(std::move(works));
 }
 
 awaitable<void> DiskThreads::close() {

@@ -10,6 +10,7 @@
 #include <string>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/condition.hpp"
@@ -59,6 +60,13 @@ class DiskThreads {
   /// Returns once `wait_for` would throw. For work on the disk that isn't done in these threads.
   awaitable<void> until_silent(std::filesystem::path folder, RealSeconds most = {});
 
+  /// An absolute path, and one that leads to the same place.
+  using Way = std::pair<std::filesystem::path, std::filesystem::path>;
+
+  /// Returns each of these absolute paths with the place to which it leads now, with every link resolved. Leaves out
+  /// what isn't known after `most`, since some disks may not answer.
+  awaitable<std::vector<Way>> places_of(std::vector<std::filesystem::path> folders, RealSeconds most);
+
   /// Rejects new work. Work that has begun gets a moment to end, and is left behind then.
   awaitable<void> close();
 
@@ -73,6 +81,8 @@ class DiskThreads {
 
   awaitable<void> ask(Disk& disk, std::shared_ptr<Question> question,
                       std::shared_ptr<const qv_sdk::platform::Mounts> mounts);
+
+  awaitable<void> follow(std::vector<Way> ways, int disks, std::shared_ptr<std::vector<Way>> places);
 
   std::shared_ptr<const qv_sdk::platform::Mounts> mounts_now();
 

@@ -257,19 +257,54 @@ std::vector<Neighbour> ProjectRepository::neighbours_of(const Project& project, 
     const std::string below = steps_below(folder, place);
     return below.empty() ? below : below + '/';
   };
+  const auto place_of = [&](const fs::path& destination) {
+    const auto moved = moved_.find(destination);
+    return disk.fold(moved == moved_.end() ? destination : moved->second);
+  };
   const fs::path own = disk.fold(project.destination);
+  const fs::path own_place = place_of(project.destination);
   std::vector<Neighbour> neighbours;
   for (const Row& row : db_.query("SELECT id, name, destination FROM project WHERE id != ?", project.id)) {
-    const fs::path other = disk.fold(load_destination(column<std::string>(row, "destination")));
-    const bool is_below = qv_sdk::is_within(own, other);
-    if (is_below || qv_sdk::is_within(other, own)) {
-      neighbours.push_back({.id = row.get<std::string>("id"),
-                            .name = column<std::string>(row, "name"),
-                            .above = is_below ? "" : steps(other, own),
-                            .below = is_below ? steps(own, other) : ""});
+    const auto compare = [&](const fs::path& ours, const fs::path& theirs) {
+      const bool is_below = qv_sdk::is_within(ours, theirs);
+      if (!is_below && !qv_sdk::is_within(theirs, ours)) {
+        return;
+      }
+      Neighbour found{.id = row.get<std::string>("id"),
+                      .name = column<std::string>(row, "name"),
+                      .above = is_below ? "" : steps(theirs, ours),
+                      .below = is_below ? steps(ours, theirs) : ""};
+      if (neighbours.empty() || neighbours.back() != found) {  // by its place, it mostly is what it is by its path
+        neighbours.push_back(std::move(found));
+      }
+    };
+    const fs::path destination = load_destination(column<std::string>(row, "destination"));
+    compare(own, disk.fold(destination));
+    if (!moved_.empty()) {
+      compare(own_place, place_of(destination));
     }
   }
   return neighbours;
+}
+
+awaitable<void> ProjectRepository::follow_links() {
+  std::vector<fs::path> destinations;
+  for (const Row& row : db_.query("SELECT DISTINCT destination FROM project")) {
+    destinations.push_back(load_destination(column<std::string>(row, "destination")));
+  }
+  const auto places = co_await disks_.places_of(std::move(destinations), RealSeconds(1));
+  for (const auto& [destination, place] : places) {
+    const auto known = moved_.find(destination);
+    if (place == (known == moved_.end() ? destination : known->second)) {
+      continue;
+    }
+    if (place == destination) {
+      moved_.erase(known);
+    } else {
+      moved_.insert_or_assign(destination, place);
+    }
+    ++generation_;
+  }
 }
 
 fs::path ProjectRepository::mount_of(std::string_view id) const {

@@ -69,6 +69,8 @@ struct Neighbour {
   std::optional<std::string> path_from(std::string_view theirs) const;
 
   bool lies_in_destination() const { return above.empty(); }  ///< or the two are the same folder
+
+  bool operator==(const Neighbour&) const = default;
 };
 
 /// A project can't be created or changed as requested. `what()` is for the client that has asked.
@@ -141,14 +143,21 @@ class ProjectRepository {
   /// Returns the projects with exactly this source, apart from white space around it.
   std::vector<Project> with_source(std::string_view value) const;
 
-  /// `disk` is that of the project's destination.
+  /// Compares the paths of the destinations, and the places to which they led at the last `follow_links`. A project
+  /// that is a neighbour by both, in different ways, is returned twice. `disk` is that of the project's destination.
   std::vector<Neighbour> neighbours_of(const Project& project, const Disk& disk) const;
+
+  /// Finds out to which places the links on the ways to all destinations lead now. A folder may have moved to another
+  /// disk, and left a link. To be awaited before work on a project's files begins. If a disk doesn't answer within a
+  /// second, what was known of it before counts.
+  awaitable<void> follow_links();
 
   /// Returns what `note_mount` has remembered, or an empty path.
   std::filesystem::path mount_of(std::string_view id) const;
 
-  /// Returns a number that changes whenever a project is added or removed, and whenever a run or a person changes which
-  /// files a project has. What was found out about neighbours before may be outdated then.
+  /// Returns a number that changes whenever a project is added or removed, whenever a run or a person changes which
+  /// files a project has, and whenever a link leads elsewhere. What was found out about neighbours before may be
+  /// outdated then.
   std::uint64_t generation() const { return generation_; }
 
   StoredSettings stored_settings(const Project& project) const;
@@ -230,6 +239,7 @@ class ProjectRepository {
   Hooks hooks_;
   std::vector<std::pair<std::string, std::string>> unannounced_;  ///< to be announced after the commit
   std::uint64_t generation_ = 0;
+  std::map<std::filesystem::path, std::filesystem::path> moved_;  ///< destinations behind links, and where those lead
 };
 
 }  // namespace qv_core

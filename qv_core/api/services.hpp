@@ -23,6 +23,7 @@
 #include "qv_core/remembered.hpp"
 #include "qv_core/run/deletions.hpp"
 #include "qv_core/run/file_changes.hpp"
+#include "qv_core/run/files_in_hand.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/run/thumb_outcomes.hpp"
 #include "qv_core/settings/saving.hpp"
@@ -119,6 +120,7 @@ class CoreServices {
   TrashRepository trash;
   bookmarks::Bookmarks bookmarks;
   Lifetime lifetime;
+  run::FilesInHand files_in_hand;
   run::RunManager runs;
   run::FileChanges files;
   run::Deletions deletions;

@@ -1,7 +1,5 @@
 #include "qv_core/run/deletions.hpp"
 
-#include <algorithm>
-
 #include "qv_core/disk_threads.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/storage/stored_json.hpp"
@@ -25,12 +23,12 @@ constexpr std::string_view FILES_GONE = "project.files_deleted";
 constexpr std::string_view SINCE = "since";
 constexpr std::string_view LAST = "last";
 
-std::string params_of(const FileChanges::RemovalState& state) {
+std::string params_of(const RemovalState& state) {
   return storage::stored_text(JsonObject{{SINCE, state.since.time_since_epoch().count()}, {LAST, state.last}});
 }
 
 /// Returns how far a deletion had come when the core ended. Lines of older versions don't tell.
-FileChanges::RemovalState state_in(const storage::Row& line) {
+RemovalState state_in(const storage::Row& line) {
   const JsonObject params = storage::read_stored_object(line, "params", "a deletion");
   const auto since = to_integer(params[SINCE]);
   return {
@@ -52,6 +50,7 @@ awaitable<cleanup::Removal> Deletions::remove(std::string project_id, bool with_
   Hold hold = core_.runs.hold_for_deletion(project);
   co_await claim_room();
   if (!with_files) {
+    co_await remove_partial_files(project);
     co_await drop(project_id, false);
     co_return cleanup::Removal();
   }
@@ -116,36 +115,35 @@ awaitable<void> Deletions::claim_room() {
   return core_.pool.run([room = core_.spare_room, core_db = core_.core_db.file()] { room.claim(core_db); });
 }
 
+/// If that fails, they stay: the person may be deleting the project because its disk is gone.
+awaitable<void> Deletions::remove_partial_files(const Project& project) {
+  try {
+    co_await core_.files.remove_partial(project.id);
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("the partial files of project {} stay", quote(project.name));
+  }
+}
+
 awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
   const std::string& id = begun.project.id;
   cleanup::Removal removal;
   co_await core_.until_durable();
-  const std::filesystem::path& destination = begun.project.destination;
-  const auto look = [=] { return Disk::of(destination, id); };
-  const Disk disk = (co_await core_.disks.run(destination, look)).value_or(Disk::unknown());
-  const auto turn = co_await turn_of(begun.project, disk);
+  const FileChanges::Turn turn = co_await core_.files.turn_of(id);
   if (!begun.are_files_gone) {  // otherwise, somebody may have put files of these names there since
-    removal = co_await core_.files.remove_all(id, disk, begun.earlier.value_or(FileChanges::RemovalState{disk.now}),
-                                              [&](const FileChanges::RemovalState& state) { note(begun, state); });
+    removal = co_await core_.files.remove_all(turn, begun.earlier.value_or(RemovalState{turn.owners->disk().now}),
+                                              [&](const RemovalState& state) { note(begun, state); });
     core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
     co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
   }
-  removal.folder_removed = co_await core_.files.remove_destination(id, disk);
+  removal.folder_removed = co_await core_.files.remove_destination(turn);
   const bool were_removed_before = begun.earlier && begun.project.files_count != 0;
   co_await drop(id, removal.files_removed > 0 || were_removed_before);
   co_return removal;
 }
 
-awaitable<qv_sdk::Claims<>::Claim> Deletions::turn_of(const Project& project, const Disk& disk) {
-  co_await turn_is_over_.wait([&] {
-    return std::ranges::none_of(core_.projects.neighbours_of(project, disk),
-                                [this](const Neighbour& neighbour) { return turns_.has(neighbour.id); });
-  });
-  co_return turns_.try_claim(project.id);
-}
-
 /// Notes in the deletion's line how far it has come. That only matters if the core ends now.
-void Deletions::note(const Begun& begun, const FileChanges::RemovalState& state) {
+void Deletions::note(const Begun& begun, const RemovalState& state) {
   try {
     core_.core_db.execute("UPDATE core_journal SET params = ? WHERE id = ?", params_of(state), begun.line);
   } catch (const storage::DatabaseError& error) {

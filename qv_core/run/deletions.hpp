@@ -43,9 +43,9 @@ class Deletions {
 
   explicit Deletions(Services services) : core_(std::move(services)) {}
 
-  /// Moves the project to the trash, and removes its own folder and, if wanted, all files that it has downloaded.
-  /// Throws RunError if it runs or is being deleted already. Throws FileError if its files are to be removed and its
-  /// records can't be read, since nobody knows then which files are its own.
+  /// Moves the project to the trash, and removes its own folder, its partial files if their disk answers, and, if
+  /// wanted, all files that it has downloaded. Throws RunError if it runs or is being deleted already. Throws FileError
+  /// if its files are to be removed and its records can't be read, since nobody knows then which files are its own.
   awaitable<cleanup::Removal> remove(std::string project_id, bool with_files);
 
   /// Finishes the deletions that an earlier launch of the core has left unfinished. From this call on, and not only
@@ -60,21 +60,19 @@ class Deletions {
     Project project;        ///< as it was then
     Hold hold;
     bool are_files_gone = false;
-    std::optional<FileChanges::RemovalState> earlier{};  ///< of another launch of the core, if that has begun it
+    std::optional<RemovalState> earlier{};  ///< of another launch of the core, if that has begun it
   };
 
   std::vector<Begun> interrupted();
   awaitable<void> finish(std::vector<Begun> interrupted);
   awaitable<void> claim_room();
   awaitable<cleanup::Removal> remove_with_files(const Begun& begun);
-  awaitable<qv_sdk::Claims<>::Claim> turn_of(const Project& project, const Disk& disk);
-  void note(const Begun& begun, const FileChanges::RemovalState& state);
+  awaitable<void> remove_partial_files(const Project& project);
+  void note(const Begun& begun, const RemovalState& state);
   awaitable<void> drop(const std::string& project_id, bool files_removed);
   void call_off(const Begun& begun);
 
   Services core_;
-  loop::Condition turn_is_over_;
-  qv_sdk::Claims<> turns_{[this] { turn_is_over_.notify(); }};
 };
 
 }  // namespace qv_core::run

@@ -33,11 +33,14 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_changes");
 constexpr const char* NO_FILE = "this item has no file to rename";
 constexpr const char* NAME_TAKEN = "a file with that name is already there";
 
+enum class Leftovers { ALL, PARTIAL };
+
 /// Returns what a plug-in's pumps have left on the disk and the records don't have: paths from the destination, by the
 /// keys of the files. Returns `std::nullopt` if the plug-in has never had a pump.
 std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(const fs::path& state_dir,
                                                                             const ProjectRegistry& records,
-                                                                            const fs::path& destination) {
+                                                                            const fs::path& destination,
+                                                                            Leftovers wanted = Leftovers::ALL) {
   const auto traces = transfer::traces_in(state_dir);
   if (!traces) {
     return std::nullopt;
@@ -48,7 +51,8 @@ std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(cons
       continue;  // it has landed, and a browser may use its partial file's name by now
     }
     try {
-      if (auto name = transfer::leftover_of(destination, trace)) {
+      if (auto name = transfer::leftover_of(destination, trace);
+          name && (wanted == Leftovers::ALL || name == trace.part)) {
         names.emplace(key, *std::move(name));
       }
     } catch (const std::exception& error) {  // its path leads out of the folder by now, or may not be looked at
@@ -81,56 +85,35 @@ std::int64_t room_for_discarding(std::size_t files, const fs::path& project_db) 
   return storage::SpareRoom::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
 }
 
-struct Removed {
-  cleanup::Removal removal{};
+Paths sorted(std::vector<std::string> paths = {}) {
+  std::ranges::sort(paths);
+  return std::make_shared<const std::vector<std::string>>(std::move(paths));
+}
+
+/// What lies on the disk of some items.
+struct Found {
+  Paths paths = sorted();
   std::vector<std::string> begun{};  ///< the keys of files that a pump has traces of
 };
 
-/// Without a `state_dir`, partial files stay.
-Removed remove_files(ProjectRegistry& records, const std::vector<std::string>& keys, const fs::path& destination,
-                     const std::optional<fs::path>& state_dir) {
+/// Without a `state_dir`, leaves out partial files.
+Found files_of(ProjectRegistry& records, const std::vector<std::string>& keys, const fs::path& destination,
+               const std::optional<fs::path>& state_dir) {
   std::vector<std::string> paths = records.files().paths_of(keys);
-  Removed removed;
+  std::vector<std::string> begun;
   if (const auto leftovers = state_dir ? leftovers_in(*state_dir, records, destination) : std::nullopt) {
     for (const std::string& key : keys) {
-      if (const auto found = leftovers->find(key); found != leftovers->end()) {
-        paths.push_back(found->second);
-        removed.begun.push_back(key);
+      if (const auto leftover = leftovers->find(key); leftover != leftovers->end()) {
+        paths.push_back(leftover->second);
+        begun.push_back(key);
       }
     }
   }
-  removed.removal = cleanup::remove_downloads(destination, paths);
-  return removed;
+  return {sorted(std::move(paths)), std::move(begun)};
 }
 
-struct PutOnRecord {
-  std::int64_t items = 0;
-  cleanup::Removal removal{};
-  std::optional<Holdings> held{};  ///< by the project from then on, if it has any records
-};
-
-/// Without a `state_dir`, a run goes on beside this, and files that have landed meanwhile are removed as well.
-PutOnRecord put_on_record(ProjectRegistry& records, const std::vector<std::string>& keys, Removed removed,
-                          const fs::path& destination, const std::optional<fs::path>& state_dir) {
-  const auto [items, paths] = records.files().discard(keys);
-  if (!state_dir) {
-    removed.removal += cleanup::remove_downloads(destination, paths);
-  }
-  records.journal().write("items.discarded", {{"count", items}, {"files_removed", removed.removal.files_removed}},
-                          "core");
-  if (!removed.begun.empty()) {
-    transfer::forget_traces_in(*state_dir, removed.begun);  // a browser may be the next to use such a name
-  }
-  return {items, removed.removal, records.holdings()};
-}
-
-/// Names in a project's destination.
-struct Names {
-  std::vector<std::string> all{};         ///< that its plug-ins have fetched, recognised and begun, sorted
-  std::vector<std::string> recognised{};  ///< files that were there before
-};
-
-Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
+/// Returns all that a project's plug-ins have fetched and begun. What was there before them stays.
+RemovalOrder all_files(const fs::path& project_dir, const fs::path& destination) {
   return with_existing_records(project_dir, "", [&](const ProjectRegistry& records) {
     std::vector<std::string> begun;
     std::vector<std::string> plugins_with_pumps;
@@ -140,25 +123,23 @@ Names names_of_all(const fs::path& project_dir, const fs::path& destination) {
         std::ranges::copy(*leftovers | std::views::values, std::back_inserter(begun));
       }
     }
-    Names names{.all = records.downloaded_paths(plugins_with_pumps), .recognised = records.recognised_paths()};
-    std::ranges::move(begun, std::back_inserter(names.all));
-    std::ranges::sort(names.all);
-    return names;
+    std::vector<std::string> paths = records.downloaded_paths(plugins_with_pumps);
+    std::ranges::move(begun, std::back_inserter(paths));
+    return RemovalOrder{.paths = sorted(std::move(paths)), .kept = records.recognised_paths()};
   });
 }
 
-/// Deletes the first of these files, as many as go within a moment: runs of other projects wait for that. Returns how
-/// many they are.
-std::ptrdiff_t remove_for_a_moment(cleanup::Clearance& clearance, std::span<const std::string> paths,
-                                   std::optional<qv_sdk::platform::FileTime> since) {
-  constexpr std::size_t AT_ONCE = 20;
-  std::span<const std::string> left = paths;
-  for (const loop::Deadline end = loop::after(RealSeconds(0.1)); !left.empty() && loop::now() < end;) {
-    const auto next = left.first(std::min(AT_ONCE, left.size()));
-    clearance.remove(next, since);
-    left = left.subspan(next.size());
-  }
-  return std::ssize(paths) - std::ssize(left);
+/// Returns the partial files of a project's pumps. Another plug-in may continue its own without what the core keeps.
+RemovalOrder partial_files(const fs::path& project_dir, const fs::path& destination) {
+  return with_existing_records(project_dir, "", [&](const ProjectRegistry& records) {
+    std::vector<std::string> paths;
+    for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
+      if (const auto leftovers = leftovers_in(state_dir, records, destination, Leftovers::PARTIAL)) {
+        std::ranges::copy(*leftovers | std::views::values, std::back_inserter(paths));
+      }
+    }
+    return RemovalOrder{.paths = sorted(std::move(paths))};
+  });
 }
 
 }  // namespace
@@ -216,42 +197,54 @@ awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys ke
 }
 
 awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, Keys keys) {
-  loop::Pool* const disk = co_await disk_of(project_id);
   const Turn turn = co_await turn_of(project_id);
+  loop::Pool& disk = turn.owners->threads();
   const auto plugin_id = turn.project.plugin_id;
   const fs::path project_dir = core_.paths.project_dir(project_id);
-  const fs::path destination = turn.project.destination;
   std::optional<fs::path> state_dir;
   if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds its partial files, and knows them best
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
-  core_.runs.expect_recount(project_id);
-  const auto remove = [=, room = core_.spare_room,
-                       core_db = core_.paths.install_dir / storage::CORE_DB_NAME](ProjectRegistry& records) {
+  const auto find = [=, destination = turn.project.destination, room = core_.spare_room,
+                     core_db = core_.paths.install_dir / storage::CORE_DB_NAME](ProjectRegistry& records) {
     const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
     room.claim(core_db);
     room.claim(project_db, room_for_discarding(keys->size(), project_db));
-    return remove_files(records, *keys, destination, state_dir);
+    return files_of(records, *keys, destination, state_dir);
   };
-  const Removed removed = co_await disk->run([=] { return with_existing_records(project_dir, plugin_id, remove); });
+  const Found found = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, find); });
+  Discarded done{.removal = co_await remove_files(*turn.owners, {.paths = found.paths})};
 
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
   co_await core_.thumbs.discard(project_dir, keys);
   const bool wants_cover = co_await core_.covers.discard(project_dir, keys);
-  const auto write_all = [=, room = core_.spare_room] {
-    const auto write = [&](ProjectRegistry& records) {
-      return put_on_record(records, *keys, removed, destination, state_dir);
+  const auto put_on_record = [&]() -> awaitable<std::optional<Holdings>> {
+    const auto discard = [=](ProjectRegistry& records) { return records.files().discard(*keys); };
+    auto [items, late] = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, discard); });
+    done.items = items;
+    std::erase_if(late, [&](const auto& path) { return std::ranges::binary_search(*found.paths, path); });
+    done.removal += co_await remove_files(*turn.owners, {.paths = sorted(std::move(late))});  // landed meanwhile
+    const auto conclude = [=, done = done, begun = found.begun](ProjectRegistry& records) {
+      records.journal().write("items.discarded", {{"count", done.items}, {"files_removed", done.removal.files_removed}},
+                              "core");
+      if (!begun.empty()) {
+        transfer::forget_traces_in(*state_dir, begun);  // a browser may be the next to use such a name
+      }
+      return std::optional(records.holdings());
     };
-    PutOnRecord done = with_existing_records(project_dir, plugin_id, write);
-    room.keep();  // only now, since the records' log needed some of the room that the files have left
-    return done;
+    co_return co_await disk.run([=, room = core_.spare_room] {
+      const auto held = with_existing_records(project_dir, plugin_id, conclude);
+      room.keep();  // only now, since the records' log needed some of the room that the files have left
+      return held;
+    });
   };
+  core_.runs.expect_recount(project_id);
   const auto recount = [&] { return core_.runs.recount(project_id); };
-  const PutOnRecord done = co_await loop::finally(disk->run(write_all), recount);  // a failure may have written some
+  const auto held = co_await loop::finally(put_on_record(), recount);  // a failure may have written some
 
   const Project project = core_.projects.get(project_id);  // throws if the project is gone: nobody is told then
-  if (done.held) {
-    core_.runs.note_files(project_id, *done.held);
+  if (held) {
+    core_.runs.note_files(project_id, *held);
   }
   if (wants_cover) {
     core_.projects.announce(project_id, "updated");
@@ -262,125 +255,70 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
                                       {"count", done.items},
                                       {"keys", keys->size() > GONE_KEYS_CAP ? Json() : Json(array_of(*keys))}});
   }
-  co_return Discarded{done.items, done.removal};
+  co_return done;
 }
 
 awaitable<std::string> FileChanges::rename(std::string project_id, std::string key, std::string name) {
-  loop::Pool* const disk = co_await disk_of(project_id);
   const Turn turn = co_await turn_of(project_id);
-  const auto move = [=, destination = turn.project.destination](ProjectRegistry& records) {
-    const auto current = records.files().path_of(key);
-    if (!current) {
-      throw FileError(NO_FILE);
-    }
-    const std::string wanted = current->substr(0, current->size() - after_last(*current, "/").size()) + name;
-    records.files().announce_rename(key, wanted);
+  const auto with_records = [&](auto work) {
+    return turn.owners->threads().run([work = std::move(work), plugin_id = turn.project.plugin_id,
+                                       project_dir = core_.paths.project_dir(project_id)] {
+      return with_existing_records(project_dir, plugin_id, work);
+    });
+  };
+  const std::optional<std::string> current =
+      co_await with_records([key](ProjectRegistry& records) { return records.files().path_of(key); });
+  if (!current) {
+    throw FileError(NO_FILE);
+  }
+  const std::string path = current->substr(0, current->size() - after_last(*current, "/").size()) + name;
+  const FilesInHand::Sweep sweep = turn.owners->sweep({*current, path});
+  Held others = turn.owners->lent({*current});
+  others.merge(co_await turn.owners->on_record(sorted({*current})));
+  if (!others.empty()) {
+    throw FileError(fmt::format("the project “{}” has this file, too, and wouldn't find it under another name",
+                                others.begin()->second));
+  }
+  co_await with_records([=, current = *current, destination = turn.project.destination](ProjectRegistry& records) {
+    records.files().announce_rename(key, path);
     try {
-      move_file(destination, *current, wanted);
+      move_file(destination, current, path);
     } catch (const std::exception&) {
       records.files().announce_rename(key, {});
       throw;
     }
     try {
-      records.files().rename(key, wanted);
+      records.files().rename(key, path);
     } catch (const storage::DatabaseError&) {
-      move_file(destination, wanted, *current);  // or the project would have lost it
+      move_file(destination, path, current);  // or the project would have lost it
       throw;
     }
-    return wanted;
-  };
-  const std::string path =
-      co_await disk->run([move, plugin_id = turn.project.plugin_id, project_dir = core_.paths.project_dir(project_id)] {
-        return with_existing_records(project_dir, plugin_id, move);
-      });
-  if (path.empty()) {
-    throw FileError(NO_FILE);
-  }
+  });
   core_.events.publish(ITEMS_RENAMED, {{"project_id", project_id}, {"key", key}, {"path", path}});
   co_return path;
 }
 
-awaitable<cleanup::Removal> FileChanges::remove_all(std::string project_id, Disk disk, RemovalState state,
-                                                    NoteState note) {
-  const Turn turn = co_await turn_of(std::move(project_id));
-  loop::Pool* const threads = co_await core_.disks.of(turn.project.destination);
-  NeighbourRecords records(core_.pool, *threads, core_.paths, turn.project.destination, disk.names);
-  try {
-    co_return co_await loop::finally(remove_in_portions(turn.project, disk, std::move(state), note, records, *threads),
-                                     [&] { return records.close(); });
-  } catch (const UnreadableNeighbour& neighbour) {
-    throw FileError(
-        fmt::format("The records of “{0}”, which uses the same folder, can't be read. Try again later, or delete “{0}” "
-                    "without its files first.",
-                    neighbour.what()));
-  } catch (const storage::DatabaseError&) {
-    warn_of_unreadable(core_.paths.project_dir(turn.project.id));
-    throw FileError("the project's records can't be read, so nobody knows which files are its own");
-  }
-}
-
-/// Removes the files in portions, since runs of other projects may go on beside it. What these have on record, or were
-/// let have, stays, and so does what has changed meanwhile: their plug-ins may fetch files by themselves.
-awaitable<cleanup::Removal> FileChanges::remove_in_portions(const Project& project, const Disk& disk,
-                                                            RemovalState state, const NoteState& note,
-                                                            NeighbourRecords& records, loop::Pool& threads) {
-  constexpr std::ptrdiff_t AT_ONCE = 1000;
-  using Paths = std::vector<std::string>;
-  const std::int64_t latest_run = core_.runs.latest_run();
-  const auto read = [=, project_dir = core_.paths.project_dir(project.id), destination = project.destination] {
-    Names names = names_of_all(project_dir, destination);
-    auto clearance = std::make_shared<cleanup::Clearance>(destination, disk.names);
-    clearance->keep(names.recognised);
-    return std::pair(std::make_shared<const Paths>(std::move(names.all)), std::move(clearance));
-  };
-  const auto found = co_await threads.run(read);
-  const auto all = found.first;
-  const auto clearance = found.second;
-  Paths kept = co_await records.held_among(core_.projects.neighbours_of(project, disk), all);
-  note(state);
-  for (auto next = std::ranges::upper_bound(*all, state.last); next != all->end();) {
-    const auto portion = std::make_shared<const Paths>(next, next + std::min(AT_ONCE, all->end() - next));
-    const Sweeps::Sweep sweep(core_.runs.sweeps(), project.id, disk.names, *portion);
-    const std::vector<Neighbour> active = active_neighbours(project, disk, latest_run);
-    for (const Neighbour& neighbour : active) {
-      for (const std::string& path : core_.runs.lent_to(neighbour.id)) {
-        if (auto own = neighbour.path_from(path)) {
-          kept.push_back(*std::move(own));
-        }
-      }
+awaitable<cleanup::Removal> FileChanges::remove_all(const Turn& turn, RemovalState state,
+                                                    std::function<void(const RemovalState&)> note) {
+  const auto read = [project_dir = core_.paths.project_dir(turn.project.id), destination = turn.project.destination] {
+    try {
+      return all_files(project_dir, destination);
+    } catch (const storage::DatabaseError&) {
+      warn_of_unreadable(project_dir);
+      throw FileError("the project's records can't be read, so nobody knows which files are its own");
     }
-    std::ranges::move(co_await records.held_among(active, portion), std::back_inserter(kept));
-    const auto since = state.is_resumed || !active.empty() ? std::optional(state.since) : std::nullopt;
-    next += co_await threads.run([=, kept = std::exchange(kept, {})] {
-      clearance->keep(kept);
-      return remove_for_a_moment(*clearance, *portion, since);
-    });
-    state.last = *std::prev(next);
-    note(state);
-  }
-  co_return co_await threads.run([clearance, room = core_.spare_room] {
-    const cleanup::Removal removal = clearance->finish();
-    room.keep();
-    return removal;
-  });
+  };
+  RemovalOrder order = co_await turn.owners->threads().run(read);
+  order.state = std::move(state);
+  order.note = std::move(note);
+  const cleanup::Removal removal = co_await remove_files(*turn.owners, std::move(order));
+  co_await core_.pool.run([room = core_.spare_room] { room.keep(); });
+  co_return removal;
 }
 
-/// Returns the neighbours that run, or have begun to since that run.
-std::vector<Neighbour> FileChanges::active_neighbours(const Project& project, const Disk& disk,
-                                                      std::int64_t latest_run) const {
-  const ProjectIds active = core_.runs.active_since(latest_run);
-  if (active.empty()) {
-    return {};
-  }
-  std::vector<Neighbour> neighbours = core_.projects.neighbours_of(project, disk);
-  std::erase_if(neighbours, [&](const Neighbour& neighbour) { return !active.contains(neighbour.id); });
-  return neighbours;
-}
-
-awaitable<bool> FileChanges::remove_destination(std::string project_id, Disk disk) {
-  const Turn turn = co_await turn_of(std::move(project_id));
+awaitable<bool> FileChanges::remove_destination(const Turn& turn) {
   if (!turn.project.destination_created ||
-      std::ranges::any_of(core_.projects.neighbours_of(turn.project, disk), &Neighbour::lies_in_destination)) {
+      std::ranges::any_of(turn.owners->neighbours(), &Neighbour::lies_in_destination)) {
     co_return false;
   }
   const fs::path& destination = turn.project.destination;
@@ -391,14 +329,32 @@ awaitable<bool> FileChanges::remove_destination(std::string project_id, Disk dis
   }
 }
 
-awaitable<loop::Pool*> FileChanges::disk_of(const std::string& project_id) {
-  return core_.disks.of(core_.projects.get(project_id).destination);
+awaitable<void> FileChanges::remove_partial(std::string project_id) {
+  const fs::path project_dir = core_.paths.project_dir(project_id);
+  const auto has_traces = [project_dir] {
+    return std::ranges::any_of(entries_of(qv_sdk::commands::state_dir_of(project_dir, "")), [](const fs::path& folder) {
+      return !transfer::traces_in(folder).value_or(transfer::Traces()).empty();
+    });
+  };
+  if (!co_await core_.pool.run(has_traces)) {
+    co_return;
+  }
+  const Turn turn = co_await turn_of(std::move(project_id));
+  const auto find = [project_dir, destination = turn.project.destination] {
+    return partial_files(project_dir, destination);
+  };
+  co_await remove_files(*turn.owners, co_await turn.owners->threads().run(find));
 }
 
 awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {
-  qv_sdk::Claims<>::Claim claim;
-  co_await turn_is_over_.wait([&] { return (claim = turns_.try_claim(project_id)) != nullptr; });
-  co_return Turn{std::move(claim), core_.projects.get(project_id)};
+  const Project project = core_.projects.get(project_id);
+  loop::Pool* const threads = co_await core_.disks.of(project.destination);  // a turn that hangs there would never end
+  co_await core_.projects.follow_links();
+  const auto look = [destination = project.destination, project_id] { return Disk::of(destination, project_id); };
+  auto owners = std::make_unique<Owners>(Owners::Core{core_.paths, core_.pool, core_.projects, core_.in_hand}, project,
+                                         (co_await threads->run(look)).value_or(Disk::unknown()), *threads);
+  auto turn = co_await owners->turn();
+  co_return Turn{std::move(owners), std::move(turn), core_.projects.get(project_id)};
 }
 
 }  // namespace qv_core::run

@@ -278,22 +278,28 @@ std::int64_t FileList::mark_everything(const Marks& marks) {
 FileList::Discarded FileList::discard(std::span<const std::string> keys) {
   Discarded done;
   done.items = storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
+    constexpr std::string_view SET = "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?";
+    const std::size_t before = done.paths.size();
     read_paths(some, done.paths);
-    return update(some, "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?", ItemState::DISCARDED,
-                  iso_now_to_the_millisecond());
+    const std::string now = iso_now_to_the_millisecond();
+    for (const auto files : storage::portions(std::span(done.paths).subspan(before))) {
+      db_.execute(fmt::format("UPDATE item SET {} WHERE +plugin_id != ? AND path IN ({})", SET,
+                              storage::placeholders(files.size())),
+                  ItemState::DISCARDED, now, plugin_id_, files);
+    }
+    return update(some, SET, ItemState::DISCARDED, now);
   });
   return done;
 }
 
 /// The column for the name of a partial file is free once the file has landed.
 void FileList::announce_rename(std::string_view key, const std::optional<std::string>& path) {
-  db_.execute("UPDATE item SET part_path = ? WHERE plugin_id = ? AND key = ?", path, plugin_id_, key);
+  db_.execute("UPDATE item SET part_path = ? WHERE path = ?", path, path_of(key));
 }
 
 void FileList::rename(std::string_view key, const std::string& path) {
-  db_.execute(
-      "UPDATE item SET path = ?, part_path = NULL, category = ?, updated_at = ? WHERE plugin_id = ? AND key = ?", path,
-      qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), plugin_id_, key);
+  db_.execute("UPDATE item SET path = ?, part_path = NULL, category = ?, updated_at = ? WHERE path = ?", path,
+              qv_sdk::category_of_name(path), iso_now_to_the_millisecond(), path_of(key));
 }
 
 /// With "+", SQLite looks for the files by the key, and not through all that the plug-in has.

@@ -95,6 +95,8 @@ class FileList {
     std::vector<std::string> paths{};  ///< that they had on record until now
   };
 
+  // These also change the items of other plug-ins that have the same files. Only they would look for them otherwise.
+
   /// Notes that the person has thrown these away, so that no run fetches them again.
   Discarded discard(std::span<const std::string> keys);
 

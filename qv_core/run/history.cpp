@@ -70,18 +70,6 @@ std::optional<RunStatus> History::last_of(std::string_view project_id) const {
   return std::nullopt;
 }
 
-std::int64_t History::latest() const {
-  return db_.value<std::optional<std::int64_t>>("SELECT MAX(rowid) FROM run").value_or(0);
-}
-
-std::vector<std::string> History::projects_since(std::int64_t run) const {
-  std::vector<std::string> ids;
-  for (const storage::Row& row : db_.query("SELECT project_id FROM run WHERE rowid > ?", run)) {
-    ids.push_back(row.get<std::string>(0));
-  }
-  return ids;
-}
-
 void History::keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs) {
   db_.transaction([&] {
     for (const auto& run : runs) {

@@ -35,12 +35,6 @@ class History {
   /// were kept for that run, and were not dropped since.
   std::optional<RunStatus> last_of(std::string_view project_id) const;
 
-  /// Returns the number of the run that has begun last.
-  std::int64_t latest() const;
-
-  /// Returns the ids of the projects that have begun a run after the one with this number.
-  std::vector<std::string> projects_since(std::int64_t run) const;
-
   // What the projects held after their last runs, so that a list of thousands opens none of their own databases. It is
   // a cache: what is missing is counted again.
 

@@ -160,17 +160,14 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
         {id, "whether it can be continued", [this, id, resumable] { history_.note_resumable(id, resumable); }});
     write_owed();
   };
-  const auto run = std::make_shared<Run>(
-      Run::Order{.id = id,
-                 .project = std::move(project),
-                 .manifest = std::move(manifest),
-                 .settings = settings_,
-                 .resumed = entry.resume,
-                 .asked_by = entry.asked_by,
-                 .refusal = refusal},
-      services_,
-      Run::Hooks{
-          .note_resumable = note_resumable, .run_of = std::bind_front(&RunManager::run_of, this), .sweeps = sweeps_});
+  const auto run = std::make_shared<Run>(Run::Order{.id = id,
+                                                    .project = std::move(project),
+                                                    .manifest = std::move(manifest),
+                                                    .settings = settings_,
+                                                    .resumed = entry.resume,
+                                                    .asked_by = entry.asked_by,
+                                                    .refusal = refusal},
+                                         services_, note_resumable);
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
   latest_.expect_recount(entry.project_id);
   if (!refusal.empty()) {
@@ -352,19 +349,6 @@ ProjectIds RunManager::running_projects() const {
     ids.insert(each.run->project().id);
   }
   return ids;
-}
-
-ProjectIds RunManager::active_since(std::int64_t latest_run) const {
-  ProjectIds ids = running_projects();
-  for (std::string& id : history_.projects_since(latest_run)) {
-    ids.insert(std::move(id));
-  }
-  return ids;
-}
-
-std::vector<std::string> RunManager::lent_to(std::string_view project_id) const {
-  const auto run = run_of(project_id);
-  return run ? run->lent() : std::vector<std::string>();
 }
 
 RunStatus RunManager::status(std::string_view run_id) const {

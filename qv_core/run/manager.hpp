@@ -21,7 +21,6 @@
 #include "qv_core/run/latest_runs.hpp"
 #include "qv_core/run/restore_offer.hpp"
 #include "qv_core/run/run.hpp"
-#include "qv_core/run/sweeps.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/support/claims.hpp"
@@ -116,18 +115,6 @@ class RunManager {
   /// Drops what is known of a project that is being deleted.
   void forget(const std::string& project_id);
 
-  // For deletions beside runs.
-
-  /// Returns a number for the latest run, for `active_since`.
-  std::int64_t latest_run() const { return history_.latest(); }
-
-  /// Returns the ids of the projects that run now, or have begun a run since that one.
-  ProjectIds active_since(std::int64_t latest_run) const;
-
-  /// Returns what `Run::lent` does, or nothing for a project that doesn't run.
-  std::vector<std::string> lent_to(std::string_view project_id) const;
-  Sweeps& sweeps() { return sweeps_; }
-
   /// Draws a cover for a project that has lost its own, in the background.
   void renew_cover(Project project) { rhythms_.start(draw_cover(services_, std::move(project))); }
 
@@ -195,7 +182,6 @@ class RunManager {
   RunSettings settings_;
 
   RunQueue queue_;
-  Sweeps sweeps_;
   std::vector<Live> live_;                                                   ///< in the order in which they began
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;

@@ -1,5 +1,7 @@
 #include "qv_core/run/neighbours.hpp"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <functional>
 #include <iterator>
@@ -11,6 +13,7 @@
 #include "qv_core/platform/process.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
+#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/utf8.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
@@ -41,10 +44,73 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
   return leftovers;
 }
 
+/// Returns which of these files the neighbour has on record.
+Held on_record(const CorePaths& core_paths, const Neighbour& neighbour, const std::vector<std::string>& paths,
+               const qv_sdk::NameRules& names) {
+  std::vector<std::string> theirs;
+  for (const std::string& path : paths) {
+    if (auto there = neighbour.path_of(path)) {
+      theirs.push_back(*std::move(there));
+    }
+  }
+  Held held;
+  if (theirs.empty()) {
+    return held;
+  }
+  const fs::path project_dir = core_paths.project_dir(neighbour.id);
+  try {
+    const auto look = [&](const ProjectRegistry& records) { return records.held_among(theirs, names); };
+    const auto glance = [&](storage::Database& db) { return look(ProjectRegistry(db, "")); };
+    const auto found = storage::glance_at_project_db(project_dir, glance);
+    for (const std::string& path : found ? *found : with_existing_records(project_dir, "", look)) {
+      held.emplace(neighbour.path_from(path).value(), neighbour.name);
+    }
+    return held;
+  } catch (const std::exception&) {
+    warn_of_unreadable(project_dir);
+    throw FileError(
+        fmt::format("The records of “{0}”, which uses the same folder, can't be read. Try again later, or delete “{0}” "
+                    "without its files first.",
+                    neighbour.name));
+  }
+}
+
 }  // namespace
 
-struct NeighbourRecords::Held {
-  Held(CorePaths its_paths, qv_sdk::NameRules its_names) : paths(std::move(its_paths)), names(std::move(its_names)) {}
+/// There may be thousands of neighbours, and nearly all the time goes into opening their databases. More than two
+/// threads would only wait for each other there, for memory.
+awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
+                                qv_sdk::NameRules names) {
+  constexpr std::size_t THREADS = 2;
+  Held held;
+  if (neighbours.empty()) {
+    co_return held;
+  }
+  const auto all = std::make_shared<const std::vector<Neighbour>>(std::move(neighbours));
+  const auto folded = co_await pool.run([=] {
+    std::vector<std::string> each;
+    std::ranges::transform(*paths, std::back_inserter(each), [&](const auto& path) { return names.fold(path); });
+    return std::make_shared<const std::vector<std::string>>(std::move(each));
+  });
+  const auto ask = [&](std::size_t thread) -> awaitable<void> {
+    held.merge(co_await pool.run([=] {
+      Held found;
+      for (std::size_t i = thread; i < all->size(); i += THREADS) {
+        found.merge(on_record(core_paths, (*all)[i], *folded, names));
+      }
+      return found;
+    }));
+  };
+  std::vector<awaitable<void>> works;
+  for (std::size_t thread = 0; thread < std::min(THREADS, all->size()); ++thread) {
+    works.push_back(ask(thread));
+  }
+  co_await loop::all(std::move(works));
+  co_return held;
+}
+
+struct NeighbourRecords::Opened {
+  Opened(CorePaths its_paths, qv_sdk::NameRules its_names) : paths(std::move(its_paths)), names(std::move(its_names)) {}
 
   /// Returns what `work` makes of a project's records, or a default-constructed result if there are none. Returns
   /// `std::nullopt` if they can't be read.
@@ -135,36 +201,6 @@ struct NeighbourRecords::Held {
     return holders;
   }
 
-  std::vector<std::string> held_among(const std::vector<Neighbour>& neighbours,
-                                      const std::vector<std::string>& wanted) {
-    const std::lock_guard lock(mutex);
-    std::vector<std::string> folded;
-    std::ranges::transform(wanted, std::back_inserter(folded), [&](const auto& path) { return names.fold(path); });
-    std::vector<std::string> held;
-    for (const Neighbour& neighbour : neighbours) {
-      std::vector<std::string> there;
-      for (const std::string& path : folded) {
-        if (auto other = neighbour.path_of(path)) {
-          there.push_back(*std::move(other));
-        }
-      }
-      if (there.empty()) {
-        continue;
-      }
-      const auto found =
-          ask(neighbour.id, [&](const ProjectRegistry& records) { return records.held_among(there, names); });
-      if (!found) {
-        throw UnreadableNeighbour(neighbour.name);
-      }
-      for (const std::string& path : *found) {
-        if (auto own = neighbour.path_from(path)) {
-          held.push_back(*std::move(own));
-        }
-      }
-    }
-    return held;
-  }
-
   /// Forgets what may not hold any more when the neighbours have changed: a project may have been deleted, or a run may
   /// have ended.
   void let_go_of_others() {
@@ -191,10 +227,10 @@ NeighbourRecords::NeighbourRecords(loop::Pool& pool, loop::Pool& disk, CorePaths
     : pool_(pool),
       disk_(disk),
       destination_(std::move(destination)),
-      held_(std::make_shared<Held>(std::move(paths), std::move(names))) {}
+      opened_(std::make_shared<Opened>(std::move(paths), std::move(names))) {}
 
 awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
-  auto [answer, is_in_doubt] = co_await pool_.run([held = held_, question] { return held->answer(question); });
+  auto [answer, is_in_doubt] = co_await pool_.run([opened = opened_, question] { return opened->answer(question); });
   if (answer.holders.empty() && (is_in_doubt || question.live_since)) {
     const fs::path path = destination_ / qv_sdk::text::to_path(question.path);
     const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
@@ -206,18 +242,11 @@ awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
   co_return answer;
 }
 
-awaitable<std::vector<std::string>> NeighbourRecords::held_among(
-    std::vector<Neighbour> neighbours, std::shared_ptr<const std::vector<std::string>> paths) {
-  return pool_.run([held = held_, neighbours = std::move(neighbours), paths = std::move(paths)] {
-    return held->held_among(neighbours, *paths);
-  });
-}
-
 awaitable<void> NeighbourRecords::close() {
-  return pool_.run([held = held_] {
-    const std::lock_guard lock(held->mutex);
-    held->is_closed = true;
-    held->open.clear();
+  return pool_.run([opened = opened_] {
+    const std::lock_guard lock(opened->mutex);
+    opened->is_closed = true;
+    opened->open.clear();
   });
 }
 

@@ -4,13 +4,14 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "qv_core/paths.hpp"
 #include "qv_core/projects.hpp"
+#include "qv_core/run/files_in_hand.hpp"
 #include "qv_core/run/registry.hpp"
+#include "qv_core/run/status.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/pool.hpp"
 
@@ -19,17 +20,19 @@ namespace qv_core::run {
 /// Shared, since there may be hundreds, and they are handed to the pool for each file.
 using Neighbours = std::shared_ptr<const std::vector<Neighbour>>;
 
-/// The records of a neighbour can't be read, so nobody knows which files are its own.
-class UnreadableNeighbour : public std::runtime_error {
- public:
-  using std::runtime_error::runtime_error;  ///< with the project's name
-};
+using Paths = std::shared_ptr<const std::vector<std::string>>;
 
-/// Tells who else has a file on record, among the projects that share a folder. Somebody asks that for each file, so
+/// Returns which of these files in a project's destination its neighbours have on record. Folds their paths by the
+/// rules of their disk, `names`. Throws FileError if a neighbour's records can't be read, since nobody knows then which
+/// files are its own.
+awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
+                                qv_sdk::NameRules names);
+
+/// Tells a run who else has a file on record, among the projects that share a folder. It asks that for each file, so
 /// the neighbours' databases stay open after the first question: opening one takes longer than fifty questions.
 ///
 /// If a neighbour's records can't be read, that is logged, and they aren't tried again. All paths are those of files in
-/// the destination. What `held_among` returns is folded by the rules of its disk, `names`.
+/// the destination.
 class NeighbourRecords {
  public:
   using Time = std::chrono::system_clock::time_point;
@@ -61,19 +64,15 @@ class NeighbourRecords {
   };
   awaitable<Answer> ask(Question question);
 
-  /// Returns those of the paths that any of these neighbours has on record. Throws UnreadableNeighbour.
-  awaitable<std::vector<std::string>> held_among(std::vector<Neighbour> neighbours,
-                                                 std::shared_ptr<const std::vector<std::string>> paths);
-
   awaitable<void> close();
 
  private:
-  struct Held;
+  struct Opened;
 
   loop::Pool& pool_;
   loop::Pool& disk_;
   const std::filesystem::path destination_;
-  std::shared_ptr<Held> held_;  ///< shared with work in the pool, which may outlive a cancelled task
+  std::shared_ptr<Opened> opened_;  ///< shared with work in the pool, which may outlive a cancelled task
 };
 
 }  // namespace qv_core::run

@@ -6,13 +6,13 @@
 #include <cmath>
 #include <ranges>
 
-#include "qv_core/cleanup.hpp"
 #include "qv_core/disk_threads.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/plugins/requirements.hpp"
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/run/destination.hpp"
 #include "qv_core/run/missing_files.hpp"
+#include "qv_core/run/removal.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/background.hpp"
@@ -25,7 +25,6 @@
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
-#include "qv_sdk/transfer/destination.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -33,8 +32,6 @@ namespace {
 namespace commands = qv_sdk::commands;
 namespace messages = qv_sdk::messages;
 namespace requests = qv_sdk::requests;
-using qv_sdk::transfer::Owner;
-using qv_sdk::transfer::Version;
 using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
@@ -44,7 +41,7 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 constexpr RealSeconds LONGEST_LOOK{10.0};
 
 /// Returns the time in the form that the records of files have.
-std::string as_on_record(NeighbourRecords::Time time) {
+std::string as_on_record(std::chrono::system_clock::time_point time) {
   return iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(time));
 }
 
@@ -95,15 +92,6 @@ ItemQuery query_in(const JsonObject& params) {
   return query;
 }
 
-/// Returns what a holder of a name is to the item with this key and address. Another project, or a plug-in that this
-/// one had before, may have the same file on record.
-Owner owner_as(const Holder& holder, std::string_view key, const std::optional<std::string>& url) {
-  if (holder.key == key) {
-    return holder.is_ours || holder.url == url ? Owner::ITSELF : Owner::NAMESAKE;
-  }
-  return !holder.is_ours && holder.url && holder.url == url ? Owner::ITSELF : Owner::ANOTHER;
-}
-
 }  // namespace
 
 void Arrivals::add(std::int64_t up_to, std::size_t files) {
@@ -117,10 +105,10 @@ JsonObject Arrivals::announce(ClockSeconds now) {
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Order order, const RunServices& services, Hooks hooks)
+Run::Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable)
     : order_(std::move(order)),
       services_(services),
-      hooks_(std::move(hooks)),
+      note_resumable_(std::move(note_resumable)),
       records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
                order_.project.destination, as_on_record(began_)),
       batches_(records_, std::bind_front(&Run::note_applied, this)),
@@ -178,9 +166,11 @@ awaitable<void> Run::prepare() {
   loop::Pool* const threads = co_await services_.disks.wait_for(destination, order_.settings.silence_timeout);
   const auto [is_new, disk, mount, home_dir] = co_await threads->run(make_folders);
   home_dir_ = home_dir;
-  disk_ = disk;
   records_.find_files_in(*threads);
-  neighbour_records_.emplace(services_.pool, *threads, services_.paths, destination, disk_.names);
+  co_await services_.projects.follow_links();
+  owners_.emplace(Owners::Core{services_.paths, services_.pool, services_.projects, services_.in_hand}, project(), disk,
+                  *threads);
+  owners_->begin_run();
   if (is_new) {
     services_.projects.note_destination_created(project().id);
   }
@@ -198,7 +188,8 @@ awaitable<void> Run::prepare() {
 /// Happens beside the worker: a share takes its time for thousands of folders.
 awaitable<void> Run::tell_of_missing_files() {
   const auto count = [project_dir = services_.paths.project_dir(project().id), plugin_id = order_.manifest->id,
-                      destination = project().destination, names = disk_.names, began = as_on_record(began_)] {
+                      destination = project().destination, names = owners_->disk().names,
+                      began = as_on_record(began_)] {
     storage::Database project_db = storage::open_project_db(project_dir);
     return count_missing_files(project_db, plugin_id, destination, names, began);
   };
@@ -341,12 +332,12 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
 awaitable<void> Run::note_applied(Applied applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
-    lent_.erase(key);
+    owners_->settle(key);
   }
   note_counts(applied.tally);
   for (const Landed& file : applied.landed) {
     progress_.landed(file.key, file.size);
-    lent_.erase(file.key);
+    owners_->settle(file.key);
   }
   if (!applied.landed.empty()) {
     arrivals_.add(applied.tally.latest_landed, applied.landed.size());
@@ -354,7 +345,7 @@ awaitable<void> Run::note_applied(Applied applied) {
   }
   if (applied.resumable && applied.resumable != resumable_) {
     resumable_ = applied.resumable;
-    hooks_.note_resumable(*resumable_);
+    note_resumable_(*resumable_);
   }
   if (applied.outcome) {
     note_outcome(*applied.outcome);
@@ -367,17 +358,12 @@ awaitable<void> Run::note_applied(Applied applied) {
 /// Removes what has landed though the person had thrown it away while it came, unless another item has the file, too.
 awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
   try {
+    const FilesInHand::Turn turn = co_await owners_->turn();
     const auto landed = std::make_shared<const std::vector<std::string>>(std::move(paths));
-    std::vector<Neighbour> all = *neighbours();
-    all.push_back({.id = project().id, .name = project().name});
-    const auto kept = co_await neighbour_records_->held_among(std::move(all), landed);
-    const std::filesystem::path& destination = project().destination;
-    co_await services_.disks.run(destination, [=, names = disk_.names] {
-      cleanup::Clearance clearance(destination, names);
-      clearance.keep(kept);
-      clearance.remove(*landed);
-      clearance.finish();
-    });
+    const auto find = [landed, names = owners_->disk().names](ProjectRegistry& records) {
+      return records.held_among(*landed, names);
+    };
+    co_await remove_files(*owners_, {.paths = landed, .kept = co_await records_.with(find)});
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.of_run(id()).because(std::current_exception()).warning("run {}: a file that was thrown away stays", id());
@@ -441,7 +427,11 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
          limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
   }
   if (method == requests::ITEMS_HOLDERS) {
-    co_return co_await owner_of(text_or_empty(params["path"]), text_or_empty(params["key"]));
+    const std::string name = text_or_empty(params["path"]);
+    if (name.empty()) {
+      co_return owners_->names_in_use().to_json();
+    }
+    co_return (co_await owners_->lend(text_or_empty(params["key"]), name, records_)).to_json();
   }
   if (method == requests::PROJECT_DESCRIBE) {
     co_return services_.projects.describe_if_unset(order_.project.id, text_or_empty(params["description"]));
@@ -465,83 +455,6 @@ awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   co_return std::move(outcomes);
 }
 
-/// Answers as `transfer::Ownership` describes. What isn't another's is the run's from then on.
-///
-/// Without a name, only describes the destination: "is_shared", whether other projects share it, and the disk's
-/// `NameRules`.
-awaitable<Json> Run::owner_of(std::string name, std::string key) {
-  const Neighbours around = neighbours();
-  if (name.empty()) {
-    co_return JsonObject{
-        {"is_shared", !around->empty()}, {"ignore_case", disk_.names.ignore_case}, {"dropped", disk_.names.dropped}};
-  }
-  const std::string path = disk_.names.fold(name);
-  const auto live_since = neighbours_live_since();  // read before the records, or a run that ends now is missed
-  const auto look_up = [path, key, names = disk_.names](ProjectRegistry& records) {
-    return std::pair(records.holders_of(path, names), records.address_of(key));
-  };
-  auto [holders, url] = co_await records_.with(look_up);
-  Json elsewhere;
-  if (!around->empty()) {
-    NeighbourRecords::Answer answer =
-        co_await neighbour_records_->ask({around, path, key, url, std::move(holders), live_since});
-    holders = std::move(answer.holders);
-    if (const auto& other = answer.elsewhere) {
-      elsewhere = JsonObject{{"path", other->path},
-                             {"size", other->size},
-                             {"has_same_address", owner_as(*other, key, url) == Owner::ITSELF}};
-    }
-  }
-  // What has no version was only recognised, perhaps after the person had changed it. Older records have none at all.
-  const bool are_old = std::ranges::none_of(holders, [](const Holder& each) { return each.version.has_value(); });
-  Owner owner = Owner::NOBODY;
-  JsonArray sizes;
-  Json version;
-  for (const Holder& holder : holders) {
-    owner = std::max(owner, owner_as(holder, key, url));
-    if (holder.size && (holder.version || are_old)) {
-      sizes.emplace_back(*holder.size);
-    }
-    if (holder.version && holder.url == url) {
-      Json noted = read_json(*holder.version);
-      version = version.is_null() || version == noted ? std::move(noted) : Version::unknown().to_json();
-    }
-  }
-  if (owner != Owner::ANOTHER) {
-    lent_.insert_or_assign(key, path);
-    co_await hooks_.sweeps.until_past(*around, path);
-  }
-  co_return JsonObject{{"owner", text_of(owner)},
-                       {"was_fetched", std::ranges::any_of(holders, &Holder::has_fetched)},
-                       {"sizes", std::move(sizes)},
-                       {"version", std::move(version)},
-                       {"elsewhere", std::move(elsewhere)}};
-}
-
-std::vector<std::string> Run::lent() const {
-  std::vector<std::string> paths;
-  std::ranges::copy(lent_ | std::views::values, std::back_inserter(paths));
-  return paths;
-}
-
-const Neighbours& Run::neighbours() {
-  const std::uint64_t generation = services_.projects.generation();
-  if (!neighbours_ || std::exchange(generation_, generation) != generation) {
-    neighbours_ = std::make_shared<const std::vector<Neighbour>>(services_.projects.neighbours_of(project(), disk_));
-  }
-  return neighbours_;
-}
-
-std::optional<NeighbourRecords::Time> Run::neighbours_live_since() {
-  std::optional<NeighbourRecords::Time> since;
-  for (const Neighbour& neighbour : *neighbours()) {
-    if (const auto run = hooks_.run_of(neighbour.id)) {
-      since = std::min(since.value_or(run->began_), run->began_);
-    }
-  }
-  return since;
-}
-
 awaitable<void> Run::settle() {
   services_.common_methods.forget(messages::run_address(id()));
   if (auto session = std::exchange(session_, std::nullopt)) {
@@ -563,7 +476,7 @@ awaitable<void> Run::settle() {
     return records.tally();
   };
   note_counts(co_await loop::finally(records_.with(tidy_up), [this]() -> awaitable<void> {
-    co_await neighbour_records_->close();
+    co_await owners_->close();
     co_await records_.close();
   }));
 }

@@ -6,17 +6,14 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 
-#include "qv_core/disk.hpp"
 #include "qv_core/ipc/requests.hpp"
 #include "qv_core/run/audience.hpp"
 #include "qv_core/run/batches.hpp"
 #include "qv_core/run/cover_drawing.hpp"
-#include "qv_core/run/neighbours.hpp"
+#include "qv_core/run/owners.hpp"
 #include "qv_core/run/progress.hpp"
 #include "qv_core/run/services.hpp"
-#include "qv_core/run/sweeps.hpp"
 #include "qv_sdk/manifest.hpp"
 
 /// One run: a project that is being worked on by one worker process of its plug-in, from the check of what it needs to
@@ -79,18 +76,9 @@ class Run {
     std::string refusal{};  ///< if set, the run fails at once with this reason
   };
 
-  struct Hooks {
-    /// Called during the run whenever the worker has changed its mind on whether the run can be continued. The hook
-    /// puts that on record at once, so that it is known even if the core is killed.
-    std::function<void(bool)> note_resumable;
-
-    /// Returns the run that works on a project, or null.
-    std::function<std::shared_ptr<const Run>(std::string_view project_id)> run_of;
-
-    Sweeps& sweeps;
-  };
-
-  Run(Order order, const RunServices& services, Hooks hooks);
+  /// Calls `note_resumable` during the run whenever the worker has changed its mind on whether the run can be
+  /// continued. It puts that on record at once, so that it is known even if the core is killed.
+  Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
@@ -120,10 +108,6 @@ class Run {
 
   /// Counts the items anew. To be called after code outside this run has changed their states.
   awaitable<void> recount();
-
-  /// Returns the paths of files in the destination that the run was let have and that aren't on record yet, folded.
-  /// Nobody else may remove them.
-  std::vector<std::string> lent() const;
 
   Arrivals& arrivals() { return arrivals_; }
   Progress& progress() { return progress_; }
@@ -163,9 +147,6 @@ class Run {
   awaitable<void> look_up(ipc::Rpc request);
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
-  awaitable<qv_sdk::text::Json> owner_of(std::string name, std::string key);
-  const Neighbours& neighbours();
-  std::optional<NeighbourRecords::Time> neighbours_live_since();
 
   /// Returns once `ipc::STOP_TIMEOUT` has passed since `request_stop`. Limits work that mustn't hold up a stop.
   awaitable<void> overdue();
@@ -174,8 +155,8 @@ class Run {
 
   Order order_;
   const RunServices& services_;
-  const Hooks hooks_;
-  const NeighbourRecords::Time began_ = std::chrono::system_clock::now();
+  const std::function<void(bool)> note_resumable_;
+  const std::chrono::system_clock::time_point began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
   std::optional<Ending> ending_;
   std::optional<bool> resumable_;  ///< what the worker has said, or `std::nullopt` until then
@@ -184,12 +165,8 @@ class Run {
   loop::Condition stopping_;
 
   std::filesystem::path home_dir_;
-  Disk disk_;  ///< of the destination
   OpenRecords records_;
-  Neighbours neighbours_;                              ///< null until they are first needed
-  std::uint64_t generation_ = 0;                       ///< `ProjectRepository::generation` when they were found
-  std::optional<NeighbourRecords> neighbour_records_;  ///< from the preparation on
-  std::unordered_map<std::string, std::string> lent_;  ///< paths of files that aren't on record yet, by their keys
+  std::optional<Owners> owners_;  ///< from the preparation on
   Batches batches_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup looks_;                      ///< for files that are gone

@@ -8,6 +8,7 @@
 #include "qv_core/messaging/methods.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
+#include "qv_core/run/files_in_hand.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/covers.hpp"
@@ -40,6 +41,7 @@ struct RunServices {
   DiskThreads& disks;
   qv_sdk::Clock& clock;
   ProjectRepository& projects;
+  FilesInHand& in_hand;
   messaging::CommonMethods& common_methods;
   engines::Leases& engines;
   thumbs::ThumbQueue& thumbs;

@@ -75,6 +75,12 @@ class RunError : public std::runtime_error {
   qv_sdk::text::JsonObject params_;
 };
 
+/// Thrown when a file can't be changed as the person wants it. The file stays as it was. `what()` is for that person.
+class FileError : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
 /// Thrown when there is no run with that id, or when it has ended.
 class UnknownRun : public std::out_of_range {
  public:

@@ -8,6 +8,7 @@
 
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/percent.hpp"
 
 namespace qv_core::storage {
 namespace {
@@ -99,14 +100,25 @@ void Database::Rows::GiveBack::operator()(Kept* kept) const {
   kept->is_running = false;
 }
 
-Database::Database(const std::filesystem::path& file) : connection_(std::make_unique<Connection>()) {
-  switch_off_statistics();
+Database::Database() : connection_(std::make_unique<Connection>()) { switch_off_statistics(); }
+
+Database::Database(const std::filesystem::path& file) : Database() {
   // SQLite gives some relative names a meaning of their own: ":memory:", and all that begins with "file:".
   const std::filesystem::path whole = std::filesystem::absolute(file);
   qv_sdk::platform::create_private_file(whole);
+  open(whole, SQLITE_OPEN_READWRITE);
+}
 
+Database Database::at_rest(const std::filesystem::path& file) {
+  Database db;
+  db.open("file:" + qv_sdk::text::percent_encode(std::filesystem::absolute(file).string()) + "?immutable=1",
+          SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  return db;
+}
+
+void Database::open(const std::string& name, int flags) {
   sqlite3* opened = nullptr;
-  const int result = sqlite3_open_v2(whole.c_str(), &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  const int result = sqlite3_open_v2(name.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX, nullptr);
   connection_->handle.reset(opened);
   if (result != SQLITE_OK) {
     throw DatabaseError(sqlite3_errmsg(opened));

@@ -66,6 +66,10 @@ class Database {
   /// missing file is created, readable by its owner alone, and SQLite gives its side files the same permissions. If
   /// that fails, this throws a std::filesystem::filesystem_error.
   explicit Database(const std::filesystem::path& file);
+
+  /// Opens a file for reading that nobody writes to meanwhile. Takes no locks, and creates no side files.
+  static Database at_rest(const std::filesystem::path& file);
+
   Database(Database&&) noexcept;
   Database& operator=(Database&&) noexcept;
   Database(const Database&) = delete;
@@ -174,6 +178,9 @@ class Database {
   void close();
 
  private:
+  Database();
+  void open(const std::string& name, int flags);
+
   template <class... Values>
   Rows start(std::string_view sql, Statement::Keeping keeping, const Values&... values) {
     Rows rows(prepare(sql));

@@ -2,10 +2,15 @@
 
 #include <array>
 #include <filesystem>
+#include <iterator>
+#include <optional>
 #include <span>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 
 #include "qv_core/storage/connection.hpp"
+#include "qv_sdk/platform/file.hpp"
 
 /// A project's own database: its files, their groups and its journal. The next run finds the files again from what the
 /// core's database holds, so deleting a project's folder in the installation repairs a project. It does lose the
@@ -42,5 +47,30 @@ extern const std::span<const Migration> MIGRATIONS;
 /// missing. A caller that must create nothing checks for the file first, and clears `create_parents`. There can be
 /// hundreds of these databases, so each is migrated only when it is opened.
 Database open_project_db(const std::filesystem::path& project_dir, const OpenOptions& options = {});
+
+/// Returns `std::nullopt` if somebody has a project's database open, or has written to it a moment ago. Otherwise,
+/// returns the same for two calls only if nobody has written to it in between.
+std::optional<qv_sdk::platform::File::Status> project_db_at_rest(const std::filesystem::path& project_dir);
+
+/// Returns what `read` does with a project's database. Returns `std::nullopt` if somebody may be writing to it, or if
+/// `read` needs more than a plain database of the newest version: open it as usual then. For callers that look at
+/// thousands: if nobody uses a database, this takes a third of the time, since it needs no locks.
+template <class Read>
+std::optional<std::invoke_result_t<Read, Database&>> glance_at_project_db(const std::filesystem::path& project_dir,
+                                                                          const Read& read) {
+  const auto before = project_db_at_rest(project_dir);
+  if (!before) {
+    return std::nullopt;
+  }
+  std::optional<std::invoke_result_t<Read, Database&>> found;
+  try {
+    Database db = Database::at_rest(project_dir / PROJECT_DB_NAME);
+    if (current_version(db) == std::ssize(project_db::MIGRATIONS)) {
+      found = read(db);
+    }
+  } catch (const DatabaseError&) {  // NOLINT(bugprone-empty-catch)
+  }
+  return project_db_at_rest(project_dir) == before ? std::move(found) : std::nullopt;
+}
 
 }  // namespace qv_core::storage

@@ -16,6 +16,10 @@ inline constexpr bool PATHS_IGNORE_CASE = false;
 /// leads back to itself. `std::filesystem::weakly_canonical` does none of this for such links.
 std::filesystem::path real_path(const std::filesystem::path& path);
 
+/// Returns whether no link is on the way to this absolute path, as far as that exists. Follows none, and so asks only
+/// the disks that the path itself names. May return false if the system can't tell.
+bool is_free_of_links(const std::filesystem::path& path);
+
 struct RealPaths {
   std::filesystem::path root;
   std::filesystem::path target;

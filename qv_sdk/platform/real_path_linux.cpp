@@ -25,19 +25,6 @@ std::optional<std::string> link_target(const std::string& path) {
   return size < 0 ? std::nullopt : std::optional(std::string(target, static_cast<std::size_t>(size)));
 }
 
-/// Returns whether the kernel gets to the path's end, or to a part that is missing, without meeting a link. Nearly
-/// every path is such a one, and one system call is much cheaper than one for each name. Returns false if the kernel
-/// has no openat2.
-bool is_free_of_links(const std::string& path) {
-  open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
-  const auto place = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
-  if (place < 0) {
-    return errno == ENOENT;
-  }
-  close(place);
-  return true;
-}
-
 /// Returns the path with one slash before each name and no ".". Returns `std::nullopt` if it has a "..", which only a
 /// `Walk` can follow.
 std::optional<std::string> tidied(std::string_view path) {
@@ -112,6 +99,18 @@ class Walk {
 };
 
 }  // namespace
+
+/// Nearly every path is free of links, and one system call is much cheaper than one for each name. Old kernels have no
+/// openat2.
+bool is_free_of_links(const std::filesystem::path& path) {
+  open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
+  const auto place = static_cast<int>(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+  if (place < 0) {
+    return errno == ENOENT;
+  }
+  close(place);
+  return true;
+}
 
 std::filesystem::path real_path(const std::filesystem::path& path) { return Walk().follow(absolute_text(path)); }
 

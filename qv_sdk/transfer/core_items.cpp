@@ -43,26 +43,12 @@ void CoreItems::read_all(std::string_view method, JsonObject params,
   } while (!params["cursor"].is_null());
 }
 
-CoreItems::Folder CoreItems::destination() const {
-  const Json answer = context_->call_patiently(requests::ITEMS_HOLDERS, {});
-  return {.is_shared = is_true(answer["is_shared"]),
-          .names = {.ignore_case = is_true(answer["ignore_case"]), .dropped = text::to_text(answer["dropped"])}};
+NamesInUse CoreItems::destination() const {
+  return NamesInUse::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {}));
 }
 
 Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {
-  const Json answer = context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}});
-  Ownership ownership{.owner = text::member_of<Owner>(text::to_text(answer["owner"])).value_or(Owner::ANOTHER),
-                      .was_fetched = is_true(answer["was_fetched"]),
-                      .version = Version::from_json(answer["version"])};
-  if (const Json& elsewhere = answer["elsewhere"]; !elsewhere.is_null()) {
-    ownership.elsewhere = {.name = text::to_text(elsewhere["path"]),
-                           .size = to_integer(elsewhere["size"]).value_or(0),
-                           .has_same_address = is_true(elsewhere["has_same_address"])};
-  }
-  for (const Json& size : text::or_empty<JsonArray>(answer["sizes"])) {
-    ownership.sizes.push_back(to_integer(size).value_or(0));
-  }
-  return ownership;
+  return Ownership::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}}));
 }
 
 std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {

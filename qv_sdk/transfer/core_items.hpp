@@ -27,11 +27,7 @@ class CoreItems {
   /// Returns the keys of the files that the person has thrown away.
   Keys thrown_away() const { return in_state("discarded"); }
 
-  struct Folder {
-    bool is_shared = false;  ///< other projects put their files in it, or in one above or below it
-    NameRules names{};
-  };
-  Folder destination() const;
+  NamesInUse destination() const;
 
   /// See `Destination::AskCore`.
   Ownership owner_of(const std::string& key, const std::string& name) const;

@@ -211,10 +211,6 @@ awaitable<Found> look(loop::Pool& pool, fs::path root, std::string name, std::st
 
 }  // namespace
 
-bool Ownership::knows(const platform::File::Status& file) const {
-  return std::ranges::any_of(sizes, [&](std::int64_t size) { return std::cmp_equal(size, file.size); });
-}
-
 std::string part_of(std::string_view name) { return with_ending(name, PART_SUFFIX); }
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {

@@ -18,6 +18,7 @@
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
 #include "qv_sdk/transfer/numbered_names.hpp"
+#include "qv_sdk/transfer/ownership.hpp"
 #include "qv_sdk/transfer/planned_names.hpp"
 #include "qv_sdk/transfer/ranks.hpp"
 #include "qv_sdk/transfer/version.hpp"
@@ -37,35 +38,6 @@ enum class Arrival {
   LANDED,      ///< an earlier run has fetched the file, but ended before the core heard of it
   RECOGNISED,  ///< a file that was there before is taken for it
   UNDECIDED,   ///< a file that was there before may be this one, or another that is to get the same name
-};
-
-/// Whose a name in the destination is, for an item that wants it. If several projects have it on record, the last of
-/// these counts.
-enum class Owner {
-  NOBODY,
-  NAMESAKE,  ///< an item of another project, with the same key but another address: it may be the same file
-  ITSELF,    ///< other projects may have the same file on record
-  ANOTHER,
-};
-constexpr auto texts_of(Owner) { return std::to_array<std::string_view>({"nobody", "namesake", "itself", "another"}); }
-
-/// A file that another project has under the same key as an item.
-struct SameKey {
-  std::string name;
-  std::int64_t size = 0;          ///< on record
-  bool has_same_address = false;  ///< so it is the same file
-};
-
-/// What the core says of a name in the destination.
-struct Ownership {
-  Owner owner = Owner::NOBODY;
-  bool was_fetched = false;            ///< the file that has it was fetched by some item, and isn't the person's own
-  std::vector<std::int64_t> sizes{};   ///< that downloads have left it with, as far as its owners have that on record
-  std::optional<Version> version{};    ///< that it was then, if it has come from the item's address
-  std::optional<SameKey> elsewhere{};  ///< not at that name
-
-  /// Returns whether the file is as any of its owners has left it.
-  bool knows(const platform::File::Status& file) const;
 };
 
 /// What the core has on record of a file that the project has.

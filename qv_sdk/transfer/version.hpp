@@ -32,6 +32,8 @@ struct Version {
 
   text::JsonObject to_json() const;
   static std::optional<Version> from_json(const text::Json& form);
+
+  bool operator==(const Version&) const = default;
 };
 
 }  // namespace qv_sdk::transfer

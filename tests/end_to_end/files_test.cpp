@@ -288,6 +288,63 @@ TEST_F(FilesOfAProject, GoWithTheLastProjectThatHasThem) {
   EXPECT_THAT(names_in(file("all", "")), ElementsAre("./2"));
 }
 
+/// A person who moves the folder to a larger disk may leave a link.
+TEST_F(FilesOfAProject, StayAsLongAsAnotherProjectHasThemToo) {
+  offer("a\nb\nc\nd\n");
+  for (const bool is_moved : {false, true}) {
+    SCOPED_TRACE(is_moved);
+    const fs::path folder = home.path() / (is_moved ? "moved" : "here");
+    std::map<std::string, std::string> ids;
+    for (const char* name : {"Cats", "Animals"}) {
+      start(ids[name] = project(name, "x", "{}", folder));
+      EXPECT_EQ(end_of(ids[name]), "completed None");
+      if (is_moved && name == std::string("Cats")) {
+        fs::rename(folder, home.path() / "large");
+        fs::create_directory_symlink("large", folder);
+      }
+    }
+    const auto change = [&](const std::string& of, const std::string& what, const std::string& body) {
+      const Json answer = ask("POST " + path_of(ids[of]) + "/items/" + what, body);
+      return status == 200 ? repr(answer) : to_text(answer["detail"]);
+    };
+    EXPECT_EQ(change("Cats", "discard", R"({"keys": ["a"]})"), "{'discarded': 1, 'files_removed': 0, 'files_kept': 1}");
+    EXPECT_EQ(change("Cats", "rename", R"({"key": "b", "name": "tom"})"),
+              "the project “Animals” has this file, too, and wouldn't find it under another name");
+    EXPECT_EQ(keys(ids["Cats"]) + keys(ids["Animals"]), "b c d a b c d ");
+
+    std::list<Client> people;  // each would leave the file to the other
+    for (const auto& [name, id] : ids) {
+      people.emplace_back(core->client())
+          .send_request("POST " + path_of(id) + "/items/discard", "", R"({"keys": ["d"]})");
+    }
+    for (Client& person : people) {
+      EXPECT_EQ(person.receive().status, 200);
+    }
+    EXPECT_EQ(repr(ask("DELETE " + path_of(ids["Cats"]) + "?files=true")),
+              "{'files_removed': 0, 'files_kept': 2, 'folder_removed': False}");
+    EXPECT_THAT(names_in(folder), ElementsAre("./a", "./b", "./c"));
+
+    EXPECT_EQ(change("Animals", "discard", R"({"keys": ["a"]})"),
+              "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
+    EXPECT_EQ(change("Animals", "rename", R"({"key": "b", "name": "tom"})"), "{'key': 'b', 'path': 'tom'}");
+    EXPECT_THAT(names_in(folder), ElementsAre("./c", "./tom"));
+  }
+}
+
+/// Nothing could continue them. What is whole stays, even if no record has it yet.
+TEST_F(FilesOfAProject, StayWithoutTheirProjectIfTheyAreWhole) {
+  offer("whole\nstalled\n");
+  const std::string id = project("P", "all");
+  home.write(file("P", "theirs.part"), "a browser's");
+  start(id);
+  wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(1); });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_THAT(names_in(file("P", "")), ElementsAre("./stalled.part", "./theirs.part", "./whole"));
+  ask("DELETE " + path_of(id));
+  EXPECT_THAT(names_in(file("P", "")), ElementsAre("./theirs.part", "./whole"));
+}
+
 /// As a power cut leaves them, right after a report.
 TEST_F(FilesOfAProject, GetTheNamesBackThatTheDiskHasForgotten) {
   offer("album/1.jpg\n2.jpg\n3.jpg\n4.jpg\n");

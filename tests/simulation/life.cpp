@@ -24,10 +24,6 @@ using namespace qv_sdk::text;
 
 constexpr std::size_t STEPS = 15;
 
-// Steps that show faults which the program still has. Switch each on with its mending.
-constexpr bool THROWS_SHARED_FILES_AWAY = false;  ///< that takes them from the other project, too
-constexpr bool RENAMES_SHARED_FILES = false;      ///< the other project doesn't find them any more
-
 constexpr std::array STATES = {"done", "pending", "active", "failed", "filtered", "cancelled"};
 
 /// Which file of the site a key stands for: "17", or an address that ends in "=17".
@@ -193,10 +189,10 @@ class Life {
       return;
     }
     using Step = void (Life::*)();
-    constexpr std::array<Step, 17> STEPS_BY_CHANCE = {
+    constexpr std::array<Step, 18> STEPS_BY_CHANCE = {
         &Life::run,   &Life::run,   &Life::run,    &Life::run,        &Life::run,        &Life::run,
         &Life::go_on, &Life::go_on, &Life::go_on,  &Life::throw_away, &Life::throw_away, &Life::rename,
-        &Life::edit,  &Life::add,   &Life::remove, &Life::make_again, &Life::choose};
+        &Life::edit,  &Life::add,   &Life::remove, &Life::make_again, &Life::choose,     &Life::move};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
@@ -265,12 +261,15 @@ class Life {
     const auto is_on_its_way = [](const Project&, const Entry& entry) {
       return entry.state == "active" || entry.state == "pending";
     };
-    const auto [project, entry] = random_.one_in(2) ? any_entry(is_on_its_way) : any_file(THROWS_SHARED_FILES_AWAY);
+    const auto [project, entry] = random_.one_in(2) ? any_entry(is_on_its_way) : any_file();
     if (entry) {
       say("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
       const JsonObject keys{{"keys", JsonArray{entry->key}}};
-      if (program_->ask("POST /api/projects/" + project->id + "/items/discard", keys).status == 200) {
+      const auto [status, removed] = program_->ask("POST /api/projects/" + project->id + "/items/discard", keys);
+      if (status == 200) {
         project->thrown_away.insert(entry->file);
+      }
+      if (status == 200 && removed["files_kept"] == Json(0)) {
         edited_.erase(entry->path);
         made_.erase(entry->path);
       }
@@ -278,7 +277,7 @@ class Life {
   }
 
   void rename() {
-    if (const auto [project, entry] = any_file(RENAMES_SHARED_FILES); entry) {
+    if (const auto [project, entry] = any_file(); entry) {
       const std::string name = fmt::format("renamed {}.pdf", steps_.size());
       say("the person renames {} in {} to {}", entry->path, project->name, name);
       const auto reply =
@@ -302,7 +301,7 @@ class Life {
   }
 
   void edit() {
-    if (const auto [project, entry] = any_file(true); entry) {
+    if (const auto [project, entry] = any_file(); entry) {
       say("the person edits {}", entry->path);
       const std::string bytes = fmt::format("notes {}\n", steps_.size()) + qv_sdk::read_file(downloads_ / entry->path);
       write(entry->path, bytes);
@@ -324,6 +323,18 @@ class Life {
       say("the person saves {}, with {} bytes", path, bytes.size());
       write(path, bytes);
       made_[path] = std::move(bytes);
+    }
+  }
+
+  /// Moves a folder to a larger disk, and leaves a link.
+  void move() {
+    const fs::path folder = downloads_ / "shared";
+    if (!fs::is_symlink(folder)) {
+      say("the person moves {} to another disk, and leaves a link", folder.filename().string());
+      const fs::path place = downloads_.parent_path() / "large" / downloads_.filename();
+      fs::create_directories(place);
+      fs::rename(folder, place / "shared");
+      fs::create_directory_symlink(place / "shared", folder);
     }
   }
 
@@ -349,16 +360,18 @@ class Life {
       if (entry.state != "done" || is_shared(project, entry)) {
         continue;
       }
-      if (!with_files || project.found.contains(entry.path)) {
+      const bool stays = !with_files || project.found.contains(entry.path);
+      if (stays) {
         left_.insert(entry.path);
       }
-      if (auto file = edited_.extract(entry.path); file && !with_files) {
+      if (auto file = edited_.extract(entry.path); file && stays) {
         made_.insert(std::move(file));  // nobody knows any more that it was fetched
       }
     }
     for (const auto& [path, bytes] : disk()) {
-      if (!with_files && path.starts_with(project.folder) && !is_shared(project, {.path = path})) {
-        left_.insert(path);  // also what wasn't on record yet, and partial files, which nothing can continue
+      if (!with_files && path.starts_with(project.folder) && !path.ends_with(".part") &&
+          !is_shared(project, {.path = path})) {
+        left_.insert(path);  // also what wasn't on record yet
       }
     }
   }
@@ -560,10 +573,9 @@ class Life {
   }
 
   /// Returns a project and a file that it has, or no file.
-  std::pair<Project*, std::optional<Entry>> any_file(bool may_be_shared) {
-    return any_entry([&](const Project& project, const Entry& entry) {
-      return entry.state == "done" && fs::exists(downloads_ / entry.path) &&
-             (may_be_shared || !(is_shared(project, entry) || is_wanted(project, entry)));
+  std::pair<Project*, std::optional<Entry>> any_file() {
+    return any_entry([&](const Project&, const Entry& entry) {
+      return entry.state == "done" && fs::exists(downloads_ / entry.path);
     });
   }
 
@@ -596,7 +608,7 @@ class Life {
     }
   }
 
-  /// To be called before `is_shared` and `is_wanted`.
+  /// To be called before `is_shared`.
   void look_at_others(const Project& project) {
     for (Project& other : projects_) {
       if (&other != &project && other.exists()) {
@@ -641,16 +653,10 @@ class Life {
     });
   }
 
-  /// Returns whether another project may be taking the file now.
-  bool is_wanted(const Project& project, const Entry& entry) const {
-    return std::ranges::any_of(projects_, [&](const Project& other) {
-      return &other != &project && other.exists() && other.last_run.empty() && entry.path.starts_with(other.folder);
-    });
-  }
-
   Files disk() const {
     Files found;
-    for (const auto& entry : fs::recursive_directory_iterator(downloads_)) {
+    for (const auto& entry :
+         fs::recursive_directory_iterator(downloads_, fs::directory_options::follow_directory_symlink)) {
       std::error_code gone;  // a run may have renamed it
       std::ifstream file(entry.path(), std::ios::binary);
       if (file && entry.is_regular_file(gone)) {

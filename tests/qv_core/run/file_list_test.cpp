@@ -172,8 +172,13 @@ TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
   add("a", "path, part_path, size", "'note.txt', 'x.part', 5");
   add("b", "path", "'b.jpg'");
   add("c", "path, favorite", "'c.jpg', 1");
+  add("former a", "path", "'note.txt'");  // a plug-in that the project had before
+  add("former b", "path", "'b.jpg'");
+  db.execute("UPDATE item SET plugin_id = 'former' WHERE key LIKE 'former%'");
   const auto state = [&] {
-    return table(db, "SELECT key, seen_at > '2026', favorite, updated_at > '2026' FROM item ORDER BY key");
+    return table(db,
+                 "SELECT key, seen_at > '2026', favorite, updated_at > '2026' FROM item WHERE plugin_id = 'site' "
+                 "ORDER BY key");
   };
   EXPECT_EQ(files.mark(many, {.seen = true}), 2);
   EXPECT_EQ(files.mark_everything({.favorite = true}), 3);
@@ -184,9 +189,13 @@ TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
   files.rename("b", "new/b.mp4");
   EXPECT_EQ(files.discard({{"a", "unknown"}}).items, 1);
   EXPECT_EQ(
-      table(db, "SELECT state, path, part_path, size, category, updated_at > '2026' FROM item ORDER BY key"),
+      table(db,
+            "SELECT state, path, part_path, size, category, updated_at > '2026' FROM item WHERE plugin_id = 'site' "
+            "ORDER BY key"),
       "'discarded' None None 5 None 1\n'done' 'new/b.mp4' None None 'video' 1\n'done' 'c.jpg' None None None 0\n");
   EXPECT_EQ(files.paths_of(many), std::vector<std::string>{"new/b.mp4"});
+  EXPECT_EQ(table(db, "SELECT state, path FROM item WHERE plugin_id != 'site' ORDER BY key"),
+            "'discarded' None\n'done' 'new/b.mp4'\n");
 }
 
 }  // namespace

@@ -157,4 +157,36 @@ TEST_F(DatabaseTest, AFoldedSearchFindsEveryScript) {
   EXPECT_NO_THROW(db.execute("CREATE INDEX folded ON t(qv_fold(n))"));
 }
 
+TEST(ProjectDatabase, IsGlancedAtOnlyWhileNobodyElseUsesIt) {
+  const TemporaryFolder home;
+  const std::filesystem::path project = home.path() / "project";
+  const auto write = [&](const std::string& sql) { open_project_db(project).execute(sql); };
+  const auto glance = [&](const std::function<void()>& meanwhile = [] {}) {
+    return glance_at_project_db(project, [&](Database& db) {
+      const auto found = db.value<std::int64_t>("SELECT COUNT(*) FROM journal");
+      meanwhile();
+      return found;
+    });
+  };
+  const auto let_time_pass = [&] {
+    std::filesystem::last_write_time(project / PROJECT_DB_NAME, std::filesystem::file_time_type::clock::now() - 1min);
+  };
+  constexpr auto LINE = "INSERT INTO journal (at, category, key, params) VALUES ('', '', '', '{}')";
+  write(LINE);
+  EXPECT_EQ(glance(), std::nullopt);
+  let_time_pass();
+  EXPECT_EQ(glance(), 1);
+  EXPECT_EQ(glance([&] { write(LINE); }), std::nullopt);
+  let_time_pass();
+  {
+    Database other = open_project_db(project);
+    other.execute(LINE);
+    EXPECT_EQ(glance(), std::nullopt);
+  }
+  write("PRAGMA user_version = 14");
+  let_time_pass();
+  EXPECT_EQ(glance(), std::nullopt);
+  EXPECT_EQ(glance_at_project_db(home.path() / "missing", [](Database&) { return 0; }), std::nullopt);
+}
+
 }  // namespace

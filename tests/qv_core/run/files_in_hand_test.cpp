@@ -1,4 +1,4 @@
-#include "qv_core/run/sweeps.hpp"
+#include "qv_core/run/files_in_hand.hpp"
 
 #include <gtest/gtest.h>
 
@@ -12,15 +12,14 @@ namespace {
 using namespace qv_core;
 
 /// Another project, whose destination is above "album", is being deleted.
-TEST(Sweeps, NobodyGetsAFileBeforeItIsClearWhetherItGoes) {
+TEST(FilesInHand, NobodyGetsAFileBeforeItIsClearWhetherItGoes) {
   const std::vector<Neighbour> neighbours = {{.id = "other", .above = "album/"}};
-  const qv_sdk::NameRules names{.ignore_case = true};
   loop::EventLoop loop;
-  run::Sweeps sweeps;
-  std::optional<run::Sweeps::Sweep> sweep(std::in_place, sweeps, "other", names, std::vector<std::string>{"Album/A"});
+  run::FilesInHand files;
+  std::optional<run::FilesInHand::Sweep> sweep(std::in_place, files, "other", std::vector<std::string>{"album/a"});
   std::string story;
   const auto wait_for = [&](std::string path) -> awaitable<void> {
-    co_await sweeps.until_past(neighbours, path);
+    co_await files.until_swept(neighbours, path);
     story += path + ' ';
   };
   loop::TaskGroup tasks(loop.executor(), "runs");

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "qv_core/projects.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/support/claims.hpp"
+
+namespace qv_core::run {
+
+/// Files in a project's destination that other projects have, too: their paths, and the name of one of these projects.
+using Held = std::map<std::string, std::string, std::less<>>;
+
+/// What is being done at this moment with files in folders that projects share, and isn't on record yet: what runs were
+/// let have, and what is being removed or renamed. `Owners` asks this and the records.
+///
+/// All paths are folded by the rules of their disk. Neighbours are those of the project that asks. Belongs to the
+/// loop's thread.
+class FilesInHand {
+ public:
+  using Time = std::chrono::system_clock::time_point;
+
+  /// To be held while a project runs.
+  class Loans {
+   public:
+    Loans(FilesInHand& files, std::string project_id);
+    Loans(const Loans&) = delete;
+    Loans& operator=(const Loans&) = delete;
+    ~Loans();
+
+    /// Lets the item with this key have the path, in place of the one that it was let have before.
+    void lend(const std::string& key, std::string path);
+
+    /// To be called once the item's file is on record, or won't come.
+    void settle(const std::string& key);
+
+   private:
+    FilesInHand& files_;
+    const std::string project_id_;
+  };
+
+  /// Returns which of these files the neighbours' runs were let have.
+  Held lent_among(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths) const;
+
+  /// Returns once `lent_among` would return nothing, or at the deadline. A run may only have looked at the files.
+  awaitable<void> until_returned(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths,
+                                 loop::Deadline deadline);
+
+  /// Returns when the oldest of the neighbours' present runs began, or `std::nullopt` if none runs.
+  std::optional<Time> live_since(const std::vector<Neighbour>& neighbours) const;
+
+  /// The number of a run. Later ones have higher numbers.
+  using RunNumber = std::uint64_t;
+  RunNumber latest_run() const { return latest_run_; }
+
+  /// Returns whether the project runs, or has begun to after that run.
+  bool is_active_since(const std::string& project_id, RunNumber run) const;
+
+  /// While this is held, no neighbour of the project removes or renames files. Otherwise, two projects that give up the
+  /// same file would each leave it to the other.
+  using Turn = qv_sdk::Claims<>::Claim;
+  awaitable<Turn> turn_of(std::string project_id, std::function<const std::vector<Neighbour>&()> neighbours);
+
+  /// To be held while these files in a project's destination are being removed or renamed.
+  class Sweep {
+   public:
+    Sweep(FilesInHand& files, std::string project_id, const std::vector<std::string>& paths);
+    Sweep(const Sweep&) = delete;
+    Sweep& operator=(const Sweep&) = delete;
+    ~Sweep();
+
+   private:
+    FilesInHand& files_;
+    const std::string project_id_;
+  };
+
+  /// Returns once no neighbour is removing or renaming the file any more.
+  awaitable<void> until_swept(const std::vector<Neighbour>& neighbours, const std::string& path);
+
+ private:
+  struct Running {
+    Time since = std::chrono::system_clock::now();
+    std::unordered_map<std::string, std::string> lent{};  ///< paths, by the keys of their items
+  };
+
+  // By the ids of the projects.
+  std::map<std::string, Running> running_;
+  std::map<std::string, RunNumber> latest_runs_;
+  std::map<std::string, std::unordered_set<std::string>> swept_;
+
+  RunNumber latest_run_ = 0;
+  loop::Condition returned_;
+  loop::Condition released_;
+  qv_sdk::Claims<> turns_{[this] { released_.notify(); }};
+};
+
+}  // namespace qv_core::run

@@ -1,0 +1,137 @@
+#include "qv_core/run/owners.hpp"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "qv_sdk/text/json_reader.hpp"
+
+namespace qv_core::run {
+namespace {
+
+using qv_sdk::transfer::NamesInUse;
+using qv_sdk::transfer::Owner;
+using qv_sdk::transfer::Ownership;
+using qv_sdk::transfer::SameKey;
+using qv_sdk::transfer::Version;
+
+/// Returns what a holder of a name is to the item with this key and address. Another project, or a plug-in that this
+/// one had before, may have the same file on record.
+Owner owner_as(const Holder& holder, std::string_view key, const std::optional<std::string>& url) {
+  if (holder.key == key) {
+    return holder.is_ours || holder.url == url ? Owner::ITSELF : Owner::NAMESAKE;
+  }
+  return !holder.is_ours && holder.url && holder.url == url ? Owner::ITSELF : Owner::ANOTHER;
+}
+
+/// Returns what the holders of a name make of it, for the item with this key and address.
+Ownership summed_up(const std::vector<Holder>& holders, std::string_view key, const std::optional<std::string>& url) {
+  // What has no version was only recognised, perhaps after the person had changed it. Older records have none at all.
+  const bool are_old = std::ranges::none_of(holders, [](const Holder& each) { return each.version.has_value(); });
+  Ownership ownership{.was_fetched = std::ranges::any_of(holders, &Holder::has_fetched)};
+  for (const Holder& holder : holders) {
+    ownership.owner = std::max(ownership.owner, owner_as(holder, key, url));
+    if (holder.size && (holder.version || are_old)) {
+      ownership.sizes.push_back(*holder.size);
+    }
+    if (holder.version && holder.url == url) {
+      const auto noted = Version::from_json(qv_sdk::text::read_json(*holder.version));
+      const bool do_agree = !ownership.version || ownership.version == noted;
+      ownership.version = do_agree ? noted : Version::unknown();
+    }
+  }
+  return ownership;
+}
+
+}  // namespace
+
+Owners::Owners(Core core, Project project, Disk disk, loop::Pool& threads)
+    : core_(std::move(core)),
+      project_(std::move(project)),
+      disk_(std::move(disk)),
+      threads_(threads),
+      records_(core_.pool, threads, core_.paths, project_.destination, disk_.names) {}
+
+const Neighbours& Owners::found_neighbours() {
+  const std::uint64_t generation = core_.projects.generation();
+  if (!neighbours_ || std::exchange(generation_, generation) != generation) {
+    neighbours_ = std::make_shared<const std::vector<Neighbour>>(core_.projects.neighbours_of(project_, disk_));
+  }
+  return neighbours_;
+}
+
+NamesInUse Owners::names_in_use() { return {.is_shared = !neighbours().empty(), .rules = disk_.names}; }
+
+awaitable<Ownership> Owners::lend(std::string key, std::string name, OpenRecords& own) {
+  const Neighbours around = found_neighbours();
+  const std::string path = disk_.names.fold(name);
+  const auto live_since = core_.in_hand.live_since(*around);  // before the records, or a run that ends now is missed
+  const auto look_up = [path, key, names = disk_.names](ProjectRegistry& records) {
+    return std::pair(records.holders_of(path, names), records.address_of(key));
+  };
+  auto [holders, url] = co_await own.with(look_up);
+  std::optional<SameKey> elsewhere;
+  if (!around->empty()) {
+    NeighbourRecords::Answer answer = co_await records_.ask({around, path, key, url, std::move(holders), live_since});
+    holders = std::move(answer.holders);
+    if (const auto& other = answer.elsewhere) {
+      elsewhere = {.name = other->path,
+                   .size = other->size.value_or(0),
+                   .has_same_address = owner_as(*other, key, url) == Owner::ITSELF};
+    }
+  }
+  Ownership ownership = summed_up(holders, key, url);
+  ownership.elsewhere = std::move(elsewhere);
+  if (ownership.owner != Owner::ANOTHER) {
+    loans_->lend(key, path);
+    co_await core_.in_hand.until_swept(*around, path);
+  }
+  co_return ownership;
+}
+
+awaitable<void> Owners::close() {
+  loans_.reset();
+  return records_.close();
+}
+
+awaitable<FilesInHand::Turn> Owners::turn() {
+  return core_.in_hand.turn_of(project_.id, [this]() -> const std::vector<Neighbour>& { return neighbours(); });
+}
+
+FilesInHand::Sweep Owners::sweep(const std::vector<std::string>& paths) {
+  return {core_.in_hand, project_.id, folded(paths)};
+}
+
+Held Owners::lent(const std::vector<std::string>& paths) {
+  return core_.in_hand.lent_among(neighbours(), folded(paths));
+}
+
+awaitable<void> Owners::until_returned(std::vector<std::string> paths, loop::Deadline deadline) {
+  const Neighbours around = found_neighbours();
+  co_await core_.in_hand.until_returned(*around, folded(paths), deadline);
+}
+
+awaitable<Held> Owners::on_record(Paths paths) {
+  return on_record_among(core_.pool, core_.paths, neighbours(), std::move(paths), disk_.names);
+}
+
+awaitable<Held> Owners::on_record_since(FilesInHand::RunNumber run, Paths paths) {
+  return on_record_among(core_.pool, core_.paths, active_since(run), std::move(paths), disk_.names);
+}
+
+bool Owners::are_others_active_since(FilesInHand::RunNumber run) { return !active_since(run).empty(); }
+
+std::vector<std::string> Owners::folded(const std::vector<std::string>& paths) const {
+  std::vector<std::string> folded;
+  std::ranges::transform(paths, std::back_inserter(folded), [&](const auto& path) { return disk_.names.fold(path); });
+  return folded;
+}
+
+std::vector<Neighbour> Owners::active_since(FilesInHand::RunNumber run) {
+  std::vector<Neighbour> active;
+  std::ranges::copy_if(neighbours(), std::back_inserter(active),
+                       [&](const Neighbour& neighbour) { return core_.in_hand.is_active_since(neighbour.id, run); });
+  return active;
+}
+
+}  // namespace qv_core::run

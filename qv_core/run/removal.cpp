@@ -1,0 +1,69 @@
+#include "qv_core/run/removal.hpp"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <ranges>
+#include <span>
+#include <utility>
+
+namespace qv_core::run {
+namespace {
+
+using qv_sdk::platform::FileTime;
+using PathList = std::vector<std::string>;
+
+/// Deletes the first of these files, as many as go within a moment: runs of other projects wait for that. Returns how
+/// many they are.
+std::ptrdiff_t remove_for_a_moment(cleanup::Clearance& clearance, std::span<const std::string> paths,
+                                   std::optional<FileTime> since) {
+  constexpr std::size_t AT_ONCE = 20;
+  std::span<const std::string> left = paths;
+  for (const loop::Deadline end = loop::after(RealSeconds(0.1)); !left.empty() && loop::now() < end;) {
+    const auto next = left.first(std::min(AT_ONCE, left.size()));
+    clearance.remove(next, since);
+    left = left.subspan(next.size());
+  }
+  return std::ssize(paths) - std::ssize(left);
+}
+
+}  // namespace
+
+awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
+  constexpr std::ptrdiff_t AT_ONCE = 1000;
+  constexpr RealSeconds PATIENCE(1);  // with runs that may have only looked at a file
+  if (order.paths->empty()) {
+    co_return cleanup::Removal();
+  }
+  RemovalState state = order.state.value_or(RemovalState());
+  const FilesInHand::RunNumber latest_run = owners.latest_run();
+  const loop::Deadline patience = loop::after(PATIENCE);
+  Held others = co_await owners.on_record(order.paths);
+  const auto begin = [destination = owners.project().destination, names = owners.disk().names, kept = order.kept] {
+    auto clearance = std::make_shared<cleanup::Clearance>(destination, names);
+    clearance->keep(kept);
+    return clearance;
+  };
+  const auto clearance = co_await owners.threads().run(begin);
+  order.note(state);
+  for (auto next = std::ranges::upper_bound(*order.paths, state.last); next != order.paths->end();) {
+    const auto portion = std::make_shared<const PathList>(next, next + std::min(AT_ONCE, order.paths->end() - next));
+    co_await owners.until_returned(*portion, patience);
+    const FilesInHand::Sweep sweep = owners.sweep(*portion);
+    others.merge(owners.lent(*portion));
+    others.merge(co_await owners.on_record_since(latest_run, portion));
+    const bool may_have_changed = state.is_resumed || owners.are_others_active_since(latest_run);
+    const auto since = order.state && may_have_changed ? std::optional(state.since) : std::nullopt;
+    const auto kept = others | std::views::keys;
+    next += co_await owners.threads().run([=, kept = PathList(kept.begin(), kept.end())] {
+      clearance->keep(kept);
+      return remove_for_a_moment(*clearance, *portion, since);
+    });
+    others.clear();
+    state.last = *std::prev(next);
+    order.note(state);
+  }
+  co_return co_await owners.threads().run([clearance] { return clearance->finish(); });
+}
+
+}  // namespace qv_core::run

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "qv_core/cleanup.hpp"
+#include "qv_core/run/owners.hpp"
+#include "qv_sdk/platform/file.hpp"
+
+namespace qv_core::run {
+
+/// How far a removal has come that may take minutes. Files go in the order of their names.
+struct RemovalState {
+  qv_sdk::platform::FileTime since;  ///< when it began, by the disk's clock
+  std::string last{};                ///< up to this name, nothing is touched any more
+  bool is_resumed = false;           ///< another launch of the core has begun it, and people may have come in between
+};
+
+struct RemovalOrder {
+  Paths paths = std::make_shared<const std::vector<std::string>>();  ///< from the project's destination, sorted
+  std::vector<std::string> kept{};                                   ///< those that stay in any case
+
+  /// With a state, what has changed since stays, too, if somebody else may have done that: a person before this launch,
+  /// or a plug-in of another project, which may fetch files by itself.
+  std::optional<RemovalState> state{};
+
+  /// Called with the new state before the first file goes, and whenever more are gone.
+  std::function<void(const RemovalState&)> note = [](const auto&) {};
+};
+
+/// Removes files of a project, but leaves those that other projects have, too. Their runs may go on beside it. To be
+/// called in the project's turn. Throws FileError, before any file is removed, if nobody knows what others have. If the
+/// task is cancelled, the files that are left by then stay.
+awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order);
+
+}  // namespace qv_core::run

@@ -1,0 +1,53 @@
+#include "qv_sdk/transfer/ownership.hpp"
+
+#include <algorithm>
+#include <utility>
+
+namespace qv_sdk::transfer {
+
+using text::Json;
+using text::JsonArray;
+using text::JsonObject;
+
+JsonObject NamesInUse::to_json() const {
+  return {{"is_shared", is_shared}, {"ignore_case", rules.ignore_case}, {"dropped", rules.dropped}};
+}
+
+NamesInUse NamesInUse::from_json(const Json& form) {
+  return {.is_shared = is_true(form["is_shared"]),
+          .rules = {.ignore_case = is_true(form["ignore_case"]), .dropped = text::to_text(form["dropped"])}};
+}
+
+bool Ownership::knows(const platform::File::Status& file) const {
+  return std::ranges::any_of(sizes, [&](std::int64_t size) { return std::cmp_equal(size, file.size); });
+}
+
+JsonObject Ownership::to_json() const {
+  JsonObject form{{"owner", text::text_of(owner)}, {"was_fetched", was_fetched}, {"sizes", text::array_of(sizes)}};
+  if (version) {
+    form.set("version", version->to_json());
+  }
+  if (elsewhere) {
+    form.set("elsewhere", JsonObject{{"path", elsewhere->name},
+                                     {"size", elsewhere->size},
+                                     {"has_same_address", elsewhere->has_same_address}});
+  }
+  return form;
+}
+
+Ownership Ownership::from_json(const Json& form) {
+  Ownership ownership{.owner = text::member_of<Owner>(text::to_text(form["owner"])).value_or(Owner::ANOTHER),
+                      .was_fetched = is_true(form["was_fetched"]),
+                      .version = Version::from_json(form["version"])};
+  for (const Json& size : text::or_empty<JsonArray>(form["sizes"])) {
+    ownership.sizes.push_back(to_integer(size).value_or(0));
+  }
+  if (const Json& elsewhere = form["elsewhere"]; !elsewhere.is_null()) {
+    ownership.elsewhere = {.name = text::to_text(elsewhere["path"]),
+                           .size = to_integer(elsewhere["size"]).value_or(0),
+                           .has_same_address = is_true(elsewhere["has_same_address"])};
+  }
+  return ownership;
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/text/enumeration.hpp"
+#include "qv_sdk/text/json.hpp"
+#include "qv_sdk/transfer/version.hpp"
+
+/// What a pump learns from the core about its destination folder, where other projects may put files, too. Both ends of
+/// the pipe use these forms.
+namespace qv_sdk::transfer {
+
+/// How names count in the destination.
+struct NamesInUse {
+  bool is_shared = false;  ///< other projects put their files in it, or in one above or below it
+  NameRules rules{};       ///< of its disk
+
+  text::JsonObject to_json() const;
+  static NamesInUse from_json(const text::Json& form);
+};
+
+/// Whose a name in the destination is, for an item that wants it. If several projects have it on record, the last of
+/// these counts.
+enum class Owner {
+  NOBODY,
+  NAMESAKE,  ///< an item of another project, with the same key but another address: it may be the same file
+  ITSELF,    ///< other projects may have the same file on record
+  ANOTHER,
+};
+constexpr auto texts_of(Owner) { return std::to_array<std::string_view>({"nobody", "namesake", "itself", "another"}); }
+
+/// A file that another project has under the same key as an item.
+struct SameKey {
+  std::string name;
+  std::int64_t size = 0;          ///< on record
+  bool has_same_address = false;  ///< so it is the same file
+};
+
+/// What the core says of a name in the destination.
+struct Ownership {
+  Owner owner = Owner::NOBODY;
+  bool was_fetched = false;            ///< the file that has it was fetched by some item, and isn't the person's own
+  std::vector<std::int64_t> sizes{};   ///< that downloads have left it with, as far as its owners have that on record
+  std::optional<Version> version{};    ///< that it was then, if it has come from the item's address
+  std::optional<SameKey> elsewhere{};  ///< not at that name
+
+  /// Returns whether the file is as any of its owners has left it.
+  bool knows(const platform::File::Status& file) const;
+
+  text::JsonObject to_json() const;
+
+  /// What can't be read belongs to another: nobody loses a file then.
+  static Ownership from_json(const text::Json& form);
+};
+
+}  // namespace qv_sdk::transfer
