@@ -360,12 +360,11 @@ class Life {
       if (entry.state != "done" || is_shared(project, entry)) {
         continue;
       }
-      const bool stays = !with_files || project.found.contains(entry.path);
-      if (stays) {
+      if (!with_files || project.found.contains(entry.path)) {
         left_.insert(entry.path);
       }
-      if (auto file = edited_.extract(entry.path); file && stays) {
-        made_.insert(std::move(file));  // nobody knows any more that it was fetched
+      if (auto file = edited_.extract(entry.path); file && fs::exists(downloads_ / entry.path)) {
+        made_.insert(std::move(file));  // nobody knows any more whether it was fetched
       }
     }
     for (const auto& [path, bytes] : disk()) {
