@@ -13,7 +13,6 @@
 #include "qv_core/platform/process.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
-#include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/utf8.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
@@ -77,36 +76,20 @@ Held on_record(const CorePaths& core_paths, const Neighbour& neighbour, const st
 
 }  // namespace
 
-/// There may be thousands of neighbours, and nearly all the time goes into opening their databases. More than two
-/// threads would only wait for each other there, for memory.
 awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
                                 qv_sdk::NameRules names) {
-  constexpr std::size_t THREADS = 2;
-  Held held;
   if (neighbours.empty()) {
-    co_return held;
+    co_return Held();
   }
-  const auto all = std::make_shared<const std::vector<Neighbour>>(std::move(neighbours));
-  const auto folded = co_await pool.run([=] {
-    std::vector<std::string> each;
-    std::ranges::transform(*paths, std::back_inserter(each), [&](const auto& path) { return names.fold(path); });
-    return std::make_shared<const std::vector<std::string>>(std::move(each));
+  co_return co_await pool.run([=, neighbours = std::move(neighbours)] {
+    std::vector<std::string> folded;
+    std::ranges::transform(*paths, std::back_inserter(folded), [&](const auto& path) { return names.fold(path); });
+    Held held;
+    for (const Neighbour& neighbour : neighbours) {
+      held.merge(on_record(core_paths, neighbour, folded, names));
+    }
+    return held;
   });
-  const auto ask = [&](std::size_t thread) -> awaitable<void> {
-    held.merge(co_await pool.run([=] {
-      Held found;
-      for (std::size_t i = thread; i < all->size(); i += THREADS) {
-        found.merge(on_record(core_paths, (*all)[i], *folded, names));
-      }
-      return found;
-    }));
-  };
-  std::vector<awaitable<void>> works;
-  for (std::size_t thread = 0; thread < std::min(THREADS, all->size()); ++thread) {
-    works.push_back(ask(thread));
-  }
-  co_await loop::all(std::move(works));
-  co_return held;
 }
 
 struct NeighbourRecords::Opened {
