@@ -3,12 +3,10 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <mutex>
-#include <set>
 #include <string>
-#include <utility>
 
+#include "qv_core/support/turns.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -33,29 +31,6 @@ std::string in_other_case(std::string name) {
   return name;
 }
 
-/// Held while a small file is in use, since several threads may ask about one folder at once.
-class Trial {
- public:
-  explicit Trial(fs::path file) : file_(std::move(file)) {
-    std::unique_lock lock(changing);
-    is_over.wait(lock, [this] { return files.insert(file_).second; });
-  }
-  Trial(const Trial&) = delete;
-  Trial& operator=(const Trial&) = delete;
-  ~Trial() {
-    const std::lock_guard lock(changing);
-    files.erase(file_);
-    is_over.notify_all();
-  }
-
- private:
-  static inline std::mutex changing;
-  static inline std::condition_variable is_over;
-  static inline std::set<fs::path> files;
-
-  const fs::path file_;
-};
-
 bool is_seen(const fs::path& file) {
   std::error_code unknown;
   return fs::exists(fs::symlink_status(file, unknown));
@@ -76,7 +51,7 @@ fs::path top_above(const fs::path& file) {
 
 std::optional<Disk> Disk::of(const fs::path& folder, std::string_view mark) {
   const std::string name = fmt::format("{}{}", qv_sdk::work::TRIAL_PREFIX, mark);
-  const Trial trial(folder / name);
+  const std::lock_guard turn(turn_at(folder / name));  // several may ask at once
   try {
     const Folder place(qv_sdk::platform::real_path(folder));
     place.remove(name);

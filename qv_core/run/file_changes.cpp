@@ -40,7 +40,7 @@ enum class Leftovers { ALL, PARTIAL };
 std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(const fs::path& state_dir,
                                                                             const ProjectRegistry& records,
                                                                             const fs::path& destination,
-                                                                            Leftovers wanted = Leftovers::ALL) {
+                                                                            Leftovers wanted) {
   const auto traces = transfer::traces_in(state_dir);
   if (!traces) {
     return std::nullopt;
@@ -101,7 +101,8 @@ Found files_of(ProjectRegistry& records, const std::vector<std::string>& keys, c
                const std::optional<fs::path>& state_dir) {
   std::vector<std::string> paths = records.files().paths_of(keys);
   std::vector<std::string> begun;
-  if (const auto leftovers = state_dir ? leftovers_in(*state_dir, records, destination) : std::nullopt) {
+  if (const auto leftovers =
+          state_dir ? leftovers_in(*state_dir, records, destination, Leftovers::ALL) : std::nullopt) {
     for (const std::string& key : keys) {
       if (const auto leftover = leftovers->find(key); leftover != leftovers->end()) {
         paths.push_back(leftover->second);
@@ -112,18 +113,29 @@ Found files_of(ProjectRegistry& records, const std::vector<std::string>& keys, c
   return {sorted(std::move(paths)), std::move(begun)};
 }
 
+/// What the pumps of all plug-ins that a project has had have left.
+struct LeftByPumps {
+  std::vector<std::string> paths{};
+  std::vector<std::string> plugins{};  ///< that have had one
+};
+
+LeftByPumps left_by_pumps(const fs::path& project_dir, const ProjectRegistry& records, const fs::path& destination,
+                          Leftovers wanted) {
+  LeftByPumps left;
+  for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
+    if (const auto leftovers = leftovers_in(state_dir, records, destination, wanted)) {
+      left.plugins.push_back(state_dir.filename().string());
+      std::ranges::copy(*leftovers | std::views::values, std::back_inserter(left.paths));
+    }
+  }
+  return left;
+}
+
 /// Returns all that a project's plug-ins have fetched and begun. What was there before them stays.
 RemovalOrder all_files(const fs::path& project_dir, const fs::path& destination) {
   return with_existing_records(project_dir, "", [&](const ProjectRegistry& records) {
-    std::vector<std::string> begun;
-    std::vector<std::string> plugins_with_pumps;
-    for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
-      if (const auto leftovers = leftovers_in(state_dir, records, destination)) {
-        plugins_with_pumps.push_back(state_dir.filename().string());
-        std::ranges::copy(*leftovers | std::views::values, std::back_inserter(begun));
-      }
-    }
-    std::vector<std::string> paths = records.downloaded_paths(plugins_with_pumps);
+    auto [begun, plugins] = left_by_pumps(project_dir, records, destination, Leftovers::ALL);
+    std::vector<std::string> paths = records.downloaded_paths(plugins);
     std::ranges::move(begun, std::back_inserter(paths));
     return RemovalOrder{.paths = sorted(std::move(paths)), .kept = records.recognised_paths()};
   });
@@ -132,13 +144,7 @@ RemovalOrder all_files(const fs::path& project_dir, const fs::path& destination)
 /// Returns the partial files of a project's pumps. Another plug-in may continue its own without what the core keeps.
 RemovalOrder partial_files(const fs::path& project_dir, const fs::path& destination) {
   return with_existing_records(project_dir, "", [&](const ProjectRegistry& records) {
-    std::vector<std::string> paths;
-    for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
-      if (const auto leftovers = leftovers_in(state_dir, records, destination, Leftovers::PARTIAL)) {
-        std::ranges::copy(*leftovers | std::views::values, std::back_inserter(paths));
-      }
-    }
-    return RemovalOrder{.paths = sorted(std::move(paths))};
+    return RemovalOrder{.paths = sorted(left_by_pumps(project_dir, records, destination, Leftovers::PARTIAL).paths)};
   });
 }
 
@@ -268,7 +274,7 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
   };
   const std::optional<std::string> current =
       co_await with_records([key](ProjectRegistry& records) { return records.files().path_of(key); });
-  if (!current) {
+  if (current.value_or("").empty()) {
     throw FileError(NO_FILE);
   }
   const std::string path = current->substr(0, current->size() - after_last(*current, "/").size()) + name;

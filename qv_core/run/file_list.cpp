@@ -283,7 +283,7 @@ FileList::Discarded FileList::discard(std::span<const std::string> keys) {
     read_paths(some, done.paths);
     const std::string now = iso_now_to_the_millisecond();
     for (const auto files : storage::portions(std::span(done.paths).subspan(before))) {
-      db_.execute(fmt::format("UPDATE item SET {} WHERE +plugin_id != ? AND path IN ({})", SET,
+      db_.execute(fmt::format("UPDATE item SET {} WHERE +plugin_id != ? AND path != '' AND path IN ({})", SET,
                               storage::placeholders(files.size())),
                   ItemState::DISCARDED, now, plugin_id_, files);
     }

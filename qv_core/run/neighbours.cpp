@@ -76,17 +76,22 @@ Held on_record(const CorePaths& core_paths, const Neighbour& neighbour, const st
 
 }  // namespace
 
+std::vector<std::string> folded(const std::vector<std::string>& paths, const qv_sdk::NameRules& names) {
+  std::vector<std::string> each;
+  std::ranges::transform(paths, std::back_inserter(each), [&](const std::string& path) { return names.fold(path); });
+  return each;
+}
+
 awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
                                 qv_sdk::NameRules names) {
   if (neighbours.empty()) {
     co_return Held();
   }
   co_return co_await pool.run([=, neighbours = std::move(neighbours)] {
-    std::vector<std::string> folded;
-    std::ranges::transform(*paths, std::back_inserter(folded), [&](const auto& path) { return names.fold(path); });
+    const std::vector<std::string> wanted = folded(*paths, names);
     Held held;
     for (const Neighbour& neighbour : neighbours) {
-      held.merge(on_record(core_paths, neighbour, folded, names));
+      held.merge(on_record(core_paths, neighbour, wanted, names));
     }
     return held;
   });

@@ -22,6 +22,8 @@ using Neighbours = std::shared_ptr<const std::vector<Neighbour>>;
 
 using Paths = std::shared_ptr<const std::vector<std::string>>;
 
+std::vector<std::string> folded(const std::vector<std::string>& paths, const qv_sdk::NameRules& names);
+
 /// Returns which of these files in a project's destination its neighbours have on record. Folds their paths by the
 /// rules of their disk, `names`. Throws FileError if a neighbour's records can't be read, since nobody knows then which
 /// files are its own.

@@ -99,16 +99,16 @@ awaitable<FilesInHand::Turn> Owners::turn() {
 }
 
 FilesInHand::Sweep Owners::sweep(const std::vector<std::string>& paths) {
-  return {core_.in_hand, project_.id, folded(paths)};
+  return {core_.in_hand, project_.id, folded(paths, disk_.names)};
 }
 
 Held Owners::lent(const std::vector<std::string>& paths) {
-  return core_.in_hand.lent_among(neighbours(), folded(paths));
+  return core_.in_hand.lent_among(neighbours(), folded(paths, disk_.names));
 }
 
 awaitable<void> Owners::until_returned(std::vector<std::string> paths, loop::Deadline deadline) {
   const Neighbours around = found_neighbours();
-  co_await core_.in_hand.until_returned(*around, folded(paths), deadline);
+  co_await core_.in_hand.until_returned(*around, folded(paths, disk_.names), deadline);
 }
 
 awaitable<Held> Owners::on_record(Paths paths) {
@@ -120,12 +120,6 @@ awaitable<Held> Owners::on_record_since(FilesInHand::RunNumber run, Paths paths)
 }
 
 bool Owners::are_others_active_since(FilesInHand::RunNumber run) { return !active_since(run).empty(); }
-
-std::vector<std::string> Owners::folded(const std::vector<std::string>& paths) const {
-  std::vector<std::string> folded;
-  std::ranges::transform(paths, std::back_inserter(folded), [&](const auto& path) { return disk_.names.fold(path); });
-  return folded;
-}
 
 std::vector<Neighbour> Owners::active_since(FilesInHand::RunNumber run) {
   std::vector<Neighbour> active;

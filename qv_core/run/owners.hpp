@@ -91,7 +91,6 @@ class Owners {
 
  private:
   const Neighbours& found_neighbours();
-  std::vector<std::string> folded(const std::vector<std::string>& paths) const;
   std::vector<Neighbour> active_since(FilesInHand::RunNumber run);
 
   const Core core_;

@@ -619,12 +619,18 @@ bool ProjectRegistry::has_file(std::string_view key) const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND path IS NOT NULL)", key);
 }
 
-/// Returns the SQL for an item's path as its disk folds it. That has an index.
+/// Returns the SQL for an item's path as its disk folds it. That has an index, unless there is no room for one.
 std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) const {
   if (!names.ignore_case) {
     return "path";
   }
-  db_.execute("CREATE INDEX IF NOT EXISTS item_folded_path ON item(qv_fold(path))");
+  try {
+    db_.execute("CREATE INDEX IF NOT EXISTS item_folded_path ON item(qv_fold(path))");
+  } catch (const storage::DatabaseError& error) {
+    if (!error.is_lack_of_room()) {  // a person who makes room can wait a little longer for each search
+      throw;
+    }
+  }
   return "qv_fold(path)";
 }
 

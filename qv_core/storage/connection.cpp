@@ -3,10 +3,10 @@
 #include <fmt/core.h>
 
 #include <chrono>
-#include <map>
 #include <mutex>
 #include <thread>
 
+#include "qv_core/support/turns.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
@@ -51,15 +51,6 @@ Database open(const std::filesystem::path& path, std::span<const Migration> migr
   return db;
 }
 
-/// Returns the mutex to hold while `file` is opened in exclusive mode. Otherwise, two connections that open it at once
-/// would each keep a lock and wait for the other's until both give up.
-std::mutex& turn_at(const std::filesystem::path& file) {
-  static std::mutex changing;
-  static std::map<std::filesystem::path, std::mutex> turns;
-  const std::lock_guard lock(changing);
-  return turns[file];
-}
-
 }  // namespace
 
 Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations,
@@ -74,6 +65,8 @@ Database open_database(const std::filesystem::path& path, std::span<const Migrat
       throw;
     }
   }
+  // Two connections that open it at once in exclusive mode would each keep a lock, and wait for the other's until both
+  // give up.
   const std::lock_guard turn(turn_at(path));
   return open(path, migrations, options, /*is_alone=*/true);
 }

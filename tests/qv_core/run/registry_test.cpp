@@ -20,6 +20,7 @@ using namespace qv_core;
 using namespace qv_core::run;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
+using namespace std::literals;
 
 class ProjectRecords : public testing::Test {
  protected:
@@ -353,6 +354,13 @@ TEST_F(ProjectRecords, PagesGoByTheKeyHoweverManyThereAre) {
     EXPECT_EQ(site->query({.limit = -3})["items"].as<JsonArray>().size(), 1);
     site.emplace(db, "site", home.path());
   }
+}
+
+TEST_F(ProjectRecords, TellWhoHasAFileThoughTheDiskIsFull) {
+  home.write("A.jpg", "");
+  say(R"({"kind": "item", "key": "a", "path": "A.jpg"})");
+  db.execute(fmt::format("PRAGMA max_page_count = {}", db.value<std::int64_t>("PRAGMA page_count")));
+  EXPECT_EQ(site->held_among(std::array<std::string, 1>{"a.jpg"}, {.ignore_case = true}), std::vector{"a.jpg"s});
 }
 
 TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
