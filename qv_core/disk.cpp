@@ -7,6 +7,7 @@
 #include <string>
 
 #include "qv_core/support/turns.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -55,7 +56,8 @@ std::optional<Disk> Disk::of(const fs::path& folder, std::string_view mark) {
   try {
     const Folder place(qv_sdk::platform::real_path(folder));
     place.remove(name);
-    Disk disk{.now = place.open(name, File::Use::CREATE).status().modified};
+    Disk disk{.mount = qv_sdk::platform::mount_of(place.path()),
+              .now = place.open(name, File::Use::CREATE).status().modified};
     disk.names.ignore_case = is_seen(folder / in_other_case(name));
     for (const char last : {'.', ' '}) {
       if (is_seen(folder / (name + last))) {

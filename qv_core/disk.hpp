@@ -23,7 +23,8 @@ struct Disk {
   std::filesystem::path fold(const std::filesystem::path& folder) const;
 
   qv_sdk::NameRules names{};
-  std::filesystem::path top{};  ///< if case is ignored, then also in the names from here down to the folder
+  std::filesystem::path top{};    ///< if case is ignored, then also in the names from here down to the folder
+  std::filesystem::path mount{};  ///< see `qv_sdk::platform::mount_of`
   qv_sdk::platform::FileTime now{};
 };
 

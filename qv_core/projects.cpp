@@ -16,6 +16,7 @@
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/domains.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -36,11 +37,6 @@ using text::Json;
 using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.projects");
-
-/// Where the disks of the projects' destinations are mounted is stored among the settings, as values of this owner
-/// whose keys are the projects' ids. A column of their own would be a new version of the database, which no older
-/// version of the program opens.
-constexpr std::string_view MOUNTS = "mounts";
 
 std::string clean_name(std::string_view typed) {
   const std::string_view name = text::trim(typed);
@@ -307,12 +303,6 @@ awaitable<void> ProjectRepository::follow_links() {
   }
 }
 
-fs::path ProjectRepository::mount_of(std::string_view id) const {
-  return text::to_path(
-      db_.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?", MOUNTS, id)
-          .value_or(""));
-}
-
 StoredSettings ProjectRepository::stored_settings(const Project& project) const {
   return project.plugin_id ? settings_.stored(project.id, *project.plugin_id) : StoredSettings();
 }
@@ -342,14 +332,16 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
   if (!destination && hooks_.subfolders()) {
     folder /= foldername::folder_name_for(name, id);
   }
-  const std::string stored =
-      co_await disks_.run(folder, [folder, root = paths_.portable_root] { return store_path(folder, root); });
+  const auto [stored, mount] = co_await disks_.run(folder, [folder, root = paths_.portable_root] {
+    return std::pair(store_path(folder, root), qv_sdk::platform::mount_of(folder));
+  });
   const StoredSettings settings = project.plugin_id
                                       ? settings_.sealed(*project.plugin_id, project.settings, project.section_settings)
                                       : StoredSettings();
   Project made;
   together([&] {
     made = insert(id, project, stored, settings);
+    mounts_.note(id, mount);
     if (along) {
       along(made);
     }
@@ -394,8 +386,8 @@ awaitable<void> ProjectRepository::check_destination(std::string id, fs::path ty
       co_await disks_.run(folder, [folder, root = paths_.portable_root] { return store_path(folder, root); });
   if (load_destination(stored) != destination) {
     throw ProjectError(
-        "the folder of a project can't be changed, but a new project on the folder to which the files were moved "
-        "recognises them");
+        "the folder of a project can't be changed, but a link from it to the place to which the files were moved keeps "
+        "everything: see “Moving and restoring” in README.md");
   }
 }
 
@@ -462,13 +454,6 @@ void ProjectRepository::note_destination_created(std::string_view id) {
   db_.execute("UPDATE project SET destination_created = 1 WHERE id = ?", id);
 }
 
-void ProjectRepository::note_mount(std::string_view id, const fs::path& mount) {
-  const fs::path noted = mount.has_relative_path() ? mount : fs::path();  // the system's own disk is always there
-  if (noted != mount_of(id)) {
-    db_.execute("INSERT OR REPLACE INTO setting (owner, key, value) VALUES (?, ?, ?)", MOUNTS, id, noted.string());
-  }
-}
-
 void ProjectRepository::note_files(std::string_view id, std::int64_t count, std::int64_t size) {
   if (db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id) > 0) {
     ++generation_;
@@ -483,7 +468,7 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
     if (before) {
       before();
     }
-    db_.execute("DELETE FROM setting WHERE owner = ? AND key = ?", MOUNTS, id);
+    mounts_.outlive(id);
     db_.execute("DELETE FROM project WHERE id = ?", id);
     ++generation_;
     announce(id, "deleted");

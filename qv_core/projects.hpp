@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "qv_core/destination_disk.hpp"
 #include "qv_core/paths.hpp"
 #include "qv_core/project_settings.hpp"
 #include "qv_core/storage/database.hpp"
@@ -130,7 +131,8 @@ class ProjectRepository {
         paths_(std::move(paths)),
         pool_(pool),
         disks_(disks),
-        hooks_(std::move(hooks)) {}
+        hooks_(std::move(hooks)),
+        mounts_(core_db) {}
 
   // Reading.
 
@@ -152,8 +154,9 @@ class ProjectRepository {
   /// second, what was known of it before counts.
   awaitable<void> follow_links();
 
-  /// Returns what `note_mount` has remembered, or an empty path.
-  std::filesystem::path mount_of(std::string_view id) const;
+  DestinationDisk disk_of(const Project& project) const {
+    return {project.destination, mounts_.known_for(project.id), project.lacks_portable_root};
+  }
 
   /// Returns a number that changes whenever a project is added or removed, whenever a run or a person changes which
   /// files a project has, and whenever a link leads elsewhere. What was found out about neighbours before may be
@@ -207,8 +210,7 @@ class ProjectRepository {
   Project mark_seen(std::string_view id);
   void note_destination_created(std::string_view id);
 
-  /// Remembers the folder in which the disk with the project's destination is mounted.
-  void note_mount(std::string_view id, const std::filesystem::path& mount);
+  void note_mount(std::string_view id, const std::filesystem::path& mount) { mounts_.note(id, mount); }
   void note_files(std::string_view id, std::int64_t count, std::int64_t size);  ///< ignored for a deleted project
 
   /// Removes the project and its own folder, never its destination. `before` is called in the same transaction.
@@ -237,6 +239,7 @@ class ProjectRepository {
   loop::Pool& pool_;
   DiskThreads& disks_;
   Hooks hooks_;
+  MountNotes mounts_;
   std::vector<std::pair<std::string, std::string>> unannounced_;  ///< to be announced after the commit
   std::uint64_t generation_ = 0;
   std::map<std::filesystem::path, std::filesystem::path> moved_;  ///< destinations behind links, and where those lead

@@ -142,19 +142,33 @@ constexpr auto ENTRIES = std::to_array<qv_sdk::i18n::Entry>({
     },
     {
         .key = "run.files_missing",
-        .en = "No longer in the folder, and not downloaded again: {count}",
-        .de = "Nicht mehr im Ordner und nicht erneut heruntergeladen: {count}",
-        .es = "Ya no están en la carpeta y no se descargan de nuevo: {count}",
-        .fr = "Absents du dossier et non téléchargés à nouveau\u00a0: {count}",
-        .it = "Non più nella cartella e non scaricati di nuovo: {count}",
-        .pt = "Já não estão na pasta e não são transferidos de novo: {count}",
-        .pl = "Nie ma już w folderze i nie pobrano ponownie: {count}",
-        .ja = "フォルダーになく、再ダウンロードもしないファイル数: {count}",
-        .ko = "폴더에 더 이상 없고 다시 다운로드하지 않는 파일 수: {count}",
-        .zh = "已不在文件夹中，也不会重新下载：{count}",
-        .zh_hant = "已不在資料夾中，也不會重新下載: {count}",
-        .uk = "Більше немає в папці й не завантажується знову: {count}",
-        .ru = "Больше нет в папке и не скачивается заново: {count}",
+        .en = "No longer in the folder, and not downloaded again: {count}. How to get such files again: README.md, "
+              "“Moving and restoring”",
+        .de = "Nicht mehr im Ordner und nicht erneut heruntergeladen: {count}. Wie man solche Dateien wiederbekommt: "
+              "README.md, „Moving and restoring“",
+        .es = "Ya no están en la carpeta y no se descargan de nuevo: {count}. Cómo recuperar esos archivos: README.md, "
+              "«Moving and restoring»",
+        .fr = "Absents du dossier et non téléchargés à nouveau\u00a0: {count}. Comment récupérer ces fichiers\u00a0: "
+              "README.md, «\u00a0Moving and restoring\u00a0»",
+        .it = "Non più nella cartella e non scaricati di nuovo: {count}. Come riavere questi file: README.md, “Moving "
+              "and "
+              "restoring”",
+        .pt =
+            "Já não estão na pasta e não são transferidos de novo: {count}. Como recuperar esses ficheiros: README.md, "
+            "“Moving and restoring”",
+        .pl = "Nie ma już w folderze i nie pobrano ponownie: {count}. Jak odzyskać takie pliki: README.md, „Moving and "
+              "restoring”",
+        .ja = "フォルダーになく、再ダウンロードもしないファイル数: {count}。取り戻す方法: README.md の「Moving and "
+              "restoring」",
+        .ko = "폴더에 더 이상 없고 다시 다운로드하지 않는 파일 수: {count}. 이러한 파일을 다시 받는 방법: README.md, "
+              "“Moving and restoring”",
+        .zh = "已不在文件夹中，也不会重新下载：{count}。如何重新获取这些文件：README.md，“Moving and restoring”",
+        .zh_hant = "已不在資料夾中，也不會重新下載: {count}。如何重新取得這些檔案: README.md，「Moving and restoring」",
+        .uk =
+            "Більше немає в папці й не завантажується знову: {count}. Як отримати такі файли знову: README.md, «Moving "
+            "and restoring»",
+        .ru = "Больше нет в папке и не скачивается заново: {count}. Как получить такие файлы снова: README.md, «Moving "
+              "and restoring»",
     },
     {
         .key = "run.worker_silent",
@@ -247,6 +261,41 @@ constexpr auto ENTRIES = std::to_array<qv_sdk::i18n::Entry>({
               "не підключено мережевий ресурс або папку переміщено.",
         .ru = "Недоступна ни папка для загрузки, ни та, в которой она находится: {path}. Возможно, отключён диск, не "
               "подключён сетевой ресурс или папка перемещена.",
+    },
+    {
+        .key = "run.disk_away",
+        .en =
+            "The disk with the folder {path} isn’t there. Connect it, and run the project again. If you no longer use "
+            "that disk, create the folder yourself and put any file into it.",
+        .de =
+            "Das Laufwerk mit dem Ordner {path} ist nicht da. Schließen Sie es an, und starten Sie das Projekt erneut. "
+            "Wenn Sie es nicht mehr verwenden, legen Sie den Ordner selbst an und speichern Sie eine beliebige Datei "
+            "darin.",
+        .es = "El disco con la carpeta {path} no está disponible. Conéctelo y vuelva a ejecutar el proyecto. Si ya no "
+              "usa "
+              "ese disco, cree usted mismo la carpeta y guarde en ella cualquier archivo.",
+        .fr = "Le disque contenant le dossier {path} n’est pas là. Branchez-le, puis relancez le projet. Si vous "
+              "n’utilisez plus ce disque, créez vous-même le dossier et placez-y un fichier quelconque.",
+        .it = "Il disco con la cartella {path} non è disponibile. Collegarlo ed eseguire di nuovo il progetto. Se quel "
+              "disco non si usa più, creare la cartella e metterci un file qualsiasi.",
+        .pt =
+            "O disco com a pasta {path} não está disponível. Ligue-o e execute o projeto novamente. Se já não usa esse "
+            "disco, crie a pasta e coloque nela um ficheiro qualquer.",
+        .pl = "Dysk z folderem {path} jest niedostępny. Podłącz go i uruchom projekt ponownie. Jeśli nie używasz już "
+              "tego "
+              "dysku, utwórz folder samodzielnie i umieść w nim dowolny plik.",
+        .ja = "フォルダー {path} のあるディスクが見つかりません。ディスクを接続して、プロジェクトをもう一度実行して"
+              "ください。そのディスクをもう使わない場合は、フォルダーを作成し、何かファイルを入れてください。",
+        .ko = "{path} 폴더가 있는 디스크가 없습니다. 디스크를 연결하고 프로젝트를 다시 실행하세요. 그 디스크를 더 이상 "
+              "사용하지 않는다면 폴더를 직접 만들고 아무 파일이나 넣으세요.",
+        .zh = "文件夹 {path} 所在的磁盘不可用。请连接该磁盘，然后重新运行项目。如果不再使用该磁盘，请自行创建此文件夹，"
+              "并放入任意一个文件。",
+        .zh_hant = "資料夾 {path} 所在的磁碟無法使用。請連接該磁碟，然後重新執行專案。如果不再使用該磁碟，請自行建立此"
+                   "資料夾，並放入任意一個檔案。",
+        .uk = "Диск із папкою {path} недоступний. Під’єднайте його й запустіть проєкт знову. Якщо цей диск більше не "
+              "використовується, створіть папку самостійно й покладіть у неї будь-який файл.",
+        .ru = "Диск с папкой {path} недоступен. Подключите его и запустите проект снова. Если этот диск больше не "
+              "используется, создайте папку самостоятельно и положите в неё любой файл.",
     },
     {
         .key = "run.portable_root_missing",

@@ -126,7 +126,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       runs(core_db, {loop.executor(), paths, pool, disks, qv_sdk::system_clock(), projects, files_in_hand,
                      common_methods, engines, thumbs, covers, plugins, lifetime, events}),
       files({paths, pool, disks, projects, files_in_hand, runs, events, spare_room, thumbs, covers}),
-      deletions({core_db, pool, disks, projects, trash, runs, files, spare_room,
+      deletions({core_db, pool, projects, trash, runs, files, spare_room,
                  std::bind_front(&CoreServices::until_durable, this)}),
       questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines}),
       agent({.core_db = core_db,

@@ -1,6 +1,5 @@
 #include "qv_core/run/deletions.hpp"
 
-#include "qv_core/disk_threads.hpp"
 #include "qv_core/isotime.hpp"
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/loop/awaitable.hpp"
@@ -35,12 +34,6 @@ RemovalState state_in(const storage::Row& line) {
       .since = since ? qv_sdk::platform::FileTime(std::chrono::nanoseconds(*since)) : std::chrono::system_clock::now(),
       .last = qv_sdk::text::text_or_empty(params[LAST]),
       .is_resumed = true};
-}
-
-/// Returns false also for a path that can't be looked at, such as a share whose server sleeps.
-bool is_folder(const std::filesystem::path& path) {
-  std::error_code unknown;
-  return std::filesystem::is_directory(path, unknown);
 }
 
 }  // namespace
@@ -89,18 +82,10 @@ std::vector<Deletions::Begun> Deletions::interrupted() {
 awaitable<void> Deletions::finish(std::vector<Begun> interrupted) {
   for (Begun& begun : interrupted) {
     const std::string name = quote(begun.project.name);
-    const std::filesystem::path& destination = begun.project.destination;
     try {
-      if (begun.are_files_gone ||
-          co_await core_.disks.run(destination, [destination] { return is_folder(destination); })) {
-        LOG.info("finishing the deletion of project {}, which was cut short", name);
-        co_await claim_room();
-        co_await remove_with_files(begun);
-      } else {
-        LOG.warning("the deletion of project {} was cut short, and {} isn't there now: the project stays", name,
-                    destination.string());
-        call_off(begun);
-      }
+      LOG.info("finishing the deletion of project {}, which was cut short", name);
+      co_await claim_room();
+      co_await remove_with_files(begun);
     } catch (const std::exception&) {
       loop::rethrow_cancellation();
       LOG.because(std::current_exception()).error("project {} could not be deleted, and stays", name);
@@ -134,7 +119,7 @@ awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
     removal = co_await core_.files.remove_all(turn, begun.earlier.value_or(RemovalState{turn.owners->disk().now}),
                                               [&](const RemovalState& state) { note(begun, state); });
     core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
-    co_await core_.until_durable();  // or the next start would take the destination for one that is unplugged
+    co_await core_.until_durable();  // or the next start would remove them, too
   }
   removal.folder_removed = co_await core_.files.remove_destination(turn);
   const bool were_removed_before = begun.earlier && begun.project.files_count != 0;

@@ -11,10 +11,6 @@
 #include "qv_core/run/manager.hpp"
 #include "qv_core/trash.hpp"
 
-namespace qv_core {
-class DiskThreads;
-}
-
 namespace qv_core::run {
 
 /// Deletes projects.
@@ -32,7 +28,6 @@ class Deletions {
   struct Services {
     storage::Database& core_db;
     loop::Pool& pool;
-    DiskThreads& disks;
     ProjectRepository& projects;
     TrashRepository& trash;
     RunManager& runs;
@@ -45,12 +40,13 @@ class Deletions {
 
   /// Moves the project to the trash, and removes its own folder, its partial files if their disk answers, and, if
   /// wanted, all files that it has downloaded. Throws RunError if it runs or is being deleted already. Throws FileError
-  /// if its files are to be removed and its records can't be read, since nobody knows then which files are its own.
+  /// if files are to be removed whose disk is away, or if its records can't be read, since nobody knows then which
+  /// files are its own.
   awaitable<cleanup::Removal> remove(std::string project_id, bool with_files);
 
   /// Finishes the deletions that an earlier launch of the core has left unfinished. From this call on, and not only
-  /// once the result is awaited, these projects can't run. A project stays if its destination is missing while it may
-  /// still hold files: the disk may only be unplugged, and the person may have changed their mind when it is back.
+  /// once the result is awaited, these projects can't run. One that can't be deleted now stays: its disk may only be
+  /// unplugged, and the person may have changed their mind when it is back.
   awaitable<void> finish_interrupted();
 
  private:

@@ -3,9 +3,7 @@
 #include <fmt/core.h>
 
 #include "qv_core/platform/room.hpp"
-#include "qv_core/run/status.hpp"
 #include "qv_sdk/paths.hpp"
-#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
@@ -24,34 +22,29 @@ RunError unwritable(const fs::path& folder, const std::error_code& reason) {
                   {{"folder", name}, {"detail", reason.message()}});
 }
 
-/// Returns whether the folder stands in which a disk was mounted, without that disk.
-bool is_unmounted(const fs::path& mount) {
-  return mount.has_relative_path() && fs::is_directory(mount) && qv_sdk::platform::mount_of(mount) != mount;
-}
-
 }  // namespace
 
-bool destination_is_stranded(const fs::path& destination, const fs::path& mount, const CorePaths& paths) {
-  if (qv_sdk::is_within(mount, destination) && is_unmounted(mount)) {
-    return !fs::exists(destination) || (destination == mount && fs::is_empty(destination));
-  }
-  return !fs::exists(destination) && !fs::exists(destination.parent_path()) &&
-         !qv_sdk::is_within(paths.install_dir, destination) && !qv_sdk::is_within(paths.downloads_dir, destination);
+RunError disk_is_away(const fs::path& destination) {
+  const std::string name = qv_sdk::text::replace_invalid(destination.string());
+  return RunError(fmt::format("the disk with {} is not there", name), "run.disk_away", {{"path", name}});
 }
 
-bool make_destination(const Project& project, const fs::path& mount, const CorePaths& paths) {
-  const fs::path& destination = project.destination;
+bool make_destination(const DestinationDisk& home, const CorePaths& paths) {
+  const fs::path& destination = home.destination();
   try {
-    if (project.lacks_portable_root && !fs::exists(destination)) {
-      throw RunError(fmt::format("{} would be another folder without --portable-root", destination.string()),
-                     "run.portable_root_missing", {{"path", destination.string()}});
-    }
-    if (destination_is_stranded(destination, mount, paths)) {
-      throw RunError(fmt::format("the folder holding {} is not there either", destination.string()),
-                     "run.destination_unreachable", {{"path", destination.string()}});
+    if (home.is_away()) {
+      throw home.is_root_missing()
+          ? RunError(fmt::format("{} would be another folder without --portable-root", destination.string()),
+                     "run.portable_root_missing", {{"path", destination.string()}})
+          : disk_is_away(destination);
     }
     if (fs::is_directory(destination)) {
       return false;
+    }
+    if (!fs::exists(destination) && !fs::exists(destination.parent_path()) &&
+        !qv_sdk::is_within(paths.install_dir, destination) && !qv_sdk::is_within(paths.downloads_dir, destination)) {
+      throw RunError(fmt::format("the folder holding {} is not there either", destination.string()),
+                     "run.destination_unreachable", {{"path", destination.string()}});
     }
     fs::create_directories(destination);
     return true;

@@ -356,9 +356,16 @@ awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {
   const Project project = core_.projects.get(project_id);
   loop::Pool* const threads = co_await core_.disks.of(project.destination);  // a turn that hangs there would never end
   co_await core_.projects.follow_links();
-  const auto look = [destination = project.destination, project_id] { return Disk::of(destination, project_id); };
-  auto owners = std::make_unique<Owners>(Owners::Core{core_.paths, core_.pool, core_.projects, core_.in_hand}, project,
-                                         (co_await threads->run(look)).value_or(Disk::unknown()), *threads);
+  const auto look = [home = core_.projects.disk_of(project), project_id] {
+    return home.is_away() ? std::nullopt : Disk::of(home.destination(), project_id);
+  };
+  const auto disk = co_await threads->run(look);
+  if (disk) {
+    core_.projects.note_mount(project_id, disk->mount);
+  }
+  auto owners =
+      std::make_unique<Owners>(Owners::Core{core_.paths, core_.pool, core_.disks, core_.projects, core_.in_hand},
+                               project, disk.value_or(Disk::unknown()), *threads);
   auto turn = co_await owners->turn();
   co_return Turn{std::move(owners), std::move(turn), core_.projects.get(project_id)};
 }

@@ -66,13 +66,15 @@ bool FilesInHand::is_active_since(const std::string& project_id, RunNumber run) 
 }
 
 awaitable<FilesInHand::Turn> FilesInHand::turn_of(std::string project_id,
-                                                  std::function<const std::vector<Neighbour>&()> neighbours) {
+                                                  std::function<const std::vector<Neighbour>&()> neighbours,
+                                                  loop::Deadline deadline) {
   Turn turn;
-  co_await released_.wait([&] {
-    const auto is_at_it = [&](const Neighbour& neighbour) { return turns_.has(neighbour.id); };
+  const auto try_it = [&] {
+    const auto is_at_it = [&](const Neighbour& neighbour) { return has_turn(neighbour.id); };
     turn = std::ranges::any_of(neighbours(), is_at_it) ? nullptr : turns_.try_claim(project_id);
     return turn != nullptr;
-  });
+  };
+  co_await released_.wait(try_it, deadline);
   co_return turn;
 }
 

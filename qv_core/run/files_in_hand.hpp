@@ -68,7 +68,11 @@ class FilesInHand {
   /// While this is held, no neighbour of the project removes or renames files. Otherwise, two projects that give up the
   /// same file would each leave it to the other.
   using Turn = qv_sdk::Claims<>::Claim;
-  awaitable<Turn> turn_of(std::string project_id, std::function<const std::vector<Neighbour>&()> neighbours);
+
+  /// Returns null if the project's turn hasn't come by the deadline.
+  awaitable<Turn> turn_of(std::string project_id, std::function<const std::vector<Neighbour>&()> neighbours,
+                          loop::Deadline deadline);
+  bool has_turn(const std::string& project_id) const { return turns_.has(project_id); }
 
   /// To be held while these files in a project's destination are being removed or renamed.
   class Sweep {

@@ -11,8 +11,9 @@ constexpr qv_sdk::Logger LOG("qv_core.run.open_records");
 
 awaitable<Written> OpenRecords::apply(std::vector<qv_sdk::text::JsonArray> frames) {
   const auto shared = std::make_shared<const std::vector<qv_sdk::text::JsonArray>>(std::move(frames));
-  const FoundFiles found =
-      co_await disk_->run([shared, destination = held_->destination] { return find_files_of(*shared, destination); });
+  const FoundFiles found = co_await disk_->run([shared, destination = held_->destination, mount = mount_] {
+    return find_files_of(*shared, destination, mount);
+  });
   co_return co_await with([shared, found](ProjectRegistry& project) { return project.apply(*shared, found); });
 }
 

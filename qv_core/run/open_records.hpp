@@ -43,8 +43,12 @@ class OpenRecords {
     });
   }
 
-  /// To be called before `apply`, with the threads for work on the project's files.
-  void find_files_in(loop::Pool& disk) { disk_ = &disk; }
+  /// To be called before `apply`, with the threads for work on the project's files, and with where their disk is
+  /// mounted.
+  void find_files_in(loop::Pool& disk, std::filesystem::path mount) {
+    disk_ = &disk;
+    mount_ = std::move(mount);
+  }
 
   /// Like `ProjectRegistry::apply`, but looks for the files first. Their disk may have to wake up, and nobody is kept
   /// from the records meanwhile.
@@ -111,6 +115,7 @@ class OpenRecords {
 
   loop::Pool& pool_;
   loop::Pool* disk_ = nullptr;
+  std::filesystem::path mount_;
   std::shared_ptr<Held> held_;
 };
 

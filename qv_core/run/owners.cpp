@@ -4,12 +4,13 @@
 #include <iterator>
 #include <utility>
 
+#include "qv_core/disk_threads.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 
 namespace qv_core::run {
 namespace {
 
-using qv_sdk::transfer::NamesInUse;
+using qv_sdk::transfer::DestinationFacts;
 using qv_sdk::transfer::Owner;
 using qv_sdk::transfer::Ownership;
 using qv_sdk::transfer::SameKey;
@@ -60,7 +61,9 @@ const Neighbours& Owners::found_neighbours() {
   return neighbours_;
 }
 
-NamesInUse Owners::names_in_use() { return {.is_shared = !neighbours().empty(), .rules = disk_.names}; }
+DestinationFacts Owners::facts() {
+  return {.is_shared = !neighbours().empty(), .rules = disk_.names, .mount = disk_.mount.string()};
+}
 
 awaitable<Ownership> Owners::lend(std::string key, std::string name, OpenRecords& own) {
   const Neighbours around = found_neighbours();
@@ -95,7 +98,17 @@ awaitable<void> Owners::close() {
 }
 
 awaitable<FilesInHand::Turn> Owners::turn() {
-  return core_.in_hand.turn_of(project_.id, [this]() -> const std::vector<Neighbour>& { return neighbours(); });
+  constexpr RealSeconds PATIENCE(1);
+  const auto around = [this]() -> const std::vector<Neighbour>& { return neighbours(); };
+  while (true) {
+    if (auto turn = co_await core_.in_hand.turn_of(project_.id, around, loop::after(PATIENCE))) {
+      co_return turn;
+    }
+    const auto is_before = [this](const Neighbour& neighbour) { return core_.in_hand.has_turn(neighbour.id); };
+    if (const auto first = std::ranges::find_if(around(), is_before); first != around().end()) {
+      co_await core_.disks.of(core_.projects.get(first->id).destination);
+    }
+  }
 }
 
 FilesInHand::Sweep Owners::sweep(const std::vector<std::string>& paths) {

@@ -35,6 +35,7 @@ class Owners {
   struct Core {
     CorePaths paths;
     loop::Pool& pool;
+    DiskThreads& disks;
     const ProjectRepository& projects;
     FilesInHand& in_hand;
   };
@@ -44,6 +45,7 @@ class Owners {
 
   const Project& project() const { return project_; }
   const Disk& disk() const { return disk_; }
+  DestinationDisk disk_now() const { return core_.projects.disk_of(project_); }  ///< which may have gone since
   loop::Pool& threads() const { return threads_; }
 
   /// Returns the other projects that share the destination, as they are now.
@@ -54,7 +56,7 @@ class Owners {
   /// Says that the project runs from now on, until `close`.
   void begin_run() { loans_.emplace(core_.in_hand, project_.id); }
 
-  qv_sdk::transfer::NamesInUse names_in_use();
+  qv_sdk::transfer::DestinationFacts facts();
 
   /// Returns whose the name is, for the item with this key. If it isn't another's, the item has it from then on, and no
   /// removal of another project's files takes it.
@@ -68,7 +70,8 @@ class Owners {
   // For what removes or renames files of the project. A file that another project gets meanwhile is first in `lent` and
   // then in `on_record`, so these are to be asked in that order, and while the files are swept.
 
-  /// See `FilesInHand::turn_of`.
+  /// Waits for the turn of `FilesInHand`, however long neighbours need. Throws DiskSilent if the disk of one that is
+  /// before this project doesn't answer.
   awaitable<FilesInHand::Turn> turn();
 
   /// While the result exists, nobody gets these files.

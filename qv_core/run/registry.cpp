@@ -8,6 +8,7 @@
 
 #include "qv_core/cleanup.hpp"
 #include "qv_core/isotime.hpp"
+#include "qv_core/run/destination.hpp"
 #include "qv_core/run/groups.hpp"
 #include "qv_core/run/item_meta.hpp"
 #include "qv_core/sources.hpp"
@@ -15,6 +16,7 @@
 #include "qv_core/storage/stored_json.hpp"
 #include "qv_sdk/categories.hpp"
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -218,15 +220,20 @@ std::optional<std::string> ProjectRegistry::resume_for(const JsonObject& record,
   return resume.empty() ? std::nullopt : std::optional(storage::stored_text(resume));
 }
 
-FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& destination) {
+FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& destination, const fs::path& mount) {
   FoundFiles found;
+  bool are_named = false;
   for (const JsonArray& records : frames) {
     for (const Json& record : records) {
       const std::string path = optional_text(record["path"]).value_or("");
+      are_named |= !path.empty();
       if (const auto file = path.empty() ? std::nullopt : look_at(destination / to_path(path))) {
         found.emplace(path, *file);
       }
     }
+  }
+  if (are_named && !mount.empty() && !qv_sdk::platform::is_mounted(mount)) {
+    throw disk_is_away(destination);
   }
   return found;
 }

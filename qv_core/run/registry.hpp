@@ -32,7 +32,11 @@ using FoundFiles = std::unordered_map<std::string, FoundFile>;
 
 /// Looks on the disk for the files that a worker's records name. To be called before the records are written: a disk
 /// that has to wake up would otherwise keep everybody else from writing to the project's database.
-FoundFiles find_files_of(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination);
+///
+/// `mount` is what `qv_sdk::platform::mount_of` has returned when the run began. Throws RunError if files are named,
+/// and that disk has gone: they may lie on another one.
+FoundFiles find_files_of(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination,
+                         const std::filesystem::path& mount);
 
 struct Landed {
   std::string key;

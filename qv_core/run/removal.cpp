@@ -1,11 +1,16 @@
 #include "qv_core/run/removal.hpp"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <iterator>
 #include <memory>
 #include <ranges>
 #include <span>
 #include <utility>
+
+#include "qv_core/run/status.hpp"
+#include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -39,8 +44,14 @@ awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
   const FilesInHand::RunNumber latest_run = owners.latest_run();
   const loop::Deadline patience = loop::after(PATIENCE);
   Held others = co_await owners.on_record(order.paths);
-  const auto begin = [destination = owners.project().destination, names = owners.disk().names, kept = order.kept] {
-    auto clearance = std::make_shared<cleanup::Clearance>(destination, names);
+  const auto begin = [home = owners.disk_now(), names = owners.disk().names, kept = order.kept] {
+    if (home.is_away()) {
+      throw FileError(
+          fmt::format("the disk with “{}” isn't there, and would bring its files back: connect it first, or delete the "
+                      "project without its files",
+                      qv_sdk::text::replace_invalid(home.destination().string())));
+    }
+    auto clearance = std::make_shared<cleanup::Clearance>(home.destination(), names);
     clearance->keep(kept);
     return clearance;
   };

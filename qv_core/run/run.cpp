@@ -18,7 +18,6 @@
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/race.hpp"
-#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -157,24 +156,26 @@ awaitable<void> Run::prepare() {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
   const std::filesystem::path destination = order_.project.destination;
-  const auto make_folders = [project = project(), mount = services_.projects.mount_of(project().id),
+  const auto make_folders = [home = services_.projects.disk_of(project()), project_id = project().id,
                              paths = services_.paths, plugin_id = order_.manifest->id] {
-    const bool is_new = make_destination(project, mount, paths);
-    return std::tuple(is_new, Disk::of(project.destination, project.id).value_or(Disk()),
-                      qv_sdk::platform::mount_of(project.destination), paths.home_dir(plugin_id));
+    const bool is_new = make_destination(home, paths);
+    return std::tuple(is_new, Disk::of(home.destination(), project_id), paths.home_dir(plugin_id));
   };
   loop::Pool* const threads = co_await services_.disks.wait_for(destination, order_.settings.silence_timeout);
-  const auto [is_new, disk, mount, home_dir] = co_await threads->run(make_folders);
+  const auto [is_new, found, home_dir] = co_await threads->run(make_folders);
+  const Disk disk = found.value_or(Disk());
   home_dir_ = home_dir;
-  records_.find_files_in(*threads);
+  records_.find_files_in(*threads, disk.mount);
   co_await services_.projects.follow_links();
-  owners_.emplace(Owners::Core{services_.paths, services_.pool, services_.projects, services_.in_hand}, project(), disk,
-                  *threads);
+  owners_.emplace(Owners::Core{services_.paths, services_.pool, services_.disks, services_.projects, services_.in_hand},
+                  project(), disk, *threads);
   owners_->begin_run();
   if (is_new) {
     services_.projects.note_destination_created(project().id);
   }
-  services_.projects.note_mount(project().id, mount);
+  if (found) {
+    services_.projects.note_mount(project().id, disk.mount);
+  }
   shows_videos_ = co_await services_.thumbs.video_supported();
   note_counts(co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);
@@ -429,7 +430,7 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
   if (method == requests::ITEMS_HOLDERS) {
     const std::string name = text_or_empty(params["path"]);
     if (name.empty()) {
-      co_return owners_->names_in_use().to_json();
+      co_return owners_->facts().to_json();
     }
     co_return (co_await owners_->lend(text_or_empty(params["key"]), name, records_)).to_json();
   }

@@ -31,8 +31,16 @@ std::vector<bool> flush_together(std::span<const File* const> files);
 /// with thousands of files. Throws std::system_error.
 void flush_disk_of(const std::filesystem::path& folder);
 
-/// Returns the folder in which the disk of this one is mounted, or an empty path if `folder` can't be examined.
-std::filesystem::path mount_of(std::filesystem::path folder);
+/// Returns whether a disk is mounted in exactly this folder. Looks at the folder itself, which mounts a share that the
+/// system only mounts while it is used: the list of mounts may not have that.
+bool is_mounted(const std::filesystem::path& folder);
+
+/// Throws std::filesystem::filesystem_error, with the code `no_such_device`, if `is_mounted` returns false.
+void ensure_mounted(const std::filesystem::path& folder);
+
+/// Returns the folder in which the disk of this path is mounted, without links. Returns an empty path for the system's
+/// own disk, which is always there. The path needn't exist.
+std::filesystem::path mount_of(const std::filesystem::path& path);
 
 /// The disks that are mounted, as the system lists them. To make this object asks no disk, since one may not answer.
 class Mounts {

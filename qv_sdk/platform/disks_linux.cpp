@@ -12,6 +12,7 @@
 
 #include "qv_sdk/platform/checked.hpp"
 #include "qv_sdk/platform/disks.hpp"
+#include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
 
@@ -89,16 +90,25 @@ void flush_disk_of(const std::filesystem::path& folder) {
   checked(syncfs(any.number()), "syncfs");
 }
 
-std::filesystem::path mount_of(std::filesystem::path folder) {
-  struct stat here{};
-  if (stat(folder.c_str(), &here) != 0) {
-    return {};
+/// Takes what is known without asking the disk, since its server may be away.
+bool is_mounted(const std::filesystem::path& folder) {
+  struct statx found{};
+  return statx(AT_FDCWD, folder.c_str(), AT_STATX_DONT_SYNC, 0, &found) == 0 &&
+         (found.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+}
+
+void ensure_mounted(const std::filesystem::path& folder) {
+  if (!is_mounted(folder)) {
+    throw std::filesystem::filesystem_error("its disk is gone", folder, make_error_code(std::errc::no_such_device));
   }
-  struct stat above{};
-  while (folder.has_relative_path() && stat(folder.parent_path().c_str(), &above) == 0 && above.st_dev == here.st_dev) {
+}
+
+std::filesystem::path mount_of(const std::filesystem::path& path) {
+  std::filesystem::path folder = real_path(path);
+  while (folder.has_relative_path() && !is_mounted(folder)) {
     folder = folder.parent_path();
   }
-  return folder;
+  return folder.has_relative_path() ? folder : std::filesystem::path();
 }
 
 /// If several disks are mounted in one folder, the last line has the one that can be seen.

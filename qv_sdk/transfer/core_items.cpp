@@ -43,8 +43,8 @@ void CoreItems::read_all(std::string_view method, JsonObject params,
   } while (!params["cursor"].is_null());
 }
 
-NamesInUse CoreItems::destination() const {
-  return NamesInUse::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {}));
+DestinationFacts CoreItems::destination() const {
+  return DestinationFacts::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {}));
 }
 
 Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {

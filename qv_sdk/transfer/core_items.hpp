@@ -27,7 +27,7 @@ class CoreItems {
   /// Returns the keys of the files that the person has thrown away.
   Keys thrown_away() const { return in_state("discarded"); }
 
-  NamesInUse destination() const;
+  DestinationFacts destination() const;
 
   /// See `Destination::AskCore`.
   Ownership owner_of(const std::string& key, const std::string& name) const;

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "qv_sdk/paths.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -241,6 +242,9 @@ std::string Destination::fitted(std::string_view path) const {
 }
 
 void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
+  if (!rules_.mount.empty()) {
+    platform::ensure_mounted(rules_.mount);  // what its disk has would seem to be gone
+  }
   std::error_code unknown;
   is_new_ = fs::is_empty(root_, unknown) && !unknown;
   const Traces traces = ledger_->traces();
@@ -625,7 +629,7 @@ std::optional<Place> Destination::place_at(std::string_view planned, PathText ta
 }
 
 std::shared_ptr<PartFile> Destination::open(std::string key, const Place& place, std::int64_t kept) const {
-  return std::make_shared<PartFile>(ledger_, std::move(key), root_, place, kept);
+  return std::make_shared<PartFile>(ledger_, std::move(key), Root{root_.native(), rules_.mount}, place, kept);
 }
 
 awaitable<void> Destination::discard(std::string key, Place& place) {

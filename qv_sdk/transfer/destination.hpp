@@ -109,6 +109,7 @@ class Destination {
     bool has_earlier_files = false;  ///< whether items may hold names that are missing from the disk
     bool is_shared = false;          ///< whether other projects put files into the folder, too
     NameRules names{};               ///< of the folder's disk
+    PathText mount{};                ///< see `platform::mount_of`
 
     /// Whether a file that was there before may be taken for the wanted one, or replaced by it.
     bool takes_standing() const { return on_existing != OnExisting::BOTH; }

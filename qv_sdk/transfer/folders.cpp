@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 
 bool Folders::end_run_for(const fs::filesystem_error& failure) const {
   const bool is_ledgers = failure.path1().parent_path() == state_;  // which every file needs
-  const bool is_certain = is_ledgers || platform::is_want_of_room(failure.code());
+  const bool is_certain =
+      is_ledgers || platform::is_want_of_room(failure.code()) || failure.code() == std::errc::no_such_device;
   const std::error_code reason = is_certain ? failure.code() : why_unwritable(failure.code());
   if (!reason) {
     return false;

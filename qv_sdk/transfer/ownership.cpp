@@ -9,13 +9,14 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-JsonObject NamesInUse::to_json() const {
-  return {{"is_shared", is_shared}, {"ignore_case", rules.ignore_case}, {"dropped", rules.dropped}};
+JsonObject DestinationFacts::to_json() const {
+  return {{"is_shared", is_shared}, {"ignore_case", rules.ignore_case}, {"dropped", rules.dropped}, {"mount", mount}};
 }
 
-NamesInUse NamesInUse::from_json(const Json& form) {
+DestinationFacts DestinationFacts::from_json(const Json& form) {
   return {.is_shared = is_true(form["is_shared"]),
-          .rules = {.ignore_case = is_true(form["ignore_case"]), .dropped = text::to_text(form["dropped"])}};
+          .rules = {.ignore_case = is_true(form["ignore_case"]), .dropped = text::text_or_empty(form["dropped"])},
+          .mount = text::text_or_empty(form["mount"])};
 }
 
 bool Ownership::knows(const platform::File::Status& file) const {

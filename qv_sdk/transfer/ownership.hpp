@@ -17,13 +17,14 @@
 /// the pipe use these forms.
 namespace qv_sdk::transfer {
 
-/// How names count in the destination.
-struct NamesInUse {
+/// What a pump has to know of the destination.
+struct DestinationFacts {
   bool is_shared = false;  ///< other projects put their files in it, or in one above or below it
   NameRules rules{};       ///< of its disk
+  std::string mount{};     ///< see `platform::mount_of`
 
   text::JsonObject to_json() const;
-  static NamesInUse from_json(const text::Json& form);
+  static DestinationFacts from_json(const text::Json& form);
 };
 
 /// Whose a name in the destination is, for an item that wants it. If several projects have it on record, the last of

@@ -40,11 +40,10 @@ File create_file(const fs::path& file, const fs::path& root) {
 
 }  // namespace
 
-PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, const fs::path& root, const Place& place,
-                   std::int64_t kept)
+PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, Root root, const Place& place, std::int64_t kept)
     : ledger_(std::move(ledger)),
       key_(std::move(key)),
-      root_(root.native()),
+      root_(std::move(root)),
       trace_(place.trace),
       part_(place.part),
       standing_(place.standing),
@@ -62,6 +61,9 @@ void PartFile::announce() {
 /// Keeps the ledger true at every moment, since a kill may come at any: a new name is recorded before its file is
 /// created.
 void PartFile::open() {
+  if (!root_.mount.empty()) {
+    platform::ensure_mounted(root_.mount);
+  }
   const fs::path part(part_);
   if (is_begun_) {
     file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
@@ -75,7 +77,7 @@ void PartFile::open() {
 
 void PartFile::create() {
   try {
-    file_.emplace(create_file(part_, root_));
+    file_.emplace(create_file(part_, root_.path));
   } catch (const fs::filesystem_error& error) {
     ledger_->forget({{key_}});  // whatever has the name now isn't ours
     if (error.code() == std::errc::file_exists) {

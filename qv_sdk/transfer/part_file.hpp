@@ -12,6 +12,13 @@
 
 namespace qv_sdk::transfer {
 
+/// The destination folder. It is never created, nor written to without its disk: if that was unplugged, the files would
+/// otherwise go to another one.
+struct Root {
+  PathText path;
+  PathText mount{};  ///< as in `Destination::Rules`
+};
+
 /// Writes the bytes of a file into its partial file, and then gives that its final name. Every call may block on the
 /// disk and throw std::filesystem::filesystem_error. What was written stays for another attempt, unless it couldn't be
 /// flushed. The first write throws work::TransientError if somebody has taken the partial file's name meanwhile;
@@ -19,10 +26,8 @@ namespace qv_sdk::transfer {
 class PartFile {
  public:
   /// Doesn't touch the disk: the first write opens the file. `kept` is the size at which to continue an earlier partial
-  /// file, or 0 if there is none. `root` is the destination folder, and is never created: if its disk was unplugged,
-  /// the files would otherwise go to another disk.
-  PartFile(std::shared_ptr<Ledger> ledger, std::string key, const std::filesystem::path& root, const Place& place,
-           std::int64_t kept);
+  /// file, or 0 if there is none.
+  PartFile(std::shared_ptr<Ledger> ledger, std::string key, Root root, const Place& place, std::int64_t kept);
 
   /// Records a new file in the ledger, once all of its bytes are here. The first write waits until the record is on the
   /// disk. That is one wait for all the files that were announced by then.
@@ -63,7 +68,7 @@ class PartFile {
 
   std::shared_ptr<Ledger> ledger_;
   std::string key_;
-  PathText root_;
+  Root root_;
   Trace trace_;
   PathText part_;
   std::optional<platform::File::Status> standing_;  ///< the older file that this one may replace

@@ -63,9 +63,12 @@ HostPolicy policy_for(RunContext& context, const Pump::Order& order) {
 }
 
 Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, bool has_files) {
-  const auto [is_shared, names] = items.destination();
-  return {
-      .on_existing = on_existing, .has_earlier_files = has_files || is_shared, .is_shared = is_shared, .names = names};
+  const DestinationFacts found = items.destination();
+  return {.on_existing = on_existing,
+          .has_earlier_files = has_files || found.is_shared,
+          .is_shared = found.is_shared,
+          .names = found.rules,
+          .mount = found.mount};
 }
 
 /// A whole file goes on to its place even after a stop. If nobody says by then whose the name is, the file hasn't

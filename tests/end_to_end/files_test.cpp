@@ -477,7 +477,9 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   fs::remove(file("here", "1"));
   home.write(file("here", "2"), "somebody's, who has saved it again since");
   fs::last_write_time(file("here", "2"), fs::file_time_type::clock::now() + std::chrono::seconds(1));  // not at once
-  fs::rename(file("away", ""), home.path() / "unplugged");
+  const fs::path away = fs::path(file("away", "")).parent_path();
+  core_db.execute("INSERT INTO setting (owner, key, value) VALUES ('mounts', ?, ?)", ids["away"], away.string());
+  fs::rename(away, home.path() / "unplugged");
   core_db.execute("UPDATE core_journal SET key = 'project.files_deleted' WHERE project_id = ? AND key LIKE 'project.%'",
                   ids["gone"]);
   home.write(file("gone", "1"), "somebody's, who has put it there since");
@@ -489,14 +491,14 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   }
   held.clear();
   wait_until([&] { return ask("GET /api/projects")["projects"].as<JsonArray>().size() == 1; });
-  wait_until([&] { return core->log().find("the project stays") != std::string::npos; });
+  wait_until([&] { return core->log().find("could not be deleted, and stays") != std::string::npos; });
   for (const JsonObject& record : objects_in(ask("GET /api/trash")["trash"])) {
     EXPECT_EQ(record["files_removed"], Json(true));
   }
   EXPECT_THAT(names_in(file("here", "")), ElementsAre("./2"));
   EXPECT_THAT(names_in(file("gone", "")), ElementsAre("./1", "./2", "./3"));
 
-  fs::rename(home.path() / "unplugged", file("away", ""));
+  fs::rename(home.path() / "unplugged", away);
   EXPECT_EQ(core->stop().code, 0);
   restart();
   EXPECT_EQ(to_text(start(ids["away"])["state"]), "starting");

@@ -190,8 +190,8 @@ TEST_F(KeptThings, AProjectIsRefusedInWords) {
       {patch, R"({"section_settings": null})", "project '" + id + "' has no plugin to configure"},
       {patch, R"({"name": "b", "destination": "Photos"})", "a folder has to be a full path, got 'Photos'"},
       {patch, R"({"name": "b", "destination": "/elsewhere"})",
-       "the folder of a project can't be changed, but a new project on the folder to which the files were moved "
-       "recognises them"},
+       "the folder of a project can't be changed, but a link from it to the place to which the files were moved keeps "
+       "everything: see “Moving and restoring” in README.md"},
   };
   for (const auto& [request, body, expected] : cases) {
     EXPECT_EQ(say(request, body), R"(400 {"detail":")" + expected + "\"}") << body;

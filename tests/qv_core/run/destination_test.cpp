@@ -2,59 +2,81 @@
 
 #include <gtest/gtest.h>
 
-#include "qv_core/run/status.hpp"
 #include "tests/temporary_folder.hpp"
 
 namespace {
 
-using namespace qv_core::run;
+using namespace qv_core;
+using run::make_destination;
+using run::RunError;
+namespace fs = std::filesystem;
 
-qv_core::Project in(const std::filesystem::path& destination) {
-  qv_core::Project project;
-  project.destination = destination;
-  return project;
-}
+/// Everything here lies on the same disk, so that no folder has one mounted.
+class Destination : public testing::Test {
+ protected:
+  /// Returns the i18n key of the refusal, "made" or "there".
+  std::string outcome(const DestinationDisk& disk) const {
+    try {
+      return make_destination(disk, paths) ? "made" : "there";
+    } catch (const RunError& refusal) {
+      return refusal.key();
+    }
+  }
 
-TEST(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
   const TemporaryFolder home;
-  const std::filesystem::path& root = home.path();
-  const auto paths =
-      qv_core::CorePaths::resolve(root / "install", {.downloads_dir = root / "downloads"}, [](auto) { return ""; });
+  const fs::path root = home.path();
+  const CorePaths paths =
+      CorePaths::resolve(root / "install", {.downloads_dir = root / "downloads"}, [](auto) { return ""; });
+};
+
+TEST_F(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
   home.write("there/file", "");
-  EXPECT_FALSE(make_destination(in(root / "there"), "", paths));
-  EXPECT_TRUE(make_destination(in(root / "there/new"), "", paths));
-  EXPECT_TRUE(make_destination(in(root / "downloads/one"), "", paths));
-  EXPECT_TRUE(make_destination(in(root / "install/a/b"), "", paths));
-  EXPECT_TRUE(destination_is_stranded(root / "drive/files", "", paths));
-  EXPECT_THROW(make_destination(in(root / "drive/files"), "", paths), RunError);
+  const std::pair<const char*, const char*> cases[] = {{"there", "there"},
+                                                       {"there/new", "made"},
+                                                       {"downloads/one", "made"},
+                                                       {"install/a/b", "made"},
+                                                       {"drive/files", "run.destination_unreachable"}};
+  for (const auto& [folder, expected] : cases) {
+    EXPECT_EQ(outcome({root / folder, {}, false}), expected) << folder;
+  }
   EXPECT_FALSE(exists(root / "drive"));
 }
 
 /// Such a project's files may be on a stick, whose folder the core doesn't know this time.
-TEST(Destination, IsNotMadeInTheInstallationForWantOfThePortableRoot) {
-  const TemporaryFolder home;
-  const auto paths = qv_core::CorePaths::resolve(home.path(), {}, [](auto) { return ""; });
-  qv_core::Project project = in(home.path() / "album");
-  project.lacks_portable_root = true;
-  EXPECT_THROW(make_destination(project, "", paths), RunError);
-  create_directory(project.destination);
-  EXPECT_FALSE(make_destination(project, "", paths));
+TEST_F(Destination, IsNotMadeInTheInstallationForWantOfThePortableRoot) {
+  const DestinationDisk album(root / "album", {}, true);
+  EXPECT_EQ(outcome(album), "run.portable_root_missing");
+  create_directory(album.destination());
+  EXPECT_EQ(outcome(album), "there");
 }
 
-/// "nas" is a folder in which an earlier run has found a share mounted, and there is none now.
-TEST(Destination, IsNotMadeWhereItsShareWouldHideIt) {
-  const TemporaryFolder home;
-  const std::filesystem::path nas = home.path() / "nas";
-  const auto paths =
-      qv_core::CorePaths::resolve(home.path() / "install", {.downloads_dir = nas}, [](auto) { return ""; });
+/// "nas" is a folder in which a share was mounted, and "films" a link to it.
+TEST_F(Destination, IsNotMadeWhereItsShareWouldHideIt) {
+  const fs::path nas = root / "nas";
+  const KnownMounts own{.own = nas, .all = {nas}};
+  const KnownMounts others{.own = "", .all = {root / "stick", nas}};
   create_directory(nas);
-  for (const auto& folder : {nas, nas / "a", nas / "a/b"}) {
-    EXPECT_THROW(make_destination(in(folder), nas, paths), RunError) << folder;
+  create_directory_symlink(nas, root / "films");
+  for (const char* const folder : {"nas", "nas/a", "nas/a/b", "films/a"}) {
+    for (const KnownMounts& known : {own, others}) {
+      EXPECT_EQ(outcome({root / folder, known, false}), "run.disk_away") << folder;
+    }
   }
   EXPECT_TRUE(is_empty(nas));
+  EXPECT_EQ(outcome({root / "nas2", own, false}), "made");
+
   home.write("nas/a/moved here for good", "");
-  EXPECT_FALSE(make_destination(in(nas / "a"), nas, paths));
-  EXPECT_FALSE(make_destination(in(nas), nas, paths));
+  for (const char* const folder : {"nas", "nas/a", "films/a"}) {
+    EXPECT_EQ(outcome({root / folder, own, false}), "there") << folder;
+  }
+  EXPECT_EQ(outcome({root / "nas/b", own, false}), "run.disk_away");
+  EXPECT_EQ(outcome({root / "nas/b", others, false}), "made") << "the share may be gone for good";
+}
+
+/// As a desktop does with that of a stick.
+TEST_F(Destination, IsNotMadeIfTheFolderOfItsDiskHasGoneWithIt) {
+  const fs::path stick = root / "stick";
+  EXPECT_EQ(outcome({stick, {.own = stick, .all = {stick}}, false}), "run.disk_away");
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ class ProjectRecords : public testing::Test {
     std::vector<JsonArray> read(frames.size());
     std::ranges::transform(frames, read.begin(),
                            [](const std::string& frame) { return read_json('[' + frame + ']').as<JsonArray>(); });
-    return to->apply(read, find_files_of(read, home.path()));
+    return to->apply(read, find_files_of(read, home.path(), ""));
   }
 
   /// Returns what the run hears of one frame.

@@ -73,7 +73,7 @@ class LandingsOnADisk : public testing::Test {
     const Place place{.trace = {.planned = name, .part = name + ".part", .name = name},
                       .part = folder.path() / (name + ".part"),
                       .target = (folder.path() / name).lexically_normal()};
-    const auto file = std::make_shared<PartFile>(ledger, name, folder.path(), place, 0);
+    const auto file = std::make_shared<PartFile>(ledger, name, Root{folder.path()}, place, 0);
     const std::string bytes = "bytes of " + name;
     const std::size_t begun = name == LARGE ? 5 : 0;
     if (begun > 0) {

@@ -19,7 +19,7 @@ TEST(PartFile, MakesNoFolderWhereTheDestinationWas) {
   const Place place{.trace = {.planned = "album/x", .part = "album/x.part", .name = "album/x"},
                     .part = folder.path() / "old/album/x.part",
                     .target = folder.path() / "old/album/x"};
-  EXPECT_THROW(PartFile(ledger, "x", folder.path() / "root", place, 0).write("x"), std::filesystem::filesystem_error);
+  EXPECT_THROW(PartFile(ledger, "x", {folder.path() / "root"}, place, 0).write("x"), std::filesystem::filesystem_error);
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "old"));
 }
 
@@ -31,7 +31,7 @@ TEST(PartFile, SaysWhyItsFolderCannotBeMade) {
                     .part = "/sys/album/x.part",  // where nobody can make one
                     .target = "/sys/album/x"};
   try {
-    PartFile(ledger, "x", "/sys", place, 0).write("x");
+    PartFile(ledger, "x", {"/sys"}, place, 0).write("x");
     ADD_FAILURE();
   } catch (const std::filesystem::filesystem_error& error) {
     EXPECT_NE(error.code(), std::errc::no_such_file_or_directory);
@@ -47,7 +47,7 @@ TEST(PartFile, StaysOursIfItsFolderIsAwayWhenItIsFinished) {
   const Place place{.trace = {.planned = "x", .part = "x.part", .name = "x", .size = 3},
                     .part = files / "x.part",
                     .target = files / "x"};
-  PartFile file(ledger, "x", files, place, 0);
+  PartFile file(ledger, "x", {files}, place, 0);
   file.write("abc");
   std::filesystem::rename(files, folder.path() / "away");
   file.finish();
@@ -65,7 +65,7 @@ TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
                     .part = folder.path() / "x.part",
                     .target = target,
                     .standing = platform::status_of(target)};
-  PartFile file(ledger, "x", folder.path(), place, 0);
+  PartFile file(ledger, "x", {folder.path()}, place, 0);
   file.finish("new");
   std::filesystem::rename(target, folder.path() / "renamed");
   std::filesystem::rename(folder.write("y", "another"), target);
