@@ -48,6 +48,14 @@ bool leaves_write_ahead(storage::Database& db) {
   }
 }
 
+std::set<std::string> names_in(const fs::path& folder) {
+  std::set<std::string> names;
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    names.insert(fs::relative(entry.path().parent_path(), folder) / entry.path().filename());
+  }
+  return names;
+}
+
 /// Each file holds its own name. "stalled" never comes whole, and there is no "missing".
 class FilesOfAProject : public RunsInACore {
  protected:
@@ -73,14 +81,6 @@ class FilesOfAProject : public RunsInACore {
       keys += to_text(item["key"]) + (is_true(item["missing"]) ? "! " : " ");
     }
     return keys;
-  }
-
-  static std::set<std::string> names_in(const fs::path& folder) {
-    std::set<std::string> names;
-    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-      names.insert(fs::relative(entry.path().parent_path(), folder) / entry.path().filename());
-    }
-    return names;
   }
 
   const LoopbackSite site{answer};
@@ -544,6 +544,81 @@ TEST_F(AShareWhoseServerIsAway, HoldsUpNeitherOtherProjectsNorTheEndOfTheCore) {
   fs::remove(home.path() / "away");
   const Json found = ask("GET /api/projects/" + there + "/items");
   EXPECT_EQ(objects_in(found["items"]).front()["missing"], Json(false));
+}
+
+/// A folder in which a stick is mounted, and stays when the stick is unplugged.
+class AStick : public RunsInACore {
+ protected:
+  AStick() {
+    fetch_from(site.address("/"));
+    offer("a\nb\n");
+    fs::create_directory(stick);
+    plug_in();
+    core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
+  }
+  std::string run(const std::string& id) {
+    start(id);
+    return end_of(id);
+  }
+  void plug_in() {
+    fs::remove(stick);
+    fs::create_directories(drawer);
+    fs::rename(drawer, stick);
+    home.write("plugged", "");
+  }
+  void unplug() {
+    fs::remove(home.path() / "plugged");
+    fs::rename(stick, drawer);
+    fs::create_directory(stick);
+  }
+
+  const fs::path stick = home.path() / "stick";
+  const fs::path drawer = home.path() / "drawer";
+  std::atomic<bool> is_held = false;
+  LoopbackSite site{[this](LoopbackSite::Visit& visit) {
+    while (is_held && visit.request().target == "/b") {
+      visit.wait(std::chrono::milliseconds(10));
+    }
+    visit.answer("200 OK", "", "x");
+  }};
+};
+
+TEST_F(AStick, KeepsItsFilesToItselfWhileItIsAway) {
+  const std::string old = project("old", "x", "{}", stick / "old");
+  const std::string early = project("early", "x", "{}", stick / "early");
+  EXPECT_EQ(run(old), "completed None");
+  unplug();
+  const std::string late = project("late", "x", "{}", stick / "late");
+  for (const std::string& id : {old, early, late}) {
+    EXPECT_EQ(run(id), "failed run.disk_away");
+  }
+  const std::string refusal = fmt::format(
+      "the disk with “{}” isn't there, and would bring its files back: connect it first, or delete the "
+      "project without its files",
+      (stick / "old").string());
+  EXPECT_EQ(to_text(ask("DELETE /api/projects/" + old + "?files=true")["detail"]), refusal);
+  EXPECT_EQ(to_text(ask("POST /api/projects/" + old + "/items/discard", R"({"keys": ["a"]})")["detail"]), refusal);
+  EXPECT_EQ(ask("DELETE /api/projects/" + early + "?files=true")["files_removed"], Json(0));
+  EXPECT_TRUE(fs::is_empty(stick));
+
+  plug_in();
+  EXPECT_EQ(run(late), "completed None");
+  EXPECT_EQ(ask("DELETE /api/projects/" + old + "?files=true")["files_removed"], Json(2));
+  EXPECT_THAT(names_in(stick), ElementsAre("./late", "late/a", "late/b"));
+}
+
+TEST_F(AStick, EndsTheRunInItsFolderWhenItGoes) {
+  const std::string id = project("P", "x", "{}", stick);
+  is_held = true;
+  start(id);
+  wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["done"] == Json(1); });
+  unplug();
+  is_held = false;
+  EXPECT_EQ(end_of(id), "failed transfer.folder_unwritable");
+  EXPECT_TRUE(fs::is_empty(stick));
+  plug_in();
+  EXPECT_EQ(run(id), "completed None");
+  EXPECT_THAT(names_in(stick), ElementsAre("./a", "./b"));
 }
 
 }  // namespace

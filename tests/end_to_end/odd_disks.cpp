@@ -6,9 +6,11 @@
 //   without the dots at their ends. Other processes, such as the test, have to use the stored names.
 // - "share" is a share whose server may be away: no call with a path in it returns while a file called "away" lies
 //   beside it. The test writes the list of mounts in which the process finds it, and names that in MOUNTS.
+// - "stick" has a disk mounted in it while a file called "plugged" lies beside it. The test changes what is in it.
 
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <linux/stat.h>
 #include <sys/syscall.h>
 
 #include <bit>
@@ -77,6 +79,19 @@ class Stored {
     const Stored paths[] = {__VA_ARGS__};                                                                           \
     return next(a, b, c, d, e, f, g);                                                                               \
   }
+
+/// A path is its second argument, and where the answer goes its last.
+extern "C" [[gnu::visibility("default")]] Word store_statx(Word, Word, Word, Word, Word) asm("statx");
+Word store_statx(Word folder, Word path, Word flags, Word mask, Word answer) {
+  static const auto next = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "statx"));
+  const Stored stored(folder, path);
+  const Word result = next(folder, path, flags, mask, answer, 0, 0);
+  const std::filesystem::path asked = std::bit_cast<const char*>(path);
+  if (result == 0 && asked.filename() == "stick" && std::filesystem::exists(asked.parent_path() / "plugged")) {
+    std::bit_cast<struct statx*>(answer)->stx_attributes |= STATX_ATTR_MOUNT_ROOT;
+  }
+  return result;
+}
 
 STORE(access, {a})
 STORE(chdir, {a})

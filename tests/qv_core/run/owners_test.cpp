@@ -1,0 +1,67 @@
+#include "qv_core/run/owners.hpp"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "qv_core/disk_threads.hpp"
+#include "qv_core/remembered.hpp"
+#include "qv_core/storage/core_db.hpp"
+#include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/race.hpp"
+#include "tests/temporary_folder.hpp"
+
+namespace {
+
+using namespace qv_core;
+
+/// The neighbour is being deleted, which takes a while. Then its disk falls asleep.
+TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
+  const TemporaryFolder home;
+  const CorePaths paths = CorePaths::resolve(home.path());
+  loop::EventLoop loop;
+  static constexpr RealSeconds PATIENCE(0.1);
+  DiskThreads disks(loop.executor(), PATIENCE);
+  storage::Database core_db = storage::open_core_db(home.path());
+  qv_sdk::Sealer sealer{home.path() / "secrets.key"};
+  RememberedAnswers remembered{core_db, sealer};
+  ProjectRepository projects{core_db,
+                             ProjectSettings(core_db, sealer, remembered, [](auto) { return std::nullopt; }),
+                             paths,
+                             loop.pool(),
+                             disks,
+                             {.downloads = [] { return ""; },
+                              .subfolders = [] { return true; },
+                              .on_changed = [](auto, auto) {},
+                              .until_durable = {}}};
+  const auto create = [&](const std::string& folder) {
+    return projects.create_again({.name = "P", .sources = {"site.example"}}, (home.path() / folder).string(), {});
+  };
+  run::FilesInHand in_hand;
+  const Project neighbour = create("all/share");
+  run::Owners owners({paths, loop.pool(), disks, projects, in_hand}, create("all"), Disk(), loop.pool());
+
+  std::latch is_back(1);
+  loop.run([&]() -> awaitable<void> {
+    const auto none = []() -> const std::vector<Neighbour>& {
+      static const std::vector<Neighbour> NONE;
+      return NONE;
+    };
+    auto turn = co_await in_hand.turn_of(neighbour.id, none, loop::NEVER);
+    std::vector<awaitable<void>> works;
+    for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
+      works.push_back(disks.run(neighbour.destination, [&] { is_back.wait(); }));
+    }
+    works.push_back([](auto& waiting, auto& back, auto& before) -> awaitable<void> {
+      co_await loop::sleep(PATIENCE);  // until the threads are busy
+      EXPECT_THROW(co_await waiting.turn(), DiskSilent);
+      before.reset();
+      EXPECT_TRUE(co_await waiting.turn());
+      back.count_down();
+    }(owners, is_back, turn));
+    co_await loop::all(std::move(works));
+    co_await disks.close();
+  }());
+}
+
+}  // namespace
