@@ -61,7 +61,7 @@ const Neighbours& Owners::found_neighbours() {
   return neighbours_;
 }
 
-DestinationFacts Owners::facts() {
+DestinationFacts Owners::destination_facts() {
   return {.is_shared = !neighbours().empty(), .rules = disk_.names, .mount = disk_.mount.string()};
 }
 

@@ -56,7 +56,7 @@ class Owners {
   /// Says that the project runs from now on, until `close`.
   void begin_run() { loans_.emplace(core_.in_hand, project_.id); }
 
-  qv_sdk::transfer::DestinationFacts facts();
+  qv_sdk::transfer::DestinationFacts destination_facts();
 
   /// Returns whose the name is, for the item with this key. If it isn't another's, the item has it from then on, and no
   /// removal of another project's files takes it.

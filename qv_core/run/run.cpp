@@ -430,7 +430,7 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
   if (method == requests::ITEMS_HOLDERS) {
     const std::string name = text_or_empty(params["path"]);
     if (name.empty()) {
-      co_return owners_->facts().to_json();
+      co_return owners_->destination_facts().to_json();
     }
     co_return (co_await owners_->lend(text_or_empty(params["key"]), name, records_)).to_json();
   }

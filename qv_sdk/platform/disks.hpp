@@ -35,12 +35,13 @@ void flush_disk_of(const std::filesystem::path& folder);
 /// system only mounts while it is used: the list of mounts may not have that.
 bool is_mounted(const std::filesystem::path& folder);
 
-/// Throws std::filesystem::filesystem_error, with the code `no_such_device`, if `is_mounted` returns false.
-void ensure_mounted(const std::filesystem::path& folder);
-
 /// Returns the folder in which the disk of this path is mounted, without links. Returns an empty path for the system's
 /// own disk, which is always there. The path needn't exist.
 std::filesystem::path mount_of(const std::filesystem::path& path);
+
+/// Throws std::filesystem::filesystem_error, with the code `no_such_device`, if the disk has gone for which `mount_of`
+/// has returned this.
+void ensure_mounted(const std::filesystem::path& mount);
 
 /// The disks that are mounted, as the system lists them. To make this object asks no disk, since one may not answer.
 class Mounts {

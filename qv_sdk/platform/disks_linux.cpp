@@ -97,18 +97,18 @@ bool is_mounted(const std::filesystem::path& folder) {
          (found.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
-void ensure_mounted(const std::filesystem::path& folder) {
-  if (!is_mounted(folder)) {
-    throw std::filesystem::filesystem_error("its disk is gone", folder, make_error_code(std::errc::no_such_device));
-  }
-}
-
 std::filesystem::path mount_of(const std::filesystem::path& path) {
   std::filesystem::path folder = real_path(path);
   while (folder.has_relative_path() && !is_mounted(folder)) {
     folder = folder.parent_path();
   }
   return folder.has_relative_path() ? folder : std::filesystem::path();
+}
+
+void ensure_mounted(const std::filesystem::path& mount) {
+  if (!mount.empty() && !is_mounted(mount)) {
+    throw std::filesystem::filesystem_error("its disk is gone", mount, make_error_code(std::errc::no_such_device));
+  }
 }
 
 /// If several disks are mounted in one folder, the last line has the one that can be seen.

@@ -242,9 +242,7 @@ std::string Destination::fitted(std::string_view path) const {
 }
 
 void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
-  if (!rules_.mount.empty()) {
-    platform::ensure_mounted(rules_.mount);  // what its disk has would seem to be gone
-  }
+  platform::ensure_mounted(rules_.mount);  // or all that was begun would seem to be gone
   std::error_code unknown;
   is_new_ = fs::is_empty(root_, unknown) && !unknown;
   const Traces traces = ledger_->traces();

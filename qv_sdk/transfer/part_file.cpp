@@ -61,9 +61,7 @@ void PartFile::announce() {
 /// Keeps the ledger true at every moment, since a kill may come at any: a new name is recorded before its file is
 /// created.
 void PartFile::open() {
-  if (!root_.mount.empty()) {
-    platform::ensure_mounted(root_.mount);
-  }
+  platform::ensure_mounted(root_.mount);
   const fs::path part(part_);
   if (is_begun_) {
     file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
