@@ -119,7 +119,7 @@ awaitable<cleanup::Removal> Deletions::remove_with_files(const Begun& begun) {
     removal = co_await core_.files.remove_all(turn, begun.earlier.value_or(RemovalState{turn.owners->disk().now}),
                                               [&](const RemovalState& state) { note(begun, state); });
     core_.core_db.execute("UPDATE core_journal SET key = ? WHERE id = ?", FILES_GONE, begun.line);
-    co_await core_.until_durable();  // or the next start would remove them, too
+    co_await core_.until_durable();  // or the next start would remove what people have put there since
   }
   removal.folder_removed = co_await core_.files.remove_destination(turn);
   const bool were_removed_before = begun.earlier && begun.project.files_count != 0;

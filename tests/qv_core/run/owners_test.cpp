@@ -44,11 +44,12 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
   std::latch is_back(1);
   loop.run([&]() -> awaitable<void> {
     const auto none = []() -> const std::vector<Neighbour>& {
-      static const std::vector<Neighbour> NONE;
-      return NONE;
+      static const std::vector<Neighbour> nobody;
+      return nobody;
     };
     auto turn = co_await in_hand.turn_of(neighbour.id, none, loop::NEVER);
     std::vector<awaitable<void>> works;
+    works.reserve(DiskThreads::MOST_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
       works.push_back(disks.run(neighbour.destination, [&] { is_back.wait(); }));
     }
