@@ -89,6 +89,7 @@ void MountNotes::note(std::string_view project_id, const fs::path& mount) {
   }
 }
 
+/// Leaves one row for each folder, however many projects were deleted.
 void MountNotes::outlive(std::string_view project_id) {
   db_.execute("UPDATE OR REPLACE setting SET key = value WHERE owner = ? AND key = ?", owner_, project_id);
 }

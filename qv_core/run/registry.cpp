@@ -226,8 +226,11 @@ FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& dest
   for (const JsonArray& records : frames) {
     for (const Json& record : records) {
       const std::string path = optional_text(record["path"]).value_or("");
-      are_named |= !path.empty();
-      if (const auto file = path.empty() ? std::nullopt : look_at(destination / to_path(path))) {
+      if (path.empty()) {
+        continue;
+      }
+      are_named = true;
+      if (const auto file = look_at(destination / to_path(path))) {
         found.emplace(path, *file);
       }
     }

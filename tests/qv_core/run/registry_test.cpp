@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "qv_core/run/item_meta.hpp"
+#include "qv_core/run/status.hpp"
 #include "qv_sdk/protocol.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
@@ -97,6 +98,18 @@ TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
   EXPECT_EQ(table(db, "SELECT url, published_at FROM item"), "'u' '2020'\n");
   EXPECT_EQ(repr(*meta_of(db, "site", "k")), "{'fields': {'b': 2}, 'dropped': 0}");
   EXPECT_EQ(meta_of(db, "other", "k"), std::nullopt);
+}
+
+/// A plug-in that fetches by itself may go on in the empty folder, which is on another disk.
+TEST(FilesOfRecords, AreNotPutOnRecordOnceTheirDiskHasGone) {
+  const TemporaryFolder stick;
+  stick.write("film", "");
+  const auto look = [&](const std::string& record) {
+    const std::vector<JsonArray> frames{read_json('[' + record + ']').as<JsonArray>()};
+    return find_files_of(frames, stick.path(), stick.path()).size();
+  };
+  EXPECT_EQ(look(R"({"key": "a"})"), 0);
+  EXPECT_THROW(look(R"({"key": "a", "path": "film"})"), RunError);
 }
 
 TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
