@@ -20,8 +20,7 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
   const TemporaryFolder home;
   const CorePaths paths = CorePaths::resolve(home.path());
   loop::EventLoop loop;
-  static constexpr RealSeconds PATIENCE(0.1);
-  DiskThreads disks(loop.executor(), PATIENCE);
+  DiskThreads disks(loop.executor(), RealSeconds(0.5));
   storage::Database core_db = storage::open_core_db(home.path());
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
   RememberedAnswers remembered{core_db, sealer};
@@ -48,13 +47,13 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
       return nobody;
     };
     auto turn = co_await in_hand.turn_of(neighbour.id, none, loop::NEVER);
+    loop::Pool* const threads = co_await disks.of(neighbour.destination);
     std::vector<awaitable<void>> works;
     works.reserve(DiskThreads::MOST_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
-      works.push_back(disks.run(neighbour.destination, [&] { is_back.wait(); }));
+      works.push_back(threads->run([&] { is_back.wait(); }));
     }
     works.push_back([](auto& waiting, auto& back, auto& before) -> awaitable<void> {
-      co_await loop::sleep(PATIENCE);  // until the threads are busy
       EXPECT_THROW(co_await waiting.turn(), DiskSilent);
       before.reset();
       EXPECT_TRUE(co_await waiting.turn());
