@@ -114,8 +114,17 @@ bool cannot_be_html(std::string_view name) {
     case FileCategory::PDF:
       return true;
     default:
-      return false;
+      break;
   }
+  constexpr auto OTHERS =
+      std::to_array<std::string_view>({"apk", "deb", "docx", "epub", "exe", "mobi", "msi", "odp", "ods", "odt", "otf",
+                                       "pptx", "ttf", "woff", "woff2", "xlsx"});
+  return std::ranges::binary_search(OTHERS, extension_of(name));
+}
+
+bool is_named_as_page(std::string_view name) {
+  const std::string extension = extension_of(name);
+  return extension == "html" || extension == "htm" || extension == "xhtml";
 }
 
 std::optional<char> first_visible(std::string_view text) {

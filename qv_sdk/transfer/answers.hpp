@@ -51,9 +51,13 @@ bool is_about(const Version& version, const http::Headers& headers, std::optiona
 /// Returns whether the server calls the body a web page. That alone proves nothing: some servers say so of every file.
 bool is_called_html(const http::Headers& headers);
 
-/// Returns whether a file of this name holds bytes that no web page does: a picture, a film, a sound, an archive or a
-/// PDF. An SVG doesn't count, since it looks like a page.
+/// Returns whether a file of this name holds bytes that no web page does: a picture, a film, a sound, an archive, a
+/// program, a font, an electronic book, or a document of an office program. An SVG doesn't count, since it looks like a
+/// page, and neither do .doc and .xls, since many sites export their tables as HTML under such names.
 bool cannot_be_html(std::string_view name);
+
+/// Returns whether a file of this name is a web page, whatever it holds so far.
+bool is_named_as_page(std::string_view name);
 
 /// Returns the first byte of a text that is neither a blank nor a part of a byte order mark, or `std::nullopt` if there
 /// is none. That of a web page is "<".

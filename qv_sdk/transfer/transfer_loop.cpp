@@ -320,7 +320,7 @@ class TransferLoop::Journey {
         co_return *std::move(decided);
       }
     }
-    co_await refuse_web_page(answer, *portion);
+    co_await refuse_web_page(answer, *portion, place_->trace.name);
     if (place_->standing && !place_->begun && is_unchanged(answer, portion->total)) {
       co_return landed(true, place_->version ? *place_->version : version_in(answer.headers(), portion->total));
     }
@@ -411,10 +411,12 @@ class TransferLoop::Journey {
     throw PermanentError("download.unexpected_status", params);
   }
 
-  /// Throws if the site sends a web page in place of the file, as many do with status 200 when a login has ended, and
-  /// hotels' networks before a click. Must be called before the page could replace what is there of the file.
-  awaitable<void> refuse_web_page(Answer& answer, const Portion& portion) {
-    if (portion.first > 0 || !is_called_html(answer.headers()) || !cannot_be_html(place_->trace.name)) {
+  /// Throws if the site sends a web page in place of the file `name`, as many do with status 200 when a login has
+  /// ended, and hotels' networks before a click. Must be called before the page could replace what is there of the
+  /// file.
+  awaitable<void> refuse_web_page(Answer& answer, const Portion& portion, std::string name) {
+    const bool may_be_page = portion.first == 0 && is_called_html(answer.headers());
+    if (!may_be_page || (!cannot_be_html(name) && (is_named_as_page(name) || !co_await has_begun_otherwise()))) {
       co_return;
     }
     received_ = 0;
@@ -426,10 +428,33 @@ class TransferLoop::Journey {
       }
       bytes += some;
     }
-    if (first_visible(bytes).value_or('<') == '<') {
+    if (is_page(bytes)) {
       co_await answer.skip_rest();
       throw PermanentError("download.web_page");
     }
+  }
+
+  static bool is_page(std::string_view beginning) { return first_visible(beginning).value_or('<') == '<'; }
+
+  /// Returns whether anything that is there of the file doesn't begin as a web page does.
+  awaitable<bool> has_begun_otherwise() const {
+    std::vector<PathText> there;
+    if (place_ && place_->begun) {
+      there.push_back(place_->part);
+    }
+    if (place_ && place_->standing) {
+      there.push_back(place_->target);
+    }
+    co_return !there.empty() && co_await means_.pool.run([there = std::move(there)] {
+      return std::ranges::any_of(there, [](const fs::path& path) {
+        try {
+          const auto file = platform::Folder::of(path).open(path.filename(), platform::File::Use::READ);
+          return !is_page(file.read(0, COMPARED));
+        } catch (const fs::filesystem_error&) {
+          return true;
+        }
+      });
+    });
   }
 
   /// Returns whether the answer begins with the last bytes of our file, which is partial and ends there. Headers alone
@@ -479,6 +504,7 @@ class TransferLoop::Journey {
                     .content_type = content_type ? std::optional(std::string(*content_type)) : std::nullopt,
                     .known = file_.known});
     if (const auto* const refusal = std::get_if<Abort>(&verdict)) {
+      co_await refuse_web_page(answer, portion, place_ ? place_->trace.name : file_.relative_path());
       if (place_) {
         co_await start_over();
       }
@@ -490,7 +516,7 @@ class TransferLoop::Journey {
       co_return std::nullopt;  // what continues a file may lack the headers that have named it
     }
     if (place_ && place_->begun) {
-      co_await refuse_web_page(answer, portion);
+      co_await refuse_web_page(answer, portion, place_->trace.name);
       co_await start_over();
     }
     place_.reset();

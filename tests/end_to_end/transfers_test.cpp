@@ -285,7 +285,11 @@ TEST_F(Transfers, EndInTheRightBytesOrTheRightWordsWhateverTheSiteDoes) {
       {"new.png", {page("<html>")}, "download.web_page", "0"},
       {"blank.PDF", {blank_at_first}, "download.web_page", "0"},
       {"empty.zip", {page("")}, "download.web_page", "0"},
+      {"plan.docx", {page("<html>")}, "download.web_page", "0"},
+      {"half-a-book", {cut(), page("<html>")}, "download.web_page", "0 84464"},
       {"page", {page("<html>")}, "<html>"},
+      {"half-a-page.html", {cut(), page("<html>")}, "<html>", "0 84464"},
+      {"table.xls", {page("<table>")}, "<table>"},
       {"drawing.svg", {page("<svg>")}, "<svg>"},
       {"called-a-page.jpg", {page("\xFF\xD8")}, "\xFF\xD8"},
 
@@ -330,7 +334,7 @@ except RecordError as error:
   const std::string rows = items(id);
   EXPECT_THAT(said, HasSubstr("refused {}"));
   EXPECT_THAT(there, HasSubstr("mirrored: B\n"));
-  for (const char* kept : {"rest-gone.part: broken\n", "film.mkv.part: broken\n"}) {
+  for (const char* kept : {"rest-gone.part: broken\n", "film.mkv.part: broken\n", "half-a-book.part: broken\n"}) {
     EXPECT_THAT(there, HasSubstr(kept)) << "it may be there again tomorrow";
   }
   for (const Case& one : cases) {
@@ -384,6 +388,11 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
        "on_headers='Download(\"film.mkv\" if \"etag\" in view.headers else \"film\")'",
        "'failed' None None",
        "0 84464"},
+      {"login.png",  // what isn't the picture tells nothing of it
+       {cut(), plain("200 OK", "Content-Type: text/html\r\n", "<html>")},
+       "on_headers='Abort(\"too.small\") if view.content_length < 50000 else None'",
+       "'failed' None None",
+       "0 84464"},
       {"raises", {whole('A')}, "on_headers='1/0', on_body='1/0'", "'done' 'raises' 200000"},
       {"kept",
        {whole('A')},
@@ -419,15 +428,17 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
     EXPECT_THAT(rows, HasSubstr(fmt::format("'{}' {}\n", one.name, one.row)));
     EXPECT_EQ(asked_from(site, "/" + one.name), one.asked) << one.name;
   }
-  EXPECT_EQ(files("all"),
-            "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nnamed: A\nraises: A\nundecided: A\n");
+  EXPECT_EQ(
+      files("all"),
+      "album/A: A\nfilm.mkv.part: broken\nheld: A\nkept: A\nlater: A\nlogin.png.part: broken\nnamed: A\nraises: A\n"
+      "undecided: A\n");
   EXPECT_THAT(journal(id), testing::ContainsRegex("too.small [^\n]*'key': 'dropped'"));
 
   // All that has been decided stays so; only what has failed is tried again.
   const std::size_t asked = site.requests().size();
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(site.requests().size() - asked, 3);
+  EXPECT_EQ(site.requests().size() - asked, 4);
 }
 
 TEST_F(Transfers, TakeAVerdictWithoutParenthesesAndLogWhatIsNone) {
@@ -788,8 +799,8 @@ want("folder", "{0}/new")
 }
 
 TEST_F(Transfers, FetchWhatTheProjectHasOnlyToRefreshIt) {
-  const std::vector<std::string> names = {"beside",         "changed", "cut",     "dropped", "filtered", "gone",
-                                          "logged-out.png", "moved",   "removed", "same",    "thrown",   "unwanted"};
+  const std::vector<std::string> names = {"beside",     "changed", "cut",     "dropped", "filtered", "gone",
+                                          "logged-out", "moved",   "removed", "same",    "thrown",   "unwanted"};
   std::string lines;
   for (const std::string& name : names) {
     reply("/" + name, {plain("200 OK", "", "old")});
@@ -817,7 +828,7 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   }
   reply("/cut", {cut()});
   reply("/gone", {plain("404 Not Found")});
-  reply("/logged-out.png", {plain("200 OK", "Content-Type: text/html\r\n", "<html>")});
+  reply("/logged-out", {plain("200 OK", "Content-Type: text/html\r\n", "<html>")});
   reply("/same", {plain("200 OK", "", "new")});
   const std::size_t asked = site.requests().size();
   start(id);
@@ -829,14 +840,14 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"),
             "album/moved: new\nbeside: new\nbeside.part: theirs\nchanged: new\ncut: old\ncut.part: broken\ndropped: "
-            "old\ngone: old\nlogged-out.png: old\nsame: old\nthrown: old\nunwanted: old\n");
+            "old\ngone: old\nlogged-out: old\nsame: old\nthrown: old\nunwanted: old\n");
   EXPECT_EQ(items(id), rows);
   for (const char* untouched : {"filtered", "removed", "thrown"}) {
     EXPECT_EQ(asked_from(site, fmt::format("/{}", untouched)), "0") << untouched;
   }
   for (const char* line :
        {"download.body_truncated [^\n]*'cut'", "download.http_status [^\n]*'gone'",
-        "download.web_page [^\n]*'logged-out.png'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
+        "download.web_page [^\n]*'logged-out'", "no.good [^\n]*'dropped'", "not.now [^\n]*'unwanted'"}) {
     EXPECT_THAT(journal(id), testing::ContainsRegex(line));
   }
 
