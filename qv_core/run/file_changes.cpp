@@ -19,7 +19,7 @@
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "qv_sdk/transfer/destination.hpp"
+#include "qv_sdk/transfer/leftovers.hpp"
 
 namespace qv_core::run {
 namespace {

@@ -26,7 +26,7 @@
 #include "qv_sdk/text/trim.hpp"
 #include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
-#include "qv_sdk/transfer/destination.hpp"
+#include "qv_sdk/transfer/numbered_names.hpp"
 #include "qv_sdk/transport.hpp"
 #include "qv_sdk/work.hpp"
 

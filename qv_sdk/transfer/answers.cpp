@@ -34,7 +34,7 @@ std::optional<text::Instant> date_in(const http::Headers& headers, std::string_v
 }
 
 /// "bytes 5-9/10", or "bytes 5-9/*" when the server doesn't know the size.
-std::optional<ContentRange> read_range(std::string_view value) {
+std::optional<Portion> read_portion(std::string_view value) {
   if (!text::consume_prefix(value, "bytes ")) {
     return std::nullopt;
   }
@@ -42,7 +42,7 @@ std::optional<ContentRange> read_range(std::string_view value) {
   const auto last = text::whole_number(text::cut_off(value, "/"));
   const auto total = text::whole_number(text::trim(value));
   const bool is_sound = first && last && *first >= 0 && *first <= *last && (total ? *last < *total : value == "*");
-  return is_sound ? std::optional(ContentRange{*first, *last, total}) : std::nullopt;
+  return is_sound ? std::optional(Portion{*first, *last + 1, total}) : std::nullopt;
 }
 
 }  // namespace
@@ -62,20 +62,20 @@ std::optional<std::string> weak_tag(const http::Headers& headers) {
   return tag && !tag->starts_with('"') ? std::move(tag) : std::nullopt;
 }
 
-std::optional<ContentRange> content_range(const http::Headers& headers) {
+std::optional<Portion> portion_in(const http::Headers& headers) {
   const auto value = value_of(headers, "content-range");
-  return value ? read_range(*value) : std::nullopt;
+  return value ? read_portion(*value) : std::nullopt;
 }
 
 /// An answer must repeat the ETag that the request has named, but needn't repeat a date.
-bool is_continued(const Beginning& beginning, const http::Headers& headers, const ContentRange& range) {
+bool is_continued(const Trace& beginning, const http::Headers& headers, const Portion& portion) {
   const auto tag = value_of(headers, "etag");
   const auto modified = value_of(headers, "last-modified");
-  const bool is_by_tag = beginning.validator.starts_with('"');
+  const std::string& validator = beginning.validator.value();
+  const bool is_by_tag = validator.starts_with('"');
   const bool has_other_tag = tag && beginning.tag && *tag != *beginning.tag;
-  const bool has_other_size = range.total && beginning.size && *range.total != *beginning.size;
-  const bool is_valid =
-      is_by_tag ? tag == beginning.validator : modified.value_or(beginning.validator) == beginning.validator;
+  const bool has_other_size = portion.total && beginning.size && *portion.total != *beginning.size;
+  const bool is_valid = is_by_tag ? tag == validator : modified.value_or(validator) == validator;
   return is_valid && !has_other_tag && !has_other_size;
 }
 
@@ -132,6 +132,8 @@ std::optional<char> first_visible(std::string_view text) {
   const std::size_t first = text.find_first_not_of(BLANKS);
   return first == std::string_view::npos ? std::nullopt : std::optional(text[first]);
 }
+
+bool begins_as_page(std::string_view bytes) { return first_visible(bytes).value_or('<') == '<'; }
 
 bool seems_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
                      const platform::File::Status& ours) {

@@ -7,6 +7,7 @@
 
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/transfer/ledger.hpp"
 #include "qv_sdk/transfer/version.hpp"
 
 /// What an answer says about the bytes of a file.
@@ -20,26 +21,19 @@ std::optional<std::string> strong_validator(const http::Headers& headers);
 /// Returns a weak ETag as it came. The same one proves nothing, but another one proves that the bytes have changed.
 std::optional<std::string> weak_tag(const http::Headers& headers);
 
-/// The part of the file that an answer brings.
-struct ContentRange {
+/// A part of a file.
+struct Portion {
   std::int64_t first = 0;
-  std::int64_t last = 0;
+  std::optional<std::int64_t> end{};    ///< one past its last byte, if the server has said it
   std::optional<std::int64_t> total{};  ///< the size of the whole file, if the server knows it
 };
 
-/// Returns `std::nullopt` when the header is missing or can't be read.
-std::optional<ContentRange> content_range(const http::Headers& headers);
+/// Returns the part that an answer with the status 206 says it brings, or `std::nullopt` if that can't be read.
+std::optional<Portion> portion_in(const http::Headers& headers);
 
-/// What a server has said of a file when it sent the beginning that we have.
-struct Beginning {
-  std::string validator;               ///< from `strong_validator`
-  std::optional<std::string> tag{};    ///< from `weak_tag`
-  std::optional<std::int64_t> size{};  ///< of the whole file
-};
-
-/// Returns false if an answer that brings more of the file shows that it is another version by now. This can happen,
-/// since some servers ignore the request's If-Range.
-bool is_continued(const Beginning& beginning, const http::Headers& headers, const ContentRange& range);
+/// Returns false if an answer that brings a portion shows that it isn't of the version of which we have the beginning.
+/// This can happen, since some servers ignore the request's If-Range. That beginning must have a validator.
+bool is_continued(const Trace& beginning, const http::Headers& headers, const Portion& portion);
 
 /// Returns which version an answer brings. `size` is that of the whole file.
 Version version_in(const http::Headers& headers, std::optional<std::int64_t> size);
@@ -60,8 +54,11 @@ bool cannot_be_html(std::string_view name);
 bool is_named_as_page(std::string_view name);
 
 /// Returns the first byte of a text that is neither a blank nor a part of a byte order mark, or `std::nullopt` if there
-/// is none. That of a web page is "<".
+/// is none.
 std::optional<char> first_visible(std::string_view text);
+
+/// Returns whether a file with this beginning may be a web page.
+bool begins_as_page(std::string_view bytes);
 
 /// Returns whether the server's file seems to be the one on our disk, by its size and by when each was written. For a
 /// file whose version isn't known. Returns false if the answer tells neither.

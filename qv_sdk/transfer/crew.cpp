@@ -49,8 +49,11 @@ struct Crew::Turn {
   }
 
   void end() {
+    const bool was_full = bucket.aside >= MOST_ASIDE;  // otherwise, a file that ends aside leaves no new room
     --(is_aside ? bucket.aside : bucket.working);
-    crew.bring_forward(bucket);
+    if (!is_aside || was_full) {
+      crew.bring_forward(bucket);
+    }
   }
 };
 
@@ -214,13 +217,12 @@ awaitable<std::optional<Undecided>> Crew::see_to(const Wanted& file, const Newco
     place = co_await destination.place_for(file, newcomer.decided_name);
     turn.step(false);
   }
-  TransferLoop::Ending ending =
-      co_await services_.transfer.fetch(file, std::move(place),
-                                        {.progress =
-                                             [this, &key](std::int64_t downloaded, std::optional<std::int64_t> total) {
-                                               services_.context->transfer(key, downloaded, total);
-                                             },
-                                         .stepped = [&turn](bool is_aside) { turn.step(is_aside); }});
+  const Observer observer{.progress =
+                              [this, &key](std::int64_t downloaded, std::optional<std::int64_t> total) {
+                                services_.context->transfer(key, downloaded, total);
+                              },
+                          .stepped = [&turn](bool is_aside) { turn.step(is_aside); }};
+  TransferLoop::Ending ending = co_await services_.transfer.fetch(file, place, observer);
   if (auto* const undecided = std::get_if<Undecided>(&ending)) {
     co_return std::move(*undecided);
   }

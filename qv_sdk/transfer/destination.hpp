@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -13,15 +14,12 @@
 
 #include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/paths.hpp"
-#include "qv_sdk/support/claims.hpp"
 #include "qv_sdk/text/enumeration.hpp"
+#include "qv_sdk/transfer/earlier_files.hpp"
 #include "qv_sdk/transfer/gates.hpp"
-#include "qv_sdk/transfer/ledger.hpp"
-#include "qv_sdk/transfer/numbered_names.hpp"
-#include "qv_sdk/transfer/ownership.hpp"
+#include "qv_sdk/transfer/place.hpp"
 #include "qv_sdk/transfer/planned_names.hpp"
 #include "qv_sdk/transfer/ranks.hpp"
-#include "qv_sdk/transfer/version.hpp"
 
 /// Which name a file gets in the destination folder, where others keep files, too. Their files are never changed,
 /// removed or replaced, except for one that the person wants refreshed.
@@ -32,14 +30,6 @@ namespace qv_sdk::transfer {
 enum class OnExisting { RECOGNISE, REFRESH, BOTH };
 constexpr auto texts_of(OnExisting) { return std::to_array<std::string_view>({"recognise", "refresh", "both"}); }
 
-/// Whether a file is still to be fetched.
-enum class Arrival {
-  AWAITED,
-  LANDED,      ///< an earlier run has fetched the file, but ended before the core heard of it
-  RECOGNISED,  ///< a file that was there before is taken for it
-  UNDECIDED,   ///< a file that was there before may be this one, or another that is to get the same name
-};
-
 /// What the core has on record of a file that the project has.
 struct OnRecord {
   std::string name;
@@ -47,50 +37,6 @@ struct OnRecord {
   std::optional<std::int64_t> size{};
   std::optional<Version> version{};
 };
-
-/// The files that have a planned name or a number of it.
-struct Standing {
-  std::vector<std::int64_t> numbers{};  ///< sorted
-  std::multimap<std::int64_t, std::string> names_by_size{};
-};
-
-/// A path as plain text. Copying a std::filesystem::path allocates memory for each folder in it, and thousands of files
-/// may wait with one.
-using PathText = std::filesystem::path::string_type;
-
-/// Reserves a path for one transfer until it is destroyed. Null if another transfer has it.
-using Claim = Claims<PathText>::Claim;
-
-/// Where a file will be. No other transfer of the pump gets the same place while this one exists.
-struct Place {
-  Trace trace;    ///< the same place, as names in the destination folder
-  PathText part;  ///< the real paths, for writing
-  PathText target;
-  std::optional<platform::File::Status> begun{};     ///< our own partial file, if there is one
-  std::optional<platform::File::Status> standing{};  ///< what has the name: this file, or one that it may replace
-  Arrival arrival = Arrival::AWAITED;
-  bool was_fetched = false;  ///< `standing`, by another item
-  Claim claim{};
-
-  // If the project has the file already, at exactly that name.
-  bool is_own = false;
-  std::optional<Version> version{};  ///< of `standing`
-  std::string version_url{};         ///< the address that has this version
-  bool is_changed = false;           ///< `standing` isn't as the project has left it
-
-  // For `Destination::find_again`.
-  std::int64_t number = 1;  ///< in "name (2).jpg"
-  std::optional<SameKey> elsewhere{};
-  std::string likely{};  ///< the name of a file that is this one if their sizes and beginnings agree
-};
-
-/// Returns the name of the partial file that belongs to `name`. Cuts a name that would get too long.
-std::string part_of(std::string_view name);
-
-/// Returns the name of what a pump has left of a file that the core doesn't have: its partial file, or all of it.
-/// Returns `std::nullopt` if neither exists. If a kill has interrupted the naming of the file, first completes or
-/// undoes that. Throws if a name leads out of the folder by now, or can't be examined.
-std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 class PartFile;
 
@@ -136,7 +82,8 @@ class Destination {
   void keep_names(const std::function<bool(const std::string& key)>& knows);
 
   /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
-  /// left under another planned name doesn't count: if it is a partial file, that is removed.
+  /// left under another planned name doesn't count: if it is a partial file, that is removed. Doesn't tell whose an
+  /// older file is that this one was to replace.
   awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
 
   /// Returns what `left_of` does, or the place of a file that was there before and is known to be this one. Otherwise
@@ -150,19 +97,18 @@ class Destination {
   /// Does the same with the rank of the file, whose planned name may have changed since it was submitted.
   awaitable<Place> place_for(const Wanted& file, std::string planned);
 
-  /// Returns the names of files of this size that were there before and may be this one, though their names tell too
-  /// little: they have the planned name with other numbers, or another project has them under the same key. Returns
-  /// none for a file that is to replace an older one.
-  awaitable<std::vector<std::string>> files_like(const Place& place, std::int64_t size);
+  /// Returns whether files were there before that may be this one, though their names tell too little: they have the
+  /// planned name with other numbers, or another project has them under the same key.
+  bool may_be_there(const Place& place) const;
+
+  /// Returns the names of those that have this size, and begin with the same bytes by their `hash_of_beginning`.
+  awaitable<std::vector<std::string>> files_like(const Place& place, std::int64_t size, std::size_t beginning);
 
   /// Returns the place of the first of these files that has the size and bytes of this one, and that the item can have.
   /// Until the partial file `is_whole`, only returns one that its beginning proves to be the same, or that has the name
   /// which the site has chosen, too.
   awaitable<std::optional<Place>> find_again(std::string key, const Place& place, std::vector<std::string> names,
                                              bool is_whole);
-
-  /// Returns whether the partial file and `standing` hold the same bytes, as far as the shorter one goes.
-  awaitable<bool> agrees(const Place& place) const;
 
   /// Returns the place of a file that the project has already, at exactly that name, or `std::nullopt` if it isn't
   /// there. Throws work::PermanentError if another project has that name on record for another file.
@@ -197,9 +143,8 @@ class Destination {
 
   /// What is known of the names that came of one planned name.
   struct Numbers {
-    std::int64_t next = 1;               ///< to try, unless a rank says otherwise
-    bool may_be_there = false;           ///< files that were there before may belong to any item with this name
-    std::optional<Standing> standing{};  ///< as it was when somebody first asked
+    std::int64_t next = 1;      ///< to try, unless a rank says otherwise
+    bool may_be_there = false;  ///< files that were there before may belong to any item with this name
   };
 
   awaitable<Ownership> owner_of(std::string key, std::string name);
@@ -207,8 +152,7 @@ class Destination {
   bool take(Named& named);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
   Place set_apart(Place place) const;
-  awaitable<const NumberedNames*> names_in(std::string folder);
-  awaitable<const Standing*> standing_at(std::string planned);
+  bool may_have_other_number(const Place& place) const;
   std::int64_t next_number(const std::string& name) const;
   awaitable<std::pair<std::int64_t, std::int64_t>> first_numbers(std::string planned, Rank rank);
   awaitable<Place> next_place(std::string key, std::string planned, Rank rank, bool takes_standing);
@@ -221,10 +165,8 @@ class Destination {
   CountingGate questions_{32};  ///< each takes a thread of the pool until the core has answered
   Claims<PathText> claims_;
   std::map<std::string, Claim, std::less<>> kept_;  ///< of `keep_names`, by the keys of the files
-  CountingGate listing_{1};
-  std::map<std::string, NumberedNames> folders_;  ///< as they were when somebody first asked
-  bool is_new_ = false;                           ///< nothing was in the folder when the run began
-  std::map<std::string, Numbers> numbers_;        ///< by planned names that were taken, or that several files have
+  EarlierFiles earlier_;
+  std::map<std::string, Numbers> numbers_;  ///< by planned names that were taken, or that several files have
   PlannedNames planned_names_;
   Ranks ranks_{planned_names_};
 };

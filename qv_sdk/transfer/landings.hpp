@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "qv_sdk/loop/pool.hpp"
-#include "qv_sdk/transfer/destination.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/part_file.hpp"
 

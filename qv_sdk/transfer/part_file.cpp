@@ -3,7 +3,6 @@
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/platform/real_path.hpp"
-#include "qv_sdk/work.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -11,6 +10,9 @@ namespace {
 namespace fs = std::filesystem;
 using platform::File;
 using platform::Folder;
+
+/// Every disk takes files of this size. Some end at 2 or 4 GB.
+constexpr std::int64_t LEAST_LIMIT = 1 << 20;
 
 /// Opens the folder of a file, and creates what is missing of it below `root`: an album's folders come with its first
 /// file.
@@ -46,7 +48,7 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, Root root, c
       root_(std::move(root)),
       trace_(place.trace),
       part_(place.part),
-      standing_(place.standing),
+      standing_(place.standing ? std::optional(place.standing->file) : std::nullopt),
       is_begun_(kept > 0),
       size_(kept) {
   trace_.written.reset();
@@ -79,12 +81,12 @@ void PartFile::create() {
   } catch (const fs::filesystem_error& error) {
     ledger_->forget({{key_}});  // whatever has the name now isn't ours
     if (error.code() == std::errc::file_exists) {
-      throw work::TransientError("download.collision_unresolved", {{"path", trace_.part}});
+      throw NameTaken(trace_.part);
     }
     throw;
   }
   is_begun_ = true;
-  if (trace_.size && !file_->can_grow_to(static_cast<std::uint64_t>(*trace_.size))) {
+  if (trace_.size > LEAST_LIMIT && !file_->can_grow_to(static_cast<std::uint64_t>(*trace_.size))) {
     remove();
     throw fs::filesystem_error("cannot hold all of the file", part_, make_error_code(std::errc::file_too_large));
   }
@@ -180,11 +182,6 @@ void PartFile::remove() {
   is_begun_ = false;
   trace_.validator.reset();
   ledger_->set_trace(key_, trace_);
-}
-
-std::optional<File::Status> PartFile::begun() const {
-  return is_begun_ ? std::optional(File::Status{.is_regular = true, .size = static_cast<std::uint64_t>(size_)})
-                   : std::nullopt;
 }
 
 bool PartFile::put_in_place(const std::string& name, const fs::path& target) {

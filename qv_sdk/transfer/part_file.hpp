@@ -8,9 +8,16 @@
 #include <string>
 #include <string_view>
 
-#include "qv_sdk/transfer/destination.hpp"
+#include "qv_sdk/transfer/place.hpp"
+#include "qv_sdk/work.hpp"
 
 namespace qv_sdk::transfer {
+
+/// Thrown if somebody has taken the name of a partial file before it was begun. Another place may be free.
+class NameTaken : public work::TransientError {
+ public:
+  explicit NameTaken(const std::string& name) : TransientError("download.collision_unresolved", {{"path", name}}) {}
+};
 
 /// The destination folder. It is never created, nor written to without its disk: if that was unplugged, the files would
 /// otherwise go to another one.
@@ -21,8 +28,7 @@ struct Root {
 
 /// Writes the bytes of a file into its partial file, and then gives that its final name. Every call may block on the
 /// disk and throw std::filesystem::filesystem_error. What was written stays for another attempt, unless it couldn't be
-/// flushed. The first write throws work::TransientError if somebody has taken the partial file's name meanwhile;
-/// another place may be free.
+/// flushed. The first write may also throw NameTaken.
 class PartFile {
  public:
   /// Doesn't touch the disk: the first write opens the file. `kept` is the size at which to continue an earlier partial
@@ -55,8 +61,8 @@ class PartFile {
   /// has flushed the folder of `target`, and those above it up to the destination, since each may be new.
   bool put_in_place(const std::string& name, const std::filesystem::path& target);
 
-  /// Returns the status of the partial file for another attempt, or `std::nullopt` if there is none.
-  std::optional<platform::File::Status> begun() const;
+  /// Returns the size of the partial file for another attempt, or `std::nullopt` if there is none.
+  std::optional<std::int64_t> begun() const { return is_begun_ ? std::optional(size_) : std::nullopt; }
 
  private:
   void open();

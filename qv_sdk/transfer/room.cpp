@@ -38,21 +38,20 @@ Room::Room(fs::path folder, loop::Pool& pool, Look look)
     : folder_(std::move(folder)), pool_(pool), look_(std::move(look)) {}
 
 awaitable<void> Room::reserve(std::uintmax_t bytes) {
-  if (co_await take(bytes) && is_full() && unsized_ <= HARDLY_ANY) {
-    fail_as_full(folder_);
+  if (take(bytes)) {
+    co_await look();
+    if (is_full() && unsized_ <= HARDLY_ANY) {
+      fail_as_full(folder_);
+    }
   }
 }
 
 bool Room::is_full() const { return free_ <= KEPT_FREE - (promised_ > 0 ? HARDLY_ANY : 0); }
 
-/// Notes that so many bytes were or will be written. Returns whether that was worth another look at the disk.
-awaitable<bool> Room::take(std::uintmax_t bytes) {
+/// Notes that so many bytes were or will be written. Returns whether that is worth another look at the disk.
+bool Room::take(std::uintmax_t bytes) {
   taken_ += bytes;
-  const bool is_due = taken_ > less(free_, KEPT_FREE) / 8;
-  if (is_due) {
-    co_await look();
-  }
-  co_return is_due;
+  return taken_ > less(free_, KEPT_FREE) / 8;
 }
 
 awaitable<void> Room::look() {
@@ -97,8 +96,11 @@ awaitable<bool> Room::Share::use(std::uintmax_t bytes) {
   const std::uintmax_t used = std::min(bytes, left_);
   left_ -= used;
   room_.promised_ -= used;
-  if (co_await room_.take(bytes) && less(room_.free_, KEPT_FREE - HARDLY_ANY) < room_.promised_) {
-    throw TooLarge(left_, less(less(room_.free_, KEPT_FREE), room_.promised_ - left_));
+  if (room_.take(bytes)) {
+    co_await room_.look();
+    if (less(room_.free_, KEPT_FREE - HARDLY_ANY) < room_.promised_) {
+      throw TooLarge(left_, less(less(room_.free_, KEPT_FREE), room_.promised_ - left_));
+    }
   }
   co_return true;
 }

@@ -36,6 +36,9 @@ class Room {
   /// if no more than KEPT_FREE is left.
   awaitable<void> reserve(std::uintmax_t bytes);
 
+  /// Returns whether files under way were promised room.
+  bool is_promised() const { return promised_ > 0; }
+
   /// The room for what is still to come of one file. Given back when this is destroyed. Must not outlive the `Room`.
   class Share {
    public:
@@ -66,7 +69,7 @@ class Room {
  private:
   static std::filesystem::space_info look_at_disk(const std::filesystem::path& folder);
 
-  awaitable<bool> take(std::uintmax_t bytes);
+  bool take(std::uintmax_t bytes);
   bool is_full() const;
   awaitable<void> look();
   std::uintmax_t left_for_others() const;

@@ -26,7 +26,6 @@ struct Landed {
   bool is_persons = false;             ///< nor had any other item fetched it
   std::optional<std::int64_t> size{};  ///< unless the plug-in may have changed the file
   std::optional<Version> version{};
-  Claim claim{};  ///< to be kept until the core has been told whose the name is
 };
 
 /// A file that was there before may be this one. That shows once the names of all files are known.
@@ -69,10 +68,11 @@ class TransferLoop {
   TransferLoop(Means means, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
       : means_(means), settings_(settings), hooks_(std::move(hooks)), landings_(means.pool) {}
 
-  /// Fetches one file to its end. `place` is where it goes, if that is known already. If the project has the file
-  /// there, it is fetched only if it has changed. Throws work::TransferError if the file can't be had, and
-  /// std::filesystem::filesystem_error if it can't be written.
-  awaitable<Ending> fetch(const Wanted& file, std::optional<Place> place, Observer observer);
+  /// Fetches one file to its end. `place` is where it goes, if that is known already, and otherwise tells that in the
+  /// end: keep it until the core has been told whose the name is. If the project has the file there, it is fetched only
+  /// if it has changed. Throws work::TransferError if the file can't be had, and std::filesystem::filesystem_error if
+  /// it can't be written.
+  awaitable<Ending> fetch(const Wanted& file, std::optional<Place>& place, const Observer& observer);
 
   /// Returns whether the plug-in names files when their headers are here.
   bool asks_for_names() const { return static_cast<bool>(hooks_->on_headers); }
@@ -82,7 +82,18 @@ class TransferLoop {
   bool is_at_work() const { return own_waits_ > 0 || means_.gates.is_waiting_out(); }
 
  private:
+  struct Request;
+  struct Errand;
+  class Visit;
   class Journey;
+
+  /// Asks one of the plug-in's hooks when its turn comes.
+  template <class Verdict, class View>
+  awaitable<Verdict> ask_plugin(CountingGate& turns, std::function<Verdict(const View&)> Hooks::* hook, View view) {
+    const CountingGate::Place turn = co_await turns.enter();
+    co_return co_await means_.pool.run(
+        [hooks = hooks_, hook, view = std::move(view)] { return ((*hooks).*hook)(view); });
+  }
 
   const Means means_;
   const DownloadSettings settings_;

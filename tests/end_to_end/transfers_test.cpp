@@ -1652,6 +1652,23 @@ TEST_F(Transfers, LeaveThePersonsWorkAloneInEachProjectThatHasIt) {
   EXPECT_EQ(files("all"), "x: old, with notes\n");
 }
 
+/// A second project wants the file, too. Its refresh is cut off, and then the person changes the file.
+TEST_F(Transfers, LeaveThePersonsWorkAloneWhenTheyGoOnWithARefresh) {
+  reply("/x", {whole('A'), cut("ETag: \"B\"\r\n")});
+  start_core();
+  std::string id;
+  for (const char* name : {"first", "second"}) {
+    plan(name, fmt::format("want('x', '{}')", site.address("/x")));
+    start(id = project_in(file("all", ""), name, "refresh"));
+    EXPECT_EQ(end_of(id), "completed None");
+  }
+  home.write(file("all", "x"), "notes");
+  reply("/x", {whole('B')});
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "x: notes\nx (2): B\n");
+}
+
 /// The person changes a file whose refresh was cut off, and then takes that back.
 TEST_F(Transfers, AreRefreshedAgainOnceTheirChangesAreTakenBack) {
   reply("/x", {whole('A'), cut("ETag: B\r\n")});

@@ -4,12 +4,11 @@
 
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/transfer/leftovers.hpp"
 #include "tests/temporary_folder.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
-
-using platform::File;
 
 /// An earlier run has left something, and the core has never heard of it.
 class LeftBehind : public testing::Test {
@@ -67,8 +66,8 @@ TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
   files.start(loop::keep_in(place, destination.place_of_own("ours", {.name = "x", .size = 5})));
   loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
   ASSERT_TRUE(place && *place);
-  EXPECT_FALSE((*place)->is_changed);
-  EXPECT_EQ((*place)->version->modified, "today");
+  EXPECT_FALSE((*place)->standing->is_changed);
+  EXPECT_EQ((*place)->standing->version->modified, "today");
   EXPECT_EQ((*place)->arrival, Arrival::AWAITED);
 }
 
@@ -170,8 +169,7 @@ TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
 TEST_F(LeftBehind, APartialFileThatCannotBeRemovedIsLeftForAnother) {
   const std::filesystem::path part = folder.path() / "files/x.part";
   std::filesystem::create_directories(part);  // as no partial file can be removed
-  Place place{
-      .trace = *ledger->trace_of("ours"), .part = part, .target = folder.path() / "files/x", .begun = File::Status()};
+  Place place{.trace = *ledger->trace_of("ours"), .part = part, .target = folder.path() / "files/x", .begun = 0};
   loop.run(destination.discard("ours", place));
   EXPECT_FALSE(place.begun);
   EXPECT_NE(place.part, part);
@@ -182,7 +180,7 @@ TEST_F(LeftBehind, APartialFileThatCannotBeRemovedIsLeftForAnother) {
 
 TEST_F(LeftBehind, APartialFileStaysOursWhileItsDiskIsAway) {
   const std::filesystem::path away = folder.path() / "away/x";
-  Place place{.trace = *ledger->trace_of("ours"), .part = away, .target = away, .begun = File::Status()};
+  Place place{.trace = *ledger->trace_of("ours"), .part = away, .target = away, .begun = 0};
   EXPECT_THROW(loop.run(destination.discard("ours", place)), std::filesystem::filesystem_error);
   EXPECT_TRUE(ledger->trace_of("ours"));
 }

@@ -1,0 +1,123 @@
+#include "qv_sdk/transfer/earlier_files.hpp"
+
+#include <algorithm>
+#include <iterator>
+#include <stdexcept>
+#include <utility>
+
+#include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/utf8.hpp"
+#include "qv_sdk/transfer/contents.hpp"
+#include "qv_sdk/transfer/leftovers.hpp"
+#include "qv_sdk/work.hpp"
+
+namespace qv_sdk::transfer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::optional<std::size_t> beginning_of(const fs::path& root, const std::string& name) {
+  try {
+    return hash_of_beginning_of(real_path_of(root, name));
+  } catch (const work::PermanentError&) {  // a link leads elsewhere by now
+    return std::nullopt;
+  }
+}
+
+}  // namespace
+
+EarlierFiles::EarlierFiles(fs::path root, NameRules rules, loop::Pool& pool)
+    : root_(std::move(root)), rules_(std::move(rules)), pool_(pool) {}
+
+void EarlierFiles::begin() {
+  std::error_code unknown;
+  are_none_ = fs::is_empty(root_, unknown) && !unknown;
+}
+
+awaitable<const std::vector<std::int64_t>*> EarlierFiles::numbers_of(std::string name) {
+  co_return &(co_await of(std::move(name)))->numbers;
+}
+
+awaitable<std::vector<std::string>> EarlierFiles::like(std::string name, std::int64_t size, std::size_t beginning) {
+  std::vector<std::string> names;
+  auto& by_size = (co_await of(std::move(name)))->by_size;
+  const auto found = by_size.find(size);
+  if (found == by_size.end()) {
+    co_return names;
+  }
+  SameSize& files = found->second;
+  const CountingGate::Place turn = co_await reading_.enter();
+  if (!files.by_beginning) {
+    files.by_beginning = co_await pool_.run([root = root_, all = files.names] {
+      std::multimap<std::size_t, std::string> by_beginning;
+      for (const std::string& each : all) {
+        if (const auto hash = beginning_of(root, each)) {
+          by_beginning.emplace(*hash, each);
+        }
+      }
+      return by_beginning;
+    });
+  }
+  const auto [first, last] = files.by_beginning->equal_range(beginning);
+  std::transform(first, last, std::back_inserter(names), [](const auto& entry) { return entry.second; });
+  co_return names;
+}
+
+void EarlierFiles::take(std::string_view name, std::string_view found) {
+  const auto namesakes = by_name_.find(rules_.fold(name));
+  if (namesakes == by_name_.end()) {
+    return;  // another project has it under another name
+  }
+  for (auto& [size, files] : namesakes->second.by_size) {
+    if (files.by_beginning) {
+      std::erase_if(*files.by_beginning, [&](const auto& entry) { return entry.second == found; });
+    }
+  }
+}
+
+awaitable<EarlierFiles::Namesakes*> EarlierFiles::of(std::string name) {
+  const std::string folded = rules_.fold(name);
+  if (const auto known = by_name_.find(folded); known != by_name_.end()) {
+    co_return &known->second;
+  }
+  Namesakes found;
+  if (!are_none_) {
+    const std::string_view last = text::after_last(name, "/");
+    const NumberedNames* const names = co_await names_in(name.substr(0, name.size() - last.size()));
+    found = co_await pool_.run(
+        [root = root_, name, numbers = names->numbers_of(last, rules_)] { return look(root, name, numbers); });
+  }
+  co_return &by_name_.try_emplace(folded, std::move(found)).first->second;
+}
+
+awaitable<const NumberedNames*> EarlierFiles::names_in(std::string folder) {
+  const CountingGate::Place turn = co_await reading_.enter();
+  auto known = folders_.find(folder);
+  if (known == folders_.end()) {
+    NumberedNames names = co_await pool_.run(
+        [path = root_ / text::to_path(folder), rules = rules_] { return NumberedNames(path, rules); });
+    known = folders_.emplace(std::move(folder), std::move(names)).first;
+  }
+  co_return &known->second;
+}
+
+/// Leaves out numbers whose files aren't there, or can't be examined: a link leads elsewhere, or the folder can't be
+/// entered.
+EarlierFiles::Namesakes EarlierFiles::look(const fs::path& root, const std::string& name,
+                                           const std::vector<std::int64_t>& numbers) {
+  Namesakes found;
+  for (const std::int64_t number : numbers) {
+    std::string each = numbered(name, number);
+    try {
+      if (const auto file = platform::status_of(real_path_of(root, each)); file && file->is_regular) {
+        found.numbers.push_back(number);
+        found.by_size[static_cast<std::int64_t>(file->size)].names.push_back(std::move(each));
+      }
+    } catch (const std::runtime_error&) {  // see above  NOLINT(bugprone-empty-catch)
+    }
+  }
+  return found;
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/transfer/gates.hpp"
+#include "qv_sdk/transfer/numbered_names.hpp"
+
+namespace qv_sdk::transfer {
+
+/// The files that were in the destination before this run, by the names that its files want: each name with its
+/// numbers. Some of them may be files of this run, fetched long ago by a project that was deleted since.
+///
+/// Belongs to the loop's thread, and looks at the disk in the pool, once for each folder and each name. All names are
+/// planned ones, as `Destination::fitted` returns them.
+class EarlierFiles {
+ public:
+  EarlierFiles(std::filesystem::path root, NameRules rules, loop::Pool& pool);
+
+  /// Notes whether there are any at all. Must be called before the run creates a file. Blocks on the disk.
+  void begin();
+
+  /// Returns false if there may be some. Thread-safe.
+  bool are_none() const { return are_none_; }
+
+  /// Returns the numbers under which files stand, sorted: 1 is the name itself. Valid as long as this object.
+  awaitable<const std::vector<std::int64_t>*> numbers_of(std::string name);
+
+  /// Returns the names of those that have this size, and the same `hash_of_beginning`.
+  awaitable<std::vector<std::string>> like(std::string name, std::int64_t size, std::size_t beginning);
+
+  /// Call it when a file of this run has turned out to be `found`, one of those from `like`. No other will.
+  void take(std::string_view name, std::string_view found);
+
+ private:
+  struct SameSize {
+    std::vector<std::string> names{};
+    std::optional<std::multimap<std::size_t, std::string>> by_beginning{};  ///< once somebody has asked
+  };
+
+  struct Namesakes {
+    std::vector<std::int64_t> numbers{};
+    std::map<std::int64_t, SameSize> by_size{};
+  };
+
+  awaitable<Namesakes*> of(std::string name);
+  awaitable<const NumberedNames*> names_in(std::string folder);
+  static Namesakes look(const std::filesystem::path& root, const std::string& name,
+                        const std::vector<std::int64_t>& numbers);
+
+  const std::filesystem::path root_;
+  const NameRules rules_;
+  loop::Pool& pool_;
+  bool are_none_ = false;
+  CountingGate reading_{1};
+  std::map<std::string, NumberedNames> folders_;
+  std::map<std::string, Namesakes> by_name_;
+};
+
+}  // namespace qv_sdk::transfer

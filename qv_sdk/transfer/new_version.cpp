@@ -1,0 +1,119 @@
+#include "qv_sdk/transfer/new_version.hpp"
+
+#include <utility>
+#include <vector>
+
+#include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/support/counted.hpp"
+#include "qv_sdk/transfer/contents.hpp"
+
+namespace qv_sdk::transfer {
+
+namespace fs = std::filesystem;
+
+NewVersion::NewVersion(const Means& means, const std::string& key, Place& place, std::int64_t kept)
+    : means_(means),
+      key_(key),
+      place_(place),
+      kept_(kept),
+      part_(means.destination.open(key_, place, kept)),
+      size_(kept) {}
+
+void NewVersion::add(std::string bytes) {
+  size_ += static_cast<std::int64_t>(bytes.size());
+  unwritten_ = unwritten_.empty() ? std::move(bytes) : unwritten_.append(bytes);
+}
+
+awaitable<bool> NewVersion::write() {
+  const Counted writing(means_.waits);
+  try {
+    co_await means_.pool.run([part = part_, bytes = std::exchange(unwritten_, {})] { part->write(bytes); });
+  } catch (const fs::filesystem_error& error) {
+    const bool is_addition = kept_ > 0 && part_->begun() == kept_;
+    const bool is_limit = platform::is_want_of_room(error.code()) || error.code() == std::errc::file_too_large;
+    if (!is_addition || is_limit) {
+      throw;
+    }
+    co_return false;
+  }
+  place_.begun = part_->begun();
+  co_return true;
+}
+
+awaitable<void> NewVersion::take_back() {
+  co_await means_.pool.run([part = part_, size = kept_] { part->cut_to(size); });
+  place_.begun = part_->begun();
+}
+
+/// Writes the last bytes, so that others can read the whole file.
+awaitable<void> NewVersion::finish() {
+  co_await means_.pool.run([part = part_, bytes = std::exchange(unwritten_, {})] { part->finish(bytes); });
+  place_.begun = part_->begun();
+}
+
+awaitable<void> NewVersion::compare(bool is_whole) {
+  const Counted comparing(means_.waits);
+  if (place_.trace.replaces) {
+    co_return co_await compare_with_older(is_whole);
+  }
+  const auto total = is_whole ? size_ : place_.trace.size;
+  if (!total) {
+    co_return;
+  }
+  const auto beginning = place_.begun
+                             ? co_await means_.pool.run([part = place_.part] { return hash_of_beginning_of(part); })
+                             : std::optional(hash_of_beginning(unwritten_));
+  std::vector<std::string> names = co_await means_.destination.files_like(place_, *total, beginning.value_or(0));
+  if (names.empty()) {
+    co_return;
+  }
+  if (is_whole) {
+    co_await finish();
+  }
+  if (auto found = co_await means_.destination.find_again(key_, place_, std::move(names), is_whole)) {
+    co_await means_.destination.discard(key_, place_);
+    place_ = *std::move(found);
+  }
+}
+
+/// A person's change can't be told from a file that was cut short by their sizes. But what was cut short holds the same
+/// bytes as the server's, as far as it goes.
+awaitable<void> NewVersion::compare_with_older(bool is_whole) {
+  if (is_whole) {
+    co_await finish();  // the plug-in reads it before it replaces the older one
+  }
+  if (!place_.standing) {
+    co_return;  // somebody has removed it since an earlier run began to refresh it
+  }
+  Standing& older = *place_.standing;
+  const bool is_as_long = (is_whole ? size_ : place_.trace.size) == older.size();
+  if (is_as_long ? !is_whole : !older.is_changed) {
+    co_return;
+  }
+  const bool agrees =
+      co_await means_.pool.run([part = place_.part, target = place_.target] { return agree(part, target); });
+  if (is_as_long && agrees) {
+    Version version = place_.trace.version();
+    if (older.version) {
+      version.follow(*older.version);
+    }
+    older.version = std::move(version);
+    place_.arrival = Arrival::RECOGNISED;
+  } else if (!is_as_long && (!agrees || (is_whole && older.size() > size_))) {
+    place_.arrival = Arrival::LEFT_ALONE;
+  }
+}
+
+awaitable<bool> NewVersion::put_in_place() {
+  const Counted landing(means_.waits);
+  while (!co_await means_.landings.land(part_, std::exchange(unwritten_, {}), place_.trace.name, place_.target)) {
+    if (place_.trace.replaces) {
+      co_return false;
+    }
+    co_await means_.destination.rename(key_, place_);
+  }
+  place_.begun.reset();
+  co_return true;
+}
+
+}  // namespace qv_sdk::transfer

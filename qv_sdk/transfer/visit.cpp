@@ -1,0 +1,453 @@
+#include "qv_sdk/transfer/visit.hpp"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+#include "qv_sdk/manners.hpp"
+#include "qv_sdk/platform/folder.hpp"
+#include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/transfer/retry.hpp"
+#include "qv_sdk/transport.hpp"
+#include "qv_sdk/work.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+namespace fs = std::filesystem;
+using platform::File;
+using text::Json;
+using text::JsonObject;
+using work::PermanentError;
+using work::TransientError;
+
+/// The bytes at the end of a partial file that are requested again, and compared before anything is added. Headers
+/// alone don't tell: some servers send the rest of another version, and a power cut may have left a broken end.
+constexpr std::int64_t COMPARED = 64 << 10;
+
+/// A file up to this size is written in one go, once all of it is here. Little is lost if the transfer breaks off
+/// before.
+constexpr std::int64_t SMALL_FILE = Room::SMALL_FILE;
+
+constexpr int PARTIAL_CONTENT = 206;
+constexpr int NOT_MODIFIED = 304;
+
+/// Returns whether an answer with this status brings the whole file. 203 says that a proxy has had a hand in it, as
+/// those of some companies have in every answer.
+constexpr bool is_whole(int status) { return status == 200 || status == 203; }
+
+std::string host_to_ask(const std::string& url) {
+  try {
+    return host_of(url);
+  } catch (const InvalidHostPolicy& refusal) {
+    throw PermanentError("download.bad_url", {{"detail", refusal.what()}});
+  }
+}
+
+File open_file(const fs::path& path) { return platform::Folder::of(path).open(path.filename(), File::Use::READ); }
+
+/// Returns whether a file doesn't begin as a web page does. One that can't be read may be such a file.
+bool is_no_page(const fs::path& path) {
+  try {
+    return !begins_as_page(open_file(path).read(0, COMPARED));
+  } catch (const fs::filesystem_error&) {
+    return true;
+  }
+}
+
+/// Throws because of a status that brings nothing of the file.
+[[noreturn]] void refuse(const Incoming& answer) {
+  const int status = answer.status();
+  const JsonObject params{{"status", status}};
+  const JsonObject headers =
+      text::object_of(answer.headers(), [](const std::string&, const std::string& value) { return Json(value); });
+  if (is_transient_status(status)) {
+    const auto lookup = [&](std::string_view name) {
+      const auto value = answer.header(name);
+      return value ? std::optional(std::string(*value)) : std::nullopt;
+    };
+    throw TransientError("download.http_status", params, server_pause(lookup), headers);
+  }
+  if (status >= 400) {
+    throw PermanentError("download.http_status", params, headers);
+  }
+  throw PermanentError("download.unexpected_status", params);
+}
+
+}  // namespace
+
+awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::make() {
+  if (!place_) {
+    place_ = loop_.asks_for_names() ? co_await means_.destination.left_of(errand_.key)
+                                    : co_await means_.destination.place_for(errand_.file, errand_.file.relative_path());
+  }
+  if (place_ && place_->arrival != Arrival::AWAITED) {
+    co_return Here();
+  }
+  co_await means_.room.reserve(SMALL_FILE);
+  Request& request = errand_.request;
+  request.host = host_to_ask(request.url);
+  TransferGates::Slot slot = co_await means_.gates.slot(request.host);
+  request.start = slot.start;
+  Incoming answer(co_await open(slot), means_.gates, slot);
+  Outcome outcome = co_await examine(answer);
+  if (!answer.is_over()) {
+    co_await answer.skip_rest();
+  }
+  means_.gates.answered(request.host, request.start);
+  co_return std::move(outcome);
+}
+
+awaitable<http::Answer> TransferLoop::Visit::open(TransferGates::Slot& slot) const {
+  TransferGates::Silence silence(means_.gates, slot);
+  try {
+    http::Answer answer = co_await means_.client.open({.url = errand_.request.url,
+                                                       .headers = request_headers(),
+                                                       .connect_timeout = RealSeconds(loop_.settings_.connect_timeout),
+                                                       .read_timeout = RealSeconds(loop_.settings_.read_timeout)});
+    silence.end();
+    co_return answer;
+  } catch (const http::Failure& failure) {
+    fail_as(failure);
+  }
+}
+
+std::vector<http::Header> TransferLoop::Visit::request_headers() const {
+  std::vector<http::Header> headers;
+  for (const auto& [name, value] : headers_of(errand_.file.item["transport"])) {
+    std::string lower_name = text::lower(name);
+    if (!std::ranges::binary_search(RESERVED_HEADERS, lower_name) &&
+        (errand_.request.takes_logins || !is_login(lower_name))) {
+      headers.push_back({std::move(lower_name), value.as<std::string>()});
+    }
+  }
+  const auto add_unless_given = [&](const char* name, std::string_view value) {
+    if (std::ranges::find(headers, name, &http::Header::name) == headers.end()) {
+      headers.push_back({name, std::string(value)});
+    }
+  };
+  add_unless_given("user-agent", USER_AGENT);
+  add_unless_given("accept", "*/*");
+  if (errand_.request.for_our_end) {
+    const std::int64_t end = place_->standing->size();
+    headers.push_back({"range", fmt::format("bytes={}-{}", end - COMPARED, end - 1)});
+  } else if (const std::int64_t kept = bytes_to_keep(); kept > 0) {
+    headers.push_back({"range", fmt::format("bytes={}-", kept - COMPARED)});
+    headers.push_back({"if-range", *place_->trace.validator});
+  } else if (const auto tag = tag_of_ours()) {
+    add_unless_given("if-none-match", *tag);
+  }
+  return headers;
+}
+
+/// Returns the size of the partial file if it can be continued: if the server can tell whether it still has the same
+/// file, and if there is more than would be compared. Otherwise returns 0. The address may be another one by now, since
+/// many sites sign theirs for an hour.
+std::int64_t TransferLoop::Visit::bytes_to_keep() const {
+  const bool can_go_on = !errand_.request.for_our_end && place_ && place_->begun && place_->trace.validator;
+  return can_go_on && *place_->begun > COMPARED ? *place_->begun : 0;
+}
+
+/// Returns the tag of the version that we have whole, if it is this address's. Dates aren't asked about: some servers
+/// also call a file unchanged if it is older than the date.
+std::optional<std::string> TransferLoop::Visit::tag_of_ours() const {
+  if (!place_ || !place_->standing || place_->begun) {
+    return std::nullopt;
+  }
+  const Standing& ours = *place_->standing;
+  const bool is_known = ours.version && ours.version->is_certain() && ours.url == errand_.address;
+  return is_known ? ours.version->tag : std::nullopt;
+}
+
+awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::examine(Incoming& answer) {
+  const int status = answer.status();
+  if (!is_whole(status) && status != PARTIAL_CONTENT) {
+    co_await answer.skip_rest();  // the host's next file may start as soon as this one has failed
+  }
+
+  // Is it the file?
+  if (http::is_redirect(status)) {
+    co_return redirected_to(answer);
+  }
+  if (status == NOT_MODIFIED && tag_of_ours()) {
+    co_return here_as(Arrival::RECOGNISED);
+  }
+  if (errand_.request.for_our_end && !is_whole(status) && !is_transient_status(status)) {
+    co_return co_await is_cut_short(answer) ? again() : here_as(Arrival::LEFT_ALONE);
+  }
+  const std::optional<Portion> portion = portion_of(answer);
+  if (!portion) {
+    co_return again_for_all();
+  }
+  answer.begin_at(portion->first, portion->total);
+  if (loop_.asks_for_names()) {
+    if (auto refusal = co_await ask_for_name(answer, *portion)) {
+      co_return *std::move(refusal);
+    }
+    if (place_->arrival != Arrival::AWAITED) {
+      co_return Here();
+    }
+  }
+  co_await refuse_web_page(answer, place_->trace.name);
+
+  // Is that there already?
+  if (auto known = compare_headers(answer, portion->total)) {
+    co_return *std::move(known);
+  }
+  if (portion->first > 0 && !co_await repeats_end_of(place_->part, answer)) {
+    co_return again_for_all();
+  }
+  co_return co_await receive(answer, *portion);
+}
+
+TransferLoop::Request TransferLoop::Visit::redirected_to(const Incoming& answer) const {
+  const auto location = answer.header("location");
+  if (!location) {
+    throw PermanentError("download.redirect_without_location", {{"status", answer.status()}});
+  }
+  Request next = errand_.request;
+  if (++next.redirects > loop_.settings_.max_redirects) {
+    throw PermanentError("download.too_many_redirects", {{"hops", next.redirects}});
+  }
+  try {
+    next.url = http::resolve(errand_.request.url, *location);
+    next.takes_logins = next.takes_logins && http::may_take_logins(errand_.request.url, next.url);
+    return next;
+  } catch (const http::Failure& failure) {
+    fail_as(failure);
+  }
+}
+
+/// Keeps the partial file, which the server doesn't continue, until the whole file begins to come: that may never
+/// happen.
+TransferLoop::Request TransferLoop::Visit::again_for_all() const {
+  place_->trace.validator.reset();
+  return again();
+}
+
+TransferLoop::Visit::Outcome TransferLoop::Visit::here_as(Arrival arrival) const {
+  place_->arrival = arrival;
+  return Here();
+}
+
+/// Returns the part of the file that the answer brings. Returns `std::nullopt` if the server doesn't continue our
+/// partial file: it has another version by now, or doesn't serve ranges. Some servers answer such a request with 304,
+/// 400, 403 or 404, and send the same file when all of it is asked for.
+std::optional<Portion> TransferLoop::Visit::portion_of(const Incoming& answer) const {
+  const int status = answer.status();
+  if (is_whole(status)) {
+    return Portion{0, answer.length(), answer.length()};
+  }
+  const std::int64_t kept = bytes_to_keep();
+  if (kept == 0 || is_transient_status(status)) {
+    refuse(answer);
+  }
+  auto portion = status == PARTIAL_CONTENT ? portion_in(answer.headers()) : std::nullopt;
+  if (!portion || portion->first != kept - COMPARED || *portion->end < kept ||
+      !is_continued(place_->trace, answer.headers(), *portion)) {
+    return std::nullopt;
+  }
+  portion->total = portion->total ? portion->total : place_->trace.size;
+  return portion;
+}
+
+/// Asks the plug-in whether it wants the file, and under which name, and finds the place for that. Returns why it
+/// doesn't want the file.
+awaitable<std::optional<Abort>> TransferLoop::Visit::ask_for_name(Incoming& answer, const Portion& portion) const {
+  const Wanted& file = errand_.file;
+  const auto content_type = answer.header("content-type");
+  const auto verdict = co_await loop_.ask_plugin(
+      loop_.at_headers_, &Hooks::on_headers,
+      HeadersView{.key = errand_.key,
+                  .url = errand_.request.url,
+                  .relative_path = file.relative_path(),
+                  .status = answer.status(),
+                  .headers = answer.headers(),
+                  .content_length = portion.total,
+                  .content_type = content_type ? std::optional(std::string(*content_type)) : std::nullopt,
+                  .known = file.known});
+  const auto* const download = std::get_if<Download>(&verdict);
+  const std::string planned = means_.destination.fitted(
+      download != nullptr && download->relative_path ? *download->relative_path : file.relative_path());
+  co_await refuse_web_page(answer, planned);
+  if (download == nullptr) {
+    co_return std::get<Abort>(verdict);
+  }
+  if (place_ && (place_->is_on_record || place_->trace.planned == planned || portion.first > 0)) {
+    co_return std::nullopt;  // what continues a file may lack the headers that have named it
+  }
+  if (place_ && place_->begun) {
+    co_await means_.destination.discard(errand_.key, *place_);
+  }
+  place_.reset();
+  place_ = co_await means_.destination.place_for(file, planned);
+  co_return std::nullopt;
+}
+
+/// Throws if the site sends a web page in place of the file `name`, as many do with status 200 when a login has ended,
+/// and hotels' networks before a click. Must be called before the page could replace what is there of the file.
+awaitable<void> TransferLoop::Visit::refuse_web_page(Incoming& answer, std::string name) const {
+  if (answer.position() > 0 || !is_called_html(answer.headers())) {
+    co_return;
+  }
+  const bool is_other = cannot_be_html(name) || (place_ && cannot_be_html(place_->trace.name)) ||
+                        (!is_named_as_page(name) && co_await has_begun_as_other());
+  if (is_other && co_await answer.is_page()) {
+    co_await answer.skip_rest();
+    throw PermanentError("download.web_page");
+  }
+}
+
+/// Returns whether anything that is there of the file doesn't begin as a web page does.
+awaitable<bool> TransferLoop::Visit::has_begun_as_other() const {
+  std::vector<PathText> there;
+  if (place_ && place_->begun) {
+    there.push_back(place_->part);
+  }
+  if (place_ && place_->standing) {
+    there.push_back(place_->target);
+  }
+  co_return !there.empty() &&
+      co_await means_.pool.run([there = std::move(there)] { return std::ranges::any_of(there, is_no_page); });
+}
+
+/// Looks whether the answer's headers tell that the file needn't come: the one that stands there is the same, or the
+/// person has changed it. If the server's is longer, ours may also have been cut short, and the server is asked for the
+/// part where ours ends.
+std::optional<TransferLoop::Visit::Outcome> TransferLoop::Visit::compare_headers(
+    const Incoming& answer, std::optional<std::int64_t> total) const {
+  if (!place_->standing) {
+    return std::nullopt;
+  }
+  Standing& ours = *place_->standing;
+  if (!ours.is_changed) {
+    const bool is_same = ours.version && ours.version->is_telling()
+                             ? is_about(*ours.version, answer.headers(), total)
+                             : seems_unchanged(answer.headers(), total, ours.file);
+    if (place_->begun || !is_same) {
+      return std::nullopt;
+    }
+    ours.version = ours.version ? ours.version : version_in(answer.headers(), total);
+    return here_as(Arrival::RECOGNISED);
+  }
+  if (!total || *total == ours.size()) {
+    return std::nullopt;
+  }
+  if (*total < ours.size()) {
+    return here_as(Arrival::LEFT_ALONE);
+  }
+  const bool can_ask = ours.size() > COMPARED && !errand_.request.for_our_end;
+  return can_ask ? std::optional(again(true)) : std::nullopt;
+}
+
+/// Returns whether the file that stands in the place is only the beginning of the server's, which has been asked for
+/// the part where ours ends. Otherwise the person has changed it.
+awaitable<bool> TransferLoop::Visit::is_cut_short(Incoming& answer) const {
+  Standing& ours = *place_->standing;
+  const auto portion = answer.status() == PARTIAL_CONTENT ? portion_in(answer.headers()) : std::nullopt;
+  if (!portion || portion->first != ours.size() - COMPARED) {
+    co_return false;
+  }
+  answer.begin_at(portion->first, std::nullopt);
+  if (co_await repeats_end_of(place_->target, answer)) {
+    ours.is_changed = false;
+    ours.version = Version::unknown();
+  }
+  co_return !ours.is_changed;
+}
+
+/// Returns whether the answer, which brings the part where our file ends, begins with the same bytes. They don't if
+/// ours can't be read, as where a sector of the disk is bad.
+awaitable<bool> TransferLoop::Visit::repeats_end_of(PathText ours, Incoming& answer) const {
+  const auto begin = static_cast<std::uint64_t>(answer.position());
+  std::string bytes = co_await answer.next(COMPARED);
+  co_return std::cmp_equal(bytes.size(), COMPARED) &&
+      co_await means_.pool.run([ours = std::move(ours), begin, bytes = std::move(bytes)] {
+        try {
+          return open_file(ours).read(begin, bytes.size() + 1) == bytes;
+        } catch (const fs::filesystem_error&) {
+          return false;
+        }
+      });
+}
+
+awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::receive(Incoming& answer, const Portion& portion) const {
+  const std::int64_t kept = answer.position();
+  const std::optional<std::int64_t> total = portion.total;
+  const bool is_small = total && *total <= SMALL_FILE;
+  Room::Share room(means_.room);
+  bool has_room = total && (is_small || !means_.destination.may_be_there(*place_));
+  if (has_room && (!is_small || means_.room.is_promised())) {
+    co_await promise_rest(room, kept, *total);
+  }
+  std::string some = co_await answer.next();
+  if (kept == 0) {
+    if (place_->begun) {
+      co_await means_.destination.discard(errand_.key, *place_);  // only now that this version has begun to come
+    }
+    note_version(answer, total);
+  }
+  place_->trace.size = total;
+  auto version = std::make_unique<NewVersion>(
+      NewVersion::Means{means_.destination, loop_.landings_, means_.pool, loop_.own_waits_}, errand_.key, *place_,
+      kept);
+  for (bool is_compared = false; !some.empty(); some = answer.is_over() ? std::string() : co_await answer.next()) {
+    if (portion.end && answer.position() > *portion.end) {
+      co_await version->take_back();  // none of it can be trusted
+      place_->trace.validator.reset();
+      throw TransientError("download.unexpected", {{"detail", "more bytes came than were announced"}});
+    }
+    const std::size_t size = some.size();
+    version->add(std::move(some));
+    const bool is_here = version->size() == total;
+    if (!is_small || !is_here) {  // otherwise it is in its place before anybody could see it come
+      errand_.observer.progress(version->size(), total);
+    }
+    if (is_small) {
+      continue;
+    }
+    if (!co_await version->write()) {
+      co_return again_for_all();
+    }
+    if (is_here) {
+      continue;  // a whole file mustn't fail for want of room
+    }
+    if (version->size() >= COMPARED && !std::exchange(is_compared, true) && version->is_comparable()) {
+      co_await version->compare(false);
+      if (place_->arrival != Arrival::AWAITED) {
+        co_return Here();
+      }
+      if (total && !std::exchange(has_room, true)) {
+        co_await promise_rest(room, version->size(), *total);
+      }
+    }
+    if (!co_await room.use(size)) {
+      const auto had = static_cast<std::uint64_t>(version->size());
+      co_await means_.destination.discard(errand_.key, *place_);  // nobody knows whether it would ever fit
+      throw TooLarge(had + 1, had);
+    }
+  }
+  if (const auto expected = total ? total : portion.end; expected && version->size() != *expected) {
+    throw TransientError("download.body_truncated", {{"written", version->size()}, {"expected", *expected}});
+  }
+  co_return std::move(version);
+}
+
+/// Throws if the disk hasn't the room for what is still to come of the file. What is there of it stays then. A partial
+/// file that is to go needs its own room until then.
+awaitable<void> TransferLoop::Visit::promise_rest(Room::Share& room, std::int64_t received, std::int64_t total) const {
+  const std::int64_t replaced = received == 0 ? place_->begun.value_or(0) : 0;
+  return room.promise(static_cast<std::uint64_t>(total - received), static_cast<std::uint64_t>(replaced));
+}
+
+void TransferLoop::Visit::note_version(const Incoming& answer, std::optional<std::int64_t> total) const {
+  Trace& trace = place_->trace;
+  trace.url = errand_.address;
+  trace.validator = strong_validator(answer.headers());
+  trace.tag = weak_tag(answer.headers());
+  trace.modified = version_in(answer.headers(), total).modified;
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "qv_sdk/transfer/answers.hpp"
+#include "qv_sdk/transfer/incoming.hpp"
+#include "qv_sdk/transfer/new_version.hpp"
+#include "qv_sdk/transfer/transfer_loop.hpp"
+
+namespace qv_sdk::transfer {
+
+/// What the next request for a file asks for.
+struct TransferLoop::Request {
+  std::string url;
+  bool takes_logins = true;  ///< false once a redirect has led to another site
+  bool for_our_end = false;  ///< only for the part where the file ends that stands in the place
+  std::int64_t redirects = 0;
+
+  // Once it is sent.
+  std::string host{};
+  ClockSeconds start{};
+};
+
+/// A file that is being fetched, and what is known of it so far.
+struct TransferLoop::Errand {
+  const Wanted& file;
+  std::optional<Place>& place;  ///< empty until its name is known
+  const Observer& observer;
+  const std::string key = file.key();
+  std::string address{};  ///< the one of the file's own addresses that is being tried
+  Request request{};      ///< the latest one
+};
+
+/// Makes the request of an errand, and asks two questions of the answer: Is it the file? And is that there already?
+/// Only if it is the file and isn't there, its body is received.
+class TransferLoop::Visit {
+ public:
+  /// All of the file is on this machine: in its place, or in a new version that isn't there yet.
+  using Here = std::unique_ptr<NewVersion>;
+
+  /// What has come of it: the plug-in doesn't want the file, or it is here, or another request is to be made.
+  using Outcome = std::variant<Abort, Here, Request>;
+
+  Visit(TransferLoop& loop, Errand& errand) : loop_(loop), errand_(errand) {}
+
+  /// Throws work::TransferError if the server doesn't send the file. What is there of it stays then.
+  awaitable<Outcome> make();
+
+ private:
+  awaitable<http::Answer> open(TransferGates::Slot& slot) const;
+  std::vector<http::Header> request_headers() const;
+  std::int64_t bytes_to_keep() const;
+  std::optional<std::string> tag_of_ours() const;
+
+  awaitable<Outcome> examine(Incoming& answer);
+  Request redirected_to(const Incoming& answer) const;
+  Request again(bool for_our_end = false) const { return {.url = errand_.address, .for_our_end = for_our_end}; }
+  Request again_for_all() const;
+  Outcome here_as(Arrival arrival) const;
+  std::optional<Portion> portion_of(const Incoming& answer) const;
+
+  awaitable<std::optional<Abort>> ask_for_name(Incoming& answer, const Portion& portion) const;
+  awaitable<void> refuse_web_page(Incoming& answer, std::string name) const;
+  awaitable<bool> has_begun_as_other() const;
+
+  std::optional<Outcome> compare_headers(const Incoming& answer, std::optional<std::int64_t> total) const;
+  awaitable<bool> is_cut_short(Incoming& answer) const;
+  awaitable<bool> repeats_end_of(PathText ours, Incoming& answer) const;
+
+  awaitable<Outcome> receive(Incoming& answer, const Portion& portion) const;
+  awaitable<void> promise_rest(Room::Share& room, std::int64_t received, std::int64_t total) const;
+  void note_version(const Incoming& answer, std::optional<std::int64_t> total) const;
+
+  TransferLoop& loop_;
+  const Means& means_ = loop_.means_;
+  Errand& errand_;
+  std::optional<Place>& place_ = errand_.place;
+};
+
+}  // namespace qv_sdk::transfer
