@@ -42,6 +42,7 @@ class Client::Transfers : public std::enable_shared_from_this<Transfers> {
   std::shared_ptr<Exchange> start(Request request);
 
  private:
+  Exchange::SentHeaders headers_of(const Request& request);
   std::shared_ptr<Exchange> lend(std::unique_ptr<Exchange> exchange);
   void take_back(std::unique_ptr<Exchange> exchange);
   Easy transfer();
@@ -50,6 +51,10 @@ class Client::Transfers : public std::enable_shared_from_this<Transfers> {
   std::unique_ptr<CURLSH, FreeWith<&Curl::share_cleanup>> shared_{curl().share_init()};
   std::shared_ptr<Multi> multi_;
   std::vector<Easy> spare_;
+
+  // Of the last GET. Most files of a run are requested alike.
+  std::vector<Header> last_headers_;
+  Exchange::SentHeaders last_sent_;
 };
 
 Client::Transfers::Transfers(const loop::Executor& executor)
@@ -61,9 +66,21 @@ Client::Transfers::Transfers(const loop::Executor& executor)
 
 std::shared_ptr<Exchange> Client::Transfers::start(Request request) {
   const RealSeconds patience = PATIENCE_WITH_CONNECTIONS * request.read_timeout;
-  auto exchange = std::make_unique<Exchange>(transfer(), std::move(request));
+  Exchange::SentHeaders headers = headers_of(request);
+  auto exchange = std::make_unique<Exchange>(transfer(), std::move(request), std::move(headers));
   multi_->add(exchange->transfer(), patience);
   return lend(std::move(exchange));
+}
+
+Exchange::SentHeaders Client::Transfers::headers_of(const Request& request) {
+  if (request.body) {
+    return Exchange::listed(request.headers, true);
+  }
+  if (!last_sent_ || last_headers_ != request.headers) {
+    last_sent_ = Exchange::listed(request.headers, false);
+    last_headers_ = request.headers;
+  }
+  return last_sent_;
 }
 
 std::shared_ptr<Exchange> Client::Transfers::lend(std::unique_ptr<Exchange> exchange) {

@@ -50,6 +50,8 @@ std::optional<std::string_view> value_of(const Headers& headers, std::string_vie
 struct Header {
   std::string name;
   std::string value;
+
+  bool operator==(const Header&) const = default;
 };
 
 struct Request {

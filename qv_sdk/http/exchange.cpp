@@ -47,18 +47,6 @@ void add(HeaderList& list, const Header& header) {
   append(list, line.c_str());
 }
 
-HeaderList listed(const std::vector<Header>& headers, bool has_body) {
-  HeaderList list;
-  if (has_body) {
-    std::ranges::for_each(NOT_BY_CURL, [&](const char* line) { append(list, line); });
-  }
-  add(list, AS_STORED);
-  for (const Header& header : headers) {
-    add(list, header);
-  }
-  return list;
-}
-
 /// Returns at least 1, since 0 stands for curl's own default.
 long in_milliseconds(RealSeconds time) {
   return std::max(1L, static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(to_duration(time)).count()));
@@ -114,10 +102,22 @@ Easy Exchange::new_transfer(CURLSH* shared) {
   return easy;
 }
 
-Exchange::Exchange(Easy transfer, Request request)
+Exchange::SentHeaders Exchange::listed(const std::vector<Header>& headers, bool has_body) {
+  HeaderList list;
+  if (has_body) {
+    std::ranges::for_each(NOT_BY_CURL, [&](const char* line) { append(list, line); });
+  }
+  add(list, AS_STORED);
+  for (const Header& header : headers) {
+    add(list, header);
+  }
+  return list;
+}
+
+Exchange::Exchange(Easy transfer, Request request, SentHeaders headers)
     : transfer_(std::move(transfer)),
       address_(checked_address(request.url)),
-      sent_headers_(listed(request.headers, request.body.has_value())),
+      sent_headers_(std::move(headers)),
       sent_body_(std::move(request.body)),
       read_timeout_(request.read_timeout) {
   CURL* const easy = transfer_.get();

@@ -24,8 +24,12 @@ ParsedAddress checked_address(std::string_view text);
 /// loop's thread.
 class Exchange {
  public:
-  /// Throws Failure for a request that can't be made.
-  Exchange(Easy transfer, Request request);
+  /// The headers of a request as curl takes them. Many requests of a run may have the same.
+  using SentHeaders = std::shared_ptr<curl_slist>;
+  static SentHeaders listed(const std::vector<Header>& headers, bool has_body);
+
+  /// This and `listed` throw Failure for a request that can't be made.
+  Exchange(Easy transfer, Request request, SentHeaders headers);
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange() = default;
@@ -71,7 +75,7 @@ class Exchange {
 
   Easy transfer_;
   ParsedAddress address_;  ///< curl reads it from here
-  HeaderList sent_headers_;
+  SentHeaders sent_headers_;
   std::optional<std::string> sent_body_;       ///< curl reads it from here
   std::array<char, CURL_ERROR_SIZE> cause_{};  ///< in curl's words
   RealSeconds read_timeout_;

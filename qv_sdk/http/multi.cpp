@@ -126,7 +126,11 @@ void Multi::add(CURL* transfer, RealSeconds patience) {
   set(transfer, CURLOPT_SOCKOPTDATA, &openers_.try_emplace(patience, *this, patience).first->second);
   set(transfer, CURLOPT_CLOSESOCKETFUNCTION, &Multi::on_close);
   set(transfer, CURLOPT_CLOSESOCKETDATA, this);
-  check(curl().multi_add_handle(multi_.get(), transfer));
+  is_adding_ = true;
+  const CURLMcode result = curl().multi_add_handle(multi_.get(), transfer);
+  is_adding_ = false;
+  check(result);
+  act(CURL_SOCKET_TIMEOUT, 0);  // sends the request now: a connection that waits for a turn of the loop is idle
 }
 
 void Multi::remove(CURL* transfer) { curl().multi_remove_handle(multi_.get(), transfer); }
@@ -183,6 +187,9 @@ void Multi::forget(curl_socket_t number) {
 }
 
 void Multi::wake_after(std::chrono::milliseconds time) {
+  if (is_adding_ && time == time.zero()) {
+    return;  // `add` is about to call it
+  }
   const auto wake = [weak = weak_from_this()](boost::system::error_code error = {}) {
     if (const std::shared_ptr<Multi> multi = weak.lock(); multi && !error) {
       multi->act(CURL_SOCKET_TIMEOUT, 0);

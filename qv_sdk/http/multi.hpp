@@ -54,6 +54,7 @@ class Multi : public std::enable_shared_from_this<Multi> {
   void report_ended(CURLMcode action);
 
   OnEnd on_end_;
+  bool is_adding_ = false;  ///< curl is being given a transfer
   boost::asio::steady_timer timer_;
   std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
   std::map<RealSeconds, Opener> openers_;                         ///< transfers with the same patience share one

@@ -181,6 +181,23 @@ std::optional<microseconds> read_http_zone(std::string_view word) {
   return offset && word.starts_with('-') ? -*offset : offset;
 }
 
+/// Parses "Sun, 06 Nov 1994 08:49:37 GMT" quickly, since servers send two such dates with every file. Returns
+/// `std::nullopt` for any other form.
+std::optional<DateTime> read_usual_http_date(std::string_view text) {
+  constexpr std::size_t LENGTH = 29;
+  if (text.size() != LENGTH || !text.ends_with(" GMT") || !number_of(lower(text.substr(0, 3)), WEEKDAYS)) {
+    return std::nullopt;
+  }
+  const Form day(", DD ", text.substr(3, 5));
+  const Form rest(" YYYY hh:mm:ss", text.substr(11, 14));
+  if (!day.fits() || !rest.fits()) {
+    return std::nullopt;
+  }
+  const auto date = calendar_date(rest.get('Y'), number_of(lower(text.substr(8, 3)), MONTHS), day.get('D'));
+  const auto time = time_of_day(rest.get('h'), rest.get('m'), rest.get('s'));
+  return date && time ? std::optional(DateTime{*date + *time, 0us}) : std::nullopt;
+}
+
 }  // namespace
 
 std::optional<Instant> DateTime::in_utc() const {
@@ -206,6 +223,9 @@ std::optional<DateTime> read_iso_date(std::string_view text) {
 }
 
 std::optional<DateTime> read_http_date(std::string_view text) {
+  if (auto usual = read_usual_http_date(text)) {
+    return usual;
+  }
   const std::string plain = without_decoration(text);
   std::vector<std::string_view> parts = words(plain);
   if (!parts.empty() && number_of(parts.front(), WEEKDAYS)) {

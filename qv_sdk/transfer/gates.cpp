@@ -181,15 +181,23 @@ HostLimits TransferGates::limits_for(std::string_view host) const {
 }
 
 awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
-  Bucket& bucket = bucket_of(host);
-  Slot slot{.limits = limits_for(host), .bucket = &bucket};
+  HostLimits limits = limits_for(host);
+  Bucket& bucket = bucket_called(limits.bucket, host);
+  Slot slot{.limits = std::move(limits), .bucket = &bucket};
   bucket.gate.set_limit(slot.limits.connections);
   slot.host = co_await enter(bucket);
   const auto due = [&] { return bucket.due(slot.limits.min_interval, clock_.monotonic()); };
   while (!slot.overall) {
-    co_await sleep_until(due);
-    co_await yielding_.wait([&] { return !gives_way(bucket); });
-    slot.overall = co_await overall_.enter();
+    if (due() > clock_.monotonic()) {
+      co_await sleep_until(due);
+    }
+    if (gives_way(bucket)) {
+      co_await yielding_.wait([&] { return !gives_way(bucket); });
+    }
+    slot.overall = overall_.try_enter();
+    if (!slot.overall) {
+      slot.overall = co_await overall_.enter();
+    }
     // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
     // with an overall place in hand would idle the other sites.
     if (due() > clock_.monotonic() || gives_way(bucket)) {
@@ -255,7 +263,7 @@ HostLimits TransferGates::tighten(std::string_view host, std::optional<std::int6
   bucket.most_connections = std::min(bucket.most_connections, connections.value_or(bucket.most_connections));
   bucket.least_interval = std::max(bucket.least_interval, min_interval.value_or(0));
   adjust(bucket);
-  return standing_limits(host);
+  return limits_now(host, false);
 }
 
 double TransferGates::back_off(std::string_view host, double seconds) {
@@ -328,8 +336,12 @@ void TransferGates::adopt(HostPolicy policy) {
 }
 
 TransferGates::Bucket& TransferGates::bucket_of(std::string_view host) {
+  return bucket_called(limits_for(host).bucket, host);
+}
+
+TransferGates::Bucket& TransferGates::bucket_called(const std::string& name, std::string_view host) {
   const std::lock_guard lock(mutex_);
-  std::unique_ptr<Bucket>& bucket = buckets_[policy_.limits_for(host).bucket];
+  std::unique_ptr<Bucket>& bucket = buckets_[name];
   if (!bucket) {
     bucket = std::make_unique<Bucket>();
   }
@@ -365,20 +377,13 @@ const TransferGates::Bucket* TransferGates::find(std::string_view bucket) const 
   return found == buckets_.end() ? nullptr : found->second.get();
 }
 
-HostLimits TransferGates::standing_limits(std::string_view host) const {
+HostLimits TransferGates::limits_now(std::string_view host, bool heeds_pause) const {
   HostLimits limits = policy_.limits_for(host);
   if (const Bucket* const bucket = find(limits.bucket)) {
-    limits.connections = std::min(limits.connections, bucket->most_connections);
-    limits.min_interval = std::max(limits.min_interval, bucket->interval(clock_.monotonic()));
-  }
-  return limits;
-}
-
-HostLimits TransferGates::limits_now(std::string_view host) const {
-  HostLimits limits = standing_limits(host);
-  const Bucket* const bucket = find(limits.bucket);
-  if (bucket != nullptr && bucket->paused_until > clock_.monotonic()) {
-    limits.connections = 1;
+    const ClockSeconds now = clock_.monotonic();
+    const bool is_paused = heeds_pause && bucket->paused_until > now;
+    limits.connections = is_paused ? 1 : std::min(limits.connections, bucket->most_connections);
+    limits.min_interval = std::max(limits.min_interval, bucket->interval(now));
   }
   return limits;
 }

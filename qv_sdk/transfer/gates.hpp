@@ -204,6 +204,7 @@ class TransferGates {
 
   /// Returns the host's bucket, which is created at the first call.
   Bucket& bucket_of(std::string_view host);
+  Bucket& bucket_called(const std::string& name, std::string_view host);
 
   /// Waits for a place at the host. A pause lowers the gate's limit to 1, and when it is over, the coroutines that wait
   /// here raise the limit again: the one that has the place may take hours to give it back.
@@ -213,8 +214,7 @@ class TransferGates {
 
   // The caller holds the mutex.
   const Bucket* find(std::string_view bucket) const;
-  HostLimits standing_limits(std::string_view host) const;  ///< without regard to a pause, which ends by itself
-  HostLimits limits_now(std::string_view host) const;
+  HostLimits limits_now(std::string_view host, bool heeds_pause = true) const;  ///< a pause ends by itself
   void adjust(Bucket& bucket) const;
 
   awaitable<void> sleep_until(std::function<ClockSeconds()> end);

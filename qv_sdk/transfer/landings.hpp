@@ -35,7 +35,7 @@ class Landings {
   CountingGate alone_{32};  ///< large files, which hold a thread of the pool each
   std::vector<std::shared_ptr<Landing>> gathered_;
   bool is_gathering_ = false;
-  CountingGate under_way_{2};  ///< groups of small files; while these wait for a slow disk, the next one gathers
+  CountingGate under_way_{3};  ///< groups of small files; while these wait for a slow disk, the next one gathers
 };
 
 }  // namespace qv_sdk::transfer

@@ -281,22 +281,20 @@ Ledger::Owed Ledger::read(const Debt& debt) {
   return owed;
 }
 
-std::string Ledger::debt_of(const Wanted& file) {
-  if (!is_true(file.item[TRANSPORT])) {
-    return file.to_text();
-  }
-  Wanted kept = file;
+/// Returns the text of a file with sealed headers.
+std::string Ledger::debt_of(Wanted file) {
   try {
-    kept.item.set(TRANSPORT, sealer_.seal(file.item[TRANSPORT]));
+    file.item.set(TRANSPORT, sealer_.seal(file.item[TRANSPORT]));
   } catch (const SealingFailed& error) {
     LOG.warning("a resumed run will do without the headers of {}: {}", text::quote(file.key()), error.what());
-    kept.item.set(TRANSPORT, Json());
+    file.item.set(TRANSPORT, Json());
   }
-  return kept.to_text();
+  return file.to_text();
 }
 
-void Ledger::owe(const Wanted& file) {
-  append(change(OWED, std::array{debt_of(file)}), [&] { owed_.insert(file.key()); });
+void Ledger::owe(const Wanted& file, const std::string& form) {
+  const std::string debt = is_true(file.item[TRANSPORT]) ? debt_of(file) : form;
+  append(change(OWED, std::array{std::string_view(debt)}), [&] { owed_.insert(file.key()); });
 }
 
 std::optional<Trace> Ledger::trace_of(std::string_view key) const {

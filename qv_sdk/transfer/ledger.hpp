@@ -111,8 +111,9 @@ class Ledger {
   };
   Owed read(const Debt& debt);
 
-  /// Records that the file is still to be fetched. If it is owed already, this replaces what was recorded.
-  void owe(const Wanted& file);
+  /// Records that the file is still to be fetched. `form` is its text. If it is owed already, this replaces what was
+  /// recorded.
+  void owe(const Wanted& file, const std::string& form);
 
   std::optional<Trace> trace_of(std::string_view key) const;
   bool has_part(const std::string& name) const;  ///< whether a trace has a partial file of that name
@@ -139,7 +140,7 @@ class Ledger {
   void close();
 
  private:
-  std::string debt_of(const Wanted& file);
+  std::string debt_of(Wanted file);
 
   // The caller holds `writing_`, or is the constructor.
   void save();

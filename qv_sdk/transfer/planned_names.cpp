@@ -13,6 +13,7 @@ constexpr std::hash<std::string_view> HASH;
 
 std::int64_t PlannedNames::count(const std::string& name) {
   const std::lock_guard lock(mutex_);
+  latest_ = system_monotonic();
   return ++files_[HASH(name)].submitted;
 }
 
@@ -36,11 +37,6 @@ std::int64_t PlannedNames::last_number(const std::string& name) const {
 const PlannedNames::Files* PlannedNames::find(std::string_view name) const {
   const auto files = files_.find(HASH(name));
   return files == files_.end() ? nullptr : &files->second;
-}
-
-void PlannedNames::stir() {
-  const std::lock_guard lock(mutex_);
-  latest_ = system_monotonic();
 }
 
 void PlannedNames::close() {

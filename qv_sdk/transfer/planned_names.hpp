@@ -34,9 +34,6 @@ class PlannedNames {
   /// Returns the highest number of the files that were added under the name.
   std::int64_t last_number(const std::string& name) const;
 
-  /// Call it when a new file comes.
-  void stir();
-
   /// Call it when no more names will come.
   void close();
 

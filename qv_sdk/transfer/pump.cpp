@@ -143,7 +143,7 @@ struct Pump::Machinery {
         held_back.push_back(std::move(debt));
       } else {
         inheritance.add(file);
-        add(file, true);
+        add(file, file.to_text(), true);
       }
     }
   }
@@ -155,7 +155,8 @@ struct Pump::Machinery {
         return;
       }
       if (is_first(debt.key)) {
-        add(ledger->read(debt).file, true);
+        const Wanted file = ledger->read(debt).file;
+        add(file, file.to_text(), true);
       }
     }
   }
@@ -226,10 +227,9 @@ struct Pump::Machinery {
 
   /// Looks here whether the file's name is free, since the plug-in's thread may wait for the disk. That saves every
   /// file a turn in the pool.
-  void add(const Wanted& file, bool is_inherited = false) {
+  void add(const Wanted& file, std::string form, bool is_inherited = false) {
     destination.planned_names().add(file.key(), destination.folded(file.relative_path()), file.number);
-    destination.planned_names().stir();
-    Crew::Newcomer newcomer{.form = file.to_text(), .is_inherited = is_inherited};
+    Crew::Newcomer newcomer{.form = std::move(form), .is_inherited = is_inherited};
     if (file.number == 1 && !destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
       Destination::Sight name = destination.look_ahead(file.relative_path());
       newcomer.free_target = std::move(name.free_target);
@@ -299,8 +299,9 @@ void Pump::submit(Wanted file) {
   }
   context.emit(file.item);
   if (machinery_->is_new(file)) {
-    machinery_->folders.write([&] { machinery_->ledger->owe(file); });
-    machinery_->add(file);
+    std::string form = file.to_text();
+    machinery_->folders.write([&] { machinery_->ledger->owe(file, form); });
+    machinery_->add(file, std::move(form));
   }
 }
 

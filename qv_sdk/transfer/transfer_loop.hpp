@@ -52,7 +52,7 @@ class TransferLoop {
  public:
   /// The most files that are whole and on their way to the disk. With a slow disk, further files wait rather than fill
   /// the memory. The more there are, the more of them share each wait for the disk.
-  static constexpr std::int64_t MOST_LANDING = 256;
+  static constexpr std::int64_t MOST_LANDING = 512;
 
   using Ending = std::variant<Landed, Abort, Undecided, LeftAlone>;
 

@@ -1355,7 +1355,7 @@ TEST_F(Transfers, LeaveTheRoomOnTheDiskToThoseThatFit) {
 
 /// Whatever the plug-in makes of that.
 TEST_F(Transfers, EndTheRunInOneLineWhenNoFileCanBeWrittenAndGoOnOnceTheyCan) {
-  constexpr int COUNT = 400;  // more than may be on their way to the disk at once
+  constexpr int COUNT = 700;  // more than may be on their way to the disk at once
   const fs::path away = home.path() / "away";
   struct Case {
     std::string name;

@@ -32,7 +32,8 @@ class ManyFiles : public testing::Test {
   }
 
   void owe(const std::string& key) {
-    ledger->owe({.item = {{"key", key}, {"title", std::string(300, 'x')}}, .fallbacks = {}, .known = {}});
+    const Wanted file{.item = {{"key", key}, {"title", std::string(300, 'x')}}, .fallbacks = {}, .known = {}};
+    ledger->owe(file, file.to_text());
   }
   void begin(const std::string& key) {
     ledger->set_trace(key, {.planned = key, .part = key + ".part", .name = key, .url = "u"});
