@@ -17,9 +17,12 @@ FilesInHand::Loans::~Loans() {
   files_.returned_.notify();
 }
 
-void FilesInHand::Loans::lend(const std::string& key, std::string path) {
-  files_.running_.at(project_id_).lent.insert_or_assign(key, std::move(path));
+bool FilesInHand::Loans::lend(const std::string& key, std::string path, bool was_fetched) {
+  Loan& loan = files_.running_.at(project_id_).lent[key];
+  const bool was_fetched_then = loan.was_fetched && loan.path == path;
+  loan = {.path = std::move(path), .was_fetched = was_fetched || was_fetched_then};
   files_.returned_.notify();
+  return loan.was_fetched;
 }
 
 void FilesInHand::Loans::settle(const std::string& key) {
@@ -35,8 +38,8 @@ Held FilesInHand::lent_among(const std::vector<Neighbour>& neighbours, const std
   const std::unordered_set<std::string_view> wanted(paths.begin(), paths.end());
   for (const Neighbour& neighbour : neighbours) {
     if (const auto run = running_.find(neighbour.id); run != running_.end()) {
-      for (const std::string& theirs : run->second.lent | std::views::values) {
-        if (auto path = neighbour.path_from(theirs); path && wanted.contains(*path)) {
+      for (const Loan& loan : run->second.lent | std::views::values) {
+        if (auto path = neighbour.path_from(loan.path); path && wanted.contains(*path)) {
           lent.emplace(*std::move(path), neighbour.name);
         }
       }

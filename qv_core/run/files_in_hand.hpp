@@ -37,8 +37,10 @@ class FilesInHand {
     Loans& operator=(const Loans&) = delete;
     ~Loans();
 
-    /// Lets the item with this key have the path, in place of the one that it was let have before.
-    void lend(const std::string& key, std::string path);
+    /// Lets the item with this key have the path, in place of the one that it was let have before. Returns whether a
+    /// project has fetched the file: `was_fetched`, or what that was when the item got the same path before. That
+    /// project may have been deleted since, and have left it the file.
+    bool lend(const std::string& key, std::string path, bool was_fetched);
 
     /// To be called once the item's file is on record, or won't come.
     void settle(const std::string& key);
@@ -91,9 +93,14 @@ class FilesInHand {
   awaitable<void> until_swept(const std::vector<Neighbour>& neighbours, const std::string& path);
 
  private:
+  struct Loan {
+    std::string path;
+    bool was_fetched = false;
+  };
+
   struct Running {
     Time since = std::chrono::system_clock::now();
-    std::unordered_map<std::string, std::string> lent{};  ///< paths, by the keys of their items
+    std::unordered_map<std::string, Loan> lent{};  ///< by the keys of the items
   };
 
   // By the ids of the projects.

@@ -86,7 +86,7 @@ awaitable<Ownership> Owners::lend(std::string key, std::string name, OpenRecords
   Ownership ownership = summed_up(holders, key, url);
   ownership.elsewhere = std::move(elsewhere);
   if (ownership.owner != Owner::ANOTHER) {
-    loans_->lend(key, path);
+    ownership.was_fetched = loans_->lend(key, path, ownership.was_fetched);
     co_await core_.in_hand.until_swept(*around, path);
   }
   co_return ownership;

@@ -35,4 +35,14 @@ TEST(FilesInHand, NobodyGetsAFileBeforeItIsClearWhetherItGoes) {
   EXPECT_EQ(story, "b gone a ");
 }
 
+/// The project that has fetched the file is deleted between two questions, and has left it to the one that asks.
+TEST(FilesInHand, AFileThatWasFetchedStaysSoWhileItIsLent) {
+  run::FilesInHand files;
+  run::FilesInHand::Loans loans(files, "run");
+  EXPECT_TRUE(loans.lend("key", "x", true));
+  EXPECT_TRUE(loans.lend("key", "x", false));
+  EXPECT_FALSE(loans.lend("key", "y", false));
+  EXPECT_FALSE(loans.lend("key", "x", false)) << "it may be another file by now";
+}
+
 }  // namespace
