@@ -14,6 +14,7 @@
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/text/json_writer.hpp"
 #include "qv_sdk/text/utf8.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
 
@@ -35,8 +36,11 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
       if (!records.has_file(key)) {
-        leftovers.emplace(names.fold(trace.name),
-                          Holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true});
+        Holder holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true};
+        if (!trace.replaces) {  // otherwise, the older file may still be there
+          holder.version = qv_sdk::text::write_json(trace.version().to_json(), qv_sdk::text::COMPACT);
+        }
+        leftovers.emplace(names.fold(trace.name), std::move(holder));
       }
     }
   }

@@ -202,7 +202,11 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
       ownership.sizes.push_back(size);
     }
     ownership.owner = Owner::ITSELF;
-    ownership.version = is_as_recorded ? std::move(file.version) : Version::unknown();
+    if (!is_as_recorded) {
+      ownership.version = Version::unknown();
+    } else if (file.version) {  // otherwise, whoever has fetched it may know
+      ownership.version = std::move(file.version);
+    }
     place->standing = judged(place->standing->file, std::move(ownership));
     place->standing->url = std::move(file.url);
   }

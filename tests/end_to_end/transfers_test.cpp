@@ -1630,6 +1630,37 @@ TEST_F(Transfers, AreRefreshedOnceTheirServerHasAnotherVersion) {
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_alone {'count': 1}"));
 }
 
+/// Both versions have one size, and are older than the file on the disk.
+TEST_F(Transfers, AreRefreshedByTheVersionThatANeighbourHasFetched) {
+  const auto dated = [](int year, const char* bytes) {
+    return plain("200 OK", fmt::format("Last-Modified: Fri, 04 Jan {} 00:00:00 GMT\r\n", year), bytes);
+  };
+  const std::string want = fmt::format("want('x', '{}'", site.address("/x"));
+  plan("mine", want + ")");
+  start_core();
+  reply("/x", {dated(1991, "one"), dated(1992, "two")});
+  plan("first", want + ", on_body='os.kill(os.getpid(), signal.SIGKILL)')");
+  const std::string first = project_in(file("all", ""), "first", "recognise");
+  start(first);
+  EXPECT_EQ(end_of(first), "crashed run.worker_crashed");
+  const std::string mine = project_in(file("all", ""), "mine", "refresh");
+  start(mine);
+  EXPECT_EQ(end_of(mine), "completed None");
+  EXPECT_EQ(files("all"), "x: two\n") << "the core hadn't heard of the first one";
+
+  plan("first", want + ")");
+  start(first);
+  EXPECT_EQ(end_of(first), "completed None");
+  {
+    qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / mine);
+    db.execute("UPDATE item SET resume = NULL");  // as earlier versions of the program have left it
+  }
+  reply("/x", {dated(1993, "new")});
+  start(mine);
+  EXPECT_EQ(end_of(mine), "completed None");
+  EXPECT_EQ(files("all"), "x: new\n");
+}
+
 /// A second project has the person's work on record, but hasn't fetched it.
 TEST_F(Transfers, LeaveThePersonsWorkAloneInEachProjectThatHasIt) {
   reply("/x", {plain("200 OK", "", "old")});
