@@ -296,6 +296,7 @@ class Life {
             files->insert(std::move(file));
           }
         }
+        had_before_edit_[path] = had_before_edit_[entry->path];
       }
     }
   }
@@ -306,6 +307,13 @@ class Life {
       const std::string bytes = fmt::format("notes {}\n", steps_.size()) + qv_sdk::read_file(downloads_ / entry->path);
       write(entry->path, bytes);
       (made_.contains(entry->path) ? made_ : edited_)[entry->path] = bytes;
+      look_at_others(*project);
+      std::set<std::string>& witnesses = had_before_edit_[entry->path] = {project->name};
+      for (const Project& other : projects_) {
+        if (other.exists() && std::ranges::find(other.list, entry->path, &Entry::path) != other.list.end()) {
+          witnesses.insert(other.name);
+        }
+      }
     }
   }
 
@@ -357,7 +365,15 @@ class Life {
     project.id.clear();
     look_at_others(project);
     for (const Entry& entry : project.list) {
-      if (entry.state != "done" || is_shared(project, entry)) {
+      if (entry.state != "done") {
+        continue;
+      }
+      std::set<std::string>& witnesses = had_before_edit_[entry.path];
+      witnesses.erase(project.name);
+      if (is_shared(project, entry)) {
+        if (witnesses.empty() && edited_.erase(entry.path) > 0) {
+          left_.insert(entry.path);  // the others only know it as the person has changed it
+        }
         continue;
       }
       if (!with_files || project.found.contains(entry.path)) {
@@ -686,6 +702,7 @@ class Life {
   std::vector<Project> projects_;
   Files made_;
   Files edited_;
+  std::map<std::string, std::set<std::string>> had_before_edit_;  ///< names of projects, by the paths of edited files
   std::set<std::string> left_;
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;
