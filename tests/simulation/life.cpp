@@ -174,6 +174,7 @@ class Life {
                             .projects = projects_,
                             .made = made_,
                             .edited = edited_,
+                            .replaceable = replaceable_,
                             .left = left_,
                             .disk = disk(),
                             .requested_again = requested_again_});
@@ -304,9 +305,14 @@ class Life {
   void edit() {
     if (const auto [project, entry] = any_file(); entry) {
       say("the person edits {}", entry->path);
-      const std::string bytes = fmt::format("notes {}\n", steps_.size()) + qv_sdk::read_file(downloads_ / entry->path);
+      const std::string before = qv_sdk::read_file(downloads_ / entry->path);
+      if (const auto made = made_.find(entry->path); made != made_.end() && made->second != before) {
+        made_.erase(made);  // a project has replaced it since
+      }
+      const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
       write(entry->path, bytes);
       (made_.contains(entry->path) ? made_ : edited_)[entry->path] = bytes;
+      replaceable_.erase(entry->path);
       look_at_others(*project);
       std::set<std::string>& witnesses = had_before_edit_[entry->path] = {project->name};
       for (const Project& other : projects_) {
@@ -371,8 +377,8 @@ class Life {
       std::set<std::string>& witnesses = had_before_edit_[entry.path];
       witnesses.erase(project.name);
       if (is_shared(project, entry)) {
-        if (witnesses.empty() && edited_.erase(entry.path) > 0) {
-          left_.insert(entry.path);  // the others only know it as the person has changed it
+        if (witnesses.empty()) {
+          replaceable_.insert(entry.path);  // the others only know it as the person has changed it
         }
         continue;
       }
@@ -703,6 +709,7 @@ class Life {
   Files made_;
   Files edited_;
   std::map<std::string, std::set<std::string>> had_before_edit_;  ///< names of projects, by the paths of edited files
+  std::set<std::string> replaceable_;
   std::set<std::string> left_;
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;

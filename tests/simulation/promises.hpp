@@ -54,6 +54,7 @@ struct World {
   std::vector<Project> projects;
   Files made;                                ///< by the person
   Files edited;                              ///< by the person, after a project has fetched them
+  std::set<std::string> replaceable;         ///< of these, what no project knows as it was before
   std::set<std::string> left;                ///< by projects that were deleted without their files
   Files disk;                                ///< all that is there
   std::vector<std::size_t> requested_again;  ///< files of the site, by a further run that doesn't look for changes
