@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <string>
 
 #include "qv_sdk/platform/folder.hpp"
 
@@ -16,16 +15,21 @@ File open(const fs::path& file) { return platform::Folder::of(file).open(file.fi
 
 }  // namespace
 
+std::optional<std::string> bytes_of(const fs::path& file, std::uint64_t begin, std::size_t most) {
+  try {
+    return open(file).read(begin, most);
+  } catch (const fs::filesystem_error&) {
+    return std::nullopt;
+  }
+}
+
 std::size_t hash_of_beginning(std::string_view bytes) {
   return std::hash<std::string_view>()(bytes.substr(0, BEGINNING));
 }
 
 std::optional<std::size_t> hash_of_beginning_of(const fs::path& file) {
-  try {
-    return hash_of_beginning(open(file).read(0, BEGINNING));
-  } catch (const fs::filesystem_error&) {
-    return std::nullopt;
-  }
+  const auto bytes = bytes_of(file, 0, BEGINNING);
+  return bytes ? std::optional(hash_of_beginning(*bytes)) : std::nullopt;
 }
 
 bool agree(const fs::path& one, const fs::path& other) {

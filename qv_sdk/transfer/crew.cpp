@@ -49,11 +49,8 @@ struct Crew::Turn {
   }
 
   void end() {
-    const bool was_full = bucket.aside >= MOST_ASIDE;  // otherwise, a file that ends aside leaves no new room
     --(is_aside ? bucket.aside : bucket.working);
-    if (!is_aside || was_full) {
-      crew.bring_forward(bucket);
-    }
+    crew.bring_forward(bucket);
   }
 };
 

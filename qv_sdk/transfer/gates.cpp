@@ -188,16 +188,9 @@ awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
   slot.host = co_await enter(bucket);
   const auto due = [&] { return bucket.due(slot.limits.min_interval, clock_.monotonic()); };
   while (!slot.overall) {
-    if (due() > clock_.monotonic()) {
-      co_await sleep_until(due);
-    }
-    if (gives_way(bucket)) {
-      co_await yielding_.wait([&] { return !gives_way(bucket); });
-    }
-    slot.overall = overall_.try_enter();
-    if (!slot.overall) {
-      slot.overall = co_await overall_.enter();
-    }
+    co_await sleep_until(due);
+    co_await yielding_.wait([&] { return !gives_way(bucket); });
+    slot.overall = co_await overall_.enter();
     // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
     // with an overall place in hand would idle the other sites.
     if (due() > clock_.monotonic() || gives_way(bucket)) {

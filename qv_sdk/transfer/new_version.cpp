@@ -63,7 +63,10 @@ awaitable<void> NewVersion::compare(bool is_whole) {
   const auto beginning = place_.begun
                              ? co_await means_.pool.run([part = place_.part] { return hash_of_beginning_of(part); })
                              : std::optional(hash_of_beginning(unwritten_));
-  std::vector<std::string> names = co_await means_.destination.files_like(place_, *total, beginning.value_or(0));
+  if (!beginning) {
+    co_return;
+  }
+  std::vector<std::string> names = co_await means_.destination.files_like(place_, *total, *beginning);
   if (names.empty()) {
     co_return;
   }

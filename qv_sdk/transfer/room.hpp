@@ -36,9 +36,6 @@ class Room {
   /// if no more than KEPT_FREE is left.
   awaitable<void> reserve(std::uintmax_t bytes);
 
-  /// Returns whether files under way were promised room.
-  bool is_promised() const { return promised_ > 0; }
-
   /// The room for what is still to come of one file. Given back when this is destroyed. Must not outlive the `Room`.
   class Share {
    public:

@@ -98,10 +98,7 @@ class TransferLoop::Journey {
   /// works. Can't be cancelled: a whole file gets its name even if a stop comes now.
   awaitable<Ending> land(NewVersion& version) {
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
-    CountingGate::Place turn = loop_.landing_.try_enter();
-    if (!turn) {
-      turn = co_await loop_.landing_.enter();
-    }
+    const CountingGate::Place turn = co_await loop_.landing_.enter();
     errand_.observer.stepped(true);
     if (version.is_comparable()) {
       co_await version.compare(true);

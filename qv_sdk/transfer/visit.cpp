@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "qv_sdk/manners.hpp"
-#include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/text/unicode.hpp"
+#include "qv_sdk/transfer/contents.hpp"
 #include "qv_sdk/transfer/retry.hpp"
 #include "qv_sdk/transport.hpp"
 #include "qv_sdk/work.hpp"
@@ -17,7 +17,6 @@ namespace qv_sdk::transfer {
 namespace {
 
 namespace fs = std::filesystem;
-using platform::File;
 using text::Json;
 using text::JsonObject;
 using work::PermanentError;
@@ -46,15 +45,10 @@ std::string host_to_ask(const std::string& url) {
   }
 }
 
-File open_file(const fs::path& path) { return platform::Folder::of(path).open(path.filename(), File::Use::READ); }
-
 /// Returns whether a file doesn't begin as a web page does. One that can't be read may be such a file.
 bool is_no_page(const fs::path& path) {
-  try {
-    return !begins_as_page(open_file(path).read(0, COMPARED));
-  } catch (const fs::filesystem_error&) {
-    return true;
-  }
+  const auto bytes = bytes_of(path, 0, BEGINNING);
+  return !bytes || !begins_as_page(*bytes);
 }
 
 /// Throws because of a status that brings nothing of the file.
@@ -365,11 +359,7 @@ awaitable<bool> TransferLoop::Visit::repeats_end_of(PathText ours, Incoming& ans
   std::string bytes = co_await answer.next(COMPARED);
   co_return std::cmp_equal(bytes.size(), COMPARED) &&
       co_await means_.pool.run([ours = std::move(ours), begin, bytes = std::move(bytes)] {
-        try {
-          return open_file(ours).read(begin, bytes.size() + 1) == bytes;
-        } catch (const fs::filesystem_error&) {
-          return false;
-        }
+        return bytes_of(ours, begin, bytes.size() + 1) == bytes;
       });
 }
 
@@ -379,7 +369,7 @@ awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::receive(Incoming& a
   const bool is_small = total && *total <= SMALL_FILE;
   Room::Share room(means_.room);
   bool has_room = total && (is_small || !means_.destination.may_be_there(*place_));
-  if (has_room && (!is_small || means_.room.is_promised())) {
+  if (has_room) {
     co_await promise_rest(room, kept, *total);
   }
   std::string some = co_await answer.next();
