@@ -345,10 +345,11 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, R
     if (is_this(named) && take(named)) {
       co_return set_apart(std::move(named).to_place(std::move(planned), if_standing));
     }
-    const bool is_alone = number == 1 && rank.last == 1 && !named.has_number && !planned_names_.is_repeated(name);
-    if (named.is_standing(Owner::NOBODY) && is_alone && rank.by_site) {
+    const bool is_alone = named.is_standing(Owner::NOBODY) && number == 1 && rank.last == 1 &&
+                          !co_await earlier_.are_numbered(planned) && !planned_names_.is_repeated(name);
+    if (is_alone && rank.by_site) {
       likely = named.name;
-    } else if (named.is_standing(Owner::NOBODY) && is_alone && take(named)) {
+    } else if (is_alone && take(named)) {
       const bool is_known = planned_names_.are_all_known();
       co_return set_apart(std::move(named).to_place(std::move(planned), is_known ? if_standing : Arrival::UNDECIDED));
     }

@@ -90,8 +90,8 @@ class Destination {
   /// returns a new place: the planned name, or "name (2).jpg" if that is taken or the file's rank says so. Throws
   /// work::PermanentError if the name leads out of the folder or no number is free.
   ///
-  /// A file that nobody has on record is known by its name, if no other file is to get that and no "name (2).jpg"
-  /// stands beside it. As long as this isn't clear, the place is UNDECIDED.
+  /// A file that nobody has on record is known by its name, if no other file is to get that and none stands beside it
+  /// that has the name with a number. As long as this isn't clear, the place is UNDECIDED.
   awaitable<Place> place_for(std::string key, std::string planned, Rank rank = {});
 
   /// Does the same with the rank of the file, whose planned name may have changed since it was submitted.

@@ -39,6 +39,11 @@ awaitable<const std::vector<std::int64_t>*> EarlierFiles::numbers_of(std::string
   co_return &(co_await of(std::move(name)))->numbers;
 }
 
+awaitable<bool> EarlierFiles::are_numbered(std::string name) {
+  const std::vector<std::int64_t> numbers = co_await listed_numbers_of(std::move(name));
+  co_return !numbers.empty() && numbers.back() > 1;
+}
+
 awaitable<std::vector<std::string>> EarlierFiles::like(std::string name, std::int64_t size, std::size_t beginning) {
   std::vector<std::string> names;
   auto& by_size = (co_await of(std::move(name)))->by_size;
@@ -83,15 +88,19 @@ awaitable<EarlierFiles::Namesakes*> EarlierFiles::of(std::string name) {
   }
   Namesakes found;
   if (!are_none_) {
-    const std::string_view last = text::after_last(name, "/");
-    const NumberedNames* const names = co_await names_in(name.substr(0, name.size() - last.size()));
     found = co_await pool_.run(
-        [root = root_, name, numbers = names->numbers_of(last, rules_)] { return look(root, name, numbers); });
+        [root = root_, name, numbers = co_await listed_numbers_of(name)] { return look(root, name, numbers); });
   }
   co_return &by_name_.try_emplace(folded, std::move(found)).first->second;
 }
 
-awaitable<const NumberedNames*> EarlierFiles::names_in(std::string folder) {
+/// Returns the numbers that the folder's listing shows, even if nothing can be told of their files.
+awaitable<std::vector<std::int64_t>> EarlierFiles::listed_numbers_of(std::string name) {
+  if (are_none_) {
+    co_return std::vector<std::int64_t>();
+  }
+  const std::string_view last = text::after_last(name, "/");
+  std::string folder = name.substr(0, name.size() - last.size());
   const CountingGate::Place turn = co_await reading_.enter();
   auto known = folders_.find(folder);
   if (known == folders_.end()) {
@@ -99,7 +108,7 @@ awaitable<const NumberedNames*> EarlierFiles::names_in(std::string folder) {
         [path = root_ / text::to_path(folder), rules = rules_] { return NumberedNames(path, rules); });
     known = folders_.emplace(std::move(folder), std::move(names)).first;
   }
-  co_return &known->second;
+  co_return known->second.numbers_of(last, rules_);
 }
 
 /// Leaves out numbers whose files aren't there, or can't be examined: a link leads elsewhere, or the folder can't be

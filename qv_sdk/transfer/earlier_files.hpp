@@ -33,6 +33,9 @@ class EarlierFiles {
   /// Returns the numbers under which files stand, sorted: 1 is the name itself. Valid as long as this object.
   awaitable<const std::vector<std::int64_t>*> numbers_of(std::string name);
 
+  /// Returns whether a "name (2).jpg" was there, or one with a higher number.
+  awaitable<bool> are_numbered(std::string name);
+
   /// Returns the names of those that have this size, and the same `hash_of_beginning`.
   awaitable<std::vector<std::string>> like(std::string name, std::int64_t size, std::size_t beginning);
 
@@ -51,7 +54,7 @@ class EarlierFiles {
   };
 
   awaitable<Namesakes*> of(std::string name);
-  awaitable<const NumberedNames*> names_in(std::string folder);
+  awaitable<std::vector<std::int64_t>> listed_numbers_of(std::string name);
   static Namesakes look(const std::filesystem::path& root, const std::string& name,
                         const std::vector<std::int64_t>& numbers);
 
