@@ -1540,6 +1540,19 @@ TEST_F(Transfers, KnowTheirFilesAgainWhereTitlesRepeat) {
   }
 }
 
+/// The person has kept the first and the third picture with that title, and the site has a new one.
+TEST_F(Transfers, AreNotTakenForOldFilesWhoseTitleRepeats) {
+  reply("/x", {plain("200 OK", "", "new")});
+  plan("all", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  home.write(file("all", "x"), "first");
+  home.write(file("all", "x (3)"), "third");
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "x: first\nx (2): new\nx (3): third\n");
+}
+
 /// The plug-in hands over one more file whenever its site has one.
 TEST_F(Transfers, AreKnownAgainEvenIfTheirPluginNeverEnds) {
   plan("all", "want('x', 'http://127.0.0.1:9/')\nwhile not ctx.query_items(state='done')['items']: time.sleep(0.1)");
