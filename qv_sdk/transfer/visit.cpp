@@ -363,6 +363,26 @@ awaitable<bool> TransferLoop::Visit::repeats_end_of(PathText ours, Incoming& ans
       });
 }
 
+/// Goes on after the first `kept` bytes of the partial file, or begins anew. Must be called once bytes of the new
+/// version have come: what is there of an older one is removed only then.
+awaitable<std::unique_ptr<NewVersion>> TransferLoop::Visit::begin(const Incoming& answer, std::int64_t kept,
+                                                                  std::optional<std::int64_t> total) const {
+  Trace& trace = place_->trace;
+  if (kept == 0) {
+    if (place_->begun) {
+      co_await means_.destination.discard(errand_.key, *place_);
+    }
+    trace.url = errand_.address;
+    trace.validator = strong_validator(answer.headers());
+    trace.tag = weak_tag(answer.headers());
+    trace.modified = version_in(answer.headers(), total).modified;
+  }
+  trace.size = total;
+  co_return std::make_unique<NewVersion>(
+      NewVersion::Means{means_.destination, loop_.landings_, means_.pool, loop_.own_waits_}, errand_.key, *place_,
+      kept);
+}
+
 awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::receive(Incoming& answer, const Portion& portion) const {
   const std::int64_t kept = answer.position();
   const std::optional<std::int64_t> total = portion.total;
@@ -373,16 +393,7 @@ awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::receive(Incoming& a
     co_await promise_rest(room, kept, *total);
   }
   std::string some = co_await answer.next();
-  if (kept == 0) {
-    if (place_->begun) {
-      co_await means_.destination.discard(errand_.key, *place_);  // only now that this version has begun to come
-    }
-    note_version(answer, total);
-  }
-  place_->trace.size = total;
-  auto version = std::make_unique<NewVersion>(
-      NewVersion::Means{means_.destination, loop_.landings_, means_.pool, loop_.own_waits_}, errand_.key, *place_,
-      kept);
+  auto version = co_await begin(answer, kept, total);
   for (bool is_compared = false; !some.empty(); some = answer.is_over() ? std::string() : co_await answer.next()) {
     if (portion.end && answer.position() > *portion.end) {
       co_await version->take_back();  // none of it can be trusted
@@ -430,14 +441,6 @@ awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::receive(Incoming& a
 awaitable<void> TransferLoop::Visit::promise_rest(Room::Share& room, std::int64_t received, std::int64_t total) const {
   const std::int64_t replaced = received == 0 ? place_->begun.value_or(0) : 0;
   return room.promise(static_cast<std::uint64_t>(total - received), static_cast<std::uint64_t>(replaced));
-}
-
-void TransferLoop::Visit::note_version(const Incoming& answer, std::optional<std::int64_t> total) const {
-  Trace& trace = place_->trace;
-  trace.url = errand_.address;
-  trace.validator = strong_validator(answer.headers());
-  trace.tag = weak_tag(answer.headers());
-  trace.modified = version_in(answer.headers(), total).modified;
 }
 
 }  // namespace qv_sdk::transfer

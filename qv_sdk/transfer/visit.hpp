@@ -72,9 +72,10 @@ class TransferLoop::Visit {
   awaitable<bool> is_cut_short(Incoming& answer) const;
   awaitable<bool> repeats_end_of(PathText ours, Incoming& answer) const;
 
+  awaitable<std::unique_ptr<NewVersion>> begin(const Incoming& answer, std::int64_t kept,
+                                               std::optional<std::int64_t> total) const;
   awaitable<Outcome> receive(Incoming& answer, const Portion& portion) const;
   awaitable<void> promise_rest(Room::Share& room, std::int64_t received, std::int64_t total) const;
-  void note_version(const Incoming& answer, std::optional<std::int64_t> total) const;
 
   TransferLoop& loop_;
   const Means& means_ = loop_.means_;

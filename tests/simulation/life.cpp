@@ -174,7 +174,6 @@ class Life {
                             .projects = projects_,
                             .made = made_,
                             .edited = edited_,
-                            .replaceable = replaceable_,
                             .left = left_,
                             .disk = disk(),
                             .requested_again = requested_again_});
@@ -312,7 +311,6 @@ class Life {
       const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
       write(entry->path, bytes);
       (made_.contains(entry->path) ? made_ : edited_)[entry->path] = bytes;
-      replaceable_.erase(entry->path);
       look_at_others(*project);
       std::set<std::string>& witnesses = had_before_edit_[entry->path] = {project->name};
       for (const Project& other : projects_) {
@@ -376,17 +374,15 @@ class Life {
       }
       std::set<std::string>& witnesses = had_before_edit_[entry.path];
       witnesses.erase(project.name);
-      if (is_shared(project, entry)) {
-        if (witnesses.empty()) {
-          replaceable_.insert(entry.path);  // the others only know it as the person has changed it
-        }
-        continue;
-      }
-      if (!with_files || project.found.contains(entry.path)) {
+      const bool stays_listed = is_shared(project, entry);
+      if (!stays_listed && (!with_files || project.found.contains(entry.path))) {
         left_.insert(entry.path);
       }
+      if (stays_listed && !witnesses.empty()) {
+        continue;
+      }
       if (auto file = edited_.extract(entry.path); file && fs::exists(downloads_ / entry.path)) {
-        made_.insert(std::move(file));  // nobody knows any more whether it was fetched
+        made_.insert(std::move(file));  // nobody knows any more how it was fetched
       }
     }
     for (const auto& [path, bytes] : disk()) {
@@ -709,7 +705,6 @@ class Life {
   Files made_;
   Files edited_;
   std::map<std::string, std::set<std::string>> had_before_edit_;  ///< names of projects, by the paths of edited files
-  std::set<std::string> replaceable_;
   std::set<std::string> left_;
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;

@@ -43,9 +43,7 @@ class Judge {
 
   void what_the_person_has_changed_stays() {
     for (const auto& [path, bytes] : world_.edited) {
-      if (!world_.replaceable.contains(path) || !may_be_replaced(path)) {
-        check_kept(path, bytes);
-      }
+      check_kept(path, bytes);
     }
     for (const auto& [path, bytes] : world_.made) {
       if (!may_be_replaced(path)) {

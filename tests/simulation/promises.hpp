@@ -52,9 +52,8 @@ struct Project {
 struct World {
   const Site& site;
   std::vector<Project> projects;
-  Files made;                                ///< by the person
+  Files made;                                ///< by the person, or changed so that nobody knows them any more
   Files edited;                              ///< by the person, after a project has fetched them
-  std::set<std::string> replaceable;         ///< of these, what no project knows as it was before
   std::set<std::string> left;                ///< by projects that were deleted without their files
   Files disk;                                ///< all that is there
   std::vector<std::size_t> requested_again;  ///< files of the site, by a further run that doesn't look for changes
