@@ -174,6 +174,7 @@ class Life {
                             .projects = projects_,
                             .made = made_,
                             .edited = edited_,
+                            .had_before_edit = had_before_edit_,
                             .left = left_,
                             .disk = disk(),
                             .requested_again = requested_again_});
@@ -372,17 +373,15 @@ class Life {
       if (entry.state != "done") {
         continue;
       }
-      std::set<std::string>& witnesses = had_before_edit_[entry.path];
-      witnesses.erase(project.name);
-      const bool stays_listed = is_shared(project, entry);
-      if (!stays_listed && (!with_files || project.found.contains(entry.path))) {
-        left_.insert(entry.path);
-      }
-      if (stays_listed && !witnesses.empty()) {
+      had_before_edit_[entry.path].erase(project.name);
+      if (is_shared(project, entry)) {
         continue;
       }
+      if (!with_files || project.found.contains(entry.path)) {
+        left_.insert(entry.path);
+      }
       if (auto file = edited_.extract(entry.path); file && fs::exists(downloads_ / entry.path)) {
-        made_.insert(std::move(file));  // nobody knows any more how it was fetched
+        made_.insert(std::move(file));  // nobody knows any more whether it was fetched
       }
     }
     for (const auto& [path, bytes] : disk()) {

@@ -43,7 +43,9 @@ class Judge {
 
   void what_the_person_has_changed_stays() {
     for (const auto& [path, bytes] : world_.edited) {
-      check_kept(path, bytes);
+      if (!world_.had_before_edit.at(path).empty() || !may_be_replaced(path)) {
+        check_kept(path, bytes);
+      }
     }
     for (const auto& [path, bytes] : world_.made) {
       if (!may_be_replaced(path)) {

@@ -52,10 +52,11 @@ struct Project {
 struct World {
   const Site& site;
   std::vector<Project> projects;
-  Files made;                                ///< by the person, or changed so that nobody knows them any more
-  Files edited;                              ///< by the person, after a project has fetched them
-  std::set<std::string> left;                ///< by projects that were deleted without their files
-  Files disk;                                ///< all that is there
+  Files made;                                                    ///< by the person
+  Files edited;                                                  ///< by the person, after a project has fetched them
+  std::map<std::string, std::set<std::string>> had_before_edit;  ///< the projects that knew these
+  std::set<std::string> left;                                    ///< by projects that were deleted without their files
+  Files disk;                                                    ///< all that is there
   std::vector<std::size_t> requested_again;  ///< files of the site, by a further run that doesn't look for changes
 };
 
