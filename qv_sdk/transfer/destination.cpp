@@ -219,7 +219,6 @@ struct Destination::Named {
   Found found{};
   Claim claim{};
   Ownership ownership{};
-  bool has_number = false;       ///< "name (2).jpg" exists, too
   bool is_free = false;          ///< nothing was in the way, as far as this file is concerned
   std::exception_ptr failure{};  ///< why the name can't be examined
 
@@ -248,7 +247,6 @@ awaitable<Destination::Named> Destination::look_at(std::string key, std::string 
     Named here{.name = name};
     try {
       here.found = find(root, name, part_of(name));
-      here.has_number = is_beside(here.found.target, numbered(name, 2));
     } catch (const fs::filesystem_error&) {
       here.failure = std::current_exception();
     }
@@ -345,15 +343,16 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, R
     if (is_this(named) && take(named)) {
       co_return set_apart(std::move(named).to_place(std::move(planned), if_standing));
     }
-    const bool is_alone = named.is_standing(Owner::NOBODY) && number == 1 && rank.last == 1 &&
-                          !co_await earlier_.are_numbered(planned) && !planned_names_.is_repeated(name);
+    const bool has_numbers = number == 1 && takes_standing && named.is_free && co_await earlier_.are_numbered(planned);
+    const bool is_alone = named.is_standing(Owner::NOBODY) && number == 1 && rank.last == 1 && !has_numbers &&
+                          !planned_names_.is_repeated(name);
     if (is_alone && rank.by_site) {
       likely = named.name;
     } else if (is_alone && take(named)) {
       const bool is_known = planned_names_.are_all_known();
       co_return set_apart(std::move(named).to_place(std::move(planned), is_known ? if_standing : Arrival::UNDECIDED));
     }
-    if (takes_standing && named.is_free && (named.found.standing || (number == 1 && named.has_number))) {
+    if (has_numbers || (takes_standing && named.is_free && named.found.standing)) {
       numbers_[name].may_be_there = true;
     }
     if (!named.found.standing && take(named)) {

@@ -415,7 +415,8 @@ awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::receive(Incoming& a
     if (is_here) {
       continue;  // a whole file mustn't fail for want of room
     }
-    if (version->size() >= COMPARED && !std::exchange(is_compared, true) && version->is_comparable()) {
+    if (std::cmp_greater_equal(version->size(), BEGINNING) && !std::exchange(is_compared, true) &&
+        version->is_comparable()) {
       co_await version->compare(false);
       if (place_->arrival != Arrival::AWAITED) {
         co_return Here();

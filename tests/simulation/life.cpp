@@ -312,11 +312,10 @@ class Life {
       const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
       write(entry->path, bytes);
       (made_.contains(entry->path) ? made_ : edited_)[entry->path] = bytes;
-      look_at_others(*project);
-      std::set<std::string>& witnesses = had_before_edit_[entry->path] = {project->name};
-      for (const Project& other : projects_) {
-        if (other.exists() && std::ranges::find(other.list, entry->path, &Entry::path) != other.list.end()) {
-          witnesses.insert(other.name);
+      std::set<std::string>& witnesses = had_before_edit_[entry->path] = {};
+      for (const Project& each : projects_) {
+        if (lists(each, entry->path)) {
+          witnesses.insert(each.name);
         }
       }
     }
@@ -661,12 +660,14 @@ class Life {
     }
   }
 
+  static bool lists(const Project& project, const std::string& path) {
+    return project.exists() && std::ranges::find(project.list, path, &Entry::path) != project.list.end();
+  }
+
   /// Returns whether another project has the file, too.
   bool is_shared(const Project& project, const Entry& entry) const {
-    return std::ranges::any_of(projects_, [&](const Project& other) {
-      return &other != &project && other.exists() &&
-             std::ranges::find(other.list, entry.path, &Entry::path) != other.list.end();
-    });
+    return std::ranges::any_of(projects_,
+                               [&](const Project& other) { return &other != &project && lists(other, entry.path); });
   }
 
   Files disk() const {
