@@ -1,13 +1,40 @@
 #include "qv_sdk/clock.hpp"
 
+#include <algorithm>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/this_coro.hpp>
+#include <ctime>
 
 #include "qv_sdk/text/real.hpp"
 
 namespace qv_sdk {
 
 namespace asio = boost::asio;
+
+namespace {
+
+/// No timer counts the time for which the machine has slept, so a long wait is made of short ones.
+class SleeplessClock final : public ScaledClock {
+ public:
+  using ScaledClock::ScaledClock;
+
+  ClockSeconds monotonic() const override {
+    timespec now{};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    const RealSeconds real = std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+    return ClockSeconds(real.count() / scale());
+  }
+
+  awaitable<void> sleep(ClockSeconds time) override {
+    constexpr ClockSeconds LOOK_EVERY(60);
+    const ClockSeconds end = monotonic() + time;
+    do {
+      co_await ScaledClock::sleep(std::min(end - monotonic(), LOOK_EVERY));
+    } while (monotonic() < end);
+  }
+};
+
+}  // namespace
 
 ScaledClock::ScaledClock(double scale) : scale_(scale) { check_scale(scale, text::write_real(scale)); }
 
@@ -21,6 +48,11 @@ awaitable<void> ScaledClock::sleep(ClockSeconds time) {
 
 Clock& system_clock() {
   static Clock& clock = *new ScaledClock(clock_scale());  // never destroyed: a thread may outlast `main`
+  return clock;
+}
+
+Clock& sleepless_clock() {
+  static Clock& clock = *new SleeplessClock(clock_scale());
   return clock;
 }
 

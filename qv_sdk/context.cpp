@@ -222,7 +222,7 @@ JsonArray RunContext::waiting() const {
 
 Message RunContext::frame() const {
   return messages::progress(board_.snapshot(), transfers(), text::array_of(waiting(), with_finite_numbers),
-                            is_finding_);
+                            plugin_is_finding_.load().value_or(pump_takes_files_));
 }
 
 void RunContext::keep_alive() {

@@ -181,7 +181,11 @@ class RunContext final : public ProbeContext {
   // Progress.
 
   Board& board() { return board_; }
-  void still_finding(bool more) { is_finding_ = more; }
+
+  /// Says whether more files may turn up. What the plug-in says counts before what its pump does.
+  void still_finding(bool more) { plugin_is_finding_ = more; }
+  void pump_takes_files(bool more) { pump_takes_files_ = more; }
+
   void transfer(std::string_view key, std::int64_t downloaded, std::optional<std::int64_t> total);
   void transfer_done(std::string_view key);
   text::JsonArray transfers() const;
@@ -242,7 +246,8 @@ class RunContext final : public ProbeContext {
 
   const std::string run_id_;
   Board board_;
-  std::atomic<bool> is_finding_ = false;
+  std::atomic<std::optional<bool>> plugin_is_finding_{};
+  std::atomic<bool> pump_takes_files_ = false;
   std::atomic<std::int64_t> viewers_ = 0;
   std::atomic<RealSeconds> last_sign_of_life_ = real_monotonic();
 

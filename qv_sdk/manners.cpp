@@ -22,6 +22,13 @@ std::optional<double> finite_number(std::string_view text) {
   return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
+/// Returns the seconds since the epoch of an HTTP date.
+std::optional<double> instant_in(std::string_view text) {
+  const auto date = text::read_http_date(text);
+  const auto instant = date ? date->in_utc() : std::nullopt;
+  return instant ? std::optional(Seconds(instant->time_since_epoch()).count()) : std::nullopt;
+}
+
 }  // namespace
 
 constinit const std::string_view MAKER_SITE = QV_MAKER_SITE;
@@ -29,27 +36,28 @@ const std::string PROGRAM_AGENT = "Quivane/" + std::string(VERSION) + " (+" QV_M
 
 double wall_clock() { return Seconds(std::chrono::system_clock::now().time_since_epoch()).count(); }
 
-std::optional<double> parse_retry_after(std::optional<std::string_view> value) {
+std::optional<double> parse_retry_after(std::optional<std::string_view> value, const std::function<double()>& now) {
   if (!value) {
     return std::nullopt;
   }
   if (const auto seconds = finite_number(*value)) {
     return std::max(0.0, *seconds);
   }
-  const auto date = text::read_http_date(*value);
-  if (const auto instant = date ? date->in_utc() : std::nullopt) {
-    return std::max(0.0, Seconds(instant->time_since_epoch()).count() - wall_clock());
-  }
-  return std::nullopt;
+  const auto instant = instant_in(*value);
+  return instant ? std::optional(std::max(0.0, *instant - now())) : std::nullopt;
 }
 
 std::optional<double> server_pause(const HeaderLookup& headers, const std::function<double()>& now) {
-  if (const auto pause = parse_retry_after(headers("retry-after"))) {
+  const auto servers_now = [&] {
+    const auto date = instant_in(headers("date").value_or(""));
+    return date ? *date : now();
+  };
+  if (const auto pause = parse_retry_after(headers("retry-after"), servers_now)) {
     return pause;
   }
   for (const std::string_view name : RATE_LIMIT_RESET_HEADERS) {
     if (const auto reset = finite_number(headers(name).value_or(""))) {
-      return std::max(0.0, *reset >= RESET_AS_MOMENT ? *reset - now() : *reset);
+      return std::max(0.0, *reset >= RESET_AS_MOMENT ? *reset - servers_now() : *reset);
     }
   }
   return std::nullopt;

@@ -8,6 +8,12 @@ namespace qv_core::run {
 
 using namespace qv_sdk::text;
 
+namespace {
+
+constexpr std::hash<std::string_view> hash_of;
+
+}  // namespace
+
 void Progress::update(qv_sdk::Message frame) {
   rows_.clear();
   for (JsonObject& row : objects_in(frame.move_out("rows"))) {
@@ -17,13 +23,15 @@ void Progress::update(qv_sdk::Message frame) {
   waiting_ = array_of(objects_in(frame.move_out("waiting")));
 
   in_flight_.clear();
+  std::ranges::sort(ended_);
   for (const JsonObject& transfer : objects_in(frame.move_out("transfers"))) {
-    if (is_true(transfer["key"])) {
+    if (is_true(transfer["key"]) && !std::ranges::binary_search(ended_, hash_of(to_text(transfer["key"])))) {
       in_flight_.set(
           to_text(transfer["key"]),
           {std::max<std::int64_t>(to_integer(transfer["downloaded"]).value_or(0), 0), to_integer(transfer["total"])});
     }
   }
+  ended_.clear();
   is_finding_ = is_true(frame["finding"]);
   take_sample();
 }
@@ -31,7 +39,12 @@ void Progress::update(qv_sdk::Message frame) {
 void Progress::landed(std::string_view key, std::int64_t size) {
   landed_bytes_ += size;
   ++landed_files_;
+  dropped(key);
+}
+
+void Progress::dropped(std::string_view key) {
   in_flight_.erase(key);
+  ended_.push_back(hash_of(key));
 }
 
 void Progress::keep_speed_true() {

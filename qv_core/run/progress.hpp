@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "qv_core/run/status.hpp"
 #include "qv_sdk/clock.hpp"
@@ -23,13 +25,14 @@ class Progress {
  public:
   explicit Progress(qv_sdk::Clock& clock) : clock_(clock) {}
 
-  /// Reads a frame of progress. Each frame has everything, so it replaces what the last one has left.
+  /// Reads a frame of progress. Each frame has everything, so it replaces what the last one has left. A file that has
+  /// ended since then may still be in it, since records overtake it.
   void update(qv_sdk::Message frame);
 
   void landed(std::string_view key, std::int64_t size);
 
   /// To be called for a file that will not arrive.
-  void dropped(std::string_view key) { in_flight_.erase(key); }
+  void dropped(std::string_view key);
 
   /// Takes a sample of the speed if the last one is old: a download that has stalled brings no frames.
   void keep_speed_true();
@@ -52,6 +55,7 @@ class Progress {
   qv_sdk::text::JsonArray rows_;
   qv_sdk::text::JsonArray waiting_;
   qv_sdk::OrderedMap<Transfer> in_flight_;
+  std::vector<std::size_t> ended_;  ///< since the last frame: the hashes of the files' keys
   bool is_finding_ = false;
   std::int64_t landed_bytes_ = 0;
   std::int64_t landed_files_ = 0;

@@ -141,7 +141,6 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
     co_return;
   }
   const std::optional<work::TransferError>& failure = outcome.failure;
-  services_.context->transfer_done(key);
   missed_.erase(key);
   if (failure && newcomer.is_inherited) {
     missed_.emplace(key, Missed{file.to_text(), *failure});
@@ -151,6 +150,7 @@ awaitable<void> Crew::serve(Bucket& bucket, Newcomer newcomer) {
     }
     ended_.push_back(key);
   }
+  services_.context->transfer_done(key);  // once it counts as ended, or the bar would go back for a moment
   turn.end();
   if (ended_.size() >= MOST_UNSETTLED) {
     co_await settle();

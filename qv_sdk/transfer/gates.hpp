@@ -111,7 +111,7 @@ class TransferGates {
   struct Bucket;
 
  public:
-  explicit TransferGates(HostPolicy policy = {}, Clock& clock = system_clock());
+  explicit TransferGates(HostPolicy policy = {}, Clock& clock = sleepless_clock());
   TransferGates(const TransferGates&) = delete;
   TransferGates& operator=(const TransferGates&) = delete;
   ~TransferGates();

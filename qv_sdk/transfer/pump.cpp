@@ -275,6 +275,7 @@ struct Pump::Machinery {
 
 Pump::Pump(Order order)
     : machinery_(open(std::move(order))), thread_("qv-transfer", [machinery = machinery_] { machinery->run(); }) {
+  machinery_->context->pump_takes_files(true);
   machinery_->context->watch_waiting([machinery = machinery_] { return waits_from(machinery->gates.snapshot()); });
 }
 
@@ -314,6 +315,7 @@ void Pump::close(bool waits_for_files) {
     return;  // only the plug-in's own process has the thread
   }
   machinery.is_left = !waits_for_files;
+  machinery.context->pump_takes_files(false);
   machinery.add_held_back();
   asio::post(machinery.loop.executor(), [machinery = machinery_] {
     machinery->is_closing = true;

@@ -62,7 +62,7 @@ class TransferLoop {
     Destination& destination;
     Room& room;
     loop::Pool& pool;
-    Clock& clock = system_clock();
+    Clock& clock = sleepless_clock();
   };
 
   TransferLoop(Means means, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)

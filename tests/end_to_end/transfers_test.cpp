@@ -524,6 +524,30 @@ for n in range(30):
   EXPECT_LT(open.requests().at(4).at, shy_requests.back().at) << "it waited for another host";
 }
 
+/// Otherwise, people would take the share of the files found so far for that of all.
+TEST_F(Transfers, SayWhetherMoreMayBeFoundUnlessThePlugInDoes) {
+  reply("/x", {stall});
+  const std::string look = fmt::format(R"(
+want("x", "{}")
+while not (ctx.destination_root / "last page").exists():
+ time.sleep(0.01)
+)",
+                                       site.address("/x"));
+  plan("pump", look);
+  plan("plug-in", look + "ctx.still_finding(False)\nwhile not ctx.stopping: time.sleep(0.01)");
+  start_core();
+  for (const char* who : {"pump", "plug-in"}) {
+    const std::string id = project(who, who);
+    start(id);
+    const auto finds = [&](bool more) { return ask("GET /api/projects/" + id)["run"]["finding"] == Json(more); };
+    wait_until([&] { return finds(true); });
+    home.write(file(who, "last page"), "");
+    wait_until([&] { return finds(false); });
+    stop(id);
+    EXPECT_EQ(end_of(id), "stopped None");
+  }
+}
+
 TEST_F(Transfers, APauseThatAHostAsksForHoldsUpNobodyElseAndIsShown) {
   std::atomic<bool> is_tired = true;
   const LoopbackSite tired(
@@ -560,6 +584,27 @@ for n in range(20):
   }
   EXPECT_THAT(shown, testing::Each(testing::Le(150)));
   EXPECT_GE(shown.size(), 4) << heard;
+}
+
+TEST_F(Transfers, APauseGoesOnWhileTheLaptopSleeps) {
+  for (const auto& [target, status] : {std::pair("/x", "429 Too Many Requests"), {"/y", "503 Service Unavailable"}}) {
+    reply(target, {plain(status, "Retry-After: 7200\r\n"), plain("200 OK", "", "x")});
+  }
+  plan("all", fmt::format(R"(
+want("x", "{0}/x")
+want("y", "{0}/y")
+while not any(bucket.paused_for for bucket in pump.gates.snapshot().buckets):
+ time.sleep(0.01)
+open(os.environ["LID_WAS_CLOSED"], "w")
+)",
+                          site.address("")));
+  start_core({"LD_PRELOAD=" CLOSED_LID, "LID_WAS_CLOSED=" + (home.path() / "lid").string()});
+  const auto evening = std::chrono::steady_clock::now();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "x: x\ny: x\n");
+  EXPECT_LT(std::chrono::steady_clock::now() - evening, std::chrono::seconds(20));
 }
 
 TEST_F(Transfers, ADeadHostHoldsUpNobodyElse) {

@@ -17,7 +17,8 @@ void fill_manners(py::module_& module) {
   module.attr("READ_TIMEOUT") = READ_TIMEOUT;
   module.attr("RATE_LIMIT_RESET_HEADERS") = tuple_of(RATE_LIMIT_RESET_HEADERS);
 
-  module.def("parse_retry_after", exposed(parse_retry_after), py::arg("value"),
+  module.def("parse_retry_after",
+             exposed(+[](std::optional<std::string_view> value) { return parse_retry_after(value); }), py::arg("value"),
              "The seconds that a Retry-After value names, as a number or a date. None when it can't be read.");
   module.def(
       "server_pause",
@@ -28,7 +29,8 @@ void fill_manners(py::module_& module) {
       },
       py::arg("headers"), py::kw_only(), py::arg_v("now", py::module_::import("time").attr("time"), "time.time"),
       "The seconds for which a server that refused asked to be left alone, or None. `headers` is asked by names in\n"
-      "small letters. Not for an answer that succeeded, on which the same headers tell a budget.");
+      "small letters; its \"date\" counts before `now`. Not for an answer that succeeded, on which the same headers\n"
+      "tell a budget.");
 }
 
 }  // namespace qv_sdk::python

@@ -201,7 +201,10 @@ class RunContext(ProbeContext):
         return self._finished
 
     def still_finding(self, more: bool) -> None:
-        """Says whether more files may turn up, so that the total isn't shown as final."""
+        """Says whether more files may turn up, so that the total isn't shown as final.
+
+        Until it is called, more may turn up as long as a pump's block goes on.
+        """
         self._line.still_finding(bool(more))
 
     def transfer(self, key: str, *, downloaded: int, total: int | None = None) -> None:

@@ -60,6 +60,16 @@ TEST_F(RunProgress, TellsItsOwnRowsFromThePlugins) {
   EXPECT_EQ(shown.landed, 1);
 }
 
+TEST_F(RunProgress, CountsNoFileTwiceThatHasEndedWhileAFrameWasOnItsWay) {
+  const char* const frame = R"({"transfers": [{"key": "a", "downloaded": 9}, {"key": "b", "downloaded": 9}]})";
+  progress.landed("a", 10);
+  progress.dropped("b");
+  report(frame);
+  EXPECT_EQ(status().bytes_done, 10);
+  report(frame);  // both have begun anew
+  EXPECT_EQ(status().bytes_done, 28);
+}
+
 TEST_F(RunProgress, TheSpeedIsThatOfTheLastSecondsAndAStallShows) {
   const auto at = [&](double seconds, int bytes) {
     clock.advance(seconds);
