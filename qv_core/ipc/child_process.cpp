@@ -101,7 +101,7 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
     co_return std::nullopt;
   }
   if (process.was_ended()) {
-    throw std::runtime_error("the program was ended before its time");
+    throw EndedEarly("the program was ended before its time");
   }
   co_return process.poll() == 0 ? std::move(written) : std::nullopt;
 }

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -58,6 +59,12 @@ class ChildProcess {
 /// after the kill: a process that hangs in a disk's driver can't be ended by anybody.
 awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT);
 
+/// Thrown if somebody has ended a process before its time: a person, or the system where memory is short.
+class EndedEarly : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
 /// The most that an outside program may use, since it opens a stranger's files.
 struct Limits {
   std::size_t output;  ///< bytes
@@ -66,9 +73,8 @@ struct Limits {
 };
 
 /// Runs a program at a low priority, and returns all that it writes to its standard output. Returns `std::nullopt` if
-/// the program fails or exceeds a limit. It is killed then, and also if the caller is cancelled. Throws
-/// std::runtime_error if the program isn't to blame: it can't be started, somebody has ended it, or the machine has no
-/// time for it.
+/// the program fails or exceeds a limit. It is killed then, and also if the caller is cancelled. Throws EndedEarly, and
+/// std::runtime_error if the program can't be started or the machine has no time for it.
 awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, Limits limits);
 
 }  // namespace qv_core::ipc

@@ -43,10 +43,11 @@ void History::refuse(std::string_view project_id, std::string_view reason) {
   write_line(project_id, "run.refused", {{"reason", reason}});
 }
 
+/// The latest run is the one that was stored last: the clock may have been set back since the one before.
 std::optional<RunStatus> History::last_of(std::string_view project_id) const {
   for (const storage::Row& row : db_.query("SELECT run.*, setting.value AS counts FROM run "
                                            "LEFT JOIN setting ON owner = ? AND key = project_id "
-                                           "WHERE project_id = ? ORDER BY started_at DESC, run.rowid DESC LIMIT 1",
+                                           "WHERE run.rowid = (SELECT MAX(rowid) FROM run WHERE project_id = ?)",
                                            COUNTS, project_id)) {
     JsonObject params = read_stored_object(row, "params", "a run");
     const JsonObject counts = read_stored_object(row, "counts", "a run");

@@ -36,7 +36,7 @@ class DrawingPool::Drawer {
     if (co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended()) {
       throw Deadly("the process that draws pictures has crashed");
     }
-    throw Unreachable("the process that draws pictures was ended");
+    throw ipc::EndedEarly("the process that draws pictures was ended");
   }
 
   awaitable<void> worn_out() const { return process_.worn_out(MOST_WORK); }

@@ -49,9 +49,9 @@ class DrawingPool {
   DrawingPool& operator=(const DrawingPool&) = delete;
   ~DrawingPool();
 
-  /// Returns `std::nullopt` if there is no picture in the source. Throws Deadly, and Unreachable if the file can't be
-  /// read, if no process can be started, if somebody has ended the process, and after `close`. Throws
-  /// std::runtime_error if the machine has no time for it. Cancelling the task kills its process.
+  /// Returns `std::nullopt` if there is no picture in the source. Throws Deadly, ipc::EndedEarly, and Unreachable if
+  /// the file can't be read, if no process can be started, and after `close`. Throws std::runtime_error if the machine
+  /// has no time for it. Cancelling the task kills its process.
   awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
 
   /// Ends the idle processes, and starts no more. A busy one ends after its picture.

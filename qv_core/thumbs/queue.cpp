@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "qv_core/disk_threads.hpp"
+#include "qv_core/ipc/child_process.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/loop/background.hpp"
@@ -70,6 +71,7 @@ void ThumbQueue::sort_in() {
 
 void ThumbQueue::sort_in(Backlog::File file) {
   const fs::path& project_dir = file.home->project_dir;
+  ends_.erase({project_dir, file.key});
   const auto asked_for =
       std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(project_dir, file.key); });
   if (asked_for != urgent_.end()) {
@@ -102,10 +104,13 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
     return *begun;
   }
   const auto job = std::make_shared<Job>();
+  const auto ends = ends_.find({request.project_dir, request.key});
+  const bool is_given_up = ends != ends_.end() && ends->second >= MOST_ENDS;
+  job->made = is_given_up ? std::optional<Rendered>(std::in_place) : std::nullopt;
   job->request = std::move(request);
   job->is_urgent = true;
   job->is_awaited = true;
-  if (is_closed_) {
+  if (is_closed_ || is_given_up) {
     finish(*job);
     return job;
   }
@@ -182,6 +187,7 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   const ThumbRequest request = job->request;
   std::exception_ptr failure;
   bool is_its_doing = false;
+  bool was_ended = false;
   try {
     job->made = co_await loop::with_limit(render(request.source), core_.disks.until_silent(request.source));
     if (!job->made) {
@@ -191,6 +197,7 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
     loop::rethrow_cancellation();
     failure = std::current_exception();
     is_its_doing = dynamic_cast<const Deadly*>(&error) != nullptr;
+    was_ended = dynamic_cast<const ipc::EndedEarly*>(&error) != nullptr;
   }
   if (failure) {
     // The file may have been thrown away, deleted or renamed before its turn, or during it.
@@ -198,10 +205,13 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
       co_return;
     }
     LOG.because(failure).warning("thumbnail worker died on {}", request.key);
-    if (!is_its_doing) {
-      co_return;  // the next try may succeed
+    const bool is_given_up = was_ended && ++ends_[{request.project_dir, request.key}] >= MOST_ENDS;
+    if (is_its_doing || is_given_up) {
+      job->made = Rendered();
     }
-    job->made = Rendered();
+    if (!is_its_doing) {
+      co_return;  // the next try may succeed, or that after the core's next start
+    }
   }
   // If it waits again, the file has landed anew, and this thumbnail is of an older version.
   if (!job->is_dropped && !is_waiting(request)) {

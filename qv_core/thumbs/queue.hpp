@@ -5,10 +5,12 @@
 #include <filesystem>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qv_core/thumbs/backlog.hpp"
@@ -31,6 +33,10 @@ namespace qv_core::thumbs {
 class ThumbQueue {
  public:
   static constexpr std::size_t MOST_WAITING = 50'000;
+
+  /// How often somebody may end the process that draws a file. The system does so again and again if the picture needs
+  /// more memory than there is.
+  static constexpr int MOST_ENDS = 2;
 
   // Drawing thumbnails would slow down a run that lands more than about 3,000 files in a second. Until it is calmer,
   // only one thumbnail per `NOW_AND_THEN` is made in the background, besides those that a person waits for. The limit
@@ -67,8 +73,9 @@ class ThumbQueue {
   void note_landed(std::size_t files);
 
   /// Makes this thumbnail next. Returns `std::nullopt` if that couldn't be tried to the end, which doesn't mean that
-  /// the file has no picture: it may have another name by now, or somebody has ended the process that drew it. If the
-  /// waiting task is cancelled, the thumbnail is made all the same.
+  /// the file has no picture: it may have another name by now, or somebody has ended the process that drew it. After
+  /// MOST_ENDS, returns no picture at once until the file lands anew or the core starts again. If the waiting task is
+  /// cancelled, the thumbnail is made all the same.
   awaitable<std::optional<Rendered>> make_now(ThumbRequest request);
 
   /// Returns the thumbnail as it was last made, perhaps of an older version of the file, or `std::nullopt`.
@@ -127,6 +134,7 @@ class ThumbQueue {
   std::vector<Backlog::File> submitted_;  ///< not in the backlog yet
   Backlog backlog_;
   Jobs under_way_;
+  std::map<std::pair<std::filesystem::path, std::string>, int> ends_;  ///< see MOST_ENDS; by project folder and key
   std::size_t landed_ = 0;  ///< files; halved each `NOW_AND_THEN`, and not reset, since a run may pause for its disk
   bool is_watching_ = false;
   bool are_many_landing_ = false;

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <future>
 #include <map>
 
 #include "qv_core/platform/environment.hpp"
@@ -236,6 +237,25 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
   };
   EXPECT_EQ(thumb_after(SIGSEGV), 422);  // the picture would do that again
   EXPECT_NE(thumb_after(SIGTERM), 422);  // it was somebody else's doing
+}
+
+/// The picture needs more memory than there is, and its page stays open.
+TEST_F(PicturesOfAProject, AreGivenUpWhereTheSystemEndsTheirDecoderEachTime) {
+  launch();
+  const std::string name = "0-large.png";
+  const std::string id = fetch(name + '\n');
+  const auto end_drawer = [&] {
+    pid_t drawing = 0;
+    wait_until([&] { return (drawing = drawer(name)) != 0; });
+    kill(drawing, SIGKILL);
+    wait_until([&] { return drawer(name) != drawing; });
+  };
+  end_drawer();
+  std::future<int> page = std::async(std::launch::async, [&] { return thumb(id, name).status; });
+  end_drawer();
+  EXPECT_EQ(page.get(), 422);
+  EXPECT_EQ(thumb_now(id, name).status, 422);
+  EXPECT_EQ(drawer(name), 0);
 }
 
 TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceItIsDeleted) {

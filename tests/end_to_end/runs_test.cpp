@@ -293,6 +293,8 @@ TEST_F(Runs, GoOnFromWhereTheyWereHoweverOftenTheyAreInterrupted) {
   home.write(file("one", "go"), "");
   EXPECT_EQ(end_of(id), "completed None");
   fs::remove(file("one", "go"));
+  // The clock was ahead then, as where two systems share a laptop.
+  qv_core::storage::open_core_db(home.path() / "install").execute("UPDATE run SET started_at = '2999-01-01'");
 
   start(id);
   wait_until([&] { return is_true(run()["resumable"]); });
