@@ -64,12 +64,16 @@ fs::path expand_home(const fs::path& path) {
   return qv_sdk::platform::home_folder() += path.string().substr(1);
 }
 
-std::optional<fs::path> picked_folder(std::string_view typed) {
+std::optional<fs::path> picked_path(std::string_view typed) {
   if (text::has_nul(typed)) {
     return std::nullopt;
   }
-  const fs::path folder = expand_home(text::to_path(text::trim(typed)));
-  return folder.is_absolute() ? std::optional<fs::path>(normalised(folder.string())) : std::nullopt;
+  try {
+    const fs::path path = expand_home(text::to_path(text::trim(typed)));
+    return path.is_absolute() ? std::optional<fs::path>(normalised(path.string())) : std::nullopt;
+  } catch (const std::runtime_error&) {  // this account has no home folder for the "~"
+    return std::nullopt;
+  }
 }
 
 fs::path system_downloads() {
@@ -85,7 +89,7 @@ DownloadsRoot downloads_root(const CorePaths& paths, const text::Json& setting) 
     return {paths.downloads_dir, ReadOnlyReason::PORTABLE};
   }
   const auto* const typed = setting.get_if<std::string>();
-  const auto picked = typed == nullptr ? std::nullopt : picked_folder(*typed);
+  const auto picked = typed == nullptr ? std::nullopt : picked_path(*typed);
   return {picked.value_or(paths.downloads_dir), std::nullopt};
 }
 

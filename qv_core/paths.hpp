@@ -59,9 +59,9 @@ struct CorePaths {
 /// Returns the path with a leading "~" replaced by the person's home folder.
 std::filesystem::path expand_home(const std::filesystem::path& path);
 
-/// Returns the folder that a person has typed, with "~" expanded. Returns `std::nullopt` unless it is a full path: a
-/// relative one would depend on where the core happens to be started.
-std::optional<std::filesystem::path> picked_folder(std::string_view typed);
+/// Returns the folder or file that a person has typed, with "~" expanded. Returns `std::nullopt` unless it is a full
+/// path: a relative one would depend on where the core happens to be started.
+std::optional<std::filesystem::path> picked_path(std::string_view typed);
 
 /// Returns the system's folder for the person's downloads, or "Downloads" in the home folder if the system names none.
 std::filesystem::path system_downloads();

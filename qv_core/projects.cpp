@@ -85,7 +85,7 @@ fs::path clean_destination(const fs::path& typed) {
   if (text::has_nul(written) || written.size() > LONGEST_PATH) {
     throw ProjectError("not a folder: " + shown());
   }
-  if (!picked_folder(written)) {
+  if (!picked_path(written)) {
     throw ProjectError("a folder has to be a full path, got " + shown());
   }
   return text::to_path(written);
@@ -379,7 +379,7 @@ Project ProjectRepository::insert(const std::string& id, const NewProject& proje
 awaitable<void> ProjectRepository::check_destination(std::string id, fs::path typed) const {
   const fs::path folder = clean_destination(typed);
   const fs::path destination = get(id).destination;
-  if (picked_folder(folder.string()) == destination) {
+  if (picked_path(folder.string()) == destination) {
     co_return;  // also while its disk is away
   }
   const std::string stored =

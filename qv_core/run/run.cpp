@@ -13,6 +13,7 @@
 #include "qv_core/run/destination.hpp"
 #include "qv_core/run/missing_files.hpp"
 #include "qv_core/run/removal.hpp"
+#include "qv_core/settings/checks.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/background.hpp"
@@ -226,7 +227,7 @@ commands::Start Run::start_order() const {
           .state_dir = commands::state_dir_of(project_dir, order_.manifest->id),
           .destination_root = project.destination,
           .sources = project.sources,
-          .settings = project.settings.whole(),
+          .settings = settings::with_full_paths(project.settings.whole(), order_.manifest->settings_fields()),
           .section_settings =
               object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.whole(); }),
           .transfer = numbers_of(order_.settings),

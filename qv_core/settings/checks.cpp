@@ -46,13 +46,7 @@ Json exactly_offered(const JsonArray& options, const Json& value) {
   return found == options.end() ? Json() : (*found)["value"];
 }
 
-bool names_file(const std::string& value) {
-  try {
-    return !text::has_nul(value) && fs::is_regular_file(expand_home(text::to_path(value)));
-  } catch (const std::runtime_error&) {  // it can't be reached, or this account has no home folder for the "~"
-    return false;
-  }
-}
+bool is_path(const SettingField& field) { return field.type == SettingType::DIR || field.type == SettingType::FILE; }
 
 /// Returns the components of a folder's path as it is written. A ".." stays, since the links on the way decide where it
 /// leads.
@@ -159,12 +153,16 @@ class Check {
 
   Json text() const {
     const std::string& written = expect_text();
-    const bool is_blank = text::is_blank(written);
-    if (field_.type == SettingType::FILE && !is_blank) {
-      return names_file(written) ? value_ : refuse("there is no file at {}", shown());
-    }
-    if (field_.type == SettingType::DIR && !is_blank && !picked_folder(written)) {
-      refuse("a folder has to be a full path, got {}", shown());
+    if (is_path(field_) && !text::is_blank(written)) {
+      const bool is_file = field_.type == SettingType::FILE;
+      const auto path = picked_path(written);
+      if (!path) {
+        refuse("a {} has to be a full path, got {}", is_file ? "file" : "folder", shown());
+      }
+      if (is_file) {
+        std::error_code unreachable;
+        return fs::is_regular_file(*path, unreachable) ? value_ : refuse("there is no file at {}", shown());
+      }
     }
     if (field_.pattern && !matches(written)) {
       refuse("{} does not match {}", shown(), *field_.pattern);
@@ -195,6 +193,18 @@ class Check {
 }  // namespace
 
 Json validate(const SettingField& field, const Json& value) { return Check(field, value).run(); }
+
+JsonObject with_full_paths(JsonObject values, std::span<const SettingField> fields) {
+  for (const SettingField& field : fields) {
+    const auto* const written = is_path(field) ? values[field.id].get_if<std::string>() : nullptr;
+    if (written != nullptr && !text::is_blank(*written)) {
+      if (const auto path = picked_path(*written)) {
+        values.set(field.id, path->string());
+      }
+    }
+  }
+  return values;
+}
 
 bool representable(const SettingField& field, const Json& value) {
   switch (field.type) {

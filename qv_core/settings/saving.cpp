@@ -40,7 +40,7 @@ awaitable<Keys> Saving::apply_settings(std::string owner, JsonObject values) {
   values = touched(std::move(values), settings_.store().declared_for(owner).whole());
   if (const auto* const typed = values[DOWNLOADS_DIR].get_if<std::string>();
       typed != nullptr && owner == CORE && !downloads_().read_only) {
-    if (const auto folder = picked_folder(*typed)) {  // otherwise `validated` refuses it
+    if (const auto folder = picked_path(*typed)) {  // otherwise `validated` refuses it
       co_await disks_.run(*folder, [folder] { make_picked_folder(*folder); });
     }
   }

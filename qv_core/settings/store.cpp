@@ -66,7 +66,7 @@ Values SettingsStore::declared_for(std::string_view owner) const {
 }
 
 JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::string>& keys) const {
-  const JsonObject all = all_for(owner).whole();
+  const JsonObject all = with_full_paths(all_for(owner).whole(), registry_.schema_of(owner).fields);
   JsonObject asked;
   for (const std::string& key : keys) {
     asked.set_present({{key, all[key]}});
@@ -75,7 +75,7 @@ JsonObject SettingsStore::get(std::string_view owner, const std::vector<std::str
 }
 
 Json SettingsStore::get(std::string_view owner, std::string_view key) const {
-  return all_for(owner).whole().move_out(key);
+  return get(owner, std::vector{std::string(key)}).move_out(key);
 }
 
 Keys SettingsStore::set(std::string_view owner, const JsonObject& values) {

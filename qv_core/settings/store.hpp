@@ -38,7 +38,8 @@ class SettingsStore {
   /// Returns those values in force that are on the owner's form.
   Values declared_for(std::string_view owner) const;
 
-  /// Returns the values in force of these keys, secrets included. Leaves out a key whose value is missing or null.
+  /// Returns the values in force of these keys, secrets included, `with_full_paths`. Leaves out a key whose value is
+  /// missing or null.
   qv_sdk::text::JsonObject get(std::string_view owner, const std::vector<std::string>& keys) const;
   qv_sdk::text::Json get(std::string_view owner, std::string_view key) const;
 

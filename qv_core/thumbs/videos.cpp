@@ -85,7 +85,7 @@ std::optional<VideoTools> tools_at(const std::filesystem::path& ffmpeg) {
 
 std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>& configured) {
   if (configured) {
-    return tools_at(expand_home(*configured));
+    return tools_at(*configured);
   }
   for (const std::filesystem::path& folder : program_folders()) {
     if (auto tools = tools_at(folder / "ffmpeg")) {

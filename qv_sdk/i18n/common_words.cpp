@@ -313,7 +313,7 @@ constexpr auto ENTRIES = std::to_array<Entry>({
             "rete.",
         .pt =
             "O site enviou uma página web em vez do ficheiro. Pode ser necessário iniciar sessão, no site ou na rede.",
-        .pl = "Witryna przysłała stronę internetową zamiast pliku. Możliwe, że trzeba się zalogować, w witrynie lub w "
+        .pl = "Witryna przysłała stronę internetową zamiast pliku. Możliwe, że trzeba się zalogować, do witryny lub do "
               "sieci.",
         .ja = "サイトがファイルの代わりに Web ページを送信しました。サイトまたはネットワークへのログインが必要な場合が"
               "あります。",
@@ -512,11 +512,13 @@ constexpr auto ENTRIES = std::to_array<Entry>({
         .de = "Diese Datei braucht noch {needed} MB, auf dem Datenträger sind aber nur {free} MB für sie frei",
         .es = "Este archivo necesita {needed} MB más, pero en el disco solo hay {free} MB libres para él",
         .fr = "Il faut encore {needed} Mo pour ce fichier, mais le disque n’a que {free} Mo de libre pour lui",
-        .it = "Questo file richiede ancora {needed} MB, ma sul disco ne sono liberi solo {free} MB",
+        .it =
+            "Questo file richiede ancora {needed} MB, ma sul disco ne sono disponibili per questo file solo {free} MB",
         .pt = "Este ficheiro precisa de mais {needed} MB, mas o disco só tem {free} MB livres para ele",
         .pl = "Ten plik potrzebuje jeszcze {needed} MB, a na dysku jest dla niego tylko {free} MB wolnego miejsca",
-        .ja = "このファイルにはあと {needed} MB 必要ですが、ディスクの空き容量は {free} MB しかありません",
-        .ko = "이 파일에는 {needed} MB가 더 필요하지만 디스크의 남은 공간은 {free} MB뿐입니다",
+        .ja = "このファイルにはあと {needed} MB 必要ですが、ディスクでこのファイルに使える容量は {free} MB "
+              "しかありません",
+        .ko = "이 파일에는 {needed} MB가 더 필요하지만 디스크에서 이 파일에 쓸 수 있는 공간은 {free} MB뿐입니다",
         .zh = "此文件还需要 {needed} MB，但磁盘上可供其使用的空间只有 {free} MB",
         .zh_hant = "此檔案還需要 {needed} MB，但磁碟上可供其使用的空間只有 {free} MB",
         .uk = "Цьому файлу потрібно ще {needed} МБ, а на диску для нього вільно лише {free} МБ",

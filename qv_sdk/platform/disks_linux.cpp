@@ -147,6 +147,9 @@ std::optional<std::filesystem::path> Mounts::way_off(const Mount& disk, const st
   }
   std::filesystem::path here = disk.folder;
   for (auto step = std::next(path.begin(), std::distance(here.begin(), here.end())); step != path.end(); ++step) {
+    if (*step == ".") {
+      continue;
+    }
     const bool is_up = *step == "..";
     std::filesystem::path next = is_up ? here.parent_path() : here / *step;
     const bool is_off = is_up ? above(next).id != disk.id : ids_.contains(next.native());

@@ -163,6 +163,8 @@ awaitable<Crew::Outcome> Crew::attempt(const Wanted& file, const Newcomer& newco
     co_return Outcome{.undecided = co_await see_to(file, newcomer, turn)};
   } catch (const work::TransferError& error) {
     co_return Outcome{error};
+  } catch (const Stopped&) {  // before the core has said whose a name is, or the plug-in whether it wants the file
+    end_all();
   } catch (const std::filesystem::filesystem_error& error) {
     unwritten = error;
   } catch (const std::exception& error) {
@@ -173,15 +175,19 @@ awaitable<Crew::Outcome> Crew::attempt(const Wanted& file, const Newcomer& newco
   co_return Outcome{co_await explain(file, *std::move(unwritten))};
 }
 
-/// Returns why the file can't be written. If no other could be written either, ends the run and cancels all files, this
-/// one included: nothing is reported of them, and they are still owed.
+/// Cancels all files, the caller's included: nothing is reported of them, and they are still owed.
+void Crew::end_all() {
+  files_.close();
+  files_.cancel();
+  throw boost::system::system_error(boost::asio::error::operation_aborted);
+}
+
+/// Returns why the file can't be written. If no other could be written either, ends the run and all files.
 awaitable<work::TransferError> Crew::explain(const Wanted& file, std::filesystem::filesystem_error failure) {
   const bool is_every_files = co_await services_.loop.pool().run(
       [folders = services_.folders, failure] { return folders.end_run_for(failure); });
   if (is_every_files) {
-    files_.close();
-    files_.cancel();
-    throw boost::system::system_error(boost::asio::error::operation_aborted);
+    end_all();
   }
   if (failure.code() == std::errc::file_too_large) {
     co_return work::TransferError("download.too_large_for_disk", {{"path", file.relative_path()}});

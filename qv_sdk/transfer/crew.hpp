@@ -95,6 +95,7 @@ class Crew {
   void bring_forward(Bucket& bucket);
   awaitable<void> serve(Bucket& bucket, Newcomer newcomer);
   awaitable<Outcome> attempt(const Wanted& file, const Newcomer& newcomer, Turn& turn);
+  [[noreturn]] void end_all();
   awaitable<work::TransferError> explain(const Wanted& file, std::filesystem::filesystem_error failure);
   awaitable<std::optional<Undecided>> see_to(const Wanted& file, const Newcomer& newcomer, Turn& turn);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);

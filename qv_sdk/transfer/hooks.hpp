@@ -12,8 +12,8 @@
 #include "qv_sdk/work.hpp"
 
 /// What a plug-in may decide about a file on its way. Hooks may block, and are called on any thread. At most one call
-/// of `on_headers` runs at a time, and beside it at most one of the other two. Hooks must not throw: the code that
-/// creates them deals with a plug-in's faults.
+/// of `on_headers` runs at a time, and beside it at most one of the other two. Hooks throw nothing but Stopped, if a
+/// stop comes before they have decided: the code that creates them deals with a plug-in's faults.
 namespace qv_sdk::transfer {
 
 /// What `on_headers` decides on: an answer whose body isn't read yet.

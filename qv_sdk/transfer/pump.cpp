@@ -71,18 +71,6 @@ Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, boo
           .mount = found.mount};
 }
 
-/// A whole file goes on to its place even after a stop. If nobody says by then whose the name is, the file hasn't
-/// failed, but ends like those that were cancelled, and is still owed.
-Destination::AskCore owners_from(const CoreItems& items) {
-  return [items](const std::string& key, const std::string& name) {
-    try {
-      return items.owner_of(key, name);
-    } catch (const Stopped&) {
-      throw boost::system::system_error(asio::error::operation_aborted);
-    }
-  };
-}
-
 thread_local std::int64_t headers_in_hand = 0;
 
 /// Lets `Pump::slot` know when `on_headers` calls it.
@@ -120,7 +108,7 @@ struct Pump::Machinery {
         lends_places(!order.connections),
         client(loop.executor()),
         destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
-                    ledger, owners_from(CoreItems(context)), loop.pool()),
+                    ledger, std::bind_front(&CoreItems::owner_of, CoreItems(context)), loop.pool()),
         room(order.destination_root, loop.pool()),
         transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
                  std::make_shared<const Hooks>(marked(std::move(order.hooks)))),

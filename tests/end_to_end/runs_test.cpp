@@ -516,6 +516,29 @@ serve(Late())
   EXPECT_EQ(save(R"({"user": 5})"), "{'changed': ['user'], 'values': {'user': 5}}");
 }
 
+TEST_F(Runs, GetTheFullPathsThatAPersonMeans) {
+  const auto form = [](const std::string& more) {
+    return R"([{"id": "s", "label": "l", "fields": [{"id": "x", "label": "l", "type": "dir")" + more + "}]}]";
+  };
+  write_plugin(home, "install/plugins/site",
+               fmt::format(R"("settings_schema": {}, "global_settings": {})", form(""),
+                           form(R"(, "level": "basic", "apply": "live")")));
+  home.write("install/plugins/site/worker.py", R"(
+from qv_sdk import *
+class Site(Plugin):
+ def discover(self, ctx):
+  ctx.log("told", ctx.app_settings("site", ["x"]) | {"own": ctx.settings["x"]})
+serve(Site())
+)");
+  core.emplace(home.path());
+  EXPECT_EQ(repr(ask("PATCH /api/settings/plugin:site", R"({"values": {"x": "~/Films "}})")["values"]),
+            "{'x': '~/Films '}");
+  const std::string id = project("one", "", R"({"x": " ~/Albums"})");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(journal(id), fmt::format("told {{'x': '{0}/Films', 'own': '{0}/Albums'}}\n", home.path().string()));
+}
+
 /// The test locks the records as a person's SQLite browser does, or a backup.
 TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
   core.emplace(home.path());

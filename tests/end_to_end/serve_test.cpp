@@ -141,6 +141,8 @@ TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
       {"raise OSError('caf\\udce9')", crash("OSError", R"('caf\\udce9')"), 0, ""},
       {"raise Stopped", outcome("stopped"), 0, ""},
       {"ctx.finish(); raise Stopped", outcome("completed"), 0, ""},
+      {"raise ExceptionGroup('a TaskGroup', [Stopped()])", outcome("stopped"), 0, ""},
+      {"raise ExceptionGroup('2', [Stopped(), KeyError()])", crash("ExceptionGroup", "'2 (2 sub-exceptions)'"), 0, ""},
       {"ctx.finish('failed', error_key='gone', count=2)",
        "{'kind': 'outcome', 'result': 'failed', 'error_key': 'gone', 'params': {'count': 2}}\n", 0, ""},
       {"\n  try: ctx.finish('failed')\n  except RecordError: pass", outcome("completed"), 0, ""},

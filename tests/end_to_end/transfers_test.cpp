@@ -442,7 +442,7 @@ TEST_F(Transfers, AskThePluginAndDoAsItSays) {
 }
 
 TEST_F(Transfers, TakeAVerdictWithoutParenthesesAndLogWhatIsNone) {
-  reply("/x", {whole('A')});
+  reply("/x?token", {whole('A')});
   plan("all", fmt::format(R"(
 want("aborted", "{0}", on_headers="Abort")
 want("dropped", "{0}", on_body="Drop")
@@ -450,7 +450,7 @@ want("agreed", "{0}", on_headers="Download", on_body="Keep")
 for n in range(30):
  want(str(n), "{0}", on_headers="Drop", on_body="False")
 )",
-                          site.address("/x")));
+                          site.address("/x?token")));
   start_core();
   const std::string id = project("all", "all");
   start(id);
@@ -470,6 +470,7 @@ for n in range(30):
     const auto tells = [&](std::string_view line) { return contains(line, answered); };
     EXPECT_EQ(std::ranges::count_if(split(log, "\n"), tells), 20) << answered;
   }
+  EXPECT_THAT(log, Not(HasSubstr("token")));
 }
 
 TEST_F(Transfers, KeepToWhatEachHostAllows) {
@@ -1480,6 +1481,14 @@ TEST_F(Transfers, AreJudgedBeforeTheyCountHoweverOftenTheRunIsKilled) {
   const std::string id = project("all", "all");
   start(id);
   EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+  const fs::path asked = home.path() / "asked";
+  const std::string until_stop =
+      fmt::format("[Path(\"{}\").touch() for _ in iter(ctx.raise_if_stopping, 1)]", asked.string());
+  plan("all", "want('x', '" + url + "', on_body='" + until_stop + "')");
+  start(id);
+  wait_until([&] { return exists(asked); });
+  stop(id);
+  EXPECT_EQ(end_of(id), "stopped None");
   plan("all", "want('x', '" + url + "', on_body='Drop() if view.size == 200000 else None')");
   start(id);
   EXPECT_EQ(end_of(id), "completed None");

@@ -22,6 +22,7 @@ TEST(Mounts, TellWhereAPathLeavesItsDisk) {
       {here / "missing/photo", std::nullopt}, {here / "circle/photo", std::nullopt},
       {here / "other/1/x", "/proc/1/x"},      {here / "same/chain/x", "/proc/self/x"},
       {here / "album/../other", "/proc"},     {"/tmp/../proc/1", "/proc/1"},
+      {"/./proc/1", "/proc/1"},
   };
   const Mounts mounts;
   for (const auto& [path, elsewhere] : cases) {

@@ -38,19 +38,32 @@ using transfer::Abort;
 using transfer::Download;
 
 /// Returns a hook that calls `function`, from `package/transfer/pump.py`, which handles the faults of a plug-in's code.
-/// If it fails all the same, that is logged, and `usual` decides as it would without a plug-in.
+/// If it fails all the same, that is logged, and `usual` decides as it would without a plug-in. The hook throws Stopped
+/// if the function does because of a stop.
 template <class Verdict, class View>
-std::function<Verdict(const View&)> asking(std::optional<py::function> function,
+std::function<Verdict(const View&)> asking(std::shared_ptr<const RunContext> context,
+                                           std::optional<py::function> function,
                                            Verdict (*ask)(const py::function&, const View&),
                                            Verdict (*usual)(const View&)) {
   if (!function) {
     return nullptr;
   }
-  return [hook = Hook(*std::move(function)), ask, usual](const View& view) {
+  return [context = std::move(context), hook = Hook(*std::move(function)), ask, usual](const View& view) {
     std::optional<Verdict> verdict;
-    const auto failure = hook.failure_of([&](const py::function& call) { verdict = ask(call, view); });
+    bool is_stopped = false;
+    const auto failure = hook.failure_of([&](const py::function& call) {
+      try {
+        verdict = ask(call, view);
+      } catch (const py::error_already_set& error) {
+        is_stopped = context->stopping() && error.matches(python_class<Stopped>);
+        throw;
+      }
+    });
+    if (is_stopped) {
+      throw Stopped();
+    }
     if (failure) {
-      LOG.error("nothing was decided on {}: {}", text::quote(view.url), *failure);
+      LOG.error("nothing was decided on {}: {}", text::quote(view.url.substr(0, view.url.find('?'))), *failure);
     }
     return verdict ? *std::move(verdict) : usual(view);
   };
@@ -93,13 +106,13 @@ RefusalVerdict ask_on_refusal(const py::function& call, const transfer::RefusalV
   return answer.cast<RefusalVerdict>();
 }
 
-std::shared_ptr<Pump> open_pump(std::shared_ptr<RunContext> context, const std::filesystem::path& state_dir,
+std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, const std::filesystem::path& state_dir,
                                 const std::filesystem::path& destination_root, bool resume, const Text& on_existing,
                                 JsonObject numbers, JsonArray hosts, std::optional<std::int64_t> connections,
                                 std::optional<py::function> on_headers, std::optional<py::function> on_body,
                                 std::optional<py::function> on_refusal) {
   Pump::Order order{
-      .context = std::move(context),
+      .context = context,
       .state_dir = state_dir,
       .destination_root = destination_root,
       .resume = resume,
@@ -109,12 +122,12 @@ std::shared_ptr<Pump> open_pump(std::shared_ptr<RunContext> context, const std::
       .connections = connections,
       .hooks = {
           .on_headers = asking<std::variant<Download, Abort>, transfer::HeadersView>(
-              std::move(on_headers), ask_on_headers,
+              context, std::move(on_headers), ask_on_headers,
               [](const auto&) -> std::variant<Download, Abort> { return Download(); }),
           .on_body = asking<std::optional<Abort>, transfer::BodyView>(
-              std::move(on_body), ask_on_body, [](const auto&) { return std::optional<Abort>(); }),
+              context, std::move(on_body), ask_on_body, [](const auto&) { return std::optional<Abort>(); }),
           .on_refusal = asking<RefusalVerdict, transfer::RefusalView>(
-              std::move(on_refusal), ask_on_refusal,
+              context, std::move(on_refusal), ask_on_refusal,
               [](const auto& view) { return standard({view.status, view.retry_after, view.last}); }),
       }};
   const WithoutGil released;

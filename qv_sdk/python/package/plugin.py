@@ -4,9 +4,10 @@ import sys
 from typing import TYPE_CHECKING, Any
 
 from qv_sdk import _plugin
-from qv_sdk._diagnostics import logger
+from qv_sdk._diagnostics import logger, shown
+from qv_sdk._stops import is_stop
 from qv_sdk.ask_about import AskAbout
-from qv_sdk.context import ProbeContext, RunContext, Stopped
+from qv_sdk.context import ProbeContext, RunContext
 from qv_sdk.manifest import parse_sections
 from qv_sdk.probe import Probe, Verdict
 from qv_sdk.protocol import MAX_MESSAGE_SIZE
@@ -155,13 +156,14 @@ def _run(plugin, command, runtime):
             logger(__name__).error("discover() returned %r, which is ignored; hand it to ctx.finish()", returned)
         if not context.finished:
             context.finish(Result.STOPPED if context.stopping else Result.COMPLETED)
-    except Stopped:
-        if not context.finished:
-            context.finish(Result.STOPPED)
     except Exception as error:
-        # Sent even if the plug-in has called `finish`: the core goes by the last outcome, and writes it in the journal.
-        _report(error)
-        context.finish(Result.FAILED, error_key=CRASH_KEY, error=type(error).__name__, detail=_detail_of(error))
+        if is_stop(error):
+            if not context.finished:
+                context.finish(Result.STOPPED)
+        else:
+            # Also after the plug-in's own `finish`: the core goes by the last outcome, and writes it in the journal.
+            _report(error)
+            context.finish(Result.FAILED, error_key=CRASH_KEY, error=type(error).__name__, detail=_detail_of(error))
     finally:
         try:
             ticker.stop()
@@ -208,7 +210,7 @@ def _log_what_misleads(verdicts, urls):
     unanswered = {*urls} - {str(verdict["url"]) for verdict in verdicts}
     if unanswered:
         message = "probe() has no answer for %d of %d addresses, such as %s; they count as unreachable"
-        logger(__name__).error(message, len(unanswered), len(urls), min(unanswered))
+        logger(__name__).error(message, len(unanswered), len(urls), shown(min(unanswered)))
     for odd in {str(verdict["verdict"]) for verdict in verdicts} - {*Verdict}:
         logger(__name__).error("probe() answered %r, which is not a Verdict; it claims no address", odd)
 
@@ -218,7 +220,7 @@ def _ask_about(plugin, command, runtime):
 
     def ask(context):
         form = plugin.ask_about(context, url, answers, wizard=wizard).to_dict()
-        parse_sections(form["settings_schema"], f"ask_about({url})")  # so that its author learns of a fault
+        parse_sections(form["settings_schema"], f"ask_about({shown(url)})")  # so that its author learns of a fault
         return form
 
     _answer(command, runtime, ask, lambda error: AskAbout(url).to_dict())
@@ -275,11 +277,12 @@ def _call(plugin, context, call):
         answer = returned.to_dict()
     except ToolError as refusal:
         answer = refusal.to_answer()
-    except Stopped:
-        answer = stopped
     except Exception as error:
-        _report(error)
-        answer = _internal(f"{type(error).__name__}: {_detail_of(error)}")
+        if is_stop(error):
+            answer = stopped
+        else:
+            _report(error)
+            answer = _internal(f"{type(error).__name__}: {_detail_of(error)}")
     return _fits_the_wire(answer)
 
 

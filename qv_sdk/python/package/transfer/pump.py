@@ -2,9 +2,9 @@
 
 from typing import TYPE_CHECKING
 
+from qv_sdk._stops import is_stop
 from qv_sdk._verdicts import verdict_of
 from qv_sdk.body import BodyVerdict, BodyView, Drop
-from qv_sdk.context import Stopped
 from qv_sdk.headers import Abort, HeadersVerdict, HeadersView
 from qv_sdk.refusals import RefusalView, decided
 from qv_sdk.transfer import _pump
@@ -48,7 +48,8 @@ class Pump:
 
     These functions run on other threads than yours. `on_headers` is never called twice at the same time, nor are the
     other two, but one of those may run beside it. One that returns None decides nothing: the file is fetched and kept.
-    The same happens if one fails or returns anything else, which is logged. While `on_headers` decides, the server
+    The same happens if one fails or returns anything else, which is logged. If one raises Stopped, the next run asks
+    again. While `on_headers` decides, the server
     waits, so it can't use the network itself. The others may, and one that takes minutes calls `ctx.tick()` now and
     then, or the run is taken to hang.
     """
@@ -87,7 +88,7 @@ class Pump:
     def __exit__(
         self, kind: type[BaseException] | None, error: BaseException | None, traceback: TracebackType | None
     ) -> None:
-        is_leaving = error is not None and (isinstance(error, Stopped) or not isinstance(error, Exception))
+        is_leaving = error is not None and (is_stop(error) or not isinstance(error, Exception))
         self._pump.close(waits_for_files=not is_leaving)
         if error is None:
             self._ctx.raise_if_stopping()  # or the plug-in would save its progress as if all files had come
