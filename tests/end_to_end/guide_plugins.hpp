@@ -17,7 +17,7 @@ inline std::string plugin_guide() {
 inline void install_guide_plugins(const TemporaryFolder& home) {
   namespace fs = std::filesystem;
   const std::string guide = plugin_guide();
-  const std::regex example("`([a-z-]+/[a-z.]+)`\n\n```[a-z]+\n([^`]+)```");
+  const std::regex example("`([a-z-]+/[a-z_.]+)`\n\n```[a-z]+\n([^`]+)```");
   for (std::sregex_iterator each(guide.begin(), guide.end(), example); each != std::sregex_iterator(); ++each) {
     home.write("install/plugins/" + (*each)[1].str(), (*each)[2]);
   }

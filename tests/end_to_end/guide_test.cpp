@@ -168,7 +168,7 @@ TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
       } else if (page == '3') {
         visit.answer("200 OK", "", "[]");
       } else {
-        visit.answer("200 OK", "", fmt::format(R"([["", "http://{}/{}.png"]])", visit.request().header("host"), page));
+        visit.answer("200 OK", "", fmt::format(R"([["{1}", "http://{0}/{1}.png"]])", visit.request().header("host"), page));
       }
     });
     const std::string id = create("long-albums", project, album.address("/albums/long"));
@@ -277,6 +277,13 @@ TEST_F(Guide, CompilesAnEngine) {
   constexpr char CHECKED_HASH = 3;
   EXPECT_EQ(qv_sdk::read_file(plugins / "engine-albums/libs/__pycache__/album_reader.cpython-313.pyc")[4],
             CHECKED_HASH);
+}
+
+TEST_F(Guide, HasATestOfAPlugInThatNeedsNoCore) {
+  const fs::path test = core->install_dir / "plugins/albums/test_worker.py";
+  const Ended tested = run({PROGRAM, "--run-worker", test});
+  EXPECT_EQ(tested.code, 0);
+  EXPECT_THAT(tested.err, HasSubstr("Ran 1 test"));
 }
 
 TEST_F(Guide, HasPlugInsThatPassATypeChecker) {
