@@ -10,7 +10,7 @@ using namespace qv_sdk::text;
 
 namespace {
 
-constexpr std::hash<std::string_view> hash_of;
+std::size_t hash_of(std::string_view key) { return std::hash<std::string_view>()(key); }
 
 }  // namespace
 

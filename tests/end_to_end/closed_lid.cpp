@@ -12,7 +12,7 @@ extern "C" [[gnu::visibility("default")]] int clock_gettime(clockid_t clock, tim
   const int result = next(clock, now);
   const char* const sign = getenv("LID_WAS_CLOSED");
   if (clock == CLOCK_BOOTTIME && sign != nullptr && access(sign, F_OK) == 0) {
-    now->tv_sec += 9 * 3600;
+    now->tv_sec += 9L * 3600;
   }
   return result;
 }

@@ -168,7 +168,8 @@ TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
       } else if (page == '3') {
         visit.answer("200 OK", "", "[]");
       } else {
-        visit.answer("200 OK", "", fmt::format(R"([["{1}", "http://{0}/{1}.png"]])", visit.request().header("host"), page));
+        visit.answer("200 OK", "",
+                     fmt::format(R"([["{1}", "http://{0}/{1}.png"]])", visit.request().header("host"), page));
       }
     });
     const std::string id = create("long-albums", project, album.address("/albums/long"));

@@ -18,10 +18,14 @@ TEST(Mounts, TellWhereAPathLeavesItsDisk) {
   fs::create_symlink("../other/self", here / "album/chain");
   fs::create_symlink("circle", here / "circle");
   const std::pair<fs::path, std::optional<fs::path>> cases[] = {
-      {here / "album/photo", std::nullopt},   {here / "same/photo", std::nullopt},
-      {here / "missing/photo", std::nullopt}, {here / "circle/photo", std::nullopt},
-      {here / "other/1/x", "/proc/1/x"},      {here / "same/chain/x", "/proc/self/x"},
-      {here / "album/../other", "/proc"},     {"/tmp/../proc/1", "/proc/1"},
+      {here / "album/photo", std::nullopt},
+      {here / "same/photo", std::nullopt},
+      {here / "missing/photo", std::nullopt},
+      {here / "circle/photo", std::nullopt},
+      {here / "other/1/x", "/proc/1/x"},
+      {here / "same/chain/x", "/proc/self/x"},
+      {here / "album/../other", "/proc"},
+      {"/tmp/../proc/1", "/proc/1"},
       {"/./proc/1", "/proc/1"},
   };
   const Mounts mounts;
