@@ -588,17 +588,18 @@ for n in range(20):
 }
 
 TEST_F(Transfers, APauseGoesOnWhileTheLaptopSleeps) {
+  const LoopbackSite other([&](Visit& visit) { answer(visit); }, "127.0.0.2");
   for (const auto& [target, status] : {std::pair("/x", "429 Too Many Requests"), {"/y", "503 Service Unavailable"}}) {
     reply(target, {plain(status, "Retry-After: 7200\r\n"), plain("200 OK", "", "x")});
   }
   plan("all", fmt::format(R"(
-want("x", "{0}/x")
-want("y", "{0}/y")
-while not any(bucket.paused_for for bucket in pump.gates.snapshot().buckets):
+want("x", "{0}")
+want("y", "{1}")
+while sum(bucket.paused_for > 0 for bucket in pump.gates.snapshot().buckets) < 2:
  time.sleep(0.01)
 open(os.environ["LID_WAS_CLOSED"], "w")
 )",
-                          site.address("")));
+                          site.address("/x"), other.address("/y")));
   start_core({"LD_PRELOAD=" CLOSED_LID, "LID_WAS_CLOSED=" + (home.path() / "lid").string()});
   const auto evening = std::chrono::steady_clock::now();
   const std::string id = project("all", "all");
