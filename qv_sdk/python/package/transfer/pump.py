@@ -48,10 +48,9 @@ class Pump:
 
     These functions run on other threads than yours. `on_headers` is never called twice at the same time, nor are the
     other two, but one of those may run beside it. One that returns None decides nothing: the file is fetched and kept.
-    The same happens if one fails or returns anything else, which is logged. If one raises Stopped, the next run asks
-    again. While `on_headers` decides, the server
-    waits, so it can't use the network itself. The others may, and one that takes minutes calls `ctx.tick()` now and
-    then, or the run is taken to hang.
+    The same happens if one fails or returns anything else, which is logged. If a stop ends one with Stopped, the next
+    run asks again. While `on_headers` decides, the server waits, so it can't use the network itself. The others may,
+    and one that takes minutes calls `ctx.tick()` now and then, or the run is taken to hang.
     """
 
     def __init__(
