@@ -104,13 +104,10 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
     return *begun;
   }
   const auto job = std::make_shared<Job>();
-  const auto ends = ends_.find({request.project_dir, request.key});
-  const bool is_given_up = ends != ends_.end() && ends->second >= MOST_ENDS;
-  job->made = is_given_up ? std::optional<Rendered>(std::in_place) : std::nullopt;
   job->request = std::move(request);
   job->is_urgent = true;
   job->is_awaited = true;
-  if (is_closed_ || is_given_up) {
+  if (is_closed_) {
     finish(*job);
     return job;
   }
@@ -185,9 +182,12 @@ awaitable<void> ThumbQueue::work() {
 
 awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   const ThumbRequest request = job->request;
+  if (is_given_up(request)) {
+    job->made = Rendered();
+    co_return;
+  }
   std::exception_ptr failure;
   bool is_its_doing = false;
-  bool was_ended = false;
   try {
     job->made = co_await loop::with_limit(render(request.source), core_.disks.until_silent(request.source));
     if (!job->made) {
@@ -197,7 +197,9 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
     loop::rethrow_cancellation();
     failure = std::current_exception();
     is_its_doing = dynamic_cast<const Deadly*>(&error) != nullptr;
-    was_ended = dynamic_cast<const ipc::EndedEarly*>(&error) != nullptr;
+    if (dynamic_cast<const ipc::EndedEarly*>(&error) != nullptr) {
+      ++ends_[{request.project_dir, request.key}];
+    }
   }
   if (failure) {
     // The file may have been thrown away, deleted or renamed before its turn, or during it.
@@ -205,8 +207,7 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
       co_return;
     }
     LOG.because(failure).warning("thumbnail worker died on {}", request.key);
-    const bool is_given_up = was_ended && ++ends_[{request.project_dir, request.key}] >= MOST_ENDS;
-    if (is_its_doing || is_given_up) {
+    if (is_its_doing || is_given_up(request)) {
       job->made = Rendered();
     }
     if (!is_its_doing) {
@@ -217,6 +218,11 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   if (!job->is_dropped && !is_waiting(request)) {
     co_await keep(job);
   }
+}
+
+bool ThumbQueue::is_given_up(const ThumbRequest& request) const {
+  const auto ends = ends_.find({request.project_dir, request.key});
+  return ends != ends_.end() && ends->second >= MOST_ENDS;
 }
 
 awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {

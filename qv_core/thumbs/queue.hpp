@@ -74,7 +74,7 @@ class ThumbQueue {
 
   /// Makes this thumbnail next. Returns `std::nullopt` if that couldn't be tried to the end, which doesn't mean that
   /// the file has no picture: it may have another name by now, or somebody has ended the process that drew it. After
-  /// MOST_ENDS, returns no picture at once until the file lands anew or the core starts again. If the waiting task is
+  /// MOST_ENDS, there is no picture until the file lands anew or the core starts again. If the waiting task is
   /// cancelled, the thumbnail is made all the same.
   awaitable<std::optional<Rendered>> make_now(ThumbRequest request);
 
@@ -122,6 +122,7 @@ class ThumbQueue {
 
   awaitable<void> work();
   awaitable<void> make(std::shared_ptr<Job> job);
+  bool is_given_up(const ThumbRequest& request) const;
   awaitable<void> keep(std::shared_ptr<Job> job);
   awaitable<void> report(ThumbRequest request, Findings found);
   awaitable<bool> is_there(std::filesystem::path file);

@@ -9,6 +9,7 @@
 #include "qv_sdk/python/json.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
+#include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
 
 namespace qv_sdk::python {
@@ -38,8 +39,8 @@ using transfer::Abort;
 using transfer::Download;
 
 /// Returns a hook that calls `function`, from `package/transfer/pump.py`, which handles the faults of a plug-in's code.
-/// If it fails all the same, that is logged, and `usual` decides as it would without a plug-in. The hook throws Stopped
-/// if the function does because of a stop.
+/// If it fails all the same, that is logged, and `usual` decides as it would without a plug-in. During a stop, the hook
+/// throws Stopped instead.
 template <class Verdict, class View>
 std::function<Verdict(const View&)> asking(std::shared_ptr<const RunContext> context,
                                            std::optional<py::function> function,
@@ -50,20 +51,10 @@ std::function<Verdict(const View&)> asking(std::shared_ptr<const RunContext> con
   }
   return [context = std::move(context), hook = Hook(*std::move(function)), ask, usual](const View& view) {
     std::optional<Verdict> verdict;
-    bool is_stopped = false;
-    const auto failure = hook.failure_of([&](const py::function& call) {
-      try {
-        verdict = ask(call, view);
-      } catch (const py::error_already_set& error) {
-        is_stopped = context->stopping() && error.matches(python_class<Stopped>);
-        throw;
-      }
-    });
-    if (is_stopped) {
-      throw Stopped();
-    }
+    const auto failure = hook.failure_of([&](const py::function& call) { verdict = ask(call, view); });
     if (failure) {
-      LOG.error("nothing was decided on {}: {}", text::quote(view.url.substr(0, view.url.find('?'))), *failure);
+      context->raise_if_stopping();
+      LOG.error("nothing was decided on {}: {}", text::quote(text::before_first(view.url, "?")), *failure);
     }
     return verdict ? *std::move(verdict) : usual(view);
   };

@@ -2,7 +2,6 @@
 
 from qv_sdk._diagnostics import logger, shown
 from qv_sdk._stops import is_stop
-from qv_sdk.context import Stopped
 
 _MOST_FAULTS_LOGGED = 20  # for each function, which may be asked about a hundred thousand files
 
@@ -14,7 +13,7 @@ def verdict_of(name, hook, view, verdicts, instead):
 
     `verdicts` is the union of the records that it may return. The class of one counts as the record that it makes
     without arguments, since parentheses are easily forgotten. An exception is a fault, and so is any other result. Each
-    fault is logged, with what is done `instead`. Only Stopped is raised: there is no verdict yet.
+    fault is logged, with what is done `instead`. Only a stop is raised: there is no verdict yet.
     """
     try:
         answer = hook(view)
@@ -22,7 +21,7 @@ def verdict_of(name, hook, view, verdicts, instead):
             answer = answer()
     except Exception as error:
         if is_stop(error):
-            raise Stopped from None
+            raise
         _log_fault(name, "%s failed for %s; %s", name, shown(view.url), instead, exc_info=True)
         return None
     if answer is None or isinstance(answer, verdicts):
