@@ -43,6 +43,7 @@ awaitable<cleanup::Removal> Deletions::remove(std::string project_id, bool with_
   Hold hold = core_.runs.hold_for_deletion(project);
   co_await claim_room();
   if (!with_files) {
+    co_await core_.files.pass_on_versions(project, core_.projects.neighbours_of(project, Disk::unknown()));
     co_await remove_partial_files(project);
     co_await drop(project_id, false);
     co_return cleanup::Removal();

@@ -219,6 +219,7 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     return files_of(records, *keys, destination, state_dir);
   };
   const Found found = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, find); });
+  co_await pass_on_versions(turn.project, turn.owners->neighbours(), found.paths);
   Discarded done{.removal = co_await remove_files(*turn.owners, {.paths = found.paths})};
 
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
@@ -317,6 +318,7 @@ awaitable<cleanup::Removal> FileChanges::remove_all(const Turn& turn, RemovalSta
   RemovalOrder order = co_await turn.owners->threads().run(read);
   order.state = std::move(state);
   order.note = std::move(note);
+  co_await pass_on_versions(turn.project, turn.owners->neighbours(), order.paths);
   const cleanup::Removal removal = co_await remove_files(*turn.owners, std::move(order));
   co_await core_.pool.run([room = core_.spare_room] { room.keep(); });
   co_return removal;
@@ -350,6 +352,24 @@ awaitable<void> FileChanges::remove_partial(std::string project_id) {
     return partial_files(project_dir, destination);
   };
   co_await remove_files(*turn.owners, co_await turn.owners->threads().run(find));
+}
+
+awaitable<void> FileChanges::pass_on_versions(Project project, std::vector<Neighbour> neighbours, Paths paths) {
+  if (neighbours.empty()) {
+    co_return;
+  }
+  const std::string name = project.name;
+  const auto pass_on = [=, core_paths = core_.paths, neighbours = std::move(neighbours)] {
+    const auto all = [](const ProjectRegistry& records) { return records.downloaded_paths({}); };
+    run::pass_on_versions(core_paths, project, neighbours,
+                          paths ? *paths : with_existing_records(core_paths.project_dir(project.id), "", all));
+  };
+  try {
+    co_await core_.disks.run(project.destination, pass_on);
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("what project {} has refreshed may stay as it is", quote(name));
+  }
 }
 
 awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {

@@ -93,6 +93,10 @@ class FileChanges {
   /// Deletes the partial files, which nothing can continue once the project's own folder is gone.
   awaitable<void> remove_partial(std::string project_id);
 
+  /// Calls the function of that name in `neighbours.hpp`, for all files of the project unless there are `paths`. Only
+  /// logs a failure.
+  awaitable<void> pass_on_versions(Project project, std::vector<Neighbour> neighbours, Paths paths = nullptr);
+
  private:
   /// A request to mark all files of a project. Those for one project are carried out one after the other.
   struct MarkingAll {

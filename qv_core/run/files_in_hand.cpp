@@ -9,11 +9,12 @@ namespace qv_core::run {
 FilesInHand::Loans::Loans(FilesInHand& files, std::string project_id)
     : files_(files), project_id_(std::move(project_id)) {
   files_.running_.insert_or_assign(project_id_, Running());
-  files_.latest_runs_[project_id_] = ++files_.latest_run_;
+  files_.last_active_[project_id_] = ++files_.now_;
 }
 
 FilesInHand::Loans::~Loans() {
   files_.running_.erase(project_id_);
+  files_.last_active_[project_id_] = ++files_.now_;  // it has put files on record until now
   files_.returned_.notify();
 }
 
@@ -63,9 +64,9 @@ std::optional<FilesInHand::Time> FilesInHand::live_since(const std::vector<Neigh
   return since;
 }
 
-bool FilesInHand::is_active_since(const std::string& project_id, RunNumber run) const {
-  const auto latest = latest_runs_.find(project_id);
-  return running_.contains(project_id) || (latest != latest_runs_.end() && latest->second > run);
+bool FilesInHand::is_active_since(const std::string& project_id, Moment moment) const {
+  const auto last = last_active_.find(project_id);
+  return running_.contains(project_id) || (last != last_active_.end() && last->second > moment);
 }
 
 awaitable<FilesInHand::Turn> FilesInHand::turn_of(std::string project_id,

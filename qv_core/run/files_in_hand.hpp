@@ -60,12 +60,12 @@ class FilesInHand {
   /// Returns when the oldest of the neighbours' present runs began, or `std::nullopt` if none runs.
   std::optional<Time> live_since(const std::vector<Neighbour>& neighbours) const;
 
-  /// The number of a run. Later ones have higher numbers.
-  using RunNumber = std::uint64_t;
-  RunNumber latest_run() const { return latest_run_; }
+  /// A point in time: how often runs had begun or ended by then.
+  using Moment = std::uint64_t;
+  Moment now() const { return now_; }
 
-  /// Returns whether the project runs, or has begun to after that run.
-  bool is_active_since(const std::string& project_id, RunNumber run) const;
+  /// Returns whether the project runs, or has run since that moment.
+  bool is_active_since(const std::string& project_id, Moment moment) const;
 
   /// While this is held, no neighbour of the project removes or renames files. Otherwise, two projects that give up the
   /// same file would each leave it to the other.
@@ -105,10 +105,10 @@ class FilesInHand {
 
   // By the ids of the projects.
   std::map<std::string, Running> running_;
-  std::map<std::string, RunNumber> latest_runs_;
+  std::map<std::string, Moment> last_active_;
   std::map<std::string, std::unordered_set<std::string>> swept_;
 
-  RunNumber latest_run_ = 0;
+  Moment now_ = 0;
   loop::Condition returned_;
   loop::Condition released_;
   qv_sdk::Claims<> turns_{[this] { released_.notify(); }};

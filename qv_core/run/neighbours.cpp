@@ -7,6 +7,7 @@
 #include <iterator>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <set>
 #include <utility>
 
@@ -28,9 +29,13 @@ namespace transfer = qv_sdk::transfer;
 /// folder.
 std::size_t most_open() { return platform::descriptor_limit() / 32; }
 
-using ByPath = std::multimap<std::string, Holder, std::less<>>;
+/// A file that a pump has fetched or begun, and that the records don't have.
+struct Leftover {
+  Holder holder;
+  bool is_whole = false;  ///< otherwise, a file that has its name is somebody else's
+};
+using ByPath = std::multimap<std::string, Leftover, std::less<>>;
 
-/// Returns the files that pumps of earlier runs have fetched or begun, and that the records don't have.
 ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records, const qv_sdk::NameRules& names) {
   ByPath leftovers;
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
@@ -40,7 +45,7 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
         if (!trace.replaces) {  // otherwise, the older file may still be there
           holder.version = qv_sdk::text::write_json(trace.version().to_json(), qv_sdk::text::COMPACT);
         }
-        leftovers.emplace(names.fold(trace.name), std::move(holder));
+        leftovers.emplace(names.fold(trace.name), Leftover{std::move(holder), trace.written.has_value()});
       }
     }
   }
@@ -101,6 +106,42 @@ awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vec
   });
 }
 
+void pass_on_versions(const CorePaths& core_paths, const Project& project, const std::vector<Neighbour>& neighbours,
+                      const std::vector<std::string>& paths) {
+  const qv_sdk::NameRules as_written;
+  std::vector<Holder> ours =
+      with_existing_records(core_paths.project_dir(project.id), "",
+                            [&](const ProjectRegistry& records) { return records.holders_among(paths, as_written); });
+  // Without a version, a file was only recognised, perhaps after the person had changed it.
+  std::erase_if(ours, [](const Holder& each) { return !each.version || !each.size; });
+  const auto is_still_there = [&](const Holder& file) {
+    const auto found = qv_sdk::platform::status_of(project.destination / qv_sdk::text::to_path(file.path));
+    return found && std::cmp_equal(found->size, *file.size);
+  };
+  for (const Neighbour& neighbour : neighbours) {
+    std::map<std::string, const Holder*> by_path;
+    for (const Holder& each : ours) {
+      if (auto path = neighbour.path_of(each.path)) {
+        by_path.emplace(*std::move(path), &each);
+      }
+    }
+    const auto shared = by_path | std::views::keys;
+    const std::vector<std::string> shared_paths(shared.begin(), shared.end());
+    const fs::path project_dir = core_paths.project_dir(neighbour.id);
+    try_records(project_dir, "", [&](ProjectRegistry& records) {
+      std::size_t changed = 0;
+      for (const Holder& theirs : records.holders_among(shared_paths, as_written)) {
+        const Holder& latest = *by_path.at(theirs.path);
+        if (theirs.url == latest.url && theirs.size != latest.size && is_still_there(latest)) {
+          records.replace_version(theirs.key, *latest.size, *latest.version);
+          ++changed;
+        }
+      }
+      return changed;
+    });
+  }
+}
+
 struct NeighbourRecords::Opened {
   Opened(CorePaths its_paths, qv_sdk::NameRules its_names) : paths(std::move(its_paths)), names(std::move(its_names)) {}
 
@@ -148,6 +189,7 @@ struct NeighbourRecords::Opened {
     }
     std::vector<Holder> holders = question.holders;
     std::optional<Holder> elsewhere;
+    bool is_on_record = false;
     bool is_in_doubt = false;
     for (const Neighbour& neighbour : *asked) {
       const auto path = neighbour.path_of(question.path);
@@ -162,6 +204,7 @@ struct NeighbourRecords::Opened {
         continue;
       }
       auto& [there, same_key] = *found;
+      is_on_record = is_on_record || !there.empty();
       std::ranges::move(there, std::back_inserter(holders));
       const auto other = same_key ? neighbour.path_from(same_key->path) : std::nullopt;
       if (other && names.fold(*other) != question.path && (!elsewhere || same_key->url == question.url)) {
@@ -172,24 +215,37 @@ struct NeighbourRecords::Opened {
     if (holders.empty()) {
       for (const Neighbour& neighbour : *asked) {
         if (const auto path = neighbour.path_of(question.path)) {
-          std::ranges::move(left_of(neighbour.id, *path), std::back_inserter(holders));
+          std::ranges::move(left_of(neighbour.id, *path, question), std::back_inserter(holders));
         }
       }
     }
-    return {{std::move(holders), std::move(elsewhere)}, is_in_doubt};
+    return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_in_doubt};
   }
 
-  std::vector<Holder> left_of(const std::string& project_id, const std::string& path) {
-    auto found = leftovers.find(project_id);
-    if (found == leftovers.end()) {
-      const auto read = [&](const auto& records) {
-        return leftovers_in(paths.project_dir(project_id), records, names);
-      };
-      found = leftovers.emplace(project_id, ask(project_id, read).value_or(ByPath())).first;
+  /// Returns the items of a neighbour that may have brought the file, or that are to have the free path.
+  std::vector<Holder> left_of(const std::string& project_id, const std::string& path, const Question& question) {
+    const auto look = [&] {
+      auto found = leftovers.find(project_id);
+      if (found == leftovers.end()) {
+        const auto read = [&](const auto& records) {
+          return leftovers_in(paths.project_dir(project_id), records, names);
+        };
+        found = leftovers.emplace(project_id, ask(project_id, read).value_or(ByPath())).first;
+      }
+      const auto [first, last] = found->second.equal_range(path);
+      std::vector<Holder> holders;
+      for (const Leftover& leftover : std::ranges::subrange(first, last) | std::views::values) {
+        if (leftover.is_whole || !question.is_there) {
+          holders.push_back(leftover.holder);
+        }
+      }
+      return std::pair(std::move(holders), first != last);
+    };
+    auto [holders, are_any] = look();
+    if (holders.empty() && are_any && question.live_since) {  // a run may have finished the file since we read that
+      leftovers.erase(project_id);
+      holders = look().first;
     }
-    const auto [first, last] = found->second.equal_range(path);
-    std::vector<Holder> holders;
-    std::transform(first, last, std::back_inserter(holders), [](const auto& entry) { return entry.second; });
     return holders;
   }
 
@@ -223,7 +279,7 @@ NeighbourRecords::NeighbourRecords(loop::Pool& pool, loop::Pool& disk, CorePaths
 
 awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
   auto [answer, is_in_doubt] = co_await pool_.run([opened = opened_, question] { return opened->answer(question); });
-  if (answer.holders.empty() && (is_in_doubt || question.live_since)) {
+  if (question.is_there && answer.holders.empty() && (is_in_doubt || question.live_since)) {
     const fs::path path = destination_ / qv_sdk::text::to_path(question.path);
     const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
     constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times

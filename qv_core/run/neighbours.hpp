@@ -30,6 +30,12 @@ std::vector<std::string> folded(const std::vector<std::string>& paths, const qv_
 awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
                                 qv_sdk::NameRules names);
 
+/// Tells the neighbours which version they have of files that the project leaves to them. It may have fetched a newer
+/// one than they know, which they would take for a change by the person, and never refresh. `paths` are the project's
+/// own. Blocks on the disk of its destination. Leaves out neighbours whose records can't be changed.
+void pass_on_versions(const CorePaths& core_paths, const Project& project, const std::vector<Neighbour>& neighbours,
+                      const std::vector<std::string>& paths);
+
 /// Tells a run who else has a file on record, among the projects that share a folder. It asks that for each file, so
 /// the neighbours' databases stay open after the first question: opening one takes longer than fifty questions.
 ///
@@ -49,6 +55,7 @@ class NeighbourRecords {
     std::string path;
     std::string key;
     std::optional<std::string> url{};
+    bool is_there = false;             ///< a file has the path
     std::vector<Holder> holders{};     ///< in the project itself
     std::optional<Time> live_since{};  ///< when the oldest of the neighbours' present runs began
   };
@@ -57,8 +64,10 @@ class NeighbourRecords {
     /// Those of the question, and the neighbours' items that have the path on record. If there are none, the file may
     /// still belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
     /// neighbour whose records can't be read. Then this has the item that may have brought it, or an empty `Holder` if
-    /// nobody knows which one that is.
+    /// nobody knows which one that is. As long as no file has the path, it is reserved for an item that was begun.
     std::vector<Holder> holders;
+
+    bool is_on_record = false;  ///< whether any neighbour has the path on record
 
     /// An item of a neighbour with the same key, but another path, which is that in the destination. If there are
     /// several, one with the same address.

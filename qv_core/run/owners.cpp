@@ -65,7 +65,7 @@ DestinationFacts Owners::destination_facts() {
   return {.is_shared = !neighbours().empty(), .rules = disk_.names, .mount = disk_.mount.string()};
 }
 
-awaitable<Ownership> Owners::lend(std::string key, std::string name, OpenRecords& own) {
+awaitable<Ownership> Owners::lend(std::string key, std::string name, bool is_there, OpenRecords& own) {
   const Neighbours around = found_neighbours();
   const std::string path = disk_.names.fold(name);
   const auto live_since = core_.in_hand.live_since(*around);  // before the records, or a run that ends now is missed
@@ -74,9 +74,12 @@ awaitable<Ownership> Owners::lend(std::string key, std::string name, OpenRecords
   };
   auto [holders, url] = co_await own.with(look_up);
   std::optional<SameKey> elsewhere;
+  bool is_lent = is_there;
   if (!around->empty()) {
-    NeighbourRecords::Answer answer = co_await records_.ask({around, path, key, url, std::move(holders), live_since});
+    NeighbourRecords::Answer answer =
+        co_await records_.ask({around, path, key, url, is_there, std::move(holders), live_since});
     holders = std::move(answer.holders);
+    is_lent = is_lent || answer.is_on_record;
     if (const auto& other = answer.elsewhere) {
       elsewhere = {.name = other->path,
                    .size = other->size.value_or(0),
@@ -86,7 +89,11 @@ awaitable<Ownership> Owners::lend(std::string key, std::string name, OpenRecords
   Ownership ownership = summed_up(holders, key, url);
   ownership.elsewhere = std::move(elsewhere);
   if (ownership.owner != Owner::ANOTHER) {
-    ownership.was_fetched = loans_->lend(key, path, ownership.was_fetched);
+    if (is_lent) {
+      ownership.was_fetched = loans_->lend(key, path, ownership.was_fetched);
+    } else {
+      loans_->settle(key);
+    }
     co_await core_.in_hand.until_swept(*around, path);
   }
   co_return ownership;
@@ -128,16 +135,16 @@ awaitable<Held> Owners::on_record(Paths paths) {
   return on_record_among(core_.pool, core_.paths, neighbours(), std::move(paths), disk_.names);
 }
 
-awaitable<Held> Owners::on_record_since(FilesInHand::RunNumber run, Paths paths) {
-  return on_record_among(core_.pool, core_.paths, active_since(run), std::move(paths), disk_.names);
+awaitable<Held> Owners::on_record_since(FilesInHand::Moment moment, Paths paths) {
+  return on_record_among(core_.pool, core_.paths, active_since(moment), std::move(paths), disk_.names);
 }
 
-bool Owners::are_others_active_since(FilesInHand::RunNumber run) { return !active_since(run).empty(); }
+bool Owners::are_others_active_since(FilesInHand::Moment moment) { return !active_since(moment).empty(); }
 
-std::vector<Neighbour> Owners::active_since(FilesInHand::RunNumber run) {
+std::vector<Neighbour> Owners::active_since(FilesInHand::Moment moment) {
   std::vector<Neighbour> active;
   std::ranges::copy_if(neighbours(), std::back_inserter(active),
-                       [&](const Neighbour& neighbour) { return core_.in_hand.is_active_since(neighbour.id, run); });
+                       [&](const Neighbour& neighbour) { return core_.in_hand.is_active_since(neighbour.id, moment); });
   return active;
 }
 

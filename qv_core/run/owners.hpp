@@ -58,9 +58,11 @@ class Owners {
 
   qv_sdk::transfer::DestinationFacts destination_facts();
 
-  /// Returns whose the name is, for the item with this key. If it isn't another's, the item has it from then on, and no
-  /// removal of another project's files takes it.
-  awaitable<qv_sdk::transfer::Ownership> lend(std::string key, std::string name, OpenRecords& own);
+  /// Returns whose the name is, for the item with this key. `is_there` says whether a file has it. Unless it is
+  /// another's, the item has that file from then on, and no removal of another project's files takes it. The same holds
+  /// for the file that it is about to fetch, if another project has the name on record. Otherwise a free name isn't
+  /// lent: another project may fetch its own file there, and throw that away.
+  awaitable<qv_sdk::transfer::Ownership> lend(std::string key, std::string name, bool is_there, OpenRecords& own);
 
   /// To be called once the item's file is on record, or won't come.
   void settle(const std::string& key) { loans_->settle(key); }
@@ -86,15 +88,15 @@ class Owners {
   /// Returns which of these files other projects have on record. Throws FileError if that can't be read.
   awaitable<Held> on_record(Paths paths);
 
-  /// Does the same for those projects alone that have been active since that run: only a run puts more on record.
-  awaitable<Held> on_record_since(FilesInHand::RunNumber run, Paths paths);
+  /// Does the same for those projects alone that have run since that moment: only a run puts more on record.
+  awaitable<Held> on_record_since(FilesInHand::Moment moment, Paths paths);
 
-  FilesInHand::RunNumber latest_run() const { return core_.in_hand.latest_run(); }
-  bool are_others_active_since(FilesInHand::RunNumber run);
+  FilesInHand::Moment now() const { return core_.in_hand.now(); }
+  bool are_others_active_since(FilesInHand::Moment moment);
 
  private:
   const Neighbours& found_neighbours();
-  std::vector<Neighbour> active_since(FilesInHand::RunNumber run);
+  std::vector<Neighbour> active_since(FilesInHand::Moment moment);
 
   const Core core_;
   const Project project_;

@@ -644,16 +644,7 @@ std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) co
   return "qv_fold(path)";
 }
 
-std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_sdk::NameRules& names) const {
-  return holders_where(fmt::format("{} = ?", folded_path(names)), path);
-}
-
-std::optional<Holder> ProjectRegistry::holder(std::string_view key) const {
-  std::vector<Holder> found = holders_where("key = ? AND path IS NOT NULL", key);
-  return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
-}
-
-std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, std::string_view value) const {
+std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, const auto& value) const {
   std::vector<Holder> holders;
   const std::string sql = fmt::format("SELECT key, path, size, url, plugin_id = ?, NOT ({}), {} FROM item WHERE {}",
                                       IS_RECOGNISED, VERSION_AS_JSON, condition);
@@ -667,6 +658,34 @@ std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, s
                        .version = row.get<std::optional<std::string>>(6)});
   }
   return holders;
+}
+
+std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_sdk::NameRules& names) const {
+  return holders_where(fmt::format("{} = ?", folded_path(names)), path);
+}
+
+std::vector<Holder> ProjectRegistry::holders_among(std::span<const std::string> paths,
+                                                   const qv_sdk::NameRules& names) const {
+  std::vector<Holder> holders;
+  for (const auto some : storage::portions(paths)) {
+    std::ranges::move(
+        holders_where(fmt::format("{} IN ({})", folded_path(names), storage::placeholders(some.size())), some),
+        std::back_inserter(holders));
+  }
+  return holders;
+}
+
+std::optional<Holder> ProjectRegistry::holder(std::string_view key) const {
+  std::vector<Holder> found = holders_where("key = ? AND path IS NOT NULL", key);
+  return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
+void ProjectRegistry::replace_version(std::string_view key, std::int64_t size, std::string_view version) {
+  static const std::string sql = fmt::format(
+      "UPDATE item SET size = ?, resume = json_set(iif(json_valid(resume), resume, '{{}}'), '$.{}', json(?)) "
+      "WHERE key = ?",
+      VERSION);
+  db_.execute(sql, size, version, key);
 }
 
 std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string> paths,

@@ -161,6 +161,9 @@ class ProjectRegistry {
   /// Returns the item if it has a file on record.
   std::optional<Holder> holder(std::string_view key) const;
 
+  /// Puts on record which version the item's file has now. `version` is its JSON.
+  void replace_version(std::string_view key, std::int64_t size, std::string_view version);
+
   /// Returns how many items have a file or a partial file on record.
   std::int64_t downloaded_count() const;
 
@@ -169,6 +172,9 @@ class ProjectRegistry {
 
   /// Returns the items that have this path on record.
   std::vector<Holder> holders_of(std::string_view path, const qv_sdk::NameRules& names) const;
+
+  /// Does the same for several paths.
+  std::vector<Holder> holders_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
 
   /// Returns those of the paths that any item has on record.
   std::vector<std::string> held_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
@@ -219,7 +225,7 @@ class ProjectRegistry {
   void note_version(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
   void apply_resolution(const qv_sdk::text::JsonObject& record);
   void write_why(const qv_sdk::text::JsonObject& outcome);
-  std::vector<Holder> holders_where(std::string_view condition, std::string_view value) const;
+  std::vector<Holder> holders_where(std::string_view condition, const auto& value) const;
   std::string_view folded_path(const qv_sdk::NameRules& names) const;
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);

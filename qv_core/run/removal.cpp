@@ -9,7 +9,9 @@
 #include <span>
 #include <utility>
 
+#include "qv_core/destination_disk.hpp"
 #include "qv_core/run/status.hpp"
+#include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
@@ -17,6 +19,41 @@ namespace {
 
 using qv_sdk::platform::FileTime;
 using PathList = std::vector<std::string>;
+
+/// The folder from which files are removed, on the disk that is mounted there when this is made. Without it, they would
+/// seem to be gone. All functions block on the disk.
+class MountedFolder {
+ public:
+  /// Throws FileError if the disk is away.
+  explicit MountedFolder(const DestinationDisk& home)
+      : destination_(home.destination()), mount_(qv_sdk::platform::mount_of(destination_)) {
+    if (home.is_away()) {
+      refuse();
+    }
+  }
+
+  /// Throws FileError if the disk has gone since. `DestinationDisk::is_away` can't tell that: it takes a folder that
+  /// the removal has emptied for one without its disk.
+  void ensure_there() const {
+    try {
+      qv_sdk::platform::ensure_mounted(mount_);
+      qv_sdk::platform::status_of(destination_);
+    } catch (const std::filesystem::filesystem_error&) {
+      refuse();
+    }
+  }
+
+ private:
+  [[noreturn]] void refuse() const {
+    throw FileError(
+        fmt::format("the disk with “{}” isn't there, and would bring its files back: connect it first, or delete the "
+                    "project without its files",
+                    qv_sdk::text::replace_invalid(destination_.string())));
+  }
+
+  std::filesystem::path destination_;
+  std::filesystem::path mount_;
+};
 
 /// Deletes the first of these files, as many as go within a moment: runs of other projects wait for that. Returns how
 /// many they are.
@@ -41,40 +78,41 @@ awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
     co_return cleanup::Removal();
   }
   RemovalState state = order.state.value_or(RemovalState());
-  const FilesInHand::RunNumber latest_run = owners.latest_run();
+  const FilesInHand::Moment beginning = owners.now();
   const loop::Deadline patience = loop::after(PATIENCE);
   Held others = co_await owners.on_record(order.paths);
   const auto begin = [home = owners.disk_now(), names = owners.disk().names, kept = order.kept] {
-    if (home.is_away()) {
-      throw FileError(
-          fmt::format("the disk with “{}” isn't there, and would bring its files back: connect it first, or delete the "
-                      "project without its files",
-                      qv_sdk::text::replace_invalid(home.destination().string())));
-    }
+    MountedFolder folder(home);
     auto clearance = std::make_shared<cleanup::Clearance>(home.destination(), names);
     clearance->keep(kept);
-    return clearance;
+    return std::pair(std::move(folder), std::move(clearance));
   };
-  const auto clearance = co_await owners.threads().run(begin);
+  const auto [folder, clearance] = co_await owners.threads().run(begin);
   order.note(state);
   for (auto next = std::ranges::upper_bound(*order.paths, state.last); next != order.paths->end();) {
     const auto portion = std::make_shared<const PathList>(next, next + std::min(AT_ONCE, order.paths->end() - next));
     co_await owners.until_returned(*portion, patience);
     const FilesInHand::Sweep sweep = owners.sweep(*portion);
     others.merge(owners.lent(*portion));
-    others.merge(co_await owners.on_record_since(latest_run, portion));
-    const bool may_have_changed = state.is_resumed || owners.are_others_active_since(latest_run);
+    others.merge(co_await owners.on_record_since(beginning, portion));
+    const bool may_have_changed = state.is_resumed || owners.are_others_active_since(beginning);
     const auto since = order.state && may_have_changed ? std::optional(state.since) : std::nullopt;
     const auto kept = others | std::views::keys;
     next += co_await owners.threads().run([=, kept = PathList(kept.begin(), kept.end())] {
       clearance->keep(kept);
-      return remove_for_a_moment(*clearance, *portion, since);
+      const std::ptrdiff_t count = remove_for_a_moment(*clearance, *portion, since);
+      folder.ensure_there();
+      return count;
     });
     others.clear();
     state.last = *std::prev(next);
     order.note(state);
   }
-  co_return co_await owners.threads().run([clearance] { return clearance->finish(); });
+  co_return co_await owners.threads().run([=] {
+    const cleanup::Removal removal = clearance->finish();
+    folder.ensure_there();
+    return removal;
+  });
 }
 
 }  // namespace qv_core::run

@@ -32,8 +32,8 @@ struct RemovalOrder {
 };
 
 /// Removes files of a project, but leaves those that other projects have, too. Their runs may go on beside it. To be
-/// called in the project's turn. Throws FileError, before any file is removed, if nobody knows what others have, or if
-/// the project's disk is away. If the task is cancelled, the files that are left by then stay.
+/// called in the project's turn. Throws FileError if nobody knows what others have, before any file is removed, and if
+/// the project's disk is away or goes meanwhile. If the task is cancelled, the files that are left by then stay.
 awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order);
 
 }  // namespace qv_core::run

@@ -125,6 +125,9 @@ awaitable<void> Run::execute() {
     ending_ = {RunResult::STOPPED};
   }
   if (ending_) {
+    if (owners_) {
+      co_await owners_->close();  // the project may run again while this run still draws a cover
+    }
     co_return;
   }
   looks_.start(tell_of_missing_files());
@@ -433,7 +436,8 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
     if (name.empty()) {
       co_return owners_->destination_facts().to_json();
     }
-    co_return (co_await owners_->lend(text_or_empty(params["key"]), name, records_)).to_json();
+    co_return (co_await owners_->lend(text_or_empty(params["key"]), name, is_true(params["is_there"]), records_))
+        .to_json();
   }
   if (method == requests::PROJECT_DESCRIBE) {
     co_return services_.projects.describe_if_unset(order_.project.id, text_or_empty(params["description"]));

@@ -47,8 +47,9 @@ DestinationFacts CoreItems::destination() const {
   return DestinationFacts::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {}));
 }
 
-Ownership CoreItems::owner_of(const std::string& key, const std::string& name) const {
-  return Ownership::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}}));
+Ownership CoreItems::owner_of(const std::string& key, const std::string& name, bool is_there) const {
+  return Ownership::from_json(
+      context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}, {"is_there", is_there}}));
 }
 
 std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {

@@ -253,7 +253,7 @@ awaitable<std::optional<Place>> Crew::place_to_refresh(std::string key) {
     }
   }
   if (auto left = co_await destination.left_of(key)) {
-    if (left->arrival == Arrival::LANDED) {
+    if (left->arrival == Arrival::LANDED && !services_.thrown_away.contains(key)) {
       co_return left;  // refreshed by a run that was killed before the core heard of it
     }
     co_await destination.discard(std::move(key), *left);
@@ -319,11 +319,11 @@ awaitable<void> Crew::settle() {
   });
 }
 
-awaitable<void> Crew::finish() {
+awaitable<void> Crew::finish(bool are_some_missing) {
   if (services_.transfer.asks_for_names()) {
     co_await files_.wait();  // not all have their names before
   }
-  services_.destination.planned_names().close();
+  services_.destination.planned_names().close(are_some_missing);
   start_decided();
   co_await files_.wait();
   for (const auto& [key, file] : missed_) {

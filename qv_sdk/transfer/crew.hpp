@@ -33,6 +33,7 @@ class Crew {
     Folders folders;
     std::shared_ptr<Ledger> ledger;
     std::shared_ptr<const CoreItems::Keys> not_to_fetch;
+    const CoreItems::Keys& thrown_away;  ///< of these
     Inheritance& inheritance;
     TransferGates& gates;
     Destination& destination;
@@ -55,8 +56,9 @@ class Crew {
   /// Starts files that have waited for the names of others, if these are known by now.
   void start_decided();
 
-  /// Waits until every file has ended, and the core has it on record. No more files may come.
-  awaitable<void> finish();
+  /// Waits until every file has ended, and the core has it on record. No more files may come. `are_some_missing` says
+  /// that the site may have more than were added.
+  awaitable<void> finish(bool are_some_missing);
 
   /// Cancels all files, which are then still owed. One that is whole already gets a moment to reach its place.
   awaitable<void> stop();

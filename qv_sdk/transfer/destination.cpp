@@ -150,17 +150,27 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
   co_return place.claim ? std::optional(std::move(place)) : std::nullopt;
 }
 
+awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, std::optional<std::string> planned) {
+  auto place = co_await left_of(key, std::move(planned));
+  if (!place || place->arrival != Arrival::AWAITED || !(place->standing || rules_.is_shared)) {
+    co_return place;
+  }
+  Ownership ownership = co_await owner_of(key, *place);
+  if (place->standing) {
+    place->standing = judged(place->standing->file, std::move(ownership));
+    if (place->standing->is_changed) {
+      co_await discard(std::move(key), *place);
+      co_return std::nullopt;
+    }
+  }
+  co_return place;
+}
+
 awaitable<Place> Destination::place_for(std::string key, std::string planned, Rank rank) {
   planned = fitted(planned);
   planned_names_.add(key, rules_.names.fold(planned));
-  if (auto place = co_await left_of(key, planned)) {
-    if (place->standing && place->arrival == Arrival::AWAITED) {
-      place->standing = judged(place->standing->file, co_await owner_of(key, place->trace.name));
-    }
-    if (!place->standing || !place->standing->is_changed) {
-      co_return *std::move(place);
-    }
-    co_await discard(key, *place);
+  if (auto place = co_await place_to_resume(key, planned)) {
+    co_return *std::move(place);
   }
   co_return co_await next_place(std::move(key), std::move(planned), rank, rules_.takes_standing());
 }
@@ -191,7 +201,7 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
     place = found.partial ? with_part_of_its_own(std::move(own)) : set_apart(std::move(own));
   }
   place->is_on_record = true;
-  Ownership ownership = rules_.is_shared ? co_await owner_of(std::move(key), name) : Ownership();
+  Ownership ownership = rules_.is_shared ? co_await owner_of(std::move(key), *place) : Ownership();
   if (ownership.owner == Owner::ANOTHER) {
     throw work::PermanentError("download.collision_unresolved", {{"path", name}});
   }
@@ -263,13 +273,14 @@ awaitable<Destination::Named> Destination::look_at(std::string key, std::string 
     const CountingGate::Place turn = co_await questions_.enter();
     std::tie(named.ownership, named.found) =
         co_await pool_.run([root = root_, ask = ask_core_, key = std::move(key), name, before = named.found.standing] {
-          const auto ask_and_look = [&] {
-            Ownership ownership = ask(key, name);
+          const auto ask_and_look = [&](bool is_there) {
+            Ownership ownership = ask(key, name, is_there);
             return std::pair(std::move(ownership), find(root, name, part_of(name)));
           };
           // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
-          auto answer = ask_and_look();
-          return answer.second.standing && !before ? ask_and_look() : std::move(answer);
+          auto answer = ask_and_look(before.has_value());
+          const bool is_there = answer.second.standing.has_value();
+          return is_there == before.has_value() ? std::move(answer) : ask_and_look(is_there);
         });
   }
   named.is_free = is_free() && named.ownership.owner != Owner::ANOTHER &&
@@ -346,7 +357,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, R
     const bool has_numbers = number == 1 && takes_standing && named.is_free && co_await earlier_.are_numbered(planned);
     const bool is_alone = named.is_standing(Owner::NOBODY) && number == 1 && rank.last == 1 && !has_numbers &&
                           !planned_names_.is_repeated(name);
-    if (is_alone && rank.by_site) {
+    if (is_alone && (rank.by_site || planned_names_.are_some_missing())) {
       likely = named.name;
     } else if (is_alone && take(named)) {
       const bool is_known = planned_names_.are_all_known();
@@ -405,9 +416,7 @@ awaitable<std::optional<Place>> Destination::find_again(std::string key, const P
     Named named = is_same ? co_await look_at(key, name, true) : Named();
     if (named.found.standing && (is_proved || name == place.likely || named.ownership.owner == Owner::ITSELF) &&
         take(named)) {
-      if (const auto numbers = numbers_.find(rules_.names.fold(place.trace.planned)); numbers != numbers_.end()) {
-        numbers->second.next = std::min(numbers->second.next, place.number);
-      }
+      give_back(place);
       earlier_.take(place.trace.planned, name);
       Place found = std::move(named).to_place(place.trace.planned, Arrival::RECOGNISED);
       found.standing->version = place.trace.version();
@@ -434,6 +443,12 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
   place.target = std::move(other.target);
   place.claim = std::move(other.claim);
   place.number = other.number;
+}
+
+void Destination::give_back(const Place& place) {
+  if (const auto numbers = numbers_.find(rules_.names.fold(place.trace.planned)); numbers != numbers_.end()) {
+    numbers->second.next = std::min(numbers->second.next, place.number);
+  }
 }
 
 Destination::Sight Destination::look_ahead(const std::string& planned) const {
@@ -474,7 +489,8 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
   Place next = with_part_of_its_own(place);
   next.begun.reset();
   const bool is_gone = co_await pool_.run([ledger = ledger_, key = std::move(key), part = place.part, other = next.part,
-                                           has_part = place.begun.has_value()] {
+                                           has_part = place.begun.has_value(), mount = rules_.mount] {
+    platform::ensure_mounted(mount);  // or the partial file would seem to be gone
     const bool is_removed = !has_part || remove_if_possible(part, other);
     ledger->forget({{key}});
     return is_removed;
@@ -486,10 +502,10 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
   }
 }
 
-awaitable<Ownership> Destination::owner_of(std::string key, std::string name) {
+awaitable<Ownership> Destination::owner_of(std::string key, const Place& place) {
   const CountingGate::Place turn = co_await questions_.enter();
-  co_return co_await pool_.run(
-      [ask = ask_core_, key = std::move(key), name = std::move(name)] { return ask(key, name); });
+  co_return co_await pool_.run([ask = ask_core_, key = std::move(key), name = place.trace.name,
+                                is_there = place.standing.has_value()] { return ask(key, name, is_there); });
 }
 
 }  // namespace qv_sdk::transfer

@@ -46,9 +46,10 @@ class Destination {
  public:
   static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< that are tried in "name (2).jpg"
 
-  /// Returns whose the name is, for the item `key`. If it isn't another's, the item has it from then on: no deletion of
-  /// another project removes what has it. One may have done so a moment ago. May block, and throw.
-  using AskCore = std::function<Ownership(const std::string& key, const std::string& name)>;
+  /// Returns whose the name is, for the item `key`. `is_there` says whether a file has it. Unless it is another's, no
+  /// deletion of another project removes that file from then on, nor one that is to replace a file which another
+  /// project misses. A deletion may have done so a moment ago. May block, and throw.
+  using AskCore = std::function<Ownership(const std::string& key, const std::string& name, bool is_there)>;
 
   struct Rules {
     OnExisting on_existing = OnExisting::RECOGNISE;
@@ -82,16 +83,21 @@ class Destination {
   void keep_names(const std::function<bool(const std::string& key)>& knows);
 
   /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
-  /// left under another planned name doesn't count: if it is a partial file, that is removed. Doesn't tell whose an
-  /// older file is that this one was to replace.
+  /// left under another planned name doesn't count: if it is a partial file, that is removed. Doesn't judge an older
+  /// file that this one was to replace: the person may have changed it since.
   awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
 
-  /// Returns what `left_of` does, or the place of a file that was there before and is known to be this one. Otherwise
-  /// returns a new place: the planned name, or "name (2).jpg" if that is taken or the file's rank says so. Throws
+  /// Returns what `left_of` does if the file can go on there. Otherwise removes what was begun of it: that never
+  /// replaces the work of the person.
+  awaitable<std::optional<Place>> place_to_resume(std::string key, std::optional<std::string> planned = {});
+
+  /// Returns what `place_to_resume` does, or the place of a file that was there before and is known to be this one.
+  /// Else returns a new place: the planned name, or "name (2).jpg" if that is taken or the file's rank says so. Throws
   /// work::PermanentError if the name leads out of the folder or no number is free.
   ///
   /// A file that nobody has on record is known by its name, if no other file is to get that and none stands beside it
-  /// that has the name with a number. As long as this isn't clear, the place is UNDECIDED.
+  /// that has the name with a number. As long as this isn't clear, the place is UNDECIDED. If it never will be, since
+  /// the plug-in has failed before it had named all files, size and beginning have to agree, too.
   awaitable<Place> place_for(std::string key, std::string planned, Rank rank = {});
 
   /// Does the same with the rank of the file, whose planned name may have changed since it was submitted.
@@ -116,6 +122,9 @@ class Destination {
 
   /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
   awaitable<void> rename(std::string key, Place& place);
+
+  /// Gives back a place in which nothing was begun. Another file may get its number.
+  void give_back(const Place& place);
 
   /// What can be seen of a planned name while no item has a file on record.
   struct Sight {
@@ -147,7 +156,7 @@ class Destination {
     bool may_be_there = false;  ///< files that were there before may belong to any item with this name
   };
 
-  awaitable<Ownership> owner_of(std::string key, std::string name);
+  awaitable<Ownership> owner_of(std::string key, const Place& place);
   awaitable<Named> look_at(std::string key, std::string name, bool takes_standing);
   bool take(Named& named);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }

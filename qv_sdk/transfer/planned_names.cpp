@@ -39,14 +39,20 @@ const PlannedNames::Files* PlannedNames::find(std::string_view name) const {
   return files == files_.end() ? nullptr : &files->second;
 }
 
-void PlannedNames::close() {
+void PlannedNames::close(bool are_some_missing) {
   const std::lock_guard lock(mutex_);
   is_closed_ = true;
+  are_some_missing_ = are_some_missing;
 }
 
 bool PlannedNames::are_all_known() const {
   const std::lock_guard lock(mutex_);
   return is_closed_ || system_monotonic() - latest_ >= SILENCE;
+}
+
+bool PlannedNames::are_some_missing() const {
+  const std::lock_guard lock(mutex_);
+  return are_some_missing_;
 }
 
 bool PlannedNames::is_repeated(std::string_view name) const {

@@ -34,10 +34,13 @@ class PlannedNames {
   /// Returns the highest number of the files that were added under the name.
   std::int64_t last_number(const std::string& name) const;
 
-  /// Call it when no more names will come.
-  void close();
+  /// Call it when no more names will come. `are_some_missing` says that the site has more files than were named.
+  void close(bool are_some_missing);
 
+  /// Returns whether no more names are to be waited for.
   bool are_all_known() const;
+
+  bool are_some_missing() const;
 
   /// Returns whether several files are to get the name.
   bool is_repeated(std::string_view name) const;
@@ -62,6 +65,7 @@ class PlannedNames {
   std::vector<std::string> repeated_;
   ClockSeconds latest_ = system_monotonic();
   bool is_closed_ = false;
+  bool are_some_missing_ = false;
 };
 
 }  // namespace qv_sdk::transfer

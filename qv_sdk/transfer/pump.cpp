@@ -112,7 +112,7 @@ struct Pump::Machinery {
         room(order.destination_root, loop.pool()),
         transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
                  std::make_shared<const Hooks>(marked(std::move(order.hooks)))),
-        crew({context, folders, ledger, not_to_fetch, inheritance, gates, destination, transfer, loop}) {
+        crew({context, folders, ledger, not_to_fetch, thrown_away, inheritance, gates, destination, transfer, loop}) {
     gates.declare(rules_from(order.hosts));
     destination.keep_names([this](const std::string& key) { return not_to_fetch->contains(key); });
     go_on_from(ledger->take_inherited());
@@ -193,9 +193,11 @@ struct Pump::Machinery {
     co_await loop.pool().run([ledger = ledger] { ledger->close(); });
   }
 
+  /// Never returns after a stop, which may have kept the plug-in from naming all files: those that wait for the names
+  /// of others are still owed.
   awaitable<void> finish() {
-    co_await closing.wait([this] { return is_closing; });
-    co_await crew.finish();
+    co_await closing.wait([this] { return end && !must_stop(); });
+    co_await crew.finish(end == End::FAILED);
   }
 
   /// Returns when the pump must stop. Until then, lends the places of silent servers, keeps the core from taking the
@@ -251,7 +253,7 @@ struct Pump::Machinery {
   TransferLoop transfer;
   Crew crew;
   loop::Condition closing;
-  bool is_closing = false;
+  std::optional<End> end;
   std::atomic<bool> is_left = false;  ///< closed without waiting for the files
   std::exception_ptr failure;
   std::atomic<bool> has_ended = false;
@@ -274,7 +276,7 @@ std::shared_ptr<Pump::Machinery> Pump::open(Order order) {
 
 Pump::~Pump() {
   try {
-    close(false);
+    close(End::STOPPED);
   } catch (const std::exception&) {
     LOG.because(std::current_exception()).error("a pump that nobody has closed had failed");
   }
@@ -294,7 +296,7 @@ void Pump::submit(Wanted file) {
   }
 }
 
-void Pump::close(bool waits_for_files) {
+void Pump::close(End end) {
   if (std::exchange(is_closed_, true)) {
     return;
   }
@@ -302,11 +304,11 @@ void Pump::close(bool waits_for_files) {
   if (machinery.context->is_in_a_fork()) {
     return;  // only the plug-in's own process has the thread
   }
-  machinery.is_left = !waits_for_files;
+  machinery.is_left = end == End::STOPPED;
   machinery.context->pump_takes_files(false);
   machinery.add_held_back();
-  asio::post(machinery.loop.executor(), [machinery = machinery_] {
-    machinery->is_closing = true;
+  asio::post(machinery.loop.executor(), [machinery = machinery_, end] {
+    machinery->end = end;
     machinery->closing.notify();
   });
   while (!thread_.wait(GLANCE)) {

@@ -73,10 +73,17 @@ class Pump {
   /// nothing more can be written.
   void submit(Wanted file);
 
-  /// Blocks until every file has ended. After a stop, or if `waits_for_files` is false, cancels them instead and keeps
-  /// what there is of them for another run; a thread that hangs on a disk is left behind after STOP_PATIENCE. Throws if
-  /// the pump's thread has failed. A second call does nothing.
-  void close(bool waits_for_files = true);
+  /// How the plug-in has ended its use of the pump.
+  enum class End {
+    COMPLETE,  ///< it has submitted all files
+    FAILED,    ///< its site may have more
+    STOPPED,
+  };
+
+  /// Blocks until every file has ended. After a stop, cancels them instead and keeps what there is of them for another
+  /// run; a thread that hangs on a disk is left behind after STOP_PATIENCE. Throws if the pump's thread has failed. A
+  /// second call does nothing.
+  void close(End end = End::COMPLETE);
 
   // These pace a plug-in's own client, if that asks the same hosts for pages.
 

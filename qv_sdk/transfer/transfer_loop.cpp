@@ -51,13 +51,12 @@ class TransferLoop::Journey {
       std::optional<TransientError> failure;
       try {
         co_return co_await follow();
-      } catch (const NameTaken& taken) {
-        failure = taken;
-        if (!place_->is_on_record) {
-          place_.reset();
-        }
       } catch (const TransientError& error) {
         failure = error;
+      }
+      if (place_ && !place_->begun && !place_->is_on_record) {
+        means_.destination.give_back(*place_);  // until the next attempt, another project may fetch the file
+        place_.reset();
       }
       if (has_progressed()) {
         attempt = 1;

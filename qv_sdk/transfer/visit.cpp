@@ -74,7 +74,7 @@ bool is_no_page(const fs::path& path) {
 
 awaitable<TransferLoop::Visit::Outcome> TransferLoop::Visit::make() {
   if (!place_) {
-    place_ = loop_.asks_for_names() ? co_await means_.destination.left_of(errand_.key)
+    place_ = loop_.asks_for_names() ? co_await means_.destination.place_to_resume(errand_.key)
                                     : co_await means_.destination.place_for(errand_.file, errand_.file.relative_path());
   }
   if (place_ && place_->arrival != Arrival::AWAITED) {

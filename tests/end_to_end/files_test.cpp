@@ -607,6 +607,22 @@ TEST_F(AStick, KeepsItsFilesToItselfWhileItIsAway) {
   EXPECT_THAT(names_in(stick), ElementsAre("./late", "late/a", "late/b"));
 }
 
+/// The deletion waits a moment for a run that looks at one of the files.
+TEST_F(AStick, KeepsItsProjectWhenItGoesWhileThatIsBeingDeleted) {
+  const std::string id = project("P", "x", "{}", stick / "all");
+  EXPECT_EQ(run(id), "completed None");
+  is_held = true;
+  start(project("other", "x", R"({"on_existing": "refresh"})", stick / "all"));
+  wait_until([&] { return site.requests().size() == 4; });
+  Client person = core->client();
+  person.send_request("DELETE /api/projects/" + id + "?files=true");
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  unplug();
+  EXPECT_THAT(person.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
+  is_held = false;
+  EXPECT_EQ(to_text(ask("GET /api/projects/" + id)["name"]), "P");
+}
+
 TEST_F(AStick, EndsTheRunInItsFolderWhenItGoes) {
   const std::string id = project("P", "x", "{}", stick);
   is_held = true;

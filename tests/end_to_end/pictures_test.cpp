@@ -8,7 +8,7 @@
 #include <map>
 
 #include "qv_core/platform/environment.hpp"
-#include "qv_core/storage/database.hpp"
+#include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
@@ -18,6 +18,7 @@
 namespace {
 
 namespace fs = std::filesystem;
+namespace storage = qv_core::storage;
 using namespace qv_sdk::text;
 using testing::StartsWith;
 
@@ -341,6 +342,42 @@ TEST_F(PicturesOfAProject, NeedNoToolsForVideos) {
   const std::string id = land("film.mp4\nphoto.jpg\n");
   EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
   EXPECT_EQ(thumb(id, "film.mp4").summary(), R"(404 {"detail":"no thumbnail for this kind of file"})");
+}
+
+/// The run's preparation has failed, and it still draws a cover when the project runs again.
+TEST_F(PicturesOfAProject, TakeNothingFromALaterRun) {
+  std::atomic<bool> is_drawn = false;
+  const LoopbackSite patient([&](LoopbackSite::Visit& visit) {
+    wait_until([&] { return visit.request().target != "/later" || is_drawn; });
+    visit.answer("200 OK", "", "x");
+  });
+  fetch_from(patient.address("/"));
+  core.emplace(home.path(), std::vector<std::string>(), std::vector{"PATH=" + (home.path() / "tools").string()});
+  const std::string id = land("clip.mp4\nother\n");
+  {
+    storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
+    db.execute("UPDATE item SET state = 'active' WHERE key = 'other'");
+    db.execute("CREATE TRIGGER full BEFORE UPDATE OF state ON item BEGIN SELECT RAISE(ABORT, 'the disk is full'); END");
+  }
+  for (const char* tool : {"ffmpeg", "ffprobe"}) {
+    const fs::path script = home.write(std::string("tools/") + tool, R"(#!/bin/sh
+cd "${0%/*}/.."
+: > begun
+while [ ! -e drawn ]; do /bin/sleep 0.01; done
+echo '{}')");
+    fs::permissions(script, fs::perms::owner_all);
+  }
+  start(id);
+  EXPECT_THAT(end_of(id), StartsWith("failed"));
+  wait_until([&] { return fs::exists(home.path() / "begun"); });
+  storage::open_project_db(home.path() / "install/projects" / id).execute("DROP TRIGGER full");
+  offer("later\n");
+  start(id);
+  wait_until([&] { return patient.requests().size() == 3; });
+  home.write("drawn", "");
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  is_drawn = true;
+  EXPECT_EQ(end_of(id), "completed None");
 }
 
 }  // namespace

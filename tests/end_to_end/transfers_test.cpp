@@ -1157,27 +1157,106 @@ TEST_F(Transfers, LeaveTheFileOfANeighbourThatHasNotSaidSoYet) {
   }
 }
 
-/// The site is still being asked whether the file has changed, so nobody else has it on record.
+/// The site is still being asked whether the files have changed, so nobody else has them on record when the deletion
+/// begins. One run ends before the deletion comes to its file.
 TEST_F(Transfers, KeepWhatTheyHaveTakenOverFromAProjectThatIsBeingDeleted) {
-  const Reply old = plain("200 OK", "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n", body('A'));
-  std::atomic<bool> is_deleted = false;
-  reply("/x", {old, [&](Visit& visit) {
-                 wait_until([&] { return is_deleted.load(); });
-                 old(visit);
-               }});
-  plan("site", fmt::format("want('x', '{}')", site.address("/x")));
+  std::map<std::string, std::atomic<bool>> may_end;
+  std::map<std::string, std::string> wants;
+  for (const std::string name : {"quick", "slow"}) {
+    const Reply old = plain("200 OK", "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n", body('A'));
+    reply("/" + name, {old, [old, &is_due = may_end[name]](Visit& visit) {
+                         wait_until([&] { return is_due.load(); });
+                         old(visit);
+                       }});
+    wants["both"] += wants[name] = fmt::format("want('{}', '{}')\n", name, site.address("/" + name));
+  }
   start_core();
-  const std::string former = project_in(file("all", ""), "site", "refresh");
-  start(former);
-  EXPECT_EQ(end_of(former), "completed None");
-  const std::string id = project_in(file("all", ""), "site", "refresh");
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"both", "quick", "slow"}) {
+    plan(name, wants[name]);
+    start(ids[name] = project_in(file("all", ""), name, "refresh"));
+    if (name == std::string("both")) {
+      EXPECT_EQ(end_of(ids[name]), "completed None");
+    }
+  }
+  wait_until([&] { return site.requests().size() == 4; });
+  Client person = core->client();
+  person.send_request("DELETE /api/projects/" + ids["both"] + "?files=true");
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it waits a moment for those who look at the files
+  may_end["quick"] = true;
+  EXPECT_EQ(end_of(ids["quick"]), "completed None");
+  EXPECT_EQ(person.receive().summary(), R"(200 {"files_removed":0,"files_kept":2,"folder_removed":false})");
+  may_end["slow"] = true;
+  EXPECT_EQ(end_of(ids["slow"]), "completed None");
+  EXPECT_EQ(files("all"), "quick: A\nslow: A\n");
+}
+
+/// Both have planned the same name, which was free.
+TEST_F(Transfers, GoWhenTheyAreThrownAwayThoughANeighbourWantsTheirName) {
+  std::atomic<bool> is_thrown_away = false;
+  reply("/slow", {[&](Visit& visit) {
+          wait_until([&] { return is_thrown_away.load(); });
+          visit.answer("200 OK", "", "slow");
+        }});
+  reply("/quick", {[&](Visit& visit) {
+          wait_until([&] { return site.requests().size() == 2; });
+          visit.answer("200 OK", "", "quick");
+        }});
+  for (const char* name : {"slow", "quick"}) {
+    plan(name, fmt::format("want('x', '{0}', key='{1}')", site.address(std::string("/") + name), name));
+  }
+  start_core();
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"slow", "quick"}) {
+    start(ids[name] = project_in(file("all", ""), name, "recognise"));
+  }
+  EXPECT_EQ(end_of(ids["quick"]), "completed None");
+  EXPECT_EQ(repr(ask("POST /api/projects/" + ids["quick"] + "/items/discard", R"({"keys": ["quick"]})")),
+            "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
+  is_thrown_away = true;
+  EXPECT_EQ(end_of(ids["slow"]), "completed None");
+  EXPECT_EQ(files("all"), "x: slow\n");
+}
+
+/// Another project was stopped halfway through a file of that name, and the person has saved one of their own since.
+TEST_F(Transfers, AreNotTakenForWhatANeighbourHasOnlyBegun) {
+  reply("/film", {stall});
+  plan("film", fmt::format("want('film', '{}')", site.address("/film")));
+  start_core();
+  const std::string halfway = project_in(file("all", ""), "film", "recognise");
+  const std::string id = project_in(file("all", ""), "film", "recognise");
+  start(halfway);
+  const auto is_begun = [](const auto& entry) { return entry.file_size() == CUT; };
+  wait_until([&] { return std::ranges::any_of(fs::directory_iterator(file("all", "")), is_begun); });
+  stop(halfway);
+  EXPECT_EQ(end_of(halfway), "stopped None");
+  home.write(file("all", "film"), "theirs");
   start(id);
-  wait_until([&] { return site.requests().size() == 2; });
-  EXPECT_EQ(repr(ask("DELETE /api/projects/" + former + "?files=true")),
-            "{'files_removed': 0, 'files_kept': 1, 'folder_removed': False}");
-  is_deleted = true;
   EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(files("all"), "x: A\n");
+  EXPECT_EQ(items(id), "'film' 'done' 'film' 6\n");
+  ask("DELETE /api/projects/" + id + "?files=true");
+  EXPECT_THAT(files("all"), HasSubstr("film: theirs\n"));
+}
+
+/// The small file's first answer breaks off.
+TEST_F(Transfers, ComeOnceIfANeighbourFetchesThemBetweenTwoAttempts) {
+  start_core();
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"first", "second"}) {
+    plan(name, fmt::format("want('x', '{}')", site.address("/x")));
+    ids[name] = project_in(file("all", ""), name, "recognise");
+  }
+  reply("/x", {[&](Visit& visit) {
+                 start(ids["second"]);
+                 EXPECT_EQ(end_of(ids["second"]), "completed None");
+                 visit.send("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nn");
+                 visit.hang_up();
+               },
+               plain("200 OK", "", "new")});
+  start(ids["first"]);
+  wait_until([&] { return site.requests().size() > 1; });
+  EXPECT_EQ(end_of(ids["first"]), "completed None");
+  EXPECT_EQ(files("all"), "x: new\n");
 }
 
 TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayWhileTheyCome) {
@@ -1204,6 +1283,42 @@ TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayWhileTheyCome) {
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(files("all"), "other: B\n");
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_out {'count': 1}\n"));
+}
+
+/// A neighbour has the file, too, so it stays. The worker dies before it can forget what it has refreshed.
+TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayInARunThatIsKilled) {
+  std::atomic<bool> is_thrown_away = false;
+  reply("/x", {plain("200 OK", "", "old"), [&](Visit& visit) {
+                 wait_until([&] { return is_thrown_away.load(); });
+                 visit.answer("200 OK", "", "newer");
+               }});
+  reply("/y", {stall});
+  const std::string want = fmt::format("want('x', '{}')\n", site.address("/x"));
+  plan("one", want);
+  plan("other", want);
+  start_core();
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"one", "other"}) {
+    start(ids[name] = project_in(file("all", ""), name, "recognise"));
+    EXPECT_EQ(end_of(ids[name]), "completed None");
+  }
+  ask("PATCH /api/projects/" + ids["other"], R"({"settings": {"on_existing": "refresh"}})");
+  plan("other", want + fmt::format("want('y', '{}')\nPath(__file__).with_name('pid').write_text(str(os.getpid()))",
+                                   site.address("/y")));
+  start(ids["other"]);
+  wait_until([&] { return site.requests().size() == 3; });
+  EXPECT_EQ(repr(ask("POST /api/projects/" + ids["other"] + "/items/discard", R"({"keys": ["x"]})")),
+            "{'discarded': 1, 'files_removed': 0, 'files_kept': 1}");
+  is_thrown_away = true;
+  wait_until([&] { return contains(files("all"), "x: newer"); });
+  kill(std::stoi(qv_sdk::read_file(home.path() / "install/plugins/site/pid")), SIGKILL);
+  EXPECT_EQ(end_of(ids["other"]), "crashed run.worker_crashed");
+
+  plan("other", want);
+  start(ids["other"]);
+  EXPECT_EQ(end_of(ids["other"]), "completed None");
+  EXPECT_THAT(items(ids["other"]), HasSubstr("'x' 'discarded' None 3\n"));
+  EXPECT_THAT(files("all"), HasSubstr("x: newer\n"));
 }
 
 /// Earlier versions have let two projects have one file on record.
@@ -1608,6 +1723,35 @@ TEST_F(Transfers, AreNotTakenForOldFilesWhoseTitleRepeats) {
   EXPECT_EQ(files("all"), "x: first\nx (2): new\nx (3): third\n");
 }
 
+/// The site has another picture with that title, which the plug-in doesn't come to name.
+TEST_F(Transfers, AreNotTakenForOldFilesByTheirNamesAloneIfThePlugInBreaksOff) {
+  reply("/x", {plain("200 OK", "", "new")});
+  reply("/y", {plain("200 OK", "", "old")});
+  const std::string want = fmt::format("want('x', '{}')\n", site.address("/x"));
+  const std::string want_other = fmt::format("want('x', '{}', key='other')\n", site.address("/y"));
+  start_core();
+  for (const bool is_stopped : {false, true}) {
+    const std::string name = is_stopped ? "stopped" : "failed";
+    SCOPED_TRACE(name);
+    home.write(file(name, "x"), "old");
+    plan("all", want + (is_stopped ? "ctx.log('waits')\nwhile not ctx.stopping: time.sleep(0.001)" : "1/0"));
+    const std::string id = project(name, "all");
+    start(id);
+    if (is_stopped) {
+      wait_until([&] { return contains(journal(id), "waits"); });
+      stop(id);
+    }
+    EXPECT_EQ(end_of(id), is_stopped ? "stopped None" : "failed plugin.crashed");
+    EXPECT_EQ(files(name), is_stopped ? "x: old\n" : "x: old\nx (2): new\n");
+    plan("all", want + want_other);
+    start(id);
+    EXPECT_EQ(end_of(id), "completed None");
+    const std::string new_one = is_stopped ? "x (3)" : "x (2)";
+    EXPECT_EQ(files(name), fmt::format("x: old\n{}: new\n", new_one));
+    EXPECT_EQ(items(id), fmt::format("'other' 'done' 'x' 3\n'x' 'done' '{}' 3\n", new_one));
+  }
+}
+
 /// The plug-in hands over one more file whenever its site has one.
 TEST_F(Transfers, AreKnownAgainEvenIfTheirPluginNeverEnds) {
   plan("all", "want('x', 'http://127.0.0.1:9/')\nwhile not ctx.query_items(state='done')['items']: time.sleep(0.1)");
@@ -1753,19 +1897,49 @@ TEST_F(Transfers, LeaveThePersonsWorkAloneInEachProjectThatHasIt) {
 
 /// A second project wants the file, too. Its refresh is cut off, and then the person changes the file.
 TEST_F(Transfers, LeaveThePersonsWorkAloneWhenTheyGoOnWithARefresh) {
-  reply("/x", {whole('A'), cut("ETag: \"B\"\r\n")});
   start_core();
-  std::string id;
-  for (const char* name : {"first", "second"}) {
-    plan(name, fmt::format("want('x', '{}')", site.address("/x")));
-    start(id = project_in(file("all", ""), name, "refresh"));
+  for (const std::string rule : {"", ", on_headers='Download()'"}) {
+    const std::string folder = rule.empty() ? "plain" : "named by the site";
+    SCOPED_TRACE(folder);
+    reply("/x", {whole('A'), cut("ETag: \"B\"\r\n")});
+    std::string id;
+    for (const char* name : {"first", "second"}) {
+      plan(name, fmt::format("want('x', '{}'{})", site.address("/x"), rule));
+      start(id = project_in(file(folder, ""), name, "refresh"));
+      EXPECT_EQ(end_of(id), "completed None");
+    }
+    home.write(file(folder, "x"), "notes");
+    reply("/x", {whole('B')});
+    start(id);
     EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(files(folder), "x: notes\nx (2): B\n");
   }
-  home.write(file("all", "x"), "notes");
-  reply("/x", {whole('B')});
-  start(id);
-  EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(files("all"), "x: notes\nx (2): B\n");
+}
+
+/// One of two projects has refreshed the file that they share, and then leaves it to the other.
+TEST_F(Transfers, AreRefreshedAgainAfterTheProjectHasGoneThatDidSoLast) {
+  plan("site", fmt::format("want('x', '{}')", site.address("/x")));
+  start_core();
+  for (const std::string way : {"DELETE {}", "DELETE {}?files=true", "POST {}/items/discard"}) {
+    SCOPED_TRACE(way);
+    const std::string folder = std::to_string(way.size());
+    reply("/x", {plain("200 OK", "ETag: 1\r\n", "one"), plain("200 OK", "ETag: 1\r\n", "one"),
+                 plain("200 OK", "ETag: 2\r\n", "second"), plain("200 OK", "ETag: 3\r\n", "third one")});
+    std::vector<std::string> ids;
+    for (int i = 0; i < 2; ++i) {
+      ids.push_back(project_in(file(folder, ""), "site", "refresh"));
+      start(ids.back());
+      EXPECT_EQ(end_of(ids.back()), "completed None");
+    }
+    start(ids[1]);
+    EXPECT_EQ(end_of(ids[1]), "completed None");
+    EXPECT_EQ(files(folder), "x: second\n");
+    ask(fmt::format(fmt::runtime(way), "/api/projects/" + ids[1]), way.starts_with("POST") ? R"({"keys": ["x"]})" : "");
+    EXPECT_EQ(status, 200);
+    start(ids[0]);
+    EXPECT_EQ(end_of(ids[0]), "completed None");
+    EXPECT_EQ(files(folder), "x: third one\n");
+  }
 }
 
 /// The person changes a file whose refresh was cut off, and then takes that back.

@@ -227,7 +227,12 @@ void fill_pump(py::module_& module) {
       .def(py::init(&open_pump), "context"_a.none(false), "state_dir"_a, "destination_root"_a, "resume"_a,
            "on_existing"_a, "numbers"_a, "hosts"_a, "connections"_a, "on_headers"_a, "on_body"_a, "on_refusal"_a)
       .def("submit", submit, "file"_a)
-      .def("close", &Pump::close, "waits_for_files"_a, waits)
+      .def(
+          "close",
+          [](Pump& pump, bool has_failed, bool was_stopped) {
+            pump.close(was_stopped ? Pump::End::STOPPED : has_failed ? Pump::End::FAILED : Pump::End::COMPLETE);
+          },
+          "has_failed"_a, "was_stopped"_a, waits)
       .def_property_readonly("gates", [](std::shared_ptr<Pump> pump) { return LentGates{std::move(pump)}; });
 }
 

@@ -75,7 +75,7 @@ TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
 TEST_F(LeftBehind, WhatLandsDuringAQuestionIsNotTakenForAFileThatWasThereBefore) {
   Destination shared(
       folder.path() / "files", {.has_earlier_files = true}, ledger,
-      [&](const std::string&, const std::string& name) {
+      [&](const std::string&, const std::string& name, bool) {
         const bool is_asked_about_theirs = exists(folder.path() / "files/x") && name == "x";
         put("x", FINISHED);
         return Ownership{.owner = is_asked_about_theirs ? Owner::ANOTHER : Owner::NOBODY};
@@ -178,11 +178,17 @@ TEST_F(LeftBehind, APartialFileThatCannotBeRemovedIsLeftForAnother) {
   EXPECT_EQ(ledger->trace_of("ours"), std::nullopt);
 }
 
+/// The folder in which the disk was mounted is gone, or empty.
 TEST_F(LeftBehind, APartialFileStaysOursWhileItsDiskIsAway) {
-  const std::filesystem::path away = folder.path() / "away/x";
-  Place place{.trace = *ledger->trace_of("ours"), .part = away, .target = away, .begun = 0};
-  EXPECT_THROW(loop.run(destination.discard("ours", place)), std::filesystem::filesystem_error);
-  EXPECT_TRUE(ledger->trace_of("ours"));
+  for (const bool is_empty : {false, true}) {
+    loop::EventLoop its_loop;
+    const std::filesystem::path mount = is_empty ? folder.path() : "";
+    const std::filesystem::path away = folder.path() / (is_empty ? "x" : "away/x");
+    Destination unplugged(away.parent_path(), {.mount = mount}, ledger, {}, its_loop.pool());
+    Place place{.trace = *ledger->trace_of("ours"), .part = away, .target = away, .begun = 0};
+    EXPECT_THROW(its_loop.run(unplugged.discard("ours", place)), std::filesystem::filesystem_error);
+    EXPECT_TRUE(ledger->trace_of("ours"));
+  }
 }
 
 /// The core has the file, so the trace of it is old, and somebody else may use the name of its part.

@@ -87,8 +87,8 @@ class Pump:
     def __exit__(
         self, kind: type[BaseException] | None, error: BaseException | None, traceback: TracebackType | None
     ) -> None:
-        is_leaving = error is not None and (is_stop(error) or not isinstance(error, Exception))
-        self._pump.close(waits_for_files=not is_leaving)
+        was_stopped = error is not None and (is_stop(error) or not isinstance(error, Exception))
+        self._pump.close(has_failed=error is not None, was_stopped=was_stopped)
         if error is None:
             self._ctx.raise_if_stopping()  # or the plug-in would save its progress as if all files had come
 
