@@ -7,6 +7,8 @@
 // - "share" is a share whose server may be away: no call with a path in it returns while a file called "away" lies
 //   beside it. The test writes the list of mounts in which the process finds it, and names that in MOUNTS.
 // - "stick" has a disk mounted in it while a file called "plugged" lies beside it. The test changes what is in it.
+//
+// REMOVAL_TAKES is the time in milliseconds that each removal of a file takes, as on a share far away.
 
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -93,6 +95,17 @@ Word store_statx(Word folder, Word path, Word flags, Word mask, Word answer) {
   return result;
 }
 
+extern "C" [[gnu::visibility("default")]] Word store_unlinkat(Word, Word, Word) asm("unlinkat");
+Word store_unlinkat(Word folder, Word path, Word flags) {
+  static const auto next = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "unlinkat"));
+  static const char* const time = getenv("REMOVAL_TAKES");
+  if (time != nullptr) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::atoi(time)));
+  }
+  const Stored stored(folder, path);
+  return next(folder, path, flags, 0, 0, 0, 0);
+}
+
 STORE(access, {a})
 STORE(chdir, {a})
 STORE(chmod, {a})
@@ -135,5 +148,4 @@ STORE(syscall, {b, c, a == SYS_openat2})
 STORE(truncate, {a})
 STORE(truncate64, {a})
 STORE(unlink, {a})
-STORE(unlinkat, {a, b})
 STORE(utimensat, {a, b})

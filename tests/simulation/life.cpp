@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <fstream>
 #include <thread>
@@ -79,19 +80,24 @@ class Life {
       : random_(seed),
         site_(random_),
         ignores_case_(random_.one_in(4)),
-        downloads_(home.path() / (ignores_case_ ? "ignores-case" : "downloads")) {
-    say("{}; the disk {} the case of names", site_.manners(), ignores_case_ ? "ignores" : "minds");
+        is_stick_(!ignores_case_ && random_.one_in(3)),
+        downloads_(home.path() / (ignores_case_ ? "ignores-case"
+                                  : is_stick_   ? "stick"
+                                                : "downloads")) {
+    const std::size_t removal_takes = random_.one_in(3) ? 5 + random_.below(20) : 0;
+    say("{}; the {} {} the case of names, and removes a file in {} ms", site_.manners(), is_stick_ ? "stick" : "disk",
+        ignores_case_ ? "ignores" : "minds", removal_takes);
     fs::create_directories(downloads_ / "shared");
+    if (is_stick_) {
+      home.write("plugged", "");
+    }
     install_guide_plugins(home);
     const fs::path plugins = home.path() / "install/plugins";
     const fs::path project = fs::path(TESTS_DIR).parent_path();
     fs::copy(project / "tests/plugins/gallery", plugins / "gallery", fs::copy_options::recursive);
     fs::copy(project / "examples/plugins/direct-links", plugins / "direct-links", fs::copy_options::recursive);
-    std::vector<std::string> environment = {"QV_TEST_CLOCK_SCALE=0.01"};
-    if (ignores_case_) {
-      environment.emplace_back("LD_PRELOAD=" ODD_DISKS);
-    }
-    program_.emplace(home.path(), environment);
+    program_.emplace(home.path(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01", "LD_PRELOAD=" ODD_DISKS,
+                                                           fmt::format("REMOVAL_TAKES={}", removal_takes)});
   }
 
   void live() {
@@ -146,7 +152,6 @@ class Life {
   /// Lets each project run without a mishap, and once again to see what it fetches.
   void run_for_the_last_time() {
     site_.be_bad(0);
-    compare_names();
     const std::size_t stopped_at = random_.below(8);
     say("at last, each project runs once more{}",
         stopped_at > 0 ? fmt::format(", is stopped at request {}, and goes on", stopped_at) : "");
@@ -156,7 +161,7 @@ class Life {
         if (project.exists() && !(is_again && project.choice == "refresh")) {
           const bool goes_on = stopped_at > 0 && !is_again;
           if (goes_on) {
-            run_all({project.id}, false, stopped_at, false, [this, id = project.id] { stop(id); });
+            run_all({project.id}, false, {{stopped_at, Site::Moment::BEFORE, [this, id = project.id] { stop(id); }}});
           }
           run_all({project.id}, goes_on);
         }
@@ -190,10 +195,11 @@ class Life {
       return;
     }
     using Step = void (Life::*)();
-    constexpr std::array<Step, 18> STEPS_BY_CHANCE = {
-        &Life::run,   &Life::run,   &Life::run,    &Life::run,        &Life::run,        &Life::run,
-        &Life::go_on, &Life::go_on, &Life::go_on,  &Life::throw_away, &Life::throw_away, &Life::rename,
-        &Life::edit,  &Life::add,   &Life::remove, &Life::make_again, &Life::choose,     &Life::move};
+    constexpr std::array<Step, 19> STEPS_BY_CHANCE = {
+        &Life::run,    &Life::run,    &Life::run,        &Life::run,    &Life::run,
+        &Life::run,    &Life::go_on,  &Life::go_on,      &Life::go_on,  &Life::throw_away,
+        &Life::edit,   &Life::add,    &Life::throw_away, &Life::rename, &Life::edit_what_is_being_refreshed,
+        &Life::choose, &Life::remove, &Life::make_again, &Life::move};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
@@ -252,10 +258,14 @@ class Life {
   /// Changes what is done with files that exist.
   void choose() {
     if (Project* const project = any_project()) {
-      project->choice = any_choice();
-      say("the person chooses “{}” for {}", project->choice, project->name);
-      program_->ask("PATCH /api/projects/" + project->id, {{"settings", JsonObject{{"on_existing", project->choice}}}});
+      choose(*project, any_choice());
     }
+  }
+
+  void choose(Project& project, const std::string& choice) {
+    project.choice = choice;
+    say("the person chooses “{}” for {}", choice, project.name);
+    program_->ask("PATCH /api/projects/" + project.id, {{"settings", JsonObject{{"on_existing", choice}}}});
   }
 
   void throw_away() {
@@ -263,16 +273,26 @@ class Life {
       return entry.state == "active" || entry.state == "pending";
     };
     const auto [project, entry] = random_.one_in(2) ? any_entry(is_on_its_way) : any_file();
-    if (entry) {
+    if (!entry) {
+      return;
+    }
+    std::vector<Entry> thrown = {*entry};
+    if (random_.one_in(3)) {
+      thrown = project->list;
+      say("the person throws {} files away in {}", thrown.size(), project->name);
+    } else {
       say("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
-      const JsonObject keys{{"keys", JsonArray{entry->key}}};
-      const auto [status, removed] = program_->ask("POST /api/projects/" + project->id + "/items/discard", keys);
+    }
+    const JsonObject keys{{"keys", array_of(thrown, &Entry::key)}};
+    const int status = program_->ask("POST /api/projects/" + project->id + "/items/discard", keys).status;
+    for (const Entry& each : thrown) {
       if (status == 200) {
-        project->thrown_away.insert(entry->file);
+        project->thrown_away.insert(each.file);
       }
-      if (status == 200 && removed["files_kept"] == Json(0)) {
-        edited_.erase(entry->path);
-        made_.erase(entry->path);
+      for (Files* const files : {&made_, &edited_}) {
+        if (const auto file = files->find(each.path); file != files->end() && !holds(each.path, file->second)) {
+          files->erase(file);
+        }
       }
     }
   }
@@ -302,8 +322,31 @@ class Life {
     }
   }
 
+  /// A refresh is stopped, and goes on after the person has changed the file that was on its way.
+  void edit_what_is_being_refreshed() {
+    Project* const project = any_project();
+    choose(*project, "refresh");
+    pass_days();
+    say("{} refreshes its files, and is stopped", project->name);
+    run_all({project->id}, false,
+            {{1 + random_.below(7), Site::Moment::HALFWAY, [this, id = project->id] { stop(id); }}});
+    const auto now = disk();
+    edit([&](const Entry& entry) {
+      const auto part = now.upper_bound(entry.path);
+      return part != now.end() && part->first.starts_with(entry.path) && part->first.ends_with(".part");
+    });
+    run_all({project->id}, random_.one_in(2));
+  }
+
   void edit() {
-    if (const auto [project, entry] = any_file(); entry) {
+    edit([](const Entry&) { return true; });
+  }
+
+  void edit(const std::function<bool(const Entry&)>& suits) {
+    const auto is_there = [&](const Project&, const Entry& entry) {
+      return entry.state == "done" && fs::exists(downloads_ / entry.path) && suits(entry);
+    };
+    if (const auto [project, entry] = any_entry(is_there); entry) {
       say("the person edits {}", entry->path);
       const std::string before = qv_sdk::read_file(downloads_ / entry->path);
       if (const auto made = made_.find(entry->path); made != made_.end() && made->second != before) {
@@ -341,7 +384,7 @@ class Life {
   /// Moves a folder to a larger disk, and leaves a link.
   void move() {
     const fs::path folder = downloads_ / "shared";
-    if (!fs::is_symlink(folder)) {
+    if (!fs::is_symlink(folder) && !is_stick_) {
       say("the person moves {} to another disk, and leaves a link", folder.filename().string());
       const fs::path place = downloads_.parent_path() / "large" / downloads_.filename();
       fs::create_directories(place);
@@ -362,7 +405,21 @@ class Life {
   void remove(Project& project, bool with_files) {
     say("the person deletes {} {}", project.name, with_files ? "with its files" : "without its files");
     look_at(project);
-    if (program_->ask("DELETE /api/projects/" + project.id + (with_files ? "?files=true" : "")).status != 200) {
+    const auto ask = [&] {
+      return program_->ask("DELETE /api/projects/" + project.id + (with_files ? "?files=true" : "")).status == 200;
+    };
+    bool is_done = false;
+    if (is_stick_ && with_files && random_.one_in(2)) {
+      say("and unplugs the stick meanwhile, and plugs it in again");
+      std::thread hand([this, wait = std::chrono::milliseconds(random_.below(60))] {
+        std::this_thread::sleep_for(wait);
+        unplug();
+      });
+      is_done = ask();
+      hand.join();
+      plug_in();
+    }
+    if (!is_done && !ask()) {
       return;  // it runs
     }
     project.record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
@@ -417,23 +474,32 @@ class Life {
   // Runs and mishaps.
 
   /// Runs the projects with these ids until they have ended. What happens at a request may change `projects_`.
-  void run_all(const std::set<std::string>& ids, bool resume, std::size_t request = 0, bool is_halfway = false,
-               const std::function<void()>& then = {}) {
+  void run_all(const std::set<std::string>& ids, bool resume, std::vector<Site::Order> orders = {}) {
     for (Project& project : projects_) {
       project.has_refreshed |= ids.contains(project.id) && project.choice == "refresh";
     }
-    site_.at(request, is_halfway, [this, then] {
-      try {
-        then();
-      } catch (...) {
-        failure_ = std::current_exception();
-      }
-    });
+    compare_names();
+    for (Site::Order& order : orders) {
+      order.then = [this, then = std::move(order.then)] {
+        try {
+          if (!is_core_ending_) {
+            then();
+          }
+        } catch (...) {
+          failure_ = std::current_exception();
+        }
+      };
+    }
+    site_.at(std::move(orders));
     for (const std::string& id : ids) {
       program_->ask("POST /api/projects/" + id + "/run", {{"resume", resume}});
     }
     wait_for_runs();
-    site_.at(0, false, nullptr);
+    site_.at({});
+    site_.refuse_pages(false);
+    if (is_stick_ && !is_plugged_) {
+      plug_in();
+    }
     if (failure_) {
       std::rethrow_exception(failure_);
     }
@@ -443,19 +509,24 @@ class Life {
     if (random_.one_in(2)) {
       pass_days();  // or there would be little to fetch
     }
-    const std::size_t request = 1 + random_.below(7);
-    const bool is_halfway = random_.one_in(2);
-    const auto [what, then] = mishap(project);
-    say("{} {}{}", project.name, resume ? "goes on" : "runs",
-        !what.empty() ? fmt::format("; {} request {}, {}", is_halfway ? "halfway through" : "before", request, what)
-                      : "");
+    std::string what;
+    std::vector<Site::Order> orders;
+    for (std::size_t request = 1 + random_.below(7); orders.empty() || random_.one_in(3); request += random_.below(5)) {
+      constexpr std::array MOMENTS = {"before", "halfway through", "after"};
+      const std::size_t moment = random_.below(MOMENTS.size());
+      const Mishap next = mishap(project);
+      if (!next.what.empty()) {
+        what += fmt::format("; {} request {}, {}", MOMENTS[moment], request, next.what);
+      }
+      orders.push_back({request, static_cast<Site::Moment>(moment), next.then});
+    }
+    say("{} {}{}", project.name, resume ? "goes on" : "runs", what);
     std::set<std::string> ids = {project.id};
     if (const Project* const other = any_project(); other != &project && random_.one_in(2)) {
       say("and {} beside it", other->name);
       ids.insert(other->id);
     }
-    compare_names();
-    run_all(ids, resume, request, is_halfway, then);
+    run_all(ids, resume, std::move(orders));
     if (what.empty()) {
       for (Project& each : projects_) {
         look_at(each);
@@ -464,8 +535,9 @@ class Life {
         }
       }
     }
-    if (program_->has_ended()) {
+    if (is_core_ending_ || program_->has_ended()) {
       program_->start();
+      is_core_ending_ = false;
       if (random_.one_in(2)) {
         say("the person takes the offer to go on");
         program_->ask("POST /api/queue/restore");
@@ -488,14 +560,20 @@ class Life {
 
   Mishap mishap(const Project& project) {
     const pid_t core = program_->id();
-    switch (random_.below(16)) {
+    switch (random_.below(18)) {
       case 0:
       case 1:
         return {"the person stops it", [this, id = project.id] { stop(id); }};
       case 2:
-        return {"the core is killed", [core] { kill(core, SIGKILL); }};
+        return {"the core is killed", [this, core] {
+                  is_core_ending_ = true;
+                  kill(core, SIGKILL);
+                }};
       case 3:
-        return {"the core is closed", [core] { kill(core, SIGTERM); }};
+        return {"the core is closed", [this, core] {
+                  is_core_ending_ = true;
+                  kill(core, SIGTERM);
+                }};
       case 4:
         return {"the worker is killed", [this] {
                   for (const pid_t worker : program_->workers()) {
@@ -518,16 +596,29 @@ class Life {
                   using Step = void (Life::*)();
                   constexpr std::array<Step, 7> BUSY = {&Life::throw_away, &Life::rename,     &Life::edit,  &Life::add,
                                                         &Life::remove,     &Life::make_again, &Life::choose};
-                  (this->*random_.of(BUSY))();
+                  if (has_disk()) {
+                    (this->*random_.of(BUSY))();
+                  }
                 }};
       case 13:
         return {"the person deletes another project with its files", [this, id = project.id] {
                   const auto other = std::ranges::find_if(
                       projects_, [&](const Project& each) { return each.exists() && each.id != id; });
-                  if (other != projects_.end()) {
+                  if (has_disk() && other != projects_.end()) {
                     remove(*other, true);
                   }
                 }};
+      case 14:
+        return {"the pages of albums can't be had", [this] { site_.refuse_pages(true); }};
+      case 15:
+        if (is_stick_) {
+          return {"the person unplugs the stick until the end of the run", [this] {
+                    if (is_plugged_) {
+                      unplug();
+                    }
+                  }};
+        }
+        return {};
       default:
         return {};
     }
@@ -550,6 +641,28 @@ class Life {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   }
+
+  bool has_disk() const { return !is_stick_ || is_plugged_; }
+
+  void unplug() {
+    is_plugged_ = false;
+    fs::remove(downloads_.parent_path() / "plugged");
+    fs::rename(downloads_, drawer());
+    fs::create_directory(downloads_);
+  }
+
+  /// Throws if anything was saved in the empty folder.
+  void plug_in() {
+    if (!fs::is_empty(downloads_)) {
+      throw std::runtime_error("something was saved below the mount point of the stick");
+    }
+    fs::remove(downloads_);
+    fs::rename(drawer(), downloads_);
+    std::ofstream(downloads_.parent_path() / "plugged") << "";
+    is_plugged_ = true;
+  }
+
+  fs::path drawer() const { return downloads_.parent_path() / "drawer"; }
 
   /// Limits the size of files, which stands for a full disk.
   void set_room(rlim_t bytes) const {
@@ -603,6 +716,7 @@ class Life {
     }
     const Json run = program_->ask("GET /api/projects/" + project.id).body["run"];
     project.last_run = run["state"] == Json("finished") || run.is_null() ? to_text(run["result"]) : "";
+    project.has_completed |= project.last_run == "completed";
     if (!run["error_text"].is_null()) {
       project.last_run += ", " + to_text(run["error_text"]);
     }
@@ -648,7 +762,7 @@ class Life {
     for (Project& project : projects_) {
       std::map<std::string, std::vector<std::size_t>> by_name;
       for (std::size_t number = 0; number < files.size(); ++number) {
-        if (project.wants(files[number], number)) {
+        if (project.finds(files[number], number) && !project.thrown_away.contains(number)) {
           by_name[stored(files[number].name)].push_back(number);
         }
       }
@@ -692,6 +806,11 @@ class Life {
     return path;
   }
 
+  bool holds(const std::string& path, const std::string& bytes) const {
+    std::ifstream file(downloads_ / path, std::ios::binary);
+    return file && std::string(std::istreambuf_iterator<char>(file), {}) == bytes;
+  }
+
   void write(const std::string& path, const std::string& bytes) const {
     fs::create_directories((downloads_ / path).parent_path());
     std::ofstream(downloads_ / path, std::ios::binary) << bytes;
@@ -700,6 +819,8 @@ class Life {
   Random random_;
   Site site_;
   const bool ignores_case_;
+  const bool is_stick_;
+  std::atomic<bool> is_plugged_ = true;
   const fs::path downloads_;
   std::vector<Project> projects_;
   Files made_;
@@ -709,6 +830,7 @@ class Life {
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;
   std::exception_ptr failure_;  ///< of what has happened at a request
+  std::atomic<bool> is_core_ending_ = false;
   std::optional<Program> program_;
 };
 

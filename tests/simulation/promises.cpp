@@ -179,7 +179,11 @@ class Judge {
 }  // namespace
 
 bool Project::wants(const Site::File& file, std::size_t number) const {
-  return file.is_there && !thrown_away.contains(number) && !(reads_news && file.was_away) &&
+  return finds(file, number) && !thrown_away.contains(number) && !(reads_news && file.was_away);
+}
+
+bool Project::finds(const Site::File& file, std::size_t number) const {
+  return file.is_there && !(reads_news && file.was_away && has_completed) &&
          (album ? Site::has(*album, number) : number < listed);
 }
 

@@ -45,8 +45,13 @@ struct Project {
 
   std::string last_run{};  ///< how it has ended; empty while it goes on
 
+  bool has_completed = false;  ///< a run; the first one also reads old news
+
   bool exists() const { return !id.empty(); }
   bool wants(const Site::File& file, std::size_t number) const;
+
+  /// Returns whether its next run finds the file on the site.
+  bool finds(const Site::File& file, std::size_t number) const;
 };
 
 struct World {

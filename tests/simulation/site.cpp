@@ -2,6 +2,7 @@
 
 #include <fmt/chrono.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <thread>
@@ -158,12 +159,18 @@ void Site::be_bad(std::size_t percent) {
   bad_percent_ = percent;
 }
 
-void Site::at(std::size_t request, bool is_halfway, std::function<void()> then) {
+void Site::refuse_pages(bool are_refused) {
+  const std::lock_guard lock(mutex_);
+  are_pages_refused_ = are_refused;
+}
+
+void Site::at(std::vector<Order> orders) {
   const std::lock_guard last(carrying_out_);
   const std::lock_guard lock(mutex_);
-  due_ = asked_.size() + request;
-  is_due_halfway_ = is_halfway;
-  order_ = std::move(then);
+  for (Order& order : orders) {
+    order.request += requests_;
+  }
+  orders_ = std::move(orders);
 }
 
 std::vector<std::size_t> Site::asked() const {
@@ -173,19 +180,30 @@ std::vector<std::size_t> Site::asked() const {
 
 void Site::answer(LoopbackSite::Visit& visit) {
   const std::string& target = visit.request().target;
-  if (target.starts_with("/gallery/") || target.starts_with("/albums/")) {
-    send_page(visit, target.starts_with("/albums/"));
-  } else if (target.starts_with("/file/")) {
-    send_file(visit, number_after(target, "/file/"));
+  const bool are_news = target.starts_with("/albums/");
+  std::optional<std::size_t> file;
+  if (target.starts_with("/file/")) {
+    file = number_after(target, "/file/");
   } else if (target.starts_with("/get.php") || target.starts_with("/news/")) {
-    send_file(visit, number_after(target, "id="));
-  } else {
-    send_login(visit);
+    file = number_after(target, "id=");
+  } else if (!are_news && !target.starts_with("/gallery/")) {
+    return send_login(visit);
   }
+  const Turn turn = next_turn(file);
+  carry_out(turn, Moment::BEFORE);
+  if (file) {
+    send_file(visit, *file, turn);
+  } else {
+    send_page(visit, are_news, turn);
+  }
+  carry_out(turn, Moment::AFTER);
 }
 
 /// The newest files come first, as on most sites.
-void Site::send_page(LoopbackSite::Visit& visit, bool are_news) {
+void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const Turn& turn) {
+  if (turn.is_refused) {
+    return visit.answer("503 Service Unavailable");
+  }
   const std::string& target = visit.request().target;
   const std::size_t album = number_after(target, are_news ? "/albums/" : "/gallery/");
   const std::size_t page = number_after(target, "page=");
@@ -210,11 +228,7 @@ void Site::send_page(LoopbackSite::Visit& visit, bool are_news) {
   visit.answer("200 OK", headers, text::write_json(links, text::COMPACT));
 }
 
-void Site::send_file(LoopbackSite::Visit& visit, std::size_t number) {
-  const Turn turn = next_turn(number);
-  if (turn.is_due && !turn.is_halfway) {
-    carry_out();
-  }
+void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn& turn) {
   const bool is_open = !visit.request().target.starts_with("/file/");
   if (!is_open && !is_logged_in(visit.request())) {
     return turn_away(visit);
@@ -252,9 +266,7 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number) {
   }
   visit.send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n", status, headers, rest.size()));
   visit.send(rest.substr(0, rest.size() / 2));
-  if (turn.is_due) {
-    carry_out();
-  }
+  carry_out(turn, Moment::HALFWAY);
   dawdle();
   if (turn.is_cut) {
     return visit.hang_up();
@@ -269,15 +281,16 @@ void Site::dawdle() const {
   }
 }
 
-Site::Turn Site::next_turn(std::size_t file) {
+Site::Turn Site::next_turn(std::optional<std::size_t> file) {
   const std::lock_guard lock(mutex_);
-  asked_.push_back(file);
+  ++requests_;
+  if (!file) {
+    return {.request = requests_, .is_refused = are_pages_refused_};
+  }
+  asked_.push_back(*file);
   const bool is_bad = mixed({seed_, asked_.size()}) % 100 < bad_percent_;
   const bool is_refused = is_bad && mixed({seed_, asked_.size(), 1}) % 2 == 0;
-  return {.is_due = asked_.size() == due_,
-          .is_halfway = is_due_halfway_,
-          .is_refused = is_refused,
-          .is_cut = is_bad && !is_refused};
+  return {.request = requests_, .is_refused = is_refused, .is_cut = is_bad && !is_refused};
 }
 
 bool Site::is_logged_in(const LoopbackSite::Request& request) const {
@@ -315,15 +328,28 @@ std::optional<std::pair<std::size_t, std::size_t>> Site::part_of(const LoopbackS
   return std::pair(number_after(range, "="), end);
 }
 
-void Site::carry_out() {
-  const std::lock_guard busy(carrying_out_);
-  std::function<void()> order;
+/// Answers other requests meanwhile: a run that waits for these may hold up what the order does.
+void Site::carry_out(const Turn& turn, Moment moment) {
+  const auto is_due = [&](const Order& order) { return order.request == turn.request && order.moment == moment; };
   {
     const std::lock_guard lock(mutex_);
-    order = std::exchange(order_, nullptr);
+    if (std::ranges::none_of(orders_, is_due)) {
+      return;
+    }
   }
-  if (order) {
-    order();
+  const std::lock_guard busy(carrying_out_);
+  std::function<void()> then;
+  {
+    const std::lock_guard lock(mutex_);
+    if (const auto order = std::ranges::find_if(orders_, is_due); order != orders_.end()) {
+      then = std::exchange(order->then, nullptr);
+    }
+  }
+  if (then) {
+    if (moment == Moment::AFTER) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(mixed({seed_, turn.request, 3}) % 20));
+    }
+    then();
   }
 }
 

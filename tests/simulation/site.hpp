@@ -84,12 +84,24 @@ class Site {
   void end_logins();
   void let_addresses_expire();
 
-  /// How many of a hundred requests are refused or cut off.
+  /// How many of a hundred requests for files are refused or cut off.
   void be_bad(std::size_t percent);
 
-  /// Calls `then` at this request for a file from now on, the first being 1: before the answer, or when half of it is
-  /// sent. Replaces the last such order. Returns once that isn't being carried out any more.
-  void at(std::size_t request, bool is_halfway, std::function<void()> then);
+  /// From now on, the next pages of albums can't be had, or can again.
+  void refuse_pages(bool are_refused);
+
+  /// When something is to happen. Shortly after an answer, its file gets its name and comes on record.
+  enum class Moment { BEFORE, HALFWAY, AFTER };
+
+  struct Order {
+    std::size_t request = 0;  ///< for a file or page from now on, the first being 1
+    Moment moment = Moment::BEFORE;
+    std::function<void()> then{};
+  };
+
+  /// Calls each `then` at its moment, one after the other. Replaces the last such orders. Returns once none of these is
+  /// being carried out any more.
+  void at(std::vector<Order> orders);
 
   /// Returns the file of each request so far.
   std::vector<std::size_t> asked() const;
@@ -98,24 +110,23 @@ class Site {
   enum class Tags { NONE, WEAK, STRONG };
   enum class LoggedOut { REDIRECT, PAGE, FORBIDDEN };
 
-  /// What is to happen to one request for a file.
+  /// One request for a file or page.
   struct Turn {
-    bool is_due = false;  ///< the order is to be carried out
-    bool is_halfway = false;
+    std::size_t request = 0;
     bool is_refused = false;
     bool is_cut = false;
   };
 
   void answer(LoopbackSite::Visit& visit);
-  void send_page(LoopbackSite::Visit& visit, bool are_news);
-  void send_file(LoopbackSite::Visit& visit, std::size_t number);
-  Turn next_turn(std::size_t file);
+  void send_page(LoopbackSite::Visit& visit, bool are_news, const Turn& turn);
+  void send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn& turn);
+  Turn next_turn(std::optional<std::size_t> file);
   bool is_logged_in(const LoopbackSite::Request& request) const;
   bool has_expired(std::string_view target) const;
   void turn_away(LoopbackSite::Visit& visit) const;
   std::optional<std::pair<std::size_t, std::size_t>> part_of(const LoopbackSite::Request& request,
                                                              Version version) const;
-  void carry_out();
+  void carry_out(const Turn& turn, Moment moment);
   void dawdle() const;
   std::string headers_of(Version version) const;
 
@@ -133,10 +144,10 @@ class Site {
   int login_ = 1;
   std::size_t addresses_ = 1;
   std::size_t bad_percent_ = 0;
+  bool are_pages_refused_ = false;
   std::vector<std::size_t> asked_;
-  std::size_t due_ = 0;  ///< the number of the request at which the order is carried out
-  bool is_due_halfway_ = false;
-  std::function<void()> order_;
+  std::size_t requests_ = 0;   ///< for files and pages
+  std::vector<Order> orders_;  ///< with the numbers of such requests
 
   std::mutex carrying_out_;
   LoopbackSite site_;
