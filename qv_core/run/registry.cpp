@@ -629,6 +629,10 @@ bool ProjectRegistry::has_file(std::string_view key) const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND path IS NOT NULL)", key);
 }
 
+bool ProjectRegistry::is_thrown_away(std::string_view key) const {
+  return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ?)", key, ItemState::DISCARDED);
+}
+
 /// Returns the SQL for an item's path as its disk folds it. That has an index, unless there is no room for one.
 std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) const {
   if (!names.ignore_case) {

@@ -158,6 +158,8 @@ class ProjectRegistry {
   /// Returns whether a path is on record for the item's file.
   bool has_file(std::string_view key) const;
 
+  bool is_thrown_away(std::string_view key) const;
+
   /// Returns the item if it has a file on record.
   std::optional<Holder> holder(std::string_view key) const;
 

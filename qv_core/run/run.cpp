@@ -25,6 +25,8 @@
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
+#include "qv_sdk/transfer/ledger.hpp"
+#include "qv_sdk/transfer/leftovers.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -32,6 +34,7 @@ namespace {
 namespace commands = qv_sdk::commands;
 namespace messages = qv_sdk::messages;
 namespace requests = qv_sdk::requests;
+namespace transfer = qv_sdk::transfer;
 using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
@@ -188,6 +191,40 @@ awaitable<void> Run::prepare() {
     }
     return records.tally();
   }));
+  co_await remove_leftovers();
+}
+
+/// Removes what the person has thrown away in an earlier run, if that was cut off before it could say that the file had
+/// come, or was coming.
+awaitable<void> Run::remove_leftovers() {
+  const auto state_dir = commands::state_dir_of(services_.paths.project_dir(project().id), order_.manifest->id);
+  const auto find = [state_dir](const ProjectRegistry& records) {
+    std::vector<transfer::Trace> unwanted;
+    for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
+      if (records.is_thrown_away(key)) {
+        unwanted.push_back(trace);
+      }
+    }
+    return unwanted;
+  };
+  std::vector<transfer::Trace> traces = co_await records_.with(find);
+  if (traces.empty()) {
+    co_return;
+  }
+  const auto look = [run = id(), destination = project().destination, traces = std::move(traces)] {
+    std::vector<std::string> paths;
+    for (const transfer::Trace& trace : traces) {
+      try {
+        if (auto name = transfer::leftover_of(destination, trace)) {
+          paths.push_back(*std::move(name));
+        }
+      } catch (const std::exception& error) {  // its path leads out of the folder by now, or may not be looked at
+        LOG.of_run(run).warning("run {}: a file that was thrown away stays: {}", run, error.what());
+      }
+    }
+    return paths;
+  };
+  co_await remove_unwanted(co_await owners_->threads().run(look));
 }
 
 /// Happens beside the worker: a share takes its time for thousands of folders.

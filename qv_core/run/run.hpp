@@ -125,6 +125,7 @@ class Run {
  private:
   awaitable<void> attempt(awaitable<void> step);
   awaitable<void> prepare();
+  awaitable<void> remove_leftovers();
   awaitable<void> settle();
   awaitable<void> converse();
   awaitable<void> tell_of_missing_files();

@@ -1321,6 +1321,25 @@ TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayInARunThatIsKilled) {
   EXPECT_THAT(files("all"), HasSubstr("x: newer\n"));
 }
 
+/// The person throws the file away while the plug-in looks at it, and then the plug-in crashes.
+TEST_F(Transfers, GoIfTheyWereThrownAwayBeforeTheCoreHeardOfThem) {
+  reply("/x", {whole('A')});
+  plan("all", fmt::format("want('x', '{}', on_body='[time.sleep(0.01) for _ in iter(Path(\"{}\").exists, True)], "
+                          "os.kill(os.getpid(), signal.SIGKILL)')",
+                          site.address("/x"), (home.path() / "thrown").string()));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  wait_until([&] { return exists(file("all", "x")) && contains(items(id), "'active'"); });
+  ask("POST /api/projects/" + id + "/items/discard", R"({"keys": ["x"]})");
+  home.write("thrown", "");
+  EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(files("all"), "");
+  EXPECT_EQ(items(id), "'x' 'discarded' None None\n");
+}
+
 /// Earlier versions have let two projects have one file on record.
 TEST_F(Transfers, NeverRefreshAFileThatAnotherProjectHasToo) {
   for (const char* name : {"mine", "other"}) {

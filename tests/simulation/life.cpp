@@ -235,12 +235,17 @@ class Life {
                           {"destination", (downloads_ / project.folder).parent_path().string()},
                           {"sources", JsonArray{source}},
                           {"settings", JsonObject{{"on_existing", project.choice}}}};
-    project.id = to_text(program_->ask("POST /api/projects", form).body["id"]);
+    project.id = id_of_new("POST /api/projects", form);
     say("the person creates {} in {} for {}, with “{}”", project.name, project.folder,
         project.album ? fmt::format("{}album {}", project.reads_news ? "news of " : "", *project.album)
                       : fmt::format("{} addresses", project.listed),
         project.choice);
     projects_.push_back(std::move(project));
+  }
+
+  /// Returns the id of a project that a request has created, or "" if the disk is full.
+  std::string id_of_new(const std::string& request, const JsonObject& form = {}) const {
+    return text_or_empty(program_->ask(request, form).body["id"]);
   }
 
   void run() {
@@ -263,9 +268,11 @@ class Life {
   }
 
   void choose(Project& project, const std::string& choice) {
-    project.choice = choice;
     say("the person chooses “{}” for {}", choice, project.name);
-    program_->ask("PATCH /api/projects/" + project.id, {{"settings", JsonObject{{"on_existing", choice}}}});
+    const JsonObject settings{{"settings", JsonObject{{"on_existing", choice}}}};
+    if (program_->ask("PATCH /api/projects/" + project.id, settings).status == 200) {
+      project.choice = choice;
+    }
   }
 
   void throw_away() {
@@ -288,6 +295,7 @@ class Life {
     for (const Entry& each : thrown) {
       if (status == 200) {
         project->thrown_away.insert(each.file);
+        note_kept(each);
       }
       for (Files* const files : {&made_, &edited_}) {
         if (const auto file = files->find(each.path); file != files->end() && !holds(each.path, file->second)) {
@@ -322,44 +330,55 @@ class Life {
     }
   }
 
-  /// A refresh is stopped, and goes on after the person has changed the file that was on its way.
+  /// A new project refreshes what another one has fetched. It is stopped, and goes on after the person has changed the
+  /// file that was on its way.
   void edit_what_is_being_refreshed() {
-    Project* const project = any_project();
-    choose(*project, "refresh");
-    pass_days();
-    say("{} refreshes its files, and is stopped", project->name);
-    run_all({project->id}, false,
-            {{1 + random_.below(7), Site::Moment::HALFWAY, [this, id = project->id] { stop(id); }}});
+    auto known = static_cast<std::size_t>(any_project() - projects_.data());
+    for (std::size_t i = 0; i < projects_.size(); ++i) {
+      if (projects_[i].exists() && !projects_[i].album) {
+        known = i;  // its files get the names that the site offers
+      }
+    }
+    run_all({projects_[known].id}, false);
+    for (int day = 0; day < 4; ++day) {
+      pass_days();
+    }
+    site_.be_bad(0);
+    const Project& other = projects_[known];
+    add_project({.folder = other.folder, .choice = "refresh", .album = other.album, .reads_news = other.reads_news});
+    const std::string id = projects_.back().id;
+    say("{} refreshes its files, and is stopped", projects_.back().name);
+    run_all({id}, false, {{0, Site::Moment::IN_LARGE_FILE, [this, id] { stop(id); }}});
     const auto now = disk();
-    edit([&](const Entry& entry) {
+    const auto is_begun = [&](const Entry& entry) {
       const auto part = now.upper_bound(entry.path);
-      return part != now.end() && part->first.starts_with(entry.path) && part->first.ends_with(".part");
-    });
-    run_all({project->id}, random_.one_in(2));
+      return now.contains(entry.path) && part != now.end() && part->first.starts_with(entry.path + ".");
+    };
+    if (const auto entry = any_entry_of(projects_[known], is_begun)) {
+      edit(*entry);
+    }
+    run_all({id}, random_.one_in(2));
   }
 
   void edit() {
-    edit([](const Entry&) { return true; });
+    if (const auto [project, entry] = any_file(); entry) {
+      edit(*entry);
+    }
   }
 
-  void edit(const std::function<bool(const Entry&)>& suits) {
-    const auto is_there = [&](const Project&, const Entry& entry) {
-      return entry.state == "done" && fs::exists(downloads_ / entry.path) && suits(entry);
-    };
-    if (const auto [project, entry] = any_entry(is_there); entry) {
-      say("the person edits {}", entry->path);
-      const std::string before = qv_sdk::read_file(downloads_ / entry->path);
-      if (const auto made = made_.find(entry->path); made != made_.end() && made->second != before) {
-        made_.erase(made);  // a project has replaced it since
-      }
-      const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
-      write(entry->path, bytes);
-      (made_.contains(entry->path) ? made_ : edited_)[entry->path] = bytes;
-      std::set<std::string>& witnesses = had_before_edit_[entry->path] = {};
-      for (const Project& each : projects_) {
-        if (lists(each, entry->path)) {
-          witnesses.insert(each.name);
-        }
+  void edit(const Entry& entry) {
+    say("the person edits {}", entry.path);
+    const std::string before = qv_sdk::read_file(downloads_ / entry.path);
+    if (const auto made = made_.find(entry.path); made != made_.end() && made->second != before) {
+      made_.erase(made);  // a project has replaced it since
+    }
+    const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
+    write(entry.path, bytes);
+    (made_.contains(entry.path) ? made_ : edited_)[entry.path] = bytes;
+    std::set<std::string>& witnesses = had_before_edit_[entry.path] = {};
+    for (const Project& each : projects_) {
+      if (lists(each, entry.path)) {
+        witnesses.insert(each.name);
       }
     }
   }
@@ -433,6 +452,7 @@ class Life {
       if (is_shared(project, entry)) {
         continue;
       }
+      note_kept(entry);
       if (!with_files || project.found.contains(entry.path)) {
         left_.insert(entry.path);
       }
@@ -463,7 +483,7 @@ class Life {
         again.name = project.name;
         again.listed = project.listed;
         look_around(again);
-        again.id = to_text(program_->ask("POST /api/trash/" + record + "/restore").body["id"]);
+        again.id = id_of_new("POST /api/trash/" + record + "/restore");
         say("the person restores {}", again.name);
         projects_.push_back(std::move(again));
         return;
@@ -491,11 +511,17 @@ class Life {
       };
     }
     site_.at(std::move(orders));
+    are_running_ = true;
     for (const std::string& id : ids) {
       program_->ask("POST /api/projects/" + id + "/run", {{"resume", resume}});
     }
     wait_for_runs();
     site_.at({});
+    are_running_ = false;
+    if (!kept_.empty() && !std::ranges::all_of(ids, [this](const std::string& id) { return has_all(id); })) {
+      left_.merge(kept_);
+    }
+    kept_.clear();
     site_.refuse_pages(false);
     if (is_stick_ && !is_plugged_) {
       plug_in();
@@ -545,6 +571,23 @@ class Life {
       }
     }
     set_room(RLIM_INFINITY);
+  }
+
+  /// Notes a file of a project that should have gone, if a run may be looking at it. Then it stays for that run. If the
+  /// run is cut off before it can say so, the file is nobody's.
+  void note_kept(const Entry& entry) {
+    if (are_running_ && !entry.path.empty() && fs::exists(downloads_ / entry.path)) {
+      kept_.insert(entry.path);
+    }
+  }
+
+  /// Returns whether the project's last run has fetched all that it has found.
+  bool has_all(const std::string& id) const {
+    if (is_core_ending_) {
+      return false;
+    }
+    const Json run = program_->ask("GET /api/projects/" + id).body["run"];
+    return run["result"] == Json("completed") && run["counts"]["failed"] == Json(0);
   }
 
   void stop(const std::string& id) const {
@@ -694,10 +737,14 @@ class Life {
     if (project == nullptr) {
       return {};
     }
-    look_at(*project);
-    look_at_others(*project);
-    std::erase_if(project->list, [&](const Entry& entry) { return !suits(*project, entry); });
-    return {project, project->list.empty() ? std::nullopt : std::optional(random_.of(project->list))};
+    return {project, any_entry_of(*project, [&](const Entry& entry) { return suits(*project, entry); })};
+  }
+
+  std::optional<Entry> any_entry_of(Project& project, const auto& suits) {
+    look_at(project);
+    look_at_others(project);
+    std::erase_if(project.list, [&](const Entry& entry) { return !suits(entry); });
+    return project.list.empty() ? std::nullopt : std::optional(random_.of(project.list));
   }
 
   /// Returns a project and a file that it has, or no file.
@@ -827,10 +874,12 @@ class Life {
   Files edited_;
   std::map<std::string, std::set<std::string>> had_before_edit_;  ///< names of projects, by the paths of edited files
   std::set<std::string> left_;
+  std::set<std::string> kept_;  ///< see `note_kept`
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;
   std::exception_ptr failure_;  ///< of what has happened at a request
   std::atomic<bool> is_core_ending_ = false;
+  std::atomic<bool> are_running_ = false;
   std::optional<Program> program_;
 };
 

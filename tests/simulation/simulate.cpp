@@ -69,7 +69,7 @@ int main(int count, char** words) {
   }
   {
     std::vector<std::jthread> lives;
-    for (unsigned i = 0; i < std::max(2U, std::thread::hardware_concurrency()); ++i) {
+    for (unsigned i = 0; i < 2 * std::max(1U, std::thread::hardware_concurrency()); ++i) {
       lives.emplace_back(live_on);
     }
   }

@@ -17,6 +17,7 @@ namespace {
 namespace text = qv_sdk::text;
 
 constexpr std::size_t PAGE = 5;  ///< files
+constexpr std::size_t LARGE = 90'000;
 constexpr std::time_t DAY = 86'400;
 constexpr std::time_t WEEK = 7 * DAY;
 
@@ -267,6 +268,9 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn&
   visit.send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n", status, headers, rest.size()));
   visit.send(rest.substr(0, rest.size() / 2));
   carry_out(turn, Moment::HALFWAY);
+  if (rest.size() > LARGE) {
+    carry_out(turn, Moment::IN_LARGE_FILE);
+  }
   dawdle();
   if (turn.is_cut) {
     return visit.hang_up();
@@ -330,7 +334,9 @@ std::optional<std::pair<std::size_t, std::size_t>> Site::part_of(const LoopbackS
 
 /// Answers other requests meanwhile: a run that waits for these may hold up what the order does.
 void Site::carry_out(const Turn& turn, Moment moment) {
-  const auto is_due = [&](const Order& order) { return order.request == turn.request && order.moment == moment; };
+  const auto is_due = [&](const Order& order) {
+    return order.moment == moment && (order.request == turn.request || moment == Moment::IN_LARGE_FILE);
+  };
   {
     const std::lock_guard lock(mutex_);
     if (std::ranges::none_of(orders_, is_due)) {

@@ -91,7 +91,12 @@ class Site {
   void refuse_pages(bool are_refused);
 
   /// When something is to happen. Shortly after an answer, its file gets its name and comes on record.
-  enum class Moment { BEFORE, HALFWAY, AFTER };
+  enum class Moment {
+    BEFORE,
+    HALFWAY,
+    AFTER,
+    IN_LARGE_FILE,  ///< halfway through the first one that leaves a partial file, whatever its request
+  };
 
   struct Order {
     std::size_t request = 0;  ///< for a file or page from now on, the first being 1
