@@ -219,8 +219,10 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
     return files_of(records, *keys, destination, state_dir);
   };
   const Found found = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, find); });
-  co_await pass_on_versions(turn.project, turn.owners->neighbours(), found.paths);
   Discarded done{.removal = co_await remove_files(*turn.owners, {.paths = found.paths})};
+  if (done.removal.files_kept > 0) {
+    co_await pass_on_versions(turn.project, turn.owners->neighbours(), found.paths);
+  }
 
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
   co_await core_.thumbs.discard(project_dir, keys);
@@ -318,8 +320,11 @@ awaitable<cleanup::Removal> FileChanges::remove_all(const Turn& turn, RemovalSta
   RemovalOrder order = co_await turn.owners->threads().run(read);
   order.state = std::move(state);
   order.note = std::move(note);
-  co_await pass_on_versions(turn.project, turn.owners->neighbours(), order.paths);
+  const Paths paths = order.paths;
   const cleanup::Removal removal = co_await remove_files(*turn.owners, std::move(order));
+  if (removal.files_kept > 0) {
+    co_await pass_on_versions(turn.project, turn.owners->neighbours(), paths);
+  }
   co_await core_.pool.run([room = core_.spare_room] { room.keep(); });
   co_return removal;
 }

@@ -52,6 +52,13 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
   return leftovers;
 }
 
+/// Returns what `look` makes of a project's records, or a default-constructed result if there are none.
+auto look_into(const fs::path& project_dir, const auto& look) {
+  const auto glance = [&](storage::Database& db) { return look(ProjectRegistry(db, "")); };
+  const auto found = storage::glance_at_project_db(project_dir, glance);
+  return found ? *found : with_existing_records(project_dir, "", look);
+}
+
 /// Returns which of these files the neighbour has on record.
 Held on_record(const CorePaths& core_paths, const Neighbour& neighbour, const std::vector<std::string>& paths,
                const qv_sdk::NameRules& names) {
@@ -68,9 +75,7 @@ Held on_record(const CorePaths& core_paths, const Neighbour& neighbour, const st
   const fs::path project_dir = core_paths.project_dir(neighbour.id);
   try {
     const auto look = [&](const ProjectRegistry& records) { return records.held_among(theirs, names); };
-    const auto glance = [&](storage::Database& db) { return look(ProjectRegistry(db, "")); };
-    const auto found = storage::glance_at_project_db(project_dir, glance);
-    for (const std::string& path : found ? *found : with_existing_records(project_dir, "", look)) {
+    for (const std::string& path : look_into(project_dir, look)) {
       held.emplace(neighbour.path_from(path).value(), neighbour.name);
     }
     return held;
@@ -128,17 +133,24 @@ void pass_on_versions(const CorePaths& core_paths, const Project& project, const
     const auto shared = by_path | std::views::keys;
     const std::vector<std::string> shared_paths(shared.begin(), shared.end());
     const fs::path project_dir = core_paths.project_dir(neighbour.id);
-    try_records(project_dir, "", [&](ProjectRegistry& records) {
-      std::size_t changed = 0;
-      for (const Holder& theirs : records.holders_among(shared_paths, as_written)) {
-        const Holder& latest = *by_path.at(theirs.path);
-        if (theirs.url == latest.url && theirs.size != latest.size && is_still_there(latest)) {
-          records.replace_version(theirs.key, *latest.size, *latest.version);
-          ++changed;
-        }
+    try {
+      std::vector<Holder> theirs = look_into(
+          project_dir, [&](const ProjectRegistry& records) { return records.holders_among(shared_paths, as_written); });
+      std::erase_if(theirs, [&](const Holder& each) {
+        const Holder& latest = *by_path.at(each.path);
+        return each.url != latest.url || each.size == latest.size || !is_still_there(latest);
+      });
+      if (!theirs.empty()) {
+        with_existing_records(project_dir, "", [&](ProjectRegistry& records) {
+          for (const Holder& each : theirs) {
+            const Holder& latest = *by_path.at(each.path);
+            records.replace_version(each.key, *latest.size, *latest.version);
+          }
+        });
       }
-      return changed;
-    });
+    } catch (const std::exception&) {
+      warn_of_unreadable(project_dir);
+    }
   }
 }
 

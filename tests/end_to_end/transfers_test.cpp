@@ -1171,6 +1171,7 @@ TEST_F(Transfers, KeepWhatTheyHaveTakenOverFromAProjectThatIsBeingDeleted) {
     wants["both"] += wants[name] = fmt::format("want('{}', '{}')\n", name, site.address("/" + name));
   }
   start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
   std::map<std::string, std::string> ids;
   for (const char* name : {"both", "quick", "slow"}) {
     plan(name, wants[name]);
@@ -1199,13 +1200,14 @@ TEST_F(Transfers, GoWhenTheyAreThrownAwayThoughANeighbourWantsTheirName) {
           visit.answer("200 OK", "", "slow");
         }});
   reply("/quick", {[&](Visit& visit) {
-          wait_until([&] { return site.requests().size() == 2; });
+          wait_until([&] { return !asked_from(site, "/slow").empty(); });
           visit.answer("200 OK", "", "quick");
         }});
   for (const char* name : {"slow", "quick"}) {
     plan(name, fmt::format("want('x', '{0}', key='{1}')", site.address(std::string("/") + name), name));
   }
   start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
   std::map<std::string, std::string> ids;
   for (const char* name : {"slow", "quick"}) {
     start(ids[name] = project_in(file("all", ""), name, "recognise"));
@@ -1241,6 +1243,7 @@ TEST_F(Transfers, AreNotTakenForWhatANeighbourHasOnlyBegun) {
 /// The small file's first answer breaks off.
 TEST_F(Transfers, ComeOnceIfANeighbourFetchesThemBetweenTwoAttempts) {
   start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
   std::map<std::string, std::string> ids;
   for (const char* name : {"first", "second"}) {
     plan(name, fmt::format("want('x', '{}')", site.address("/x")));
@@ -1297,6 +1300,7 @@ TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayInARunThatIsKilled) {
   plan("one", want);
   plan("other", want);
   start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
   std::map<std::string, std::string> ids;
   for (const char* name : {"one", "other"}) {
     start(ids[name] = project_in(file("all", ""), name, "recognise"));

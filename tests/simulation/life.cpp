@@ -348,13 +348,20 @@ class Life {
     add_project({.folder = other.folder, .choice = "refresh", .album = other.album, .reads_news = other.reads_news});
     const std::string id = projects_.back().id;
     say("{} refreshes its files, and is stopped", projects_.back().name);
-    run_all({id}, false, {{0, Site::Moment::IN_LARGE_FILE, [this, id] { stop(id); }}});
-    const auto now = disk();
-    const auto is_begun = [&](const Entry& entry) {
-      const auto part = now.upper_bound(entry.path);
-      return now.contains(entry.path) && part != now.end() && part->first.starts_with(entry.path + ".");
+    const auto on_its_way = [this, known] {
+      const auto now = disk();
+      return any_entry_of(projects_[known], [&](const Entry& entry) {
+        const auto part = now.upper_bound(entry.path);
+        return now.contains(entry.path) && part != now.end() && part->first.starts_with(entry.path + ".");
+      });
     };
-    if (const auto entry = any_entry_of(projects_[known], is_begun)) {
+    const auto stop_if_due = [&] {
+      if (on_its_way()) {
+        stop(id);
+      }
+    };
+    run_all({id}, false, {{0, Site::Moment::IN_LARGE_FILE, stop_if_due}});
+    if (const auto entry = on_its_way()) {
       edit(*entry);
     }
     run_all({id}, random_.one_in(2));
@@ -478,7 +485,12 @@ class Life {
                       .reads_news = project.reads_news};
         const std::string record = std::exchange(project.record, "");
         if (random_.one_in(2)) {
-          return add_project(std::move(again));
+          add_project(std::move(again));
+          if (!are_running_ && random_.one_in(2)) {
+            say("its first run can read only one page of the album");
+            run_all({projects_.back().id}, false, {{1, Site::Moment::BEFORE, [this] { site_.refuse_pages(true); }}});
+          }
+          return;
         }
         again.name = project.name;
         again.listed = project.listed;

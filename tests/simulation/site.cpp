@@ -348,11 +348,11 @@ void Site::carry_out(const Turn& turn, Moment moment) {
   {
     const std::lock_guard lock(mutex_);
     if (const auto order = std::ranges::find_if(orders_, is_due); order != orders_.end()) {
-      then = std::exchange(order->then, nullptr);
+      then = moment == Moment::IN_LARGE_FILE ? order->then : std::exchange(order->then, nullptr);
     }
   }
   if (then) {
-    if (moment == Moment::AFTER) {
+    if (moment == Moment::AFTER || moment == Moment::IN_LARGE_FILE) {
       std::this_thread::sleep_for(std::chrono::milliseconds(mixed({seed_, turn.request, 3}) % 20));
     }
     then();

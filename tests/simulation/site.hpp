@@ -95,7 +95,7 @@ class Site {
     BEFORE,
     HALFWAY,
     AFTER,
-    IN_LARGE_FILE,  ///< halfway through the first one that leaves a partial file, whatever its request
+    IN_LARGE_FILE,  ///< halfway through each one that is large enough to leave a partial file
   };
 
   struct Order {
