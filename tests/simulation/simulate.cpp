@@ -61,6 +61,7 @@ int main(int count, char** words) {
     }
   };
   std::vector<std::jthread> busy;
+  busy.reserve(load);
   for (std::uint64_t i = 0; i < load; ++i) {
     busy.emplace_back([](const std::stop_token& end) {
       while (!end.stop_requested()) {

@@ -37,7 +37,7 @@ class Pump:
     them apart by `known`.
 
     A file that was in the folder before is taken for the one of that name, but only when the block ends: until then,
-    others may come that are to have the same name.
+    others may come that are to have the same name. If the block raises, their bytes have to agree, too.
 
     on_headers: takes a `qv_sdk.headers.HeadersView` and returns a Download or an Abort, before the body is read;
         it isn't called if the server only says that a file hasn't changed
