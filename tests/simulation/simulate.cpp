@@ -1,4 +1,4 @@
-// simulate [--seed N] [--rounds N] [--load N]: lives that many lives, several side by side, with seeds from N on.
+// simulate [--seed N] [--rounds N] [--at-once N]: lives that many lives, several side by side, with seeds from N on.
 // Prints those that broke a promise, or a single one in any case. CONTRIBUTING.md says how to read that.
 
 #include <fmt/format.h>
@@ -30,7 +30,7 @@ void print(const simulation::Story& story) {
 int main(int count, char** words) {
   std::uint64_t seed = 1;
   std::uint64_t rounds = 100;
-  std::uint64_t load = 0;
+  std::uint64_t at_once = std::max(2U, std::thread::hardware_concurrency());
   const auto number_into = [](std::uint64_t& place) {
     return [&place](std::string_view value) {
       place = static_cast<std::uint64_t>(qv_core::int_value(value, 0, INT64_MAX));
@@ -41,7 +41,7 @@ int main(int count, char** words) {
       "Random lives of the program",
       {{"--seed", "N", "the first seed", number_into(seed)},
        {"--rounds", "N", "how many lives", number_into(rounds)},
-       {"--load", "N", "how many threads keep the processors busy meanwhile", number_into(load)}}};
+       {"--at-once", "N", "how many lives at once: with many, threads meet at rarer moments", number_into(at_once)}}};
   if (const auto end = line.read(std::vector<std::string>(words + 1, words + count))) {
     (end->code == 0 ? std::cout : std::cerr) << end->text;
     return end->code;
@@ -60,17 +60,10 @@ int main(int count, char** words) {
       }
     }
   };
-  std::vector<std::jthread> busy;
-  busy.reserve(load);
-  for (std::uint64_t i = 0; i < load; ++i) {
-    busy.emplace_back([](const std::stop_token& end) {
-      while (!end.stop_requested()) {
-      }
-    });
-  }
   {
     std::vector<std::jthread> lives;
-    for (unsigned i = 0; i < 2 * std::max(1U, std::thread::hardware_concurrency()); ++i) {
+    lives.reserve(at_once);
+    for (std::uint64_t i = 0; i < at_once; ++i) {
       lives.emplace_back(live_on);
     }
   }
