@@ -138,7 +138,8 @@ void pass_on_versions(const CorePaths& core_paths, const Project& project, const
           project_dir, [&](const ProjectRegistry& records) { return records.holders_among(shared_paths, as_written); });
       std::erase_if(theirs, [&](const Holder& each) {
         const Holder& latest = *by_path.at(each.path);
-        return each.url != latest.url || each.size == latest.size || !is_still_there(latest);
+        const bool is_newer = each.size != latest.size && is_still_there(latest);
+        return each.url != latest.url || (each.version && !is_newer);
       });
       if (!theirs.empty()) {
         with_existing_records(project_dir, "", [&](ProjectRegistry& records) {

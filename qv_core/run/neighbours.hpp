@@ -31,8 +31,9 @@ awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vec
                                 qv_sdk::NameRules names);
 
 /// Tells the neighbours which version they have of files that the project leaves to them. It may have fetched a newer
-/// one than they know, which they would take for a change by the person, and never refresh. `paths` are the project's
-/// own. Blocks on the disk of its destination. Leaves out neighbours whose records can't be changed.
+/// one than they know, which they would take for a change by the person, and never refresh. Or they have only
+/// recognised the file, and nobody else knows whether the person has changed it since it was fetched. `paths` are the
+/// project's own. Blocks on the disk of its destination. Leaves out neighbours whose records can't be changed.
 void pass_on_versions(const CorePaths& core_paths, const Project& project, const std::vector<Neighbour>& neighbours,
                       const std::vector<std::string>& paths);
 

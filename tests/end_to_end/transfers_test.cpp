@@ -1905,7 +1905,7 @@ TEST_F(Transfers, LeaveThePersonsWorkAloneInEachProjectThatHasIt) {
     start(ids[name]);
     EXPECT_EQ(end_of(ids[name]), "completed None");
   };
-  for (const auto& [name, choice] : {std::pair("first", "refresh"), {"second", "recognise"}}) {
+  for (const auto& [name, choice] : {std::pair("first", "refresh"), {"second", "recognise"}, {"third", "refresh"}}) {
     plan(name, fmt::format("want('x', '{}')", site.address("/x")));
     ids[name] = project_in(file("all", ""), name, choice);
   }
@@ -1916,6 +1916,11 @@ TEST_F(Transfers, LeaveThePersonsWorkAloneInEachProjectThatHasIt) {
   run("first");
   run("second");
   EXPECT_EQ(files("all"), "x: old, with notes\n");
+
+  // Only the first one knows which version was fetched.
+  ask("DELETE /api/projects/" + ids["first"] + "?files=true");
+  run("third");
+  EXPECT_THAT(files("all"), HasSubstr("x: old, with notes\n"));
 }
 
 /// A second project wants the file, too. Its refresh is cut off, and then the person changes the file.

@@ -110,7 +110,7 @@ class Judge {
     if (!version || bytes != bytes_of(*version)) {
       broken("{} shows a damaged file as {}: {}", project.name, entry.file, entry.path);
     } else if (version->file != entry.file) {
-      if (!is_taken_by_its_name(project, entry)) {
+      if (!is_taken_by_its_name(entry)) {
         broken("{} shows {} as {}: {}", project.name, version->file, entry.file, entry.path);
       }
     } else if (const int newest = files_.at(entry.file).version;
@@ -132,9 +132,13 @@ class Judge {
   }
 
   /// What lay in the folder before a project counts as its file of that name, if it has only one. That is what the
-  /// person has chosen by "recognise" and "refresh".
-  bool is_taken_by_its_name(const Project& project, const Entry& entry) const {
-    return was_there_before(project, entry.path) && project.unmistakable.contains(entry.file);
+  /// person has chosen by "recognise" and "refresh". Other projects take it over from there.
+  bool is_taken_by_its_name(const Entry& entry) const {
+    return std::ranges::any_of(world_.projects, [&](const Project& project) {
+      const auto same = std::ranges::find(project.list, entry.file, &Entry::file);
+      return same != project.list.end() && same->path == entry.path && was_there_before(project, entry.path) &&
+             project.unmistakable.contains(entry.file);
+    });
   }
 
   bool was_there_before(const Project& project, const std::string& path) const {
