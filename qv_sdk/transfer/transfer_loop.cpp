@@ -49,12 +49,17 @@ class TransferLoop::Journey {
     errand_.address = std::move(address);
     for (std::int64_t attempt = 1;; ++attempt) {
       std::optional<TransientError> failure;
+      bool is_empty = false;
       try {
         co_return co_await follow();
+      } catch (const NameTaken& taken) {
+        failure = taken;
+        is_empty = true;
       } catch (const TransientError& error) {
         failure = error;
+        is_empty = place_ && !place_->begun && !place_->standing;
       }
-      if (place_ && !place_->begun && !place_->is_on_record) {
+      if (is_empty && !place_->is_on_record) {
         means_.destination.give_back(*place_);  // until the next attempt, another project may fetch the file
         place_.reset();
       }

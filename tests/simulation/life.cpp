@@ -299,6 +299,9 @@ class Life {
       }
       for (Files* const files : {&made_, &edited_}) {
         if (const auto file = files->find(each.path); file != files->end() && !holds(each.path, file->second)) {
+          if (fs::exists(downloads_ / each.path)) {
+            left_.insert(each.path);  // a project has replaced it; it stays if another had recognised it before
+          }
           files->erase(file);
         }
       }
