@@ -1314,7 +1314,7 @@ TEST_F(Transfers, StayAwayIfThePersonThrowsThemAwayInARunThatIsKilled) {
   EXPECT_EQ(repr(ask("POST /api/projects/" + ids["other"] + "/items/discard", R"({"keys": ["x"]})")),
             "{'discarded': 1, 'files_removed': 0, 'files_kept': 1}");
   is_thrown_away = true;
-  wait_until([&] { return contains(files("all"), "x: newer"); });
+  wait_until([&] { return qv_sdk::read_file(file("all", "x")) == "newer"; });
   kill(std::stoi(qv_sdk::read_file(home.path() / "install/plugins/site/pid")), SIGKILL);
   EXPECT_EQ(end_of(ids["other"]), "crashed run.worker_crashed");
 
