@@ -19,7 +19,7 @@
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "qv_sdk/transfer/leftovers.hpp"
+#include "qv_sdk/transfer/ledger.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -50,13 +50,9 @@ std::optional<std::map<std::string, std::string, std::less<>>> leftovers_in(cons
     if (records.has_file(key) && !trace.replaces) {
       continue;  // it has landed, and a browser may use its partial file's name by now
     }
-    try {
-      if (auto name = transfer::leftover_of(destination, trace);
-          name && (wanted == Leftovers::ALL || name == trace.part)) {
-        names.emplace(key, *std::move(name));
-      }
-    } catch (const std::exception& error) {  // its path leads out of the folder by now, or may not be looked at
-      LOG.warning("what was begun of {} stays: {}", quote(key), error.what());
+    if (auto name = try_leftover_of(destination, key, trace);
+        name && (wanted == Leftovers::ALL || name == trace.part)) {
+      names.emplace(key, *std::move(name));
     }
   }
   return names;
@@ -363,7 +359,6 @@ awaitable<void> FileChanges::pass_on_versions(Project project, std::vector<Neigh
   if (neighbours.empty()) {
     co_return;
   }
-  const std::string name = project.name;
   const auto pass_on = [=, core_paths = core_.paths, neighbours = std::move(neighbours)] {
     const auto all = [](const ProjectRegistry& records) { return records.downloaded_paths({}); };
     run::pass_on_versions(core_paths, project, neighbours,
@@ -373,7 +368,8 @@ awaitable<void> FileChanges::pass_on_versions(Project project, std::vector<Neigh
     co_await core_.disks.run(project.destination, pass_on);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).warning("what project {} has refreshed may stay as it is", quote(name));
+    LOG.because(std::current_exception())
+        .warning("what project {} has refreshed may stay as it is", quote(project.name));
   }
 }
 

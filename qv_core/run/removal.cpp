@@ -12,13 +12,18 @@
 #include "qv_core/destination_disk.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_sdk/platform/disks.hpp"
+#include "qv_sdk/support/logger.hpp"
+#include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/utf8.hpp"
+#include "qv_sdk/transfer/leftovers.hpp"
 
 namespace qv_core::run {
 namespace {
 
 using qv_sdk::platform::FileTime;
 using PathList = std::vector<std::string>;
+
+constexpr qv_sdk::Logger LOG("qv_core.run.removal");
 
 /// The folder from which files are removed, on the disk that is mounted there when this is made. Without it, they would
 /// seem to be gone. All functions block on the disk.
@@ -70,6 +75,16 @@ std::ptrdiff_t remove_for_a_moment(cleanup::Clearance& clearance, std::span<cons
 }
 
 }  // namespace
+
+std::optional<std::string> try_leftover_of(const std::filesystem::path& destination, std::string_view key,
+                                           const qv_sdk::transfer::Trace& trace) {
+  try {
+    return qv_sdk::transfer::leftover_of(destination, trace);
+  } catch (const std::exception& error) {
+    LOG.warning("what was begun of {} stays: {}", qv_sdk::text::quote(key), error.what());
+    return std::nullopt;
+  }
+}
 
 awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
   constexpr std::ptrdiff_t AT_ONCE = 1000;

@@ -1,14 +1,17 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "qv_core/cleanup.hpp"
 #include "qv_core/run/owners.hpp"
 #include "qv_sdk/platform/file.hpp"
+#include "qv_sdk/transfer/ledger.hpp"
 
 namespace qv_core::run {
 
@@ -30,6 +33,11 @@ struct RemovalOrder {
   /// Called with the new state before the first file goes, and whenever more are gone.
   std::function<void(const RemovalState&)> note = [](const auto&) {};
 };
+
+/// Returns what `qv_sdk::transfer::leftover_of` does for the file `key`. If that throws, logs it and returns
+/// `std::nullopt`: the file's path leads out of the folder by now, or may not be looked at.
+std::optional<std::string> try_leftover_of(const std::filesystem::path& destination, std::string_view key,
+                                           const qv_sdk::transfer::Trace& trace);
 
 /// Removes files of a project, but leaves those that other projects have, too. Their runs may go on beside it. To be
 /// called in the project's turn. Throws FileError if nobody knows what others have, before any file is removed, and if

@@ -26,7 +26,6 @@
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/real.hpp"
 #include "qv_sdk/transfer/ledger.hpp"
-#include "qv_sdk/transfer/leftovers.hpp"
 
 namespace qv_core::run {
 namespace {
@@ -199,27 +198,23 @@ awaitable<void> Run::prepare() {
 awaitable<void> Run::remove_leftovers() {
   const auto state_dir = commands::state_dir_of(services_.paths.project_dir(project().id), order_.manifest->id);
   const auto find = [state_dir](const ProjectRegistry& records) {
-    std::vector<transfer::Trace> unwanted;
+    transfer::Traces unwanted;
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
       if (records.is_thrown_away(key)) {
-        unwanted.push_back(trace);
+        unwanted.set(key, trace);
       }
     }
     return unwanted;
   };
-  std::vector<transfer::Trace> traces = co_await records_.with(find);
+  transfer::Traces traces = co_await records_.with(find);
   if (traces.empty()) {
     co_return;
   }
-  const auto look = [run = id(), destination = project().destination, traces = std::move(traces)] {
+  const auto look = [destination = project().destination, traces = std::move(traces)] {
     std::vector<std::string> paths;
-    for (const transfer::Trace& trace : traces) {
-      try {
-        if (auto name = transfer::leftover_of(destination, trace)) {
-          paths.push_back(*std::move(name));
-        }
-      } catch (const std::exception& error) {  // its path leads out of the folder by now, or may not be looked at
-        LOG.of_run(run).warning("run {}: a file that was thrown away stays: {}", run, error.what());
+    for (const auto& [key, trace] : traces) {
+      if (auto name = try_leftover_of(destination, key, trace)) {
+        paths.push_back(*std::move(name));
       }
     }
     return paths;

@@ -245,7 +245,8 @@ class Life {
 
   /// Returns the id of a project that a request has created, or "" if the disk is full.
   std::string id_of_new(const std::string& request, const JsonObject& form = {}) const {
-    return text_or_empty(program_->ask(request, form).body["id"]);
+    const auto [status, body] = program_->ask(request, form);
+    return status == 507 ? "" : body["id"].as<std::string>();
   }
 
   void run() {
