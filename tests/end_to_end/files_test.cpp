@@ -16,6 +16,7 @@
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/stick.hpp"
 #include "tests/loopback_site.hpp"
 #include "tests/plugin_files.hpp"
 
@@ -546,34 +547,20 @@ TEST_F(AShareWhoseServerIsAway, HoldsUpNeitherOtherProjectsNorTheEndOfTheCore) {
   EXPECT_EQ(objects_in(found["items"]).front()["missing"], Json(false));
 }
 
-/// A folder in which a stick is mounted, and stays when the stick is unplugged.
 class AStick : public RunsInACore {
  protected:
   AStick() {
     fetch_from(site.address("/"));
     offer("a\nb\n");
-    fs::create_directory(stick);
-    plug_in();
     core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
   }
   std::string run(const std::string& id) {
     start(id);
     return end_of(id);
   }
-  void plug_in() {
-    fs::remove(stick);
-    fs::create_directories(drawer);
-    fs::rename(drawer, stick);
-    home.write("plugged", "");
-  }
-  void unplug() {
-    fs::remove(home.path() / "plugged");
-    fs::rename(stick, drawer);
-    fs::create_directory(stick);
-  }
 
-  const fs::path stick = home.path() / "stick";
-  const fs::path drawer = home.path() / "drawer";
+  const fs::path folder = home.path() / "stick";
+  const Stick stick{folder};
   std::atomic<bool> is_held = false;
   LoopbackSite site{[this](LoopbackSite::Visit& visit) {
     while (is_held && visit.request().target == "/b") {
@@ -584,57 +571,57 @@ class AStick : public RunsInACore {
 };
 
 TEST_F(AStick, KeepsItsFilesToItselfWhileItIsAway) {
-  const std::string old = project("old", "x", "{}", stick / "old");
-  const std::string early = project("early", "x", "{}", stick / "early");
+  const std::string old = project("old", "x", "{}", folder / "old");
+  const std::string early = project("early", "x", "{}", folder / "early");
   EXPECT_EQ(run(old), "completed None");
-  unplug();
-  const std::string late = project("late", "x", "{}", stick / "late");
+  stick.unplug();
+  const std::string late = project("late", "x", "{}", folder / "late");
   for (const std::string& id : {old, early, late}) {
     EXPECT_EQ(run(id), "failed run.disk_away");
   }
   const std::string refusal = fmt::format(
       "the disk with “{}” isn't there, and would bring its files back: connect it first, or delete the "
       "project without its files",
-      (stick / "old").string());
+      (folder / "old").string());
   EXPECT_EQ(to_text(ask("DELETE /api/projects/" + old + "?files=true")["detail"]), refusal);
   EXPECT_EQ(to_text(ask("POST /api/projects/" + old + "/items/discard", R"({"keys": ["a"]})")["detail"]), refusal);
   EXPECT_EQ(ask("DELETE /api/projects/" + early + "?files=true")["files_removed"], Json(0));
-  EXPECT_TRUE(fs::is_empty(stick));
+  EXPECT_TRUE(fs::is_empty(folder));
 
-  plug_in();
+  stick.plug_in();
   EXPECT_EQ(run(late), "completed None");
   EXPECT_EQ(ask("DELETE /api/projects/" + old + "?files=true")["files_removed"], Json(2));
-  EXPECT_THAT(names_in(stick), ElementsAre("./late", "late/a", "late/b"));
+  EXPECT_THAT(names_in(folder), ElementsAre("./late", "late/a", "late/b"));
 }
 
 /// The deletion waits a moment for a run that looks at one of the files.
 TEST_F(AStick, KeepsItsProjectWhenItGoesWhileThatIsBeingDeleted) {
-  const std::string id = project("P", "x", "{}", stick / "all");
+  const std::string id = project("P", "x", "{}", folder / "all");
   EXPECT_EQ(run(id), "completed None");
   is_held = true;
-  start(project("other", "x", R"({"on_existing": "refresh"})", stick / "all"));
+  start(project("other", "x", R"({"on_existing": "refresh"})", folder / "all"));
   wait_until([&] { return site.requests().size() == 4; });
   Client person = core->client();
   person.send_request("DELETE /api/projects/" + id + "?files=true");
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  unplug();
+  stick.unplug();
   EXPECT_THAT(person.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
   is_held = false;
   EXPECT_EQ(to_text(ask("GET /api/projects/" + id)["name"]), "P");
 }
 
 TEST_F(AStick, EndsTheRunInItsFolderWhenItGoes) {
-  const std::string id = project("P", "x", "{}", stick);
+  const std::string id = project("P", "x", "{}", folder);
   is_held = true;
   start(id);
   wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["done"] == Json(1); });
-  unplug();
+  stick.unplug();
   is_held = false;
   EXPECT_EQ(end_of(id), "failed transfer.folder_unwritable");
-  EXPECT_TRUE(fs::is_empty(stick));
-  plug_in();
+  EXPECT_TRUE(fs::is_empty(folder));
+  stick.plug_in();
   EXPECT_EQ(run(id), "completed None");
-  EXPECT_THAT(names_in(stick), ElementsAre("./a", "./b"));
+  EXPECT_THAT(names_in(folder), ElementsAre("./a", "./b"));
 }
 
 }  // namespace

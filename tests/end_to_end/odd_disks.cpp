@@ -6,7 +6,7 @@
 //   without the dots at their ends. Other processes, such as the test, have to use the stored names.
 // - "share" is a share whose server may be away: no call with a path in it returns while a file called "away" lies
 //   beside it. The test writes the list of mounts in which the process finds it, and names that in MOUNTS.
-// - "stick" has a disk mounted in it while a file called "plugged" lies beside it. The test changes what is in it.
+// - "stick" has a disk mounted in it while its sticky bit is set, as `Stick` does.
 //
 // REMOVAL_TAKES is the time in milliseconds that each removal of a file takes, as on a share far away.
 
@@ -89,8 +89,9 @@ Word store_statx(Word folder, Word path, Word flags, Word mask, Word answer) {
   const Stored stored(folder, path);
   const Word result = next(folder, path, flags, mask, answer, 0, 0);
   const std::filesystem::path asked = std::bit_cast<const char*>(path);
-  if (result == 0 && asked.filename() == "stick" && std::filesystem::exists(asked.parent_path() / "plugged")) {
-    std::bit_cast<struct statx*>(answer)->stx_attributes |= STATX_ATTR_MOUNT_ROOT;
+  auto* const found = std::bit_cast<struct statx*>(answer);
+  if (result == 0 && asked.filename() == "stick" && (found->stx_mode & S_ISVTX) != 0) {
+    found->stx_attributes |= STATX_ATTR_MOUNT_ROOT;
   }
   return result;
 }

@@ -15,6 +15,7 @@
 #include "qv_sdk/text/json_writer.hpp"
 #include "tests/end_to_end/guide_plugins.hpp"
 #include "tests/end_to_end/running_core.hpp"
+#include "tests/end_to_end/stick.hpp"
 #include "tests/simulation/promises.hpp"
 
 namespace simulation {
@@ -80,17 +81,16 @@ class Life {
       : random_(seed),
         site_(random_),
         ignores_case_(random_.one_in(4)),
-        is_stick_(!ignores_case_ && random_.one_in(3)),
-        downloads_(home.path() / (ignores_case_ ? "ignores-case"
-                                  : is_stick_   ? "stick"
-                                                : "downloads")) {
+        downloads_(home.path() / (ignores_case_       ? "ignores-case"
+                                  : random_.one_in(3) ? "stick"
+                                                      : "downloads")) {
+    if (downloads_.filename() == "stick") {
+      stick_.emplace(downloads_);
+    }
     const std::size_t removal_takes = random_.one_in(3) ? 5 + random_.below(20) : 0;
-    say("{}; the {} {} the case of names, and removes a file in {} ms", site_.manners(), is_stick_ ? "stick" : "disk",
+    say("{}; the {} {} the case of names, and removes a file in {} ms", site_.manners(), stick_ ? "stick" : "disk",
         ignores_case_ ? "ignores" : "minds", removal_takes);
     fs::create_directories(downloads_ / "shared");
-    if (is_stick_) {
-      home.write("plugged", "");
-    }
     install_guide_plugins(home);
     const fs::path plugins = home.path() / "install/plugins";
     const fs::path project = fs::path(TESTS_DIR).parent_path();
@@ -414,7 +414,7 @@ class Life {
   /// Moves a folder to a larger disk, and leaves a link.
   void move() {
     const fs::path folder = downloads_ / "shared";
-    if (!fs::is_symlink(folder) && !is_stick_) {
+    if (!fs::is_symlink(folder) && !stick_) {
       say("the person moves {} to another disk, and leaves a link", folder.filename().string());
       const fs::path place = downloads_.parent_path() / "large" / downloads_.filename();
       fs::create_directories(place);
@@ -439,15 +439,15 @@ class Life {
       return program_->ask("DELETE /api/projects/" + project.id + (with_files ? "?files=true" : "")).status == 200;
     };
     bool is_done = false;
-    if (is_stick_ && with_files && random_.one_in(2)) {
+    if (stick_ && with_files && random_.one_in(2)) {
       say("and unplugs the stick meanwhile, and plugs it in again");
       std::thread hand([this, wait = std::chrono::milliseconds(random_.below(60))] {
         std::this_thread::sleep_for(wait);
-        unplug();
+        stick_->unplug();
       });
       is_done = ask();
       hand.join();
-      plug_in();
+      stick_->plug_in();
     }
     if (!is_done && !ask()) {
       return;  // it runs
@@ -539,8 +539,8 @@ class Life {
     }
     kept_.clear();
     site_.refuse_pages(false);
-    if (is_stick_ && !is_plugged_) {
-      plug_in();
+    if (!has_disk()) {
+      stick_->plug_in();
     }
     if (failure_) {
       std::rethrow_exception(failure_);
@@ -670,10 +670,10 @@ class Life {
       case 14:
         return {"the pages of albums can't be had", [this] { site_.refuse_pages(true); }};
       case 15:
-        if (is_stick_) {
+        if (stick_) {
           return {"the person unplugs the stick until the end of the run", [this] {
-                    if (is_plugged_) {
-                      unplug();
+                    if (has_disk()) {
+                      stick_->unplug();
                     }
                   }};
         }
@@ -701,27 +701,7 @@ class Life {
     }
   }
 
-  bool has_disk() const { return !is_stick_ || is_plugged_; }
-
-  void unplug() {
-    is_plugged_ = false;
-    fs::remove(downloads_.parent_path() / "plugged");
-    fs::rename(downloads_, drawer());
-    fs::create_directory(downloads_);
-  }
-
-  /// Throws if anything was saved in the empty folder.
-  void plug_in() {
-    if (!fs::is_empty(downloads_)) {
-      throw std::runtime_error("something was saved below the mount point of the stick");
-    }
-    fs::remove(downloads_);
-    fs::rename(drawer(), downloads_);
-    std::ofstream(downloads_.parent_path() / "plugged") << "";
-    is_plugged_ = true;
-  }
-
-  fs::path drawer() const { return downloads_.parent_path() / "drawer"; }
+  bool has_disk() const { return !stick_ || stick_->is_plugged_in(); }
 
   /// Limits the size of files, which stands for a full disk.
   void set_room(rlim_t bytes) const {
@@ -882,9 +862,8 @@ class Life {
   Random random_;
   Site site_;
   const bool ignores_case_;
-  const bool is_stick_;
-  std::atomic<bool> is_plugged_ = true;
   const fs::path downloads_;
+  std::optional<Stick> stick_;  ///< which `downloads_` is, if it can be unplugged
   std::vector<Project> projects_;
   Files made_;
   Files edited_;
