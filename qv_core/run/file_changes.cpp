@@ -378,7 +378,8 @@ awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {
   loop::Pool* const threads = co_await core_.disks.of(project.destination);  // a turn that hangs there would never end
   co_await core_.projects.follow_links();
   const auto look = [home = core_.projects.disk_of(project), project_id] {
-    return home.is_away() ? std::nullopt : Disk::of(home.destination(), project_id);
+    const auto disk = home.is_away() ? std::nullopt : Disk::of(home.destination(), project_id);
+    return home.is_away() ? std::nullopt : disk;  // it may have gone meanwhile
   };
   const auto disk = co_await threads->run(look);
   if (disk) {

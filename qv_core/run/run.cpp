@@ -165,7 +165,11 @@ awaitable<void> Run::prepare() {
   const auto make_folders = [home = services_.projects.disk_of(project()), project_id = project().id,
                              paths = services_.paths, plugin_id = order_.manifest->id] {
     const bool is_new = make_destination(home, paths);
-    return std::tuple(is_new, Disk::of(home.destination(), project_id), paths.home_dir(plugin_id));
+    const auto disk = Disk::of(home.destination(), project_id);
+    if (home.is_away()) {  // it has gone meanwhile
+      throw disk_is_away(home.destination());
+    }
+    return std::tuple(is_new, disk, paths.home_dir(plugin_id));
   };
   loop::Pool* const threads = co_await services_.disks.wait_for(destination, order_.settings.silence_timeout);
   const auto [is_new, found, home_dir] = co_await threads->run(make_folders);

@@ -610,6 +610,21 @@ TEST_F(AStick, KeepsItsProjectWhenItGoesWhileThatIsBeingDeleted) {
   EXPECT_EQ(to_text(ask("GET /api/projects/" + id)["name"]), "P");
 }
 
+/// The deletion first tries how the disk treats names, which takes long here.
+TEST_F(AStick, KeepsItsProjectWhenItGoesJustAsADeletionBegins) {
+  core.emplace(home.path(), std::vector<std::string>(),
+               std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS, "REMOVAL_TAKES=300"});
+  const std::string id = project("P", "x", "{}", folder / "all");
+  EXPECT_EQ(run(id), "completed None");
+  Client person = core->client();
+  person.send_request("DELETE /api/projects/" + id + "?files=true");
+  std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  stick.unplug();
+  EXPECT_THAT(person.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
+  stick.plug_in();
+  EXPECT_EQ(ask("DELETE /api/projects/" + id + "?files=true")["files_removed"], Json(2));
+}
+
 TEST_F(AStick, EndsTheRunInItsFolderWhenItGoes) {
   const std::string id = project("P", "x", "{}", folder);
   is_held = true;

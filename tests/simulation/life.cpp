@@ -697,7 +697,7 @@ class Life {
       if (std::chrono::steady_clock::now() > deadline) {
         throw std::runtime_error("a run doesn't end. " + failure);
       }
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
   }
 
