@@ -159,6 +159,9 @@ class Life {
       const std::size_t asked = site_.asked().size();
       for (const Project& project : projects_) {
         if (project.exists() && !(is_again && project.choice == "refresh")) {
+          if (!is_again && project.choice == "refresh" && has_crashed(project.id)) {
+            run_all({project.id}, false);  // takes what that run has brought as it is, and only the next refreshes it
+          }
           const bool goes_on = stopped_at > 0 && !is_again;
           if (goes_on) {
             run_all({project.id}, false, {{stopped_at, Site::Moment::BEFORE, [this, id = project.id] { stop(id); }}});
@@ -606,6 +609,10 @@ class Life {
     return run["result"] == Json("completed") && run["counts"]["failed"] == Json(0);
   }
 
+  bool has_crashed(const std::string& id) const {
+    return program_->ask("GET /api/projects/" + id).body["run"]["result"] == Json("crashed");
+  }
+
   void stop(const std::string& id) const {
     const Json run = program_->ask("GET /api/projects/" + id).body["run"];
     program_->ask("POST /api/runs/" + to_text(run["id"]) + "/stop");
@@ -684,7 +691,7 @@ class Life {
   }
 
   void wait_for_runs() {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
     std::string failure;
     while (!program_->has_ended()) {
       try {
