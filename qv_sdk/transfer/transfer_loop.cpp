@@ -21,6 +21,9 @@ constexpr std::int64_t PROGRESS = 64 << 10;
 
 constexpr int UNAVAILABLE = 503;
 
+/// For so many seconds of its wait, a file that a host has refused as busy keeps its turn.
+constexpr ClockSeconds CALM{10};
+
 }  // namespace
 
 /// The transfer of one file, through all its addresses and attempts to its one end. A file that isn't to come leaves
@@ -190,7 +193,7 @@ class TransferLoop::Journey {
     const RetryPolicy& retry = loop_.settings_.retry;
     const std::string& host = errand_.request.host;
     const auto status = to_integer(failure.params()["status"]);
-    const RefusalVerdict verdict = co_await read(failure, status, attempt, is_last, host);
+    const auto [verdict, is_plugins_own] = co_await ask_about(failure, status, attempt, is_last, host);
     std::optional<double> asked = failure.retry_after();
     if (const auto* const hold = std::get_if<HoldHost>(&verdict)) {
       asked = hold->seconds;
@@ -212,45 +215,60 @@ class TransferLoop::Journey {
       params.update(failure.params());
       throw TransientError(failure.key(), std::move(params));
     }
-    co_await pause(host, retry.delay_before(attempt + 1, asked), asked.has_value(), status);
+    const double delay = retry.delay_before(attempt + 1, asked);
+    const auto shown = asked ? means_.gates.resting(host, delay) : nullptr;
+    if (asked && is_plugins_own) {
+      errand_.observer.stepped(true);  // the plug-in knows whose trouble it is
+    }
+    const bool wants_calm = asked || status == RATE_LIMITED || status == UNAVAILABLE;
+    co_await pause(host, delay, wants_calm ? CALM : ClockSeconds(0));
   }
 
   /// Waits for `delay` seconds. While a host is down or wants calm, each file that has failed holds up one behind it,
   /// so that few are tried in vain. If the host serves others meanwhile, the trouble is this file's own, and it steps
-  /// aside.
-  awaitable<void> pause(std::string host, double delay, bool is_named, std::optional<std::int64_t> status) {
+  /// aside, but not before `patience` is over.
+  awaitable<void> pause(std::string host, double delay, ClockSeconds patience) {
     const Counted waiting(loop_.own_waits_);
-    const ClockSeconds end = means_.clock.monotonic() + ClockSeconds(delay);
-    const auto shown = is_named ? means_.gates.resting(host, delay) : nullptr;
-    const bool is_about_host = status == RATE_LIMITED || status == UNAVAILABLE;
-    if (is_named || (!is_about_host && co_await means_.gates.answers_within(host, delay))) {
+    const ClockSeconds begin = means_.clock.monotonic();
+    const auto sleep_for = [&](ClockSeconds time) {
+      return means_.clock.sleep(begin + time - means_.clock.monotonic());
+    };
+    if (ClockSeconds(delay) > patience && co_await means_.gates.answers_within(host, delay)) {
+      co_await sleep_for(patience);
       errand_.observer.stepped(true);
     }
-    co_await means_.clock.sleep(end - means_.clock.monotonic());
+    co_await sleep_for(ClockSeconds(delay));
     errand_.observer.stepped(false);
   }
 
+  struct Decision {
+    RefusalVerdict verdict;
+    bool is_plugins_own = false;  ///< other than what plain HTTP suggests
+  };
+
   /// Decides how to go on after a failure. The plug-in is asked only if the server has answered with a status: a broken
   /// connection is simply tried again.
-  awaitable<RefusalVerdict> read(const TransientError& failure, std::optional<std::int64_t> status,
-                                 std::int64_t attempt, bool is_last, std::string host) {
+  awaitable<Decision> ask_about(const TransientError& failure, std::optional<std::int64_t> status, std::int64_t attempt,
+                                bool is_last, std::string host) {
     if (!status) {
-      co_return RetryLater{failure.retry_after()};
+      co_return Decision{RetryLater{failure.retry_after()}};
     }
     const RefusalFacts facts{static_cast<int>(*status), failure.retry_after(), is_last};
+    const RefusalVerdict usual = standard(facts);
     if (!loop_.hooks_->on_refusal) {
-      co_return standard(facts);
+      co_return Decision{usual};
     }
-    co_return co_await loop_.ask_plugin(loop_.elsewhere_, &Hooks::on_refusal,
-                                        RefusalView{.url = errand_.request.url,
-                                                    .status = facts.status,
-                                                    .headers = failure.headers(),
-                                                    .retry_after = facts.retry_after,
-                                                    .attempt = attempt,
-                                                    .last = is_last,
-                                                    .answering = means_.gates.answering(host),
-                                                    .key = errand_.key,
-                                                    .known = errand_.file.known});
+    const RefusalVerdict verdict = co_await loop_.ask_plugin(loop_.elsewhere_, &Hooks::on_refusal,
+                                                             RefusalView{.url = errand_.request.url,
+                                                                         .status = facts.status,
+                                                                         .headers = failure.headers(),
+                                                                         .retry_after = facts.retry_after,
+                                                                         .attempt = attempt,
+                                                                         .last = is_last,
+                                                                         .answering = means_.gates.answering(host),
+                                                                         .key = errand_.key,
+                                                                         .known = errand_.file.known});
+    co_return Decision{verdict, verdict != usual};
   }
 
   TransferLoop& loop_;

@@ -587,6 +587,47 @@ for n in range(20):
   EXPECT_GE(shown.size(), 4) << heard;
 }
 
+/// The site serves nobody until a file comes again.
+TEST_F(Transfers, LeaveAHostInPeaceThatNamesAWait) {
+  std::mutex mutex;
+  std::set<std::string> refused;
+  bool has_recovered = false;
+  const LoopbackSite busy([&](Visit& visit) {
+    const std::lock_guard lock(mutex);
+    has_recovered = has_recovered || !refused.insert(visit.request().target).second;
+    has_recovered ? visit.answer("200 OK", "", "x") : visit.answer("503 Service Unavailable", "Retry-After: 100\r\n");
+  });
+  plan("all", fmt::format("for n in range(100): want(str(n), f'{}{{n}}')", busy.address("/")));
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_THAT(items(id), Not(HasSubstr("failed")));
+  EXPECT_LE(busy.requests().size(), 100 + 12) << "twice as many as may come at once";
+}
+
+TEST_F(Transfers, GoOnBesideFilesThatTheirHostPutsOffForLong) {
+  write_site(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
+  for (const char* target : {"/first", "/last"}) {
+    reply(target, {plain("503 Service Unavailable", "Retry-After: 400\r\n"), plain("200 OK", "", "late")});
+  }
+  reply("/x", {plain("200 OK", "", "x")});
+  std::string lines;
+  for (const char* name : {"first", "x1", "x2", "last", "x3", "x4", "x5"}) {
+    lines += fmt::format("want('{}', '{}')\n", name, site.address(name[0] == 'x' ? "/x" : fmt::format("/{}", name)));
+  }
+  plan("all", lines);
+  start_core();
+  const std::string id = project("all", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  std::string asked;
+  for (const LoopbackSite::Request& request : site.requests()) {
+    asked += request.target;
+  }
+  EXPECT_EQ(asked, "/first/x/x/last/x/x/x/first/last");
+}
+
 TEST_F(Transfers, APauseGoesOnWhileTheLaptopSleeps) {
   const LoopbackSite other([&](Visit& visit) { answer(visit); }, "127.0.0.2");
   for (const auto& [target, status] : {std::pair("/x", "429 Too Many Requests"), {"/y", "503 Service Unavailable"}}) {
