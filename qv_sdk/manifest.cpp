@@ -92,7 +92,7 @@ HostDeclaration host(const Json& entry, const Place& file) {
   if (!min_interval || !std::isfinite(*min_interval) || *min_interval < 0) {
     place.refuse(".min_interval must be a non-negative number");
   }
-  return {std::move(mask), connections.as<std::int64_t>(), *min_interval};
+  return {std::move(mask), connections.as<std::int64_t>(), *min_interval, !entry["connections"].is_null()};
 }
 
 Predicate predicate(const Json& entry, const Place& file) {

@@ -31,7 +31,8 @@ bool is_plugin_id(std::string_view id);
 struct HostDeclaration {
   std::string mask;
   std::int64_t connections = DEFAULT_HOST_CONNECTIONS;
-  double min_interval = 0;  ///< seconds between two requests
+  double min_interval = 0;       ///< seconds between two requests
+  bool has_connections = false;  ///< otherwise, the person's limit for a single host holds
 
   bool operator==(const HostDeclaration&) const = default;
 };

@@ -68,7 +68,8 @@ JsonObject numbers_of(const RunSettings& settings) {
 }
 
 JsonObject rule_for_worker(const qv_sdk::HostDeclaration& rule) {
-  return {{"mask", rule.mask}, {"connections", rule.connections}, {"min_interval", rule.min_interval}};
+  const Json connections = rule.has_connections ? Json(rule.connections) : Json();
+  return {{"mask", rule.mask}, {"connections", connections}, {"min_interval", rule.min_interval}};
 }
 
 std::int64_t limit_in(const JsonObject& params, std::int64_t usual) {

@@ -27,10 +27,11 @@ std::int64_t checked(std::int64_t limit) {
 }
 
 HostRule more_polite(const HostRule& one, const HostRule& other) {
+  const auto number = [](const HostRule& rule) { return rule.connections.value_or(DEFAULT_HOST_CONNECTIONS); };
+  const bool has_number = one.connections || other.connections;  // otherwise, the person's own goes on holding
   return {
       .mask = one.mask,
-      .connections = std::min(one.connections.value_or(DEFAULT_HOST_CONNECTIONS),
-                              other.connections.value_or(DEFAULT_HOST_CONNECTIONS)),
+      .connections = has_number ? std::optional(std::min(number(one), number(other))) : std::nullopt,
       .min_interval = std::max(one.min_interval, other.min_interval),
       .bucket = one.bucket == other.bucket ? one.bucket : "",
   };

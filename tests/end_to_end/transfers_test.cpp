@@ -475,7 +475,8 @@ for n in range(30):
 
 TEST_F(Transfers, KeepToWhatEachHostAllows) {
   write_plugin(home, "install/plugins/site", R"("hosts": [{"mask": "127.0.0.2", "connections": 1, "min_interval": 50},
-                                                          {"mask": "127.0.0.3", "connections": 1}])");
+                                                          {"mask": "127.0.0.3", "connections": 1},
+                                                          {"mask": "127.0.0.4", "min_interval": 0.01}])");
   const auto slow = [](Visit& visit) {
     visit.wait(std::chrono::milliseconds(30));
     visit.answer("200 OK", "", "x");
@@ -488,6 +489,7 @@ TEST_F(Transfers, KeepToWhatEachHostAllows) {
         visit.send(" there");
       },
       "127.0.0.3");
+  const LoopbackSite calm(slow, "127.0.0.4");
   const LoopbackSite open(slow);
   const std::filesystem::path left = home.path() / "left";
   reply("/to-narrow", {plain("302 Found", "Location: " + narrow.address() + "\r\n")});
@@ -499,12 +501,14 @@ with pump.gates.slot("127.0.0.3"):  # as for a page of the plug-in's own
  open("{}", "w").write(str(time.monotonic()))
 for n in range(3):
  want(f"shy{{n}}", "{}")
+for n in range(10):
+ want(f"calm{{n}}", "{}")
 for n in range(30):
  want(f"open{{n}}", "{}")
 )",
-                          site.address("/to-narrow"), left.string(), shy.address(), open.address()));
+                          site.address("/to-narrow"), left.string(), shy.address(), calm.address(), open.address()));
   start_core();
-  ask("PATCH /api/settings/core", R"({"values": {"max_downloads": 4}})");
+  ask("PATCH /api/settings/core", R"({"values": {"max_downloads": 4, "host_connections": 3}})");
   const std::string id = project("all", "all");
   start(id);
   EXPECT_EQ(end_of(id), "completed None");
@@ -521,7 +525,8 @@ for n in range(30):
   EXPECT_GT(std::chrono::duration<double>(narrow.requests().front().at.time_since_epoch()).count(),
             std::stod(qv_sdk::read_file(left)));
   EXPECT_EQ(narrow.requests().back().connection, 1);
-  EXPECT_EQ(most_at_once(open), 4);
+  EXPECT_EQ(most_at_once(calm), 3) << "the plug-in names no number";
+  EXPECT_EQ(most_at_once(open), 3);
   EXPECT_LT(open.requests().at(4).at, shy_requests.back().at) << "it waited for another host";
 }
 

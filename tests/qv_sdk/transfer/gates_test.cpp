@@ -244,6 +244,7 @@ TEST_F(Gates, MergeTwoRulesForAMaskIntoTheMorePoliteOne) {
       {{"a", 2, 1.0}, {"a", 4, 0.5, "b"}, {"a", 2, 1.0}},
       {{"a", 4, 0.5, "b"}, {"a", 2, 1.0, "b"}, {"a", 2, 1.0, "b"}},
       {{"a", 8}, {"a"}, {"a", DEFAULT_HOST_CONNECTIONS}},
+      {{"a"}, {"a", {}, 1.0}, {"a", {}, 1.0}},
   };
   for (const auto& [known, declared, merged] : cases) {
     TransferGates merging({.rules = {known, {"z"}}}, clock);
