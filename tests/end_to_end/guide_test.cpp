@@ -31,7 +31,7 @@ class Guide : public RunsInACore {
                "def pictures(page, user, password):\n"
                "  return [(f'{user} {password}.png', page.replace('/albums/summer', '/large.png'))]");
     core.emplace(home.path(), std::vector<std::string>(),
-                 std::vector<std::string>{"http_proxy=" + site.address(), "no_proxy=127.0.0.1"});
+                 std::vector<std::string>{"http_proxy=" + site.address(), "no_proxy=127.0.0.1,127.0.0.2"});
   }
 
   static void answer(LoopbackSite::Visit& visit) {
@@ -190,22 +190,34 @@ TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
   }
 }
 
-/// The site makes new addresses and a new login for each visit. One address of every other visit has expired at once.
+/// The site makes new addresses and a new login for each visit, for one browser. One address of every other visit has
+/// expired at once, and one file lies with a host that must not get the login.
 TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
   std::atomic<int> visits = 0;
   std::atomic<bool> is_corrected = false;
+  const auto send_episode = [&](LoopbackSite::Visit& visit) {
+    visit.answer("200 OK", "", is_corrected ? "corrected" : "an episode");
+  };
+  const LoopbackSite stranger(
+      [&](LoopbackSite::Visit& visit) {
+        visit.request().header("cookie").empty() ? send_episode(visit) : visit.answer("403 Forbidden");
+      },
+      "127.0.0.2");
+  std::string browser;
   const LoopbackSite show([&](LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     if (target == "/shows/news") {
+      browser = visit.request().header("user-agent");
       const int number = ++visits;
       const std::string address = fmt::format("http://{}/{}", visit.request().header("host"), number);
       visit.answer("200 OK", fmt::format("Set-Cookie: id={}; Path=/\r\nSet-Cookie: lang=en\r\n", number),
-                   fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"]])", address));
-    } else if ((target[1] % 2 == 1 && target.ends_with("two")) ||
+                   fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"], ["three.mp3", "{1}"]])", address,
+                               stranger.address("/three")));
+    } else if ((target[1] % 2 == 1 && target.ends_with("two")) || visit.request().header("user-agent") != browser ||
                visit.request().header("cookie") != fmt::format("id={}; lang=en", target[1])) {
       visit.answer("403 Forbidden");
     } else {
-      visit.answer("200 OK", "", is_corrected ? "corrected" : "an episode");
+      send_episode(visit);
     }
   });
   const std::string id =
@@ -214,8 +226,9 @@ TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
     is_corrected = content == std::string("corrected");
     start(id);
     EXPECT_EQ(end_of(id), "completed None");
-    EXPECT_EQ(qv_sdk::read_file(file("news", "one.mp3")), content);
-    EXPECT_EQ(qv_sdk::read_file(file("news", "two.mp3")), content);
+    for (const char* episode : {"one.mp3", "two.mp3", "three.mp3"}) {
+      EXPECT_EQ(qv_sdk::read_file(file("news", episode)), content);
+    }
   }
   EXPECT_EQ(visits, 4);
 }
