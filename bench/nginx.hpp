@@ -16,7 +16,8 @@ inline std::uint16_t free_port() {
   return boost::asio::ip::tcp::acceptor(loop, {boost::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
 }
 
-/// Runs Debian's nginx, which serves files of any size, each under any number of addresses.
+/// Runs Debian's nginx, which serves files of any size, each under any number of addresses. Those below "/broken/" get
+/// the status 500.
 class Nginx {
  public:
   Nginx() {
@@ -42,6 +43,7 @@ http {{
     ssl_certificate_key {3};
     root {0};
     location ~ ^/([0-9]+)/ {{ try_files /$1 =404; }}
+    location /broken/ {{ return 500; }}
   }}
 }})",
                                                 folder_.path().string(), port_, tls_port_, certificate_));

@@ -147,42 +147,51 @@ void measure_waiting_files(benchmark::State& state) {
   }
 }
 
-/// How long 3,000 small files take from one host, alone and behind those of others that never answer.
-void measure_silent_hosts(benchmark::State& state) {
-  constexpr std::int64_t COUNT = 3000;
-  const Nginx server;
-  const std::string good = server.files_of(1000, false);
-  const auto fetch_beside = [&](const std::vector<std::string>& silent) {
-    Site site(fmt::format(R"(
+/// Returns how long the good files of a run take. `wanted` has a Python expression for the list of all addresses.
+/// The run ends when so many files have come.
+double seconds_for(const Nginx& server, std::int64_t good, const std::string& wanted) {
+  Site site(fmt::format(R"(
   import os, time
   from qv_sdk.transfer import Pump, Wanted
+  good = "{}"
+  broken = good.rsplit("/", 1)[0] + "/broken"
   try:
    with Pump(ctx) as pump:
-    def want(address, count):
-     for n in range(count):
-      url = f"{{address}}/{{n}}"
-      pump.submit(Wanted(key=url, url=url, relative_path=url.split("/", 2)[2]))
-    for address in [{0}]: want(address, 50)
-    want("{1}", {2})
-    folder = ctx.destination_root / "{1}".split("/", 2)[2]
-    while not folder.exists() or sum(not name.endswith(".part") for name in os.listdir(folder)) < {2}: time.sleep(0.01)
+    for n, url in enumerate({}):
+     pump.submit(Wanted(key=str(n), url=url, relative_path="all/" + str(n)))
+    folder = ctx.destination_root / "all"
+    while not folder.exists() or sum(not name.endswith(".part") for name in os.listdir(folder)) < {}: time.sleep(0.01)
     raise Stopped
   except Stopped:
    pass)",
-                          fmt::join(silent, ", "), good, COUNT),
-              MEMORY);
-    return site.run();
-  };
+                        server.files_of(1000, false), wanted, good),
+            MEMORY);
+  return site.run();
+}
+
+/// How long 3,000 small files take from one host, alone and behind those of others that never answer.
+void measure_silent_hosts(benchmark::State& state) {
+  const Nginx server;
   const auto never = [](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); };
   std::deque<LoopbackSite> sites;
-  std::vector<std::string> addresses;
-  addresses.reserve(static_cast<std::size_t>(state.range(0)));
+  std::string silent;
   for (std::int64_t i = 0; i < state.range(0); ++i) {
-    addresses.push_back(fmt::format("'{}'", sites.emplace_back(never, fmt::format("127.0.1.{}", i + 1)).address("")));
+    silent += fmt::format("'{}', ", sites.emplace_back(never, fmt::format("127.0.1.{}", i + 1)).address("/"));
   }
+  const std::string good = "[f'{good}/{n}' for n in range(3000)]";
   for (auto _ : state) {
-    state.counters["alone_s"] = fetch_beside({});
-    state.SetIterationTime(fetch_beside(addresses));
+    state.counters["alone_s"] = seconds_for(server, 3000, good);
+    state.SetIterationTime(seconds_for(
+        server, 3000, fmt::format("[f'{{site}}{{n}}' for site in [{}] for n in range(50)] + {}", silent, good)));
+  }
+}
+
+/// How long 1,980 small files take, alone and among 20 others of their host that are broken.
+void measure_broken_files(benchmark::State& state) {
+  const Nginx server;
+  for (auto _ : state) {
+    state.counters["alone_s"] = seconds_for(server, 1980, "[f'{good}/{n}' for n in range(1980)]");
+    state.SetIterationTime(seconds_for(server, 1980, "[f'{good if n % 100 else broken}/{n}' for n in range(2000)]"));
   }
 }
 
@@ -207,6 +216,9 @@ void waiting_files(benchmark::State& state) {
 void beside_silent_hosts(benchmark::State& state) {
   guarded(state, [&] { measure_silent_hosts(state); });
 }
+void beside_broken_files(benchmark::State& state) {
+  guarded(state, [&] { measure_broken_files(state); });
+}
 
 BENCHMARK_CAPTURE(ten_thousand_files, plain, false, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(ten_thousand_files, tls, true, false)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
@@ -216,5 +228,6 @@ BENCHMARK_CAPTURE(one_file, 2_gb, 2'000'000'000, false)->Iterations(1)->UseManua
 BENCHMARK_CAPTURE(one_file, 2_gb_tls, 2'000'000'000, true)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 BENCHMARK(waiting_files)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(beside_silent_hosts)->Arg(3)->Arg(60)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+BENCHMARK(beside_broken_files)->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
 
 }  // namespace
