@@ -1274,8 +1274,9 @@ TEST_F(Transfers, AreNotTakenForWhatANeighbourHasOnlyBegun) {
   const std::string halfway = project_in(file("all", ""), "film", "recognise");
   const std::string id = project_in(file("all", ""), "film", "recognise");
   start(halfway);
+  const auto is_begun = [](const auto& entry) { return entry.file_size() == CUT; };
   std::error_code not_yet;
-  wait_until([&] { return fs::file_size(file("all", "film.part"), not_yet) == CUT; });
+  wait_until([&] { return std::ranges::any_of(fs::directory_iterator(file("all", ""), not_yet), is_begun); });
   stop(halfway);
   EXPECT_EQ(end_of(halfway), "stopped None");
   home.write(file("all", "film"), "theirs");
