@@ -159,7 +159,7 @@ class Life {
       const std::size_t asked = site_.asked().size();
       for (const Project& project : projects_) {
         if (project.exists() && !(is_again && project.choice == "refresh")) {
-          if (!is_again && project.choice == "refresh" && has_crashed(project.id)) {
+          if (project.choice == "refresh" && has_crashed(project.id)) {
             run_all({project.id}, false);  // takes what that run has brought as it is, and only the next refreshes it
           }
           const bool goes_on = stopped_at > 0 && !is_again;
