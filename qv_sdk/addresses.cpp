@@ -78,22 +78,6 @@ bool is_multicast(const Address& address) {
   return ipv4.holds(address) || ipv6.holds(address);
 }
 
-/// Returns the host's name in the ASCII form that the resolver takes, or `std::nullopt` if it has none. The resolver's
-/// own conversion would go by the locale, and fail without one.
-std::optional<std::string> ascii_form(const std::string& host) {
-  if (std::ranges::all_of(host, text::is_ascii)) {
-    return host;
-  }
-  // Names that the newer rules refuse go by the older ones, as HTTP clients do before they connect.
-  for (const int rules : {IDN2_NONTRANSITIONAL, IDN2_TRANSITIONAL}) {
-    char* converted = nullptr;
-    if (idn2_to_ascii_8z(host.c_str(), &converted, IDN2_NFC_INPUT | rules) == IDN2_OK) {
-      return std::unique_ptr<char, decltype(&idn2_free)>(converted, idn2_free).get();
-    }
-  }
-  return std::nullopt;
-}
-
 bool fits_labels(std::string_view name) {
   constexpr std::size_t LONGEST_LABEL = 63;
   name.remove_suffix(name.ends_with('.') ? 1 : 0);
@@ -114,6 +98,20 @@ bool in_own_network(std::string_view address) {
   const std::string_view literal = text::before_first(address, "%");
   const auto read = is_ipv4_literal(literal) ? read_ipv4(literal) : read_ipv6(literal);
   return read && (!is_global(*read) || is_multicast(*read));
+}
+
+std::optional<std::string> ascii_form(const std::string& host) {
+  if (std::ranges::all_of(host, text::is_ascii)) {
+    return host;
+  }
+  // Names that the newer rules refuse go by the older ones, as HTTP clients do before they connect.
+  for (const int rules : {IDN2_NONTRANSITIONAL, IDN2_TRANSITIONAL}) {
+    char* converted = nullptr;
+    if (idn2_to_ascii_8z(host.c_str(), &converted, IDN2_NFC_INPUT | rules) == IDN2_OK) {
+      return std::unique_ptr<char, decltype(&idn2_free)>(converted, idn2_free).get();
+    }
+  }
+  return std::nullopt;
 }
 
 std::vector<std::string> addresses_of(std::string_view host) {

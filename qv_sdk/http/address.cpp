@@ -1,3 +1,4 @@
+#include "qv_sdk/addresses.hpp"
 #include "qv_sdk/http/exchange.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/unicode.hpp"
@@ -20,6 +21,20 @@ class Address {
 
   /// Removes what follows "#". It is never sent to a server, and curl refuses an address with a blank there.
   void drop_fragment() { check(curl().url_set(parsed_.get(), CURLUPART_FRAGMENT, nullptr, 0)); }
+
+  /// Returns the name by which the host is asked.
+  std::string host() const {
+    const auto name = ascii_form(part(CURLUPART_HOST));
+    check(name ? CURLUE_OK : CURLUE_BAD_HOSTNAME);
+    return text::lower(*name);
+  }
+
+  /// libcurl would convert the host's name by the locale, and fail without one.
+  void ask_by_ascii_name() {
+    if (const std::string name = host(); name != text::lower(part(CURLUPART_HOST))) {
+      check(curl().url_set(parsed_.get(), CURLUPART_HOST, name.c_str(), 0));
+    }
+  }
 
   std::string part(CURLUPart which, unsigned flags = 0) const {
     std::string text;
@@ -66,7 +81,7 @@ bool may_take_logins(const Address& from, const Address& to) {
   const std::string next_scheme = to.part(CURLUPART_SCHEME);
   const auto port_of = [](const Address& address) { return address.part(CURLUPART_PORT, CURLU_DEFAULT_PORT); };
   const bool turns_safe = port_of(from) == "80" && scheme == "http" && port_of(to) == "443" && next_scheme == "https";
-  return text::lower(from.part(CURLUPART_HOST)) == text::lower(to.part(CURLUPART_HOST)) &&
+  return from.host() == to.host() &&
          (turns_safe || (port_of(from) == port_of(to) && (scheme == "http" || next_scheme == "https")));
 }
 
@@ -78,6 +93,7 @@ ParsedAddress checked_address(std::string_view text) {
   if (const std::string scheme = address.part(CURLUPART_SCHEME); scheme != "http" && scheme != "https") {
     throw Failure(Trouble::ADDRESS, "no web site is asked by " + scheme);
   }
+  address.ask_by_ascii_name();
   return std::move(address).release();
 }
 

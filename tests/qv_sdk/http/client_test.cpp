@@ -505,6 +505,7 @@ TEST(Resolve, FollowsALinkAsABrowserDoes) {
   EXPECT_EQ(resolve(base, "/e"), "https://example.org/e");
   EXPECT_EQ(resolve(base, "//example.net"), "https://example.net/");
   EXPECT_EQ(resolve(base, "http://example.net/\xc3\xbc"), "http://example.net/%c3%bc");
+  EXPECT_EQ(resolve(base, "http://фото.example/a"), "http://фото.example/a");
   EXPECT_THROW(resolve(base, "nonsense://"), Failure);
 
   const std::string with_login = "http://anna:a%40b@nas/c";
@@ -527,6 +528,7 @@ TEST(Logins, GoOnlyWhereTheySafelyMay) {
       {"http://a/", "https://a/", true},      {"https://a/", "http://a/", false},
       {"https://a:9/", "http://a:9/", false}, {"http://a/", "https://a:9/", false},
       {"http://a/", "http://www.a/", false},  {"http://a@b/", "http://a/", false},
+      {"http://ü/", "http://xn--tda/", true}, {"http://Ü/", "http://ü/", true},
   };
   for (const auto& [from, to, may] : hops) {
     EXPECT_EQ(may_take_logins(from, to), may) << from << " to " << to;
