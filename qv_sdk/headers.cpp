@@ -56,45 +56,46 @@ Parameters read_parameters(std::string_view rest) {
   return parameters;
 }
 
-/// Removes "charset'language'" from an extended value, and returns the charset in lower case.
-std::string take_charset(std::string_view& value) {
-  const auto pieces = split(value, "'");
-  if (pieces.size() < 3) {
-    return "";
-  }
-  value.remove_prefix(pieces[0].size() + pieces[1].size() + 2);
-  return lower(pieces[0]);
-}
+struct ExtendedName {
+  std::string bytes;
+  std::string charset = "utf-8";
+};
 
-/// Senders must use UTF-8, and once could choose Latin-1. Of any other charset, ASCII at least comes through.
-std::string percent_decoded(std::string_view value, std::string_view charset) {
-  return percent_decode(value, charset == "iso-8859-1" ? Escaped::LATIN_1 : Escaped::BYTE);
+/// Appends an encoded piece. The first one begins with "charset'language'".
+void append_encoded(ExtendedName& name, std::string_view piece) {
+  const auto marks = split(piece, "'");
+  if (name.bytes.empty() && marks.size() >= 3) {
+    name.charset = lower(marks[0]);
+    piece.remove_prefix(marks[0].size() + marks[1].size() + 2);
+  }
+  name.bytes += percent_decode(piece);
 }
 
 /// Returns the name from `filename*`, or from the numbered pieces `filename*0`, `filename*1` and so on, of which those
 /// with another star at the end are encoded.
-std::optional<std::string> extended_name(const Parameters& parameters) {
+std::optional<ExtendedName> extended_name(const Parameters& parameters) {
+  ExtendedName name;
   if (const auto whole = parameters.find("filename*"); whole != parameters.end()) {
-    std::string_view value = whole->second;
-    const std::string charset = take_charset(value);
-    return percent_decoded(value, charset);
+    append_encoded(name, whole->second);
+    return name;
   }
-  std::string name;
-  std::string charset;
   for (std::size_t number = 0;; ++number) {
     const std::string key = fmt::format("filename*{}", number);
     if (const auto encoded = parameters.find(key + '*'); encoded != parameters.end()) {
-      std::string_view value = encoded->second;
-      if (number == 0) {
-        charset = take_charset(value);
-      }
-      name += percent_decoded(value, charset);
+      append_encoded(name, encoded->second);
     } else if (const auto plain = parameters.find(key); plain != parameters.end()) {
-      name += plain->second;
+      name.bytes += plain->second;
     } else {
       return number == 0 ? std::nullopt : std::optional(name);
     }
   }
+}
+
+/// Many servers escape a plain name, too. In one of ASCII alone, a "%" may be just that.
+std::string unescaped(const std::string& name) {
+  std::string decoded = percent_decode(name);
+  const bool is_escaped = std::ranges::all_of(name, is_ascii) && !std::ranges::all_of(decoded, is_ascii);
+  return is_escaped && is_utf8(decoded) ? decoded : name;
 }
 
 /// Reads stray bytes as Latin-1, which old servers send.
@@ -119,15 +120,21 @@ std::optional<std::string> known_extension(std::string_view path, std::string_vi
 
 }  // namespace
 
-std::string offered_name(std::string_view disposition) {
+std::string offered_name(std::string_view disposition, const Decode& decode) {
   Parameters parameters = read_parameters(disposition);
-  std::string name = with_latin_1(trim(extended_name(parameters).value_or(parameters["filename"])));
+  const auto extended = extended_name(parameters);
+  auto decoded = extended ? decode(extended->bytes, extended->charset) : std::nullopt;
+  if (!decoded) {
+    const std::string& plain = parameters["filename"];
+    decoded = with_latin_1(extended && plain.empty() ? extended->bytes : unescaped(plain));
+  }
+  const std::string name(trim(*decoded));
   const bool is_for_mail = name.starts_with("=?") && name.ends_with("?=");  // "=?UTF-8?Q?M=C3=A4rz.pdf?="
   return is_for_mail ? "" : name;
 }
 
 std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
-                                         std::string_view disposition) {
+                                         std::string_view disposition, const Decode& decode) {
   if (current.empty() || known_extension(current, "/")) {
     return std::nullopt;
   }
@@ -135,7 +142,7 @@ std::optional<std::string> named_by_type(std::string_view current, std::optional
       by_type != EXTENSIONS.end()) {
     return std::string(current).append(by_type->suffix);
   }
-  if (const auto offered = known_extension(offered_name(disposition), "/\\")) {
+  if (const auto offered = known_extension(offered_name(disposition, decode), "/\\")) {
     return std::string(current) + '.' + *offered;
   }
   return std::nullopt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -35,15 +36,19 @@ inline constexpr auto KNOWN_EXTENSIONS = std::to_array<std::string_view>(
      "gz",  "ico", "jpeg", "jpg", "m4a",  "m4v",  "mkv", "mov",  "mp3",  "mp4",  "mpeg", "mpg",  "ogg",  "opus", "pdf",
      "png", "psd", "rar",  "svg", "tar",  "tiff", "wav", "webm", "webp", "wma",  "wmv",  "xcf",  "xz",   "zip"});
 
+/// Returns the text that some bytes are in a character set, or `std::nullopt` if they are none, or if nobody knows the
+/// set. Its name is in lower case.
+using Decode = std::function<std::optional<std::string>(std::string_view bytes, const std::string& charset)>;
+
 /// Returns the file name in a Content-Disposition value (RFC 6266), or an empty text if there is none. `filename*`
-/// takes precedence over `filename`, and is decoded and joined as RFC 2231 says. The name is a stranger's word: it may
-/// be any path.
-std::string offered_name(std::string_view disposition);
+/// takes precedence over `filename` if it can be decoded, and is joined as RFC 2231 says. The name is a stranger's
+/// word: it may be any path.
+std::string offered_name(std::string_view disposition, const Decode& decode);
 
 /// Returns `current` with an extension added, or `std::nullopt` if it has one already or the headers name none. The
 /// extension is that of the media type `kind`, if that is exactly one of `EXTENSIONS`, and otherwise that of the file
 /// name in the Content-Disposition value.
 std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
-                                         std::string_view disposition = "");
+                                         std::string_view disposition, const Decode& decode);
 
 }  // namespace qv_sdk

@@ -19,16 +19,12 @@ std::string percent_encode(std::string_view bytes) {
   return result;
 }
 
-std::string percent_decode(std::string_view text, Escaped meaning) {
+std::string percent_decode(std::string_view text) {
   std::string result;
   result.reserve(text.size());
   while (!text.empty()) {
     const auto byte = text.front() == '%' ? hex_prefix(text.substr(1), 2) : std::nullopt;
-    if (byte && meaning == Escaped::LATIN_1) {
-      append(result, *byte);
-    } else {
-      result += byte ? static_cast<char>(*byte) : text.front();
-    }
+    result += byte ? static_cast<char>(*byte) : text.front();
     text.remove_prefix(byte ? 3 : 1);
   }
   return result;

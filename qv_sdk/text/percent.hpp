@@ -9,10 +9,7 @@ namespace qv_sdk::text {
 /// Escapes every byte but the letters and digits of ASCII, and "-", ".", "_" and "~".
 std::string percent_encode(std::string_view bytes);
 
-/// Whether an escape stands for a byte, or for the character with that number.
-enum class Escaped { BYTE, LATIN_1 };
-
-/// Replaces all escapes. A "%" that doesn't begin one stays as it is.
-std::string percent_decode(std::string_view text, Escaped meaning = Escaped::BYTE);
+/// Replaces each escape by its byte. A "%" that doesn't begin one stays as it is.
+std::string percent_decode(std::string_view text);
 
 }  // namespace qv_sdk::text

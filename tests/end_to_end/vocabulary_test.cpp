@@ -158,7 +158,13 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        setenv(ENGINE_PATHS_ENV, str(r[0]).c_str(), 1);
        return texts(mounted_entries(str(r[1])));
      }},
-    {"named_by_type", [](Row r) -> Json { return named_by_type(str(r[0]), maybe(r[1]), str(r[2])); }},
+    {"named_by_type",
+     [](Row r) -> Json {
+       const auto as_it_is = [](std::string_view bytes, const std::string&) {
+         return std::optional(std::string(bytes));
+       };
+       return named_by_type(str(r[0]), maybe(r[1]), str(r[2]), as_it_is);
+     }},
     {"parse_handshake",
      [](Row r) -> Json {
        const auto said = messages::parse_handshake(object(r[0]));

@@ -47,7 +47,15 @@ def as_requested(url):
 def file_name(url):
     """The last step of the address, or its host."""
     steps = re.split("[?#]", url)[0].rstrip("/").split("/")
-    return clean(unquote(steps[-1]) if len(steps) > 3 else host_of(url) or "") or "file"
+    return clean(readable(steps[-1]) if len(steps) > 3 else host_of(url) or "") or "file"
+
+
+def readable(step):
+    """The step without its escapes, if they are UTF-8. Nobody knows what other bytes stand for."""
+    try:
+        return unquote(step, errors="strict")
+    except UnicodeDecodeError:
+        return step
 
 
 def clean(name):

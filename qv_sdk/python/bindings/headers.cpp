@@ -25,6 +25,25 @@ struct Abort {
   std::optional<std::string> reason_key;
 };
 
+/// Python knows more character sets than anybody has to list here.
+std::optional<std::string> decoded(std::string_view bytes, const std::string& charset) {
+  try {
+    return from_str(py::bytes(bytes).attr("decode")(to_str(charset)));
+  } catch (const py::error_already_set& error) {
+    if (!error.matches(PyExc_LookupError) && !error.matches(PyExc_ValueError)) {
+      throw;
+    }
+    return std::nullopt;
+  }
+}
+
+std::string name_in(std::string_view disposition) { return offered_name(disposition, decoded); }
+
+std::optional<std::string> named_by(std::string_view current, std::optional<std::string_view> kind,
+                                    std::string_view disposition) {
+  return named_by_type(current, kind, disposition, decoded);
+}
+
 }  // namespace
 
 void fill_headers(py::module_& module) {
@@ -47,9 +66,9 @@ void fill_headers(py::module_& module) {
 
   module.attr("EXTENSIONS") = mapping_of(EXTENSIONS);
   module.attr("KNOWN_EXTENSIONS") = frozenset_of(KNOWN_EXTENSIONS);
-  module.def("offered_name", exposed(offered_name), py::arg("disposition"),
+  module.def("offered_name", exposed(name_in), py::arg("disposition"),
              "The file name that a Content-Disposition value offers, or ''. Clean it: it may be any path.");
-  module.def("named_by_type", exposed(named_by_type), py::arg("current"), py::arg("kind"), py::arg("disposition") = "",
+  module.def("named_by_type", exposed(named_by), py::arg("current"), py::arg("kind"), py::arg("disposition") = "",
              "`current` with the extension that the media type names, or else the Content-Disposition value.\n"
              "None when it has a known extension already, or neither names one.");
 }
