@@ -31,12 +31,12 @@ class Guide : public RunsInACore {
                "def pictures(page, user, password):\n"
                "  return [(f'{user} {password}.png', page.replace('/albums/summer', '/large.png'))]");
     core.emplace(home.path(), std::vector<std::string>(),
-                 std::vector<std::string>{"http_proxy=" + site.address(), "no_proxy=127.0.0.1,127.0.0.2"});
+                 std::vector<std::string>{"LC_ALL=C", "http_proxy=" + site.address(), "no_proxy=127.0.0.1,127.0.0.2"});
   }
 
   static void answer(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
-    if (target.ends_with("/albums/summer")) {
+    if (target.ends_with("/albums/summer") || target.ends_with("/albums/%E4%BA%AC%E9%83%BD")) {
       visit.answer("200 OK", "",
                    R"(<a href="large.png">AC/DC: live</a> <a href="small.png">2</a> <a href="/">home</a>)");
     } else if (target.ends_with("/albums/moved")) {
@@ -63,8 +63,11 @@ class Guide : public RunsInACore {
 
   /// Runs a project of the album, and answers with the files that it has brought.
   std::string download(const std::string& plugin, const std::string& name, const std::string& answers = "{}") {
-    const std::string more = R"(, "section_settings": )" + answers;
-    const std::string id = create(plugin, name, site.address("/albums/summer"), more);
+    return download_from(site.address("/albums/summer"), plugin, name, answers);
+  }
+  std::string download_from(const std::string& album, const std::string& plugin, const std::string& name,
+                            const std::string& answers = "{}") {
+    const std::string id = create(plugin, name, album, R"(, "section_settings": )" + answers);
     start(id);
     EXPECT_EQ(end_of(id), "completed None") << core->log();
     return files_of(name);
@@ -83,6 +86,8 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
   EXPECT_THAT(repr(ask("POST /api/ask-about", R"({"plugin_id": "chosen-albums", )" + source + "}")),
               HasSubstr("Only these pictures"));
   EXPECT_EQ(download("chosen-albums", "large ones"), "AC_DC_ live.png");
+  EXPECT_EQ(download_from(site.address("/albums/京都"), "albums", "京都"), "large.png small.png");
+  EXPECT_EQ(download_from("http://фото.example/albums/京都", "chosen-albums", "фото"), "AC_DC_ live.png");
   EXPECT_EQ(download("chosen-albums", "small ones", R"({"album": {"wanted": ["small.png"]}})"), "");
 
   const std::pair<std::string, const char*> calls[] = {

@@ -98,7 +98,7 @@ class RunContext(ProbeContext):
     section_settings: by a section's id, a dict of the answers to the forms of `Plugin.ask_about`
     resume: whether to go on from what an earlier run saved in `state_dir`
     run_id: names this run
-    locale: the person's language, such as "en"
+    locale: "en"; what a run says is put into the language of whoever reads it
     transfer_settings, host_rules: how patiently and how politely files are to be fetched
     board: the Board on which to show how the work goes
     """
