@@ -63,6 +63,7 @@ BENCHMARK_CAPTURE(look_at_a_million_files, five_new_ones, fmt::format("since={}"
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(look_at_a_million_files, first_page, "")->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(look_at_a_million_files, by_size, "order=size")->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look_at_a_million_files, search, "search=00012")->UseRealTime()->Unit(benchmark::kMillisecond);
 
 BENCHMARK_CAPTURE(change_a_million_files, all_are_seen, "PATCH", "/items", R"({"scope": "all", "seen": true})")
     ->Iterations(1)

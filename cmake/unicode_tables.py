@@ -34,6 +34,17 @@ def is_disguised_delimiter(character):
     return not character.isascii() and not set("/?#@:").isdisjoint(unicodedata.normalize("NFKC", character))
 
 
+JOINED = {parts[-1] for character in CHARACTERS if len(parts := unicodedata.normalize("NFD", character)) > 1}
+
+
+def may_be_uncomposed(character):
+    return (
+        character in JOINED
+        or unicodedata.combining(character) != 0  # of several marks, the order counts
+        or unicodedata.normalize("NFC", character) != character
+    )
+
+
 TABLES = [
     ("Range", "SPACE", ranges(str.isspace)),
     ("Range", "PRINTABLE", ranges(str.isprintable)),
@@ -42,6 +53,7 @@ TABLES = [
     ("Range", "DISGUISED_DELIMITER", ranges(is_disguised_delimiter)),
     ("Range", "CASED", ranges(is_cased)),
     ("Range", "CASE_IGNORABLE", ranges(is_case_ignorable)),
+    ("Range", "UNCOMPOSED", ranges(may_be_uncomposed)),
     ("Mapping", "LOWER", mappings(str.lower)),
     ("Mapping", "UPPER", mappings(str.upper)),
     ("Mapping", "FOLDED", mappings(str.casefold)),

@@ -56,7 +56,7 @@ std::string order_of(const Selection& selection) {
 
 std::vector<std::string> folded_words(std::string_view search) {
   std::vector<std::string> folded;
-  std::ranges::transform(words(search), std::back_inserter(folded), casefold);
+  std::ranges::transform(words(search), std::back_inserter(folded), search_form);
   return folded;
 }
 
@@ -117,7 +117,7 @@ struct Query {
       words.clear();
     }
     for (std::size_t i = 0; i < words.size(); ++i) {
-      where += fmt::format(" AND instr(qv_fold({}), ?) > 0", SHOWN_NAME);
+      where += fmt::format(" AND instr(qv_search_form({}), ?) > 0", SHOWN_NAME);
     }
     if (since) {
       where += " AND landed_seq > ?";

@@ -12,6 +12,7 @@
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
@@ -54,7 +55,10 @@ class Listings {
     return error && is_there ? std::nullopt : Listing(std::move(found));
   }
 
-  std::size_t hash_of(std::string_view name) const { return std::hash<std::string>()(names_.fold(name)); }
+  /// Some disks list a name decomposed that was created composed.
+  std::size_t hash_of(std::string_view name) const {
+    return std::hash<std::string>()(qv_sdk::text::composed(names_.fold(name)));
+  }
 
   const fs::path destination_;
   const qv_sdk::NameRules names_;

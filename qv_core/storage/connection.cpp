@@ -47,6 +47,7 @@ Database open(const std::filesystem::path& path, std::span<const Migration> migr
   set_journal_mode(db, is_worth_waiting);
   db.execute("PRAGMA foreign_keys = ON");
   db.define_function("qv_fold", qv_sdk::text::casefold);
+  db.define_function("qv_search_form", qv_sdk::text::search_form);
   migrate(db, migrations);
   return db;
 }

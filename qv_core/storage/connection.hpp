@@ -28,11 +28,12 @@ struct OpenOptions {
 };
 
 /// Opens the core's database or a project's, and creates the file if it is missing. Migrates it to the last version of
-/// `migrations`, enforces foreign keys, and defines the SQL function `qv_fold`. Throws a DatabaseError, a
-/// MigrationError, or a std::filesystem::filesystem_error if a file or folder can't be created.
+/// `migrations`, enforces foreign keys, and defines the SQL functions `qv_fold` and `qv_search_form`. Throws a
+/// DatabaseError, a MigrationError, or a std::filesystem::filesystem_error if a file or folder can't be created.
 ///
-/// LIKE ignores the case of ASCII letters only. To search in any script, compare `qv_fold(column)` with a pattern that
-/// went through `casefold`.
+/// LIKE ignores the case of ASCII letters only. To search in any script, compare `qv_search_form(column)` with a
+/// pattern that went through `search_form`. `qv_fold` is `casefold`: a project's database has an index on it, so its
+/// answers must never change.
 Database open_database(const std::filesystem::path& path, std::span<const Migration> migrations = {},
                        const OpenOptions& options = {});
 

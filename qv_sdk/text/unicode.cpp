@@ -1,6 +1,10 @@
 #include "qv_sdk/text/unicode.hpp"
 
+#include <uninorm.h>
+
 #include <algorithm>
+#include <cstdlib>
+#include <memory>
 
 #include "qv_sdk/text/unicode_tables.hpp"
 #include "qv_sdk/text/utf8.hpp"
@@ -73,6 +77,17 @@ std::string convert(std::string_view text, std::span<const Mapping> table, Sigma
   return result;
 }
 
+/// Whether composing might change the text. To look is much cheaper than to compose, and nearly always says no.
+bool may_be_uncomposed(std::string_view text) {
+  std::string_view rest(std::ranges::find_if_not(text, is_ascii), text.end());
+  while (!rest.empty()) {
+    if (holds(tables::UNCOMPOSED, take_first(rest))) {
+      return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 bool is_space(char32_t point) { return !is_visible_ascii(point) && holds(tables::SPACE, point); }
@@ -89,6 +104,17 @@ std::string lower(std::string_view text) {
 std::string upper(std::string_view text) { return convert<ascii_upper>(text, tables::UPPER, Sigma::ALWAYS_THE_SAME); }
 std::string casefold(std::string_view text) {
   return convert<ascii_lower>(text, tables::FOLDED, Sigma::ALWAYS_THE_SAME);
+}
+
+std::string composed(std::string text) {
+  if (!may_be_uncomposed(text)) {
+    return text;
+  }
+  std::size_t size = 0;
+  const std::unique_ptr<std::uint8_t, decltype(&std::free)> result(
+      u8_normalize(UNINORM_NFC, reinterpret_cast<const std::uint8_t*>(text.data()), text.size(), nullptr, &size),
+      std::free);
+  return result ? std::string(reinterpret_cast<const char*>(result.get()), size) : text;
 }
 
 }  // namespace qv_sdk::text

@@ -26,4 +26,11 @@ std::string upper(std::string_view text);
 /// Full case folding. To compare texts of any script without regard to case, compare what this returns for them.
 std::string casefold(std::string_view text);
 
+/// Joins letters and their marks where there is one character for both (NFC): "u\u0308" becomes "ü". Texts that look
+/// the same may differ in that, and some systems change it in the names of files. Returns what isn't UTF-8 as it is.
+std::string composed(std::string text);
+
+/// Returns a text as a search compares it: without regard to case, and to whether letters and marks are joined.
+inline std::string search_form(std::string_view text) { return composed(casefold(text)); }
+
 }  // namespace qv_sdk::text

@@ -24,6 +24,7 @@ extern const std::span<const Range> DECIMAL;
 extern const std::span<const Range> DISGUISED_DELIMITER;
 extern const std::span<const Range> CASED;
 extern const std::span<const Range> CASE_IGNORABLE;
+extern const std::span<const Range> UNCOMPOSED;  ///< a text without any of these is composed (NFC)
 extern const std::span<const Mapping> LOWER;
 extern const std::span<const Mapping> UPPER;
 extern const std::span<const Mapping> FOLDED;

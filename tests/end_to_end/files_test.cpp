@@ -111,6 +111,17 @@ TEST_F(FilesOfAProject, KeepWhatAPersonSaysOfOneWhileAllAreBeingMarked) {
   events.until(R"("keys": ["b"], "seen": false)");
 }
 
+/// Macs, for instance, keep the dots of an "ü" apart from the letter.
+TEST_F(FilesOfAProject, AreFoundHoweverTheirLettersAreComposed) {
+  offer("U\u0308ber.jpg\nüben.jpg\n");
+  const std::string id = project("P", "all");
+  start(id);
+  EXPECT_EQ(end_of(id), "completed None");
+  for (const char* word : {"%C3%9Cb", "u%CC%88b"}) {
+    EXPECT_EQ(keys(id, "search=" + std::string(word)), "U\u0308ber.jpg üben.jpg ");
+  }
+}
+
 TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
   offer("Фото.jpg\nalbum/page.html\nalbum/clip.mp4\n");
   const std::string id = project("P", "all");

@@ -388,13 +388,18 @@ TEST_F(Runs, SayHowManyFilesAreNoLongerInTheFolder) {
   run();
   qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
   db.transaction([&] {
-    for (int n = 0; n < 20'000; ++n) {
-      const std::string name = fmt::format("{}/{}.jpg", n % 10, n);
+    const auto add = [&](const std::string& name) {
       db.execute(
           "INSERT INTO item (key, plugin_id, state, path, created_at, updated_at) VALUES (?1, 'site', ?2, ?1, '', '')",
           name, qv_core::storage::ItemState::DONE);
+    };
+    for (int n = 0; n < 20'000; ++n) {
+      const std::string name = fmt::format("{}/{}.jpg", n % 10, n);
+      add(name);
       home.write(folder / name, "");
     }
+    add("0/\u00fc.jpg");
+    home.write(folder / "0/u\u0308.jpg", "");  // as some disks list that name
     db.execute(
         "INSERT INTO item (key, plugin_id, state, path, created_at, updated_at) VALUES ('x', 'other', ?1, 'x', '', '')",
         qv_core::storage::ItemState::DONE);

@@ -3,6 +3,7 @@
 import json
 import math
 import sys
+import unicodedata
 
 sys.set_int_max_str_digits(0)
 
@@ -51,6 +52,10 @@ def about_json(data, strict):
 def about_text(text):
     shown = [repr(text), text.lower(), text.upper(), text.casefold(), text.strip(), "|".join(text.split()), text[:3]]
     return [*shown, str(len(text))]
+
+
+def composed(text):
+    return [unicodedata.normalize("NFC", text)]
 
 
 def about_real(text):

@@ -210,6 +210,17 @@ TEST_F(LikePython, CharactersThatDependOnTheirNeighboursAreTreatedAlike) {
   }
 }
 
+TEST_F(LikePython, LettersAreJoinedWithTheirMarksAlike) {
+  const auto piece = [this] {
+    return one_of({"a", "U", "ǖ", "ệ", "か", "각", "Å", "\u0308", "\u0304", "\u0323", "\u0302", "\u3099", "\u1100",
+                   "\u1161", "\u11a8", "\u0958", "\u2126"});
+  };
+  for (int round = 0; round < 5000; ++round) {
+    const std::string text = several(6, piece);
+    ASSERT_EQ(composed(text), lines(ask("composed", Text(text))).at(0)) << quote(text);
+  }
+}
+
 TEST_F(LikePython, MasksMatchAlike) {
   const py::object matches = py::module_::import("fnmatch").attr("fnmatchcase");
   const auto character = [this] { return one_of({"a", "a", "b", "é", "/", "-", "]", "[", "\\", "\n", "^"}); };
