@@ -120,7 +120,7 @@ std::optional<std::string> known_extension(std::string_view path, std::string_vi
 
 }  // namespace
 
-std::string offered_name(std::string_view disposition, const Decode& decode) {
+std::string offered_name(std::string_view disposition, Decode decode) {
   Parameters parameters = read_parameters(disposition);
   const auto extended = extended_name(parameters);
   auto decoded = extended ? decode(extended->bytes, extended->charset) : std::nullopt;
@@ -134,7 +134,7 @@ std::string offered_name(std::string_view disposition, const Decode& decode) {
 }
 
 std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
-                                         std::string_view disposition, const Decode& decode) {
+                                         std::string_view disposition, Decode decode) {
   if (current.empty() || known_extension(current, "/")) {
     return std::nullopt;
   }

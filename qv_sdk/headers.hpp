@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -38,17 +37,17 @@ inline constexpr auto KNOWN_EXTENSIONS = std::to_array<std::string_view>(
 
 /// Returns the text that some bytes are in a character set, or `std::nullopt` if they are none, or if nobody knows the
 /// set. Its name is in lower case.
-using Decode = std::function<std::optional<std::string>(std::string_view bytes, const std::string& charset)>;
+using Decode = std::optional<std::string> (*)(std::string_view bytes, const std::string& charset);
 
 /// Returns the file name in a Content-Disposition value (RFC 6266), or an empty text if there is none. `filename*`
 /// takes precedence over `filename` if it can be decoded, and is joined as RFC 2231 says. The name is a stranger's
 /// word: it may be any path.
-std::string offered_name(std::string_view disposition, const Decode& decode);
+std::string offered_name(std::string_view disposition, Decode decode);
 
 /// Returns `current` with an extension added, or `std::nullopt` if it has one already or the headers name none. The
 /// extension is that of the media type `kind`, if that is exactly one of `EXTENSIONS`, and otherwise that of the file
 /// name in the Content-Disposition value.
 std::optional<std::string> named_by_type(std::string_view current, std::optional<std::string_view> kind,
-                                         std::string_view disposition, const Decode& decode);
+                                         std::string_view disposition, Decode decode);
 
 }  // namespace qv_sdk
