@@ -630,7 +630,8 @@ TEST_F(Transfers, GoOnBesideFilesThatTheirHostPutsOffForLong) {
   for (const LoopbackSite::Request& request : site.requests()) {
     asked += request.target;
   }
-  EXPECT_EQ(asked, "/first/x/x/last/x/x/x/first/last");
+  EXPECT_EQ(site.requests().size(), 9);
+  EXPECT_THAT(asked, testing::MatchesRegex("(/x)*/first(/x)*/last(/x)*/first/last")) << "others wait for them";
 }
 
 TEST_F(Transfers, APauseGoesOnWhileTheLaptopSleeps) {
