@@ -9,6 +9,7 @@
 
 #include "qv_sdk/text/digits.hpp"
 #include "qv_sdk/text/split.hpp"
+#include "qv_sdk/text/unicode.hpp"
 #include "qv_sdk/text/utf8.hpp"
 #include "qv_sdk/work.hpp"
 
@@ -88,7 +89,9 @@ std::string unique_part_of(std::string_view path) {
 NumberedNames::NumberedNames(const fs::path& folder, const NameRules& rules) {
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    const std::string_view name = text::after_last(entry->path().native(), "/");
+    // Some disks list a name decomposed that was created composed.
+    const std::string composed = text::composed(entry->path().filename().string());
+    const std::string_view name = composed;
     const std::string_view extension = name.substr(extension_begin(name));
     std::string_view stem = name.substr(0, name.size() - extension.size());
     numbers_.emplace_back(hash_of(stem, extension, rules), 1);
@@ -99,7 +102,9 @@ NumberedNames::NumberedNames(const fs::path& folder, const NameRules& rules) {
   std::ranges::sort(numbers_);
 }
 
-std::vector<std::int64_t> NumberedNames::numbers_of(std::string_view name, const NameRules& rules) const {
+std::vector<std::int64_t> NumberedNames::numbers_of(std::string_view planned, const NameRules& rules) const {
+  const std::string composed = text::composed(std::string(planned));
+  const std::string_view name = composed;
   const std::size_t begin = extension_begin(name);
   const std::size_t hash = hash_of(name.substr(0, begin), name.substr(begin), rules);
   std::vector<std::int64_t> numbers;

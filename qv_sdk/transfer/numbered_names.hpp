@@ -35,7 +35,7 @@ class NumberedNames {
 
   /// Returns the numbers, sorted, and 1 for the name itself. Long names are cut to make room for a number, so some of
   /// the files may belong to another name with the same beginning.
-  std::vector<std::int64_t> numbers_of(std::string_view name, const NameRules& rules) const;
+  std::vector<std::int64_t> numbers_of(std::string_view planned, const NameRules& rules) const;
 
  private:
   std::vector<std::pair<std::size_t, std::int64_t>> numbers_;  ///< sorted, by hashes of the names without them

@@ -4,6 +4,7 @@
 //
 // - "ignores-case" ignores the case of names. Like the drivers of some disks, it stores all names in lower case, and
 //   without the dots at their ends. Other processes, such as the test, have to use the stored names.
+// - "decomposes" stores "ü" as a "u" with dots of their own, as disks of Macs do.
 // - "share" is a share whose server may be away: no call with a path in it returns while a file called "away" lies
 //   beside it. The test writes the list of mounts in which the process finds it, and names that in MOUNTS.
 // - "stick" has a disk mounted in it while its sticky bit is set, as `Stick` does.
@@ -46,6 +47,9 @@ class Stored {
           whole_[i] = std::tolower(whole_[i], std::locale::classic());
         }
         whole_ = std::regex_replace(whole_, std::regex(R"(([^./])\.+(?=/|$))"), "$1");
+      }
+      if (whole_.find("/decomposes/") != std::string::npos) {
+        whole_ = std::regex_replace(whole_, std::regex("\u00fc"), "u\u0308");
       }
       const char* const mounts = getenv("MOUNTS");
       if (whole_ == "/proc/self/mountinfo" && mounts != nullptr) {

@@ -2068,6 +2068,23 @@ TEST_F(Transfers, GetTheirNamesAsTheDiskKeepsThem) {
             "'etc./x' 'done' 'etc/x' 200000\n'notes' 'done' 'notes (2)' 200000\n'notes.' 'done' 'notes' 200000\n");
 }
 
+TEST_F(Transfers, KnowTheirFilesOnADiskThatDecomposesNames) {
+  reply("/A", {whole('A')});
+  reply("/B", {whole('B')});
+  plan("all", fmt::format("want('\u00fc', '{0}A', key='A')\nwant('\u00fc', '{0}B', key='B')", site.address("/")));
+  start_core({"LD_PRELOAD=" ODD_DISKS});
+  for (int round = 0; round < 2; ++round) {
+    const std::string id = project_in(file("decomposes", "all"), "all", "recognise");
+    for (int run = 0; run < 2; ++run) {
+      start(id);
+      EXPECT_EQ(end_of(id), "completed None");
+    }
+    EXPECT_EQ(journal(id), round == 0 ? "" : "transfer.recognised {'count': 2}\n");
+    EXPECT_EQ(files("decomposes/all"), "u\u0308: A\nu\u0308 (2): B\n");
+    ask("DELETE /api/projects/" + id);
+  }
+}
+
 TEST_F(Transfers, KeepFilesApartWhoseNamesAreTheSameToTheDisk) {
   for (const char version : std::string("ABC")) {
     reply(std::string("/") + version, {whole(version)});
