@@ -327,10 +327,11 @@ void ProjectRepository::together(const std::function<void()>& changes) {
 awaitable<Project> ProjectRepository::create(NewProject project, std::optional<fs::path> destination,
                                              std::function<void(const Project&)> along) {
   const std::string name = clean_name(project.name);
-  const std::string id = new_id();
+  std::optional<std::string> id;
   fs::path folder = destination ? clean_destination(*destination) : hooks_.downloads();
   if (!destination && hooks_.subfolders()) {
-    folder /= foldername::folder_name_for(name, id);
+    const std::string own = foldername::folder_name_for(name, "");
+    folder /= own.empty() ? id.emplace(next_id(iso_now())) : own;
   }
   const auto [stored, mount] = co_await disks_.run(folder, [folder, root = paths_.portable_root] {
     return std::pair(store_path(folder, root), qv_sdk::platform::mount_of(folder));
@@ -341,7 +342,7 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
   Project made;
   together([&] {
     made = insert(id, project, stored, settings);
-    mounts_.note(id, mount);
+    mounts_.note(made.id, mount);
     if (along) {
       along(made);
     }
@@ -351,20 +352,35 @@ awaitable<Project> ProjectRepository::create(NewProject project, std::optional<f
 
 Project ProjectRepository::create_again(const NewProject& project, std::string_view destination,
                                         const StoredSettings& settings) {
-  return insert(new_id(), project, destination, settings_.resealed(project.plugin_id.value_or(""), settings));
+  return insert(std::nullopt, project, destination, settings_.resealed(project.plugin_id.value_or(""), settings));
 }
 
-Project ProjectRepository::insert(const std::string& id, const NewProject& project, std::string_view destination,
-                                  const StoredSettings& settings) {
+std::string ProjectRepository::next_id(std::string_view now) const {
+  constexpr std::size_t COUNTED = 12;  // digits before that of the version
+  const auto number_in = [](const std::string& id) { return std::stoull("0" + id.substr(0, COUNTED), nullptr, 16); };
+  const std::string random = new_id();
+  std::uint64_t next = number_in(random) / 2;  // leaves room for many more in this second
+  for (const Row& last : db_.query("SELECT id, created_at FROM project ORDER BY rowid DESC LIMIT 1")) {
+    if (column<std::string>(last, "created_at") == now) {
+      next = number_in(last.get<std::string>("id")) + 1 + number_in(random) % 1'000'000;
+    }
+  }
+  return fmt::format("{:012x}", next) + random.substr(COUNTED);
+}
+
+Project ProjectRepository::insert(const std::optional<std::string>& given_id, const NewProject& project,
+                                  std::string_view destination, const StoredSettings& settings) {
   const std::string name = clean_name(project.name);
   const auto sources = clean_sources(project.sources);
   const auto tags = clean_tags(project.tags);
   const bool is_scheduled = project.schedule && !project.schedule->empty();
+  const std::string now = iso_now();
+  const std::string id = given_id ? *given_id : next_id(now);
   db_.transaction([&] {
     db_.execute(
         "INSERT INTO project (id, name, destination, plugin_id, schedule, created_at, seen) VALUES (?,?,?,?,?,?,?)", id,
         name, destination, project.plugin_id,
-        is_scheduled ? std::optional(storage::stored_text(*project.schedule)) : std::nullopt, iso_now(), project.seen);
+        is_scheduled ? std::optional(storage::stored_text(*project.schedule)) : std::nullopt, now, project.seen);
     write_sources(id, sources);
     write_tags(id, tags);
     if (project.plugin_id) {

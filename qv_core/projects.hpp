@@ -102,7 +102,7 @@ struct NewProject {
   bool seen = false;
 };
 
-/// Returns a new id for a project or for the record of a deleted one: the first 16 digits of a random UUID (version 4).
+/// Returns the first 16 digits of a random UUID (version 4).
 std::string new_id();
 
 /// Reads and writes projects. Changes are announced after their commit. Belongs to the loop's thread.
@@ -225,7 +225,12 @@ class ProjectRepository {
   template <class... Id>
   std::vector<Project> read(const Id&... id) const;
 
-  Project insert(const std::string& id, const NewProject& project, std::string_view destination,
+  /// Returns an id for a project that is created now. It has the form of `new_id`, but is higher than that of the last
+  /// project if that is from the same second. So sorting by time and id gives the order of creation.
+  std::string next_id(std::string_view now) const;
+
+  /// Without an id, the project gets the next one.
+  Project insert(const std::optional<std::string>& given_id, const NewProject& project, std::string_view destination,
                  const StoredSettings& settings);
   void write_sources(std::string_view id, const std::vector<std::string>& sources);
   void write_tags(std::string_view id, const std::set<std::string_view>& tags);
