@@ -42,10 +42,8 @@ awaitable<void> FormSecrets::apply_all() {
 }
 
 void FormSecrets::apply(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& seen) {
-  const auto form = schemas_(plugin_id);
-  const Secrecy form_secrecy = secrecy_of(form);
-  const auto settings = [&](const Row& /*row*/, const JsonObject& values) {
-    return form ? resealed(values, form_secrecy, sealer_) : values;  // unchanged while the plug-in is gone
+  const auto settings = [&, secrecy = secrecy_of(schemas_(plugin_id))](const Row& /*row*/, const JsonObject& values) {
+    return resealed(values, secrecy, sealer_);
   };
   std::map<std::string, Secrecy> known;
   for (const qv_sdk::SettingSection& section : seen) {

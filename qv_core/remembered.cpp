@@ -12,7 +12,7 @@ namespace {
 
 namespace text = qv_sdk::text;
 using qv_sdk::SettingField;
-using settings::Keys;
+using settings::Form;
 using settings::Secrecy;
 using storage::read_stored_object;
 using storage::Row;
@@ -20,21 +20,11 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// Returns which answers of a row are secret. The list of secrets is null until a form was seen. Until then, and if the
-/// list is damaged, every answer counts as secret.
-Secrecy secrecy_in(const Row& row, std::string_view plugin_id) {
-  const Json listed = storage::read_stored(row, "secrets", plugin_id);
-  const std::vector<std::string> keys = texts_in(listed);
-  return {.secret = {keys.begin(), keys.end()}, .has_form = listed.is<JsonArray>()};
-}
-
-Json listed_secrets(const Secrecy& secrecy) { return secrecy.has_form ? Json(text::array_of(secrecy.secret)) : Json(); }
-
 /// Returns the values that anybody may see.
 JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
   std::vector<text::JsonMember> shown;
   std::ranges::copy_if(values, std::back_inserter(shown), [&](const text::JsonMember& member) {
-    return !secrecy.covers(member.name, member.value) && !qv_sdk::is_sealed(member.value);
+    return !secrecy.covers_new(member.name, member.value) && !qv_sdk::is_sealed(member.value);
   });
   return JsonObject(std::move(shown));
 }
@@ -44,7 +34,7 @@ bool is_rememberable(const SettingField& field) { return field.remember && !fiel
 }  // namespace
 
 Secrecy secrecy_of(const std::optional<std::vector<SettingField>>& form) {
-  return form ? settings::secrecy_of(*form) : Secrecy{.has_form = false};
+  return form ? settings::secrecy_of(*form) : Secrecy{.form = Form::UNKNOWN};
 }
 
 std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_view plugin_id) const {
@@ -62,7 +52,15 @@ Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_vi
                                   plugin_id, section_id)) {
     return secrecy_in(row, plugin_id);
   }
-  return Section().secrecy;
+  return {.form = asks_nothing_(plugin_id) ? Form::NONE : Form::UNKNOWN};
+}
+
+// The list of secrets is null until a form was seen.
+Secrecy RememberedAnswers::secrecy_in(const Row& row, std::string_view plugin_id) const {
+  const Json listed = storage::read_stored(row, "secrets", plugin_id);
+  const std::vector<std::string> keys = texts_in(listed);
+  const Form form = listed.is<JsonArray>() ? Form::KNOWN : Form::UNKNOWN;
+  return {.secret = {keys.begin(), keys.end()}, .form = asks_nothing_(plugin_id) ? Form::NONE : form};
 }
 
 std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of(std::string_view plugin_id) const {
@@ -79,7 +77,7 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
   auto known = sections_of(plugin_id);
   for (const auto& [id, answers] : sections) {
     Section& section = known[id];
-    section.stored.update(settings::sealed(text::or_empty<JsonObject>(answers), section.secrecy, sealer_));
+    section.stored.update(settings::sealed(text::or_empty<JsonObject>(answers), secrecy_of(plugin_id, id), sealer_));
     if (!section.stored.empty()) {
       store(plugin_id, id, section);
     }
@@ -92,23 +90,21 @@ void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_s
   auto known = sections_of(plugin_id);
   for (const qv_sdk::SettingSection& asked : form) {
     Section& section = known[asked.id];
-    const Json before = listed_secrets(section.secrecy);
-    Secrecy of_today = settings::secrecy_of(asked.fields);
-    of_today.secret.merge(section.secrecy.secret);
-    section.secrecy = std::move(of_today);
-    if (listed_secrets(section.secrecy) != before) {
+    const Secrecy before = std::exchange(section.secrecy, settings::secrecy_of(asked.fields));
+    section.secrecy.secret.insert(before.secret.begin(), before.secret.end());
+    if (before.form != Form::KNOWN || section.secrecy.secret != before.secret) {
       store(plugin_id, asked.id, section);
+      db_.execute("UPDATE remembered_answer SET secrets = ? WHERE plugin_id = ? AND section_id = ?",
+                  storage::stored_text(text::array_of(section.secrecy.secret)), plugin_id, asked.id);
     }
   }
 }
 
 void RememberedAnswers::store(std::string_view plugin_id, std::string_view id, const Section& section) {
-  const auto& [stored, secrecy] = section;
   db_.execute(
-      "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, ?) "
-      "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings, secrets = excluded.secrets",
-      plugin_id, id, storage::stored_text(settings::resealed(stored, secrecy, sealer_)),
-      storage::stored_text(listed_secrets(secrecy)));
+      "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, 'null') "
+      "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings",
+      plugin_id, id, storage::stored_text(settings::resealed(section.stored, section.secrecy, sealer_)));
 }
 
 JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObject& sections) const {

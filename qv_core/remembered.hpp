@@ -17,20 +17,22 @@ namespace qv_core {
 /// Returns the project settings that a plug-in declares today, or `std::nullopt` if it isn't installed.
 using Schemas = std::function<std::optional<std::vector<qv_sdk::SettingField>>(std::string_view plugin_id)>;
 
-/// Returns which settings are secret according to such a form. Without one, all of them are.
+/// Returns which settings are secret according to such a form.
 settings::Secrecy secrecy_of(const std::optional<std::vector<qv_sdk::SettingField>>& form);
 
 /// The last answers to what a plug-in asks about one address, by the sections of its form. They include secrets. The
 /// interface is never sent a secret: it only learns that one is stored, and `fill_in` puts it into the project.
 class RememberedAnswers {
  public:
-  RememberedAnswers(storage::Database& core_db, qv_sdk::Sealer& sealer) : db_(core_db), sealer_(sealer) {}
+  /// `asks_nothing` returns whether a plug-in is installed and has no questions about addresses.
+  RememberedAnswers(storage::Database& core_db, qv_sdk::Sealer& sealer,
+                    std::function<bool(std::string_view plugin_id)> asks_nothing)
+      : db_(core_db), sealer_(sealer), asks_nothing_(std::move(asks_nothing)) {}
 
   std::map<std::string, settings::Values> all_for(std::string_view plugin_id) const;
 
   /// Returns which answers of a section are secret, according to all its forms that were ever seen. Only a worker knows
-  /// the form, and there is no time to ask it while a project is created. Until a form was seen, every answer counts as
-  /// secret.
+  /// the form, and there is no time to ask it while a project is created.
   settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const;
 
   /// Stores the answers, an object for each section. Answers that aren't named stay.
@@ -45,14 +47,18 @@ class RememberedAnswers {
  private:
   struct Section {
     qv_sdk::text::JsonObject stored{};
-    settings::Secrecy secrecy{.has_form = false};
+    settings::Secrecy secrecy{.form = settings::Form::UNKNOWN};
   };
 
   std::map<std::string, Section> sections_of(std::string_view plugin_id) const;
+  settings::Secrecy secrecy_in(const storage::Row& row, std::string_view plugin_id) const;
+
+  /// Stores the answers, but not which of them are secret.
   void store(std::string_view plugin_id, std::string_view id, const Section& section);
 
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;
+  std::function<bool(std::string_view)> asks_nothing_;
 };
 
 /// The last choices among a plug-in's own project settings. The manifest says which of them may be remembered. Since it

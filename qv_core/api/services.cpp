@@ -109,7 +109,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
               .video_tools = std::bind_front(&CoreServices::video_tools, this),
               .report = std::bind_front(&run::ThumbOutcomes::record, &thumb_outcomes)}),
       covers(drawing, http, pool),
-      remembered(core_db, sealer),
+      remembered(core_db, sealer, std::bind_front(&CoreServices::asks_nothing, this)),
       remembered_settings(core_db),
       domain_memory(core_db, remembered, std::bind_front(&CoreServices::settings_fields, this)),
       projects(core_db, {core_db, sealer, remembered, std::bind_front(&CoreServices::settings_fields, this)}, paths,
@@ -252,6 +252,11 @@ std::optional<std::vector<qv_sdk::SettingField>> CoreServices::settings_fields(s
   return installed ? std::optional(installed->manifest->settings_fields()) : std::nullopt;
 }
 
+bool CoreServices::asks_nothing(std::string_view plugin_id) const {
+  const auto installed = plugins.find(plugin_id);
+  return installed && !installed->manifest->per_address_settings;
+}
+
 awaitable<void> CoreServices::reload_plugins() {
   co_await plugins.reload();
   declare_settings_of(plugins, settings.store().registry());
@@ -288,6 +293,17 @@ awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string ur
   if (co_await covers.fetch(paths.project_dir(project_id), std::move(url))) {
     announce(project_id, "updated");
   }
+}
+
+awaitable<void> CoreServices::learn_form_for(Project project) {
+  const auto plugin = plugins.find(project.plugin_id.value_or(""));
+  if (!plugin || !asked_for_form_.insert(plugin->id()).second) {
+    co_return;
+  }
+  const auto whole = [](const auto& /*id*/, const settings::Values& answers) { return answers.whole(); };
+  const auto asked = co_await questions.ask_about(*plugin, project.sources.front(),
+                                                  text::object_of(project.section_settings, whole), false);
+  form_secrets.learn(plugin->id(), asked.sections);
 }
 
 awaitable<std::optional<thumbs::VideoTools>> CoreServices::video_tools() const {

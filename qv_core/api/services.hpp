@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -84,6 +85,10 @@ class CoreServices {
   /// Downloads a picture as the cover of a project that was just created.
   awaitable<void> fetch_cover(std::string project_id, std::string url);
 
+  /// Asks a project's plug-in for its form about the project's address, to learn which answers are secret. Asks each
+  /// plug-in once.
+  awaitable<void> learn_form_for(Project project);
+
   /// Returns which optional features work on this machine.
   awaitable<qv_sdk::text::JsonObject> capabilities();
 
@@ -135,6 +140,7 @@ class CoreServices {
   loop::TaskGroup background;    ///< owns the tasks that nobody waits for
 
  private:
+  bool asks_nothing(std::string_view plugin_id) const;
   void adopt_core_settings();
   run::RunSettings run_settings() const { return run::settings_from(settings.store().all_for(settings::CORE).open); }
   engines::Manifests manifests() const;
@@ -142,6 +148,8 @@ class CoreServices {
   awaitable<std::optional<thumbs::VideoTools>> video_tools() const;
   ipc::RpcHandler answers_for_tools_of(const std::string& plugin_id);
   qv_sdk::text::Json core_setting(std::string_view key) const { return settings.store().get(settings::CORE, key); }
+
+  std::set<std::string> asked_for_form_;  ///< ids of plug-ins
 };
 
 }  // namespace qv_core::api

@@ -1,5 +1,7 @@
 #include "qv_core/settings/values.hpp"
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 
 namespace qv_core::settings {
@@ -40,8 +42,29 @@ void Values::update(Values others) {
   secret.update(std::move(others.secret));
 }
 
+bool Values::reveal(const JsonObject& sent, const Keys& secret_keys) {
+  std::set<std::string_view> names;  // a JsonObject is searched linearly
+  std::ranges::transform(sent, std::inserter(names, names.end()), &JsonMember::name);
+  std::vector<JsonMember> revealed;
+  std::vector<JsonMember> hidden;
+  for (JsonMember& member : std::move(secret).release()) {
+    const bool is_open = names.contains(member.name) && !secret_keys.contains(member.name);
+    (is_open ? revealed : hidden).push_back(std::move(member));
+  }
+  const bool any = !revealed.empty();
+  open.update(JsonObject(std::move(revealed)));
+  secret = JsonObject(std::move(hidden));
+  return any;
+}
+
 bool Secrecy::covers(std::string_view key, const Json& stored) const {
-  return secret.contains(key) || (!open.contains(key) && (is_sealed(stored) || !has_form));
+  return secret.contains(key) || (form != Form::NONE && !open.contains(key) && is_sealed(stored));
+}
+
+// Only a text can be entered into a secret field. An object belongs to no field, and may contain anything.
+bool Secrecy::covers_new(std::string_view key, const Json& value) const {
+  const bool may_be_secret = value.is<std::string>() || value.is<JsonObject>();
+  return covers(key, value) || (form == Form::UNKNOWN && !open.contains(key) && may_be_secret);
 }
 
 Secrecy secrecy_of(std::span<const SettingField> fields) {
@@ -77,7 +100,7 @@ Values opened(JsonObject stored, const Secrecy& secrecy, Sealer& sealer) {
 JsonObject sealed(const JsonObject& sent, const Secrecy& secrecy, Sealer& sealer) {
   return object_of(sent, [&](const std::string& key, const Json& value) {
     // A value that merely looks sealed is sealed too, otherwise it would be lost when it is opened.
-    return secrecy.covers(key, value) || is_sealed(value) ? sealer.seal(value) : value;
+    return secrecy.covers_new(key, value) || is_sealed(value) ? sealer.seal(value) : value;
   });
 }
 

@@ -25,17 +25,30 @@ struct Values {
 
   /// Adds the other values, which replace those of the same keys.
   void update(Values others);
+
+  /// Moves the `sent` values from the secret to the open ones, except those with a key in `secret_keys`. Returns
+  /// whether there were any.
+  bool reveal(const qv_sdk::text::JsonObject& sent, const Keys& secret_keys);
 };
 
-/// Which settings are secret, according to their form. A setting that isn't on the form is secret if its value is
-/// sealed. If the form is unknown, every setting is secret: no form was seen yet, its plug-in is gone, or its record is
-/// damaged.
+/// What is known of the form of some settings.
+enum class Form {
+  KNOWN,
+  UNKNOWN,  ///< it wasn't seen yet, its plug-in is gone, or its record is damaged
+  NONE,     ///< the plug-in has none
+};
+
+/// Which settings are secret, according to their form. While that is unknown, every new text is sealed, because it may
+/// be a password. A setting that isn't on the form is secret if its stored value is sealed.
 struct Secrecy {
   Keys secret{};
   Keys open{};
-  bool has_form = true;
+  Form form = Form::KNOWN;
 
   bool covers(std::string_view key, const qv_sdk::text::Json& stored) const;
+
+  /// Returns whether a new value, which isn't sealed yet, has to be.
+  bool covers_new(std::string_view key, const qv_sdk::text::Json& value) const;
 };
 Secrecy secrecy_of(std::span<const qv_sdk::SettingField> fields);
 

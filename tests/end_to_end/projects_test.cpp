@@ -211,12 +211,20 @@ TEST_F(KeptThings, AProjectIsRefusedInWords) {
   ask("POST /api/plugins/refresh");
   const Json orphan = ask(patch, R"({"plugin_id": "site", "settings": {"height": 720}})");
   EXPECT_EQ(repr(JsonArray{orphan["plugin_id"], orphan["plugin_name"], orphan["settings"], orphan["settings_schema"]}),
-            "['site', None, {}, None]")
-      << "without the plug-in's form, any of them may be a secret";
+            "['site', None, {'height': 720}, None]");
   write_plugin(home, "install/plugins/site", R"("settings_schema": [{"id": "s", "label": "l", "fields": [
       {"id": "height", "type": "integer", "label": "l"}]}])");
   ask("POST /api/plugins/refresh");
   EXPECT_EQ(repr(ask("GET /api/projects/" + id)["settings"]), "{'height': 720}");
+
+  // The settings are for the plug-in that the project has, and each change stands by itself.
+  const Json moved = ask(patch, R"({"plugin_id": "not-here-yet", "settings": {"height": 480}})");
+  EXPECT_EQ(repr(JsonArray{moved["plugin_id"], moved["settings"]}), "['not-here-yet', {}]");
+  EXPECT_EQ(repr(ask(patch, R"({"plugin_id": "site"})")["settings"]), "{'height': 480}");
+  EXPECT_EQ(repr(ask(patch, R"({"plugin_id": null, "settings": {"height": 720}})")["plugin_id"]), "None");
+  ask(patch, R"({"plugin_id": "site"})");
+  EXPECT_EQ(say(patch, R"({"name": "b", "sources": []})"), R"(400 {"detail":"a project needs at least one source"})");
+  EXPECT_EQ(repr(ask("GET /api/projects/" + id)["name"]), "'b'");
 
   qv_core::storage::open_core_db(core->install_dir)
       .execute(R"(UPDATE project_settings SET settings = '{"n": NaN}' WHERE project_id = ?)", id);

@@ -182,8 +182,11 @@ TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
     return answer;
   };
   const auto create = [&](const std::string& answers) {
-    const std::string project = R"({"name": "a", "sources": ["a"], "plugin_id": "albums", "section_settings": )";
-    return to_text(say("POST /api/projects", project + answers + "}")["id"]);
+    const Json made =
+        ask("POST /api/projects",
+            R"({"name": "a", "sources": ["a"], "plugin_id": "albums", "section_settings": )" + answers + "}");
+    EXPECT_EQ(repr(made["section_settings"]), repr(read_json(answers))) << "the sender may see what it has sent";
+    return to_text(made["id"]);
   };
   /// Whether the password is filled, and the albums.
   const auto form = [&](const std::string& more) {
@@ -193,16 +196,16 @@ TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
   };
   const auto of = [](const std::string& id) { return R"(, "project_id": ")" + id + '"'; };
 
-  // As a script does, before anybody has seen the form.
+  // As a script does, before anybody has seen the form. The core asks for it by itself then.
   const std::string mine = create(R"({"login": {"user": "me", "word": "S3CRET"}})");
   const std::string open = create(R"({"login": {"user": "you"}})");
   const auto answers_of = [&](const std::string& id) {
     return repr(say("GET /api/projects/" + id)["section_settings"]);
   };
-  EXPECT_EQ(answers_of(mine), "{'login': {}}");
-  EXPECT_EQ(form(of(mine)), "True [{'value': 'album of me'}]");
-  EXPECT_EQ(answers_of(mine) + answers_of(open), "{'login': {'user': 'me'}}{'login': {'user': 'you'}}");
+  wait_until(
+      [&] { return answers_of(mine) + answers_of(open) == "{'login': {'user': 'me'}}{'login': {'user': 'you'}}"; });
 
+  EXPECT_EQ(form(of(mine)), "True [{'value': 'album of nobody'}]");
   EXPECT_EQ(form(of(open)), "None");
   EXPECT_EQ(form(of(mine) + R"(, "answers": {"login": {"user": "us"}})"), "True [{'value': 'album of us'}]");
   EXPECT_EQ(form(of(mine) + R"(, "answers": {"login": {"word": "typed anew"}})"), "True");

@@ -126,7 +126,8 @@ class Projects : public testing::Test {
   std::map<std::string, std::vector<qv_sdk::SettingField>, std::less<>> declared;
   std::vector<std::string> changes;
   std::function<void()> at_flush = [] {};
-  RememberedAnswers remembered{core_db, sealer};
+  std::set<std::string, std::less<>> plugins_without_questions;
+  RememberedAnswers remembered{core_db, sealer, [this](auto id) { return plugins_without_questions.contains(id); }};
   const ProjectSettings settings{core_db, sealer, remembered, schemas};
   ProjectRepository projects{core_db,
                              settings,
@@ -214,14 +215,14 @@ TEST_F(Projects, ShowAnAnswerOnceAFormHasCalledItOpen) {
   trash.remember(projects.get(id), false);
   core_db.execute("INSERT INTO domain_choice (host, plugin_id) VALUES ('site.example', 'a')");
   core_db.execute("UPDATE project_section_settings SET settings = ?", left);
-  core_db.execute("UPDATE remembered_answer SET settings = ?", left);
+  core_db.execute("UPDATE remembered_answer SET settings = ? WHERE section_id = 'login'", left);
   for (const char* table : {"deleted_project", "domain_choice"}) {
     core_db.execute(fmt::format("UPDATE {} SET section_settings = ?", table), R"({"login": )" + left + "}");
   }
   loop.run(form_secrets.apply_all());
   EXPECT_EQ(login(), "{'user': 'me'}|{'password': 'S3CRET'}");
   EXPECT_EQ(count("S3CRET"), 0);
-  EXPECT_EQ(count(R"("user": "me")"), 4) << "and not in the section that no form has had";
+  EXPECT_EQ(count(R"("user": "me")"), 4);
 }
 
 TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
@@ -252,7 +253,6 @@ TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
   EXPECT_EQ(all(projects.set_settings(id, JsonObject(), object(R"({"login": {}})"))), kept);
   EXPECT_THAT(stored(), testing::Not(HasSubstr("S3CRET")));
   declared.clear();
-  core_db.execute(R"(UPDATE project_settings SET settings = '{"password": "S3CRET"}')");
   trash.remember(projects.get(id), false);
   EXPECT_THAT(table(core_db, "SELECT settings FROM deleted_project"), testing::Not(HasSubstr("S3CRET")));
   EXPECT_EQ(all(projects.set_settings(id, JsonObject(), {})), kept);
@@ -269,25 +269,36 @@ TEST_F(Projects, KeepASecretUntilAnotherValueIsSent) {
   EXPECT_THAT(table(core_db, "SELECT settings FROM deleted_project"), testing::Not(HasSubstr("N3W")));
   core_db.execute(R"(UPDATE deleted_project SET settings = '{"password": "OLD"}' WHERE rowid = 1)");
   EXPECT_EQ(shown(trash.restore(trash.list().at(0).id).settings), "{}|{'password': 'N3W'}");
-  EXPECT_EQ(shown(trash.restore(trash.list().at(0).id).settings), "{}|{'password': 'OLD'}");
-  EXPECT_THAT(stored(), testing::Not(HasSubstr("OLD")));
+  EXPECT_EQ(shown(trash.restore(trash.list().at(0).id).settings), "{'password': 'OLD'}|{}")
+      << "it was stored while its form called it open";
 }
 
-TEST_F(Projects, TakeEverythingForASecretWhileNobodyCanTell) {
-  const std::string id = create({.plugin_id = "a", .settings = object(R"({"x": 1})")}).id;
-  EXPECT_EQ(shown(projects.get(id).settings), "{}|{'x': 1}");
+TEST_F(Projects, HideNewTextsWhileNobodyCanTellWhetherTheyAreSecret) {
+  const std::string mixed = R"({"x": 1, "y": ["a"], "z": false, "t": "S3CRET"})";
+  const std::string hidden = "{'x': 1, 'y': ['a'], 'z': False}|{'t': 'S3CRET'}";
+  const std::string open = "{'x': 1, 'y': ['a'], 'z': False, 't': 'S3CRET'}|{}";
+  const std::string id =
+      create({.plugin_id = "a", .settings = object(mixed), .section_settings = object(R"({"s": )" + mixed + "}")}).id;
+  const auto answers = [&] { return shown(projects.get(id).section_settings.at("s")); };
+  EXPECT_EQ(shown(projects.get(id).settings), hidden);
+  EXPECT_EQ(answers(), hidden);
+  plugins_without_questions.insert("a");
+  EXPECT_EQ(answers(), open);
+
+  declare("a", R"({"id": "x", "type": "integer", "label": "l"}, {"id": "t", "type": "string", "label": "l"})");
+  loop.run(form_secrets.apply_all());
+  declared.clear();
+  EXPECT_EQ(shown(projects.get(id).settings), open) << "also once the plug-in is gone";
   declare("a", R"({"id": "x", "type": "integer", "label": "l"})");
-  EXPECT_EQ(shown(projects.get(id).settings), "{'x': 1}|{}");
 
   const std::string fake = R"({"qv:sealed": "00"})";
   EXPECT_EQ(shown(projects.set_settings(id, object(R"({"x": 2, "y": )" + fake + "}"), {}).settings),
             "{'x': 2}|{'y': {'qv:sealed': '00'}}");
 
-  core_db.execute(R"(INSERT INTO remembered_answer VALUES ('a', 's', '{"k": "old"}', '["k')"
-                  ")");
-  remembered.remember("a", object(R"({"s": {"m": "S3CRET"}})"));
-  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{}|{'k': 'old', 'm': 'S3CRET'}");
-  EXPECT_EQ(table(core_db, "SELECT settings LIKE '%old%' OR settings LIKE '%S3CRET%' FROM remembered_answer"), "0\n");
+  core_db.execute(R"(INSERT INTO remembered_answer VALUES ('b', 's', '{}', '["k'))");
+  remembered.remember("b", object(R"({"s": {"m": "S3CRET"}})"));
+  EXPECT_EQ(shown(remembered.all_for("b").at("s")), "{}|{'m': 'S3CRET'}") << "the list of secrets is damaged";
+  EXPECT_THAT(table(core_db, "SELECT settings FROM remembered_answer"), testing::Not(HasSubstr("S3CRET")));
 }
 
 TEST_F(Projects, AreListedWhateverOneOddRowHolds) {
@@ -304,6 +315,16 @@ TEST_F(Projects, AreListedWhateverOneOddRowHolds) {
   core_db.execute("UPDATE project_source SET value = x'00' WHERE project_id = ?", id);
   EXPECT_EQ(projects.list().size(), 2);
   EXPECT_EQ(projects.get(id).files_size, std::nullopt);
+}
+
+TEST_F(Projects, OfOneSecondAreInTheOrderOfTheirIds) {
+  std::vector<std::pair<std::string, std::string>> made;
+  for (int each = 0; each < 50; ++each) {
+    const Project project = create({});
+    made.emplace_back(project.created_at, project.id);
+    EXPECT_THAT(project.id, testing::MatchesRegex("[0-9a-f]{12}4[0-9a-f]{3}"));
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(made));
 }
 
 TEST_F(Projects, TellOfEachChangeOnceItIsMadeAndOfNoRefusal) {

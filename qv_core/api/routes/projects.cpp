@@ -42,11 +42,11 @@ std::vector<std::string> texts_in(const JsonArray& list) {
   return texts;
 }
 
-/// Returns the id of the plug-in that a body chooses, or `std::nullopt` for null. Throws HttpError 400 if no such
-/// plug-in is installed, since the id becomes the name of a folder.
-std::optional<std::string> chosen_plugin(const CoreServices& core, const Json& member) {
+/// Returns the id of the plug-in that a body chooses, or `std::nullopt` for null. Throws HttpError 400 if `is_fit` is
+/// false for it.
+std::optional<std::string> chosen_plugin(const Json& member, const std::function<bool(std::string_view)>& is_fit) {
   const auto* const id = member.get_if<std::string>();
-  if (!member.is_null() && (id == nullptr || !core.plugins.find(*id))) {
+  if (!member.is_null() && (id == nullptr || !is_fit(*id))) {
     throw http::HttpError(400, fmt::format("no plugin {} is installed", repr(member)));
   }
   return id == nullptr ? std::nullopt : std::optional(*id);
@@ -58,16 +58,34 @@ void remember_settings(CoreServices& core, const std::string& plugin_id, const J
   }
 }
 
-void update_settings(CoreServices& core, const std::string& id, const JsonObject* settings, const Json* sections) {
+/// Shows a client what it has just sent, except known secrets. Others aren't shown a text until the plug-in's form says
+/// that it is no secret, so this also has the core ask for a form that it doesn't know yet.
+void show_to_sender(CoreServices& core, Project& project, const JsonObject& settings, const JsonObject& sections) {
+  const std::string plugin_id = project.plugin_id.value_or("");
+  project.settings.reveal(settings, secrecy_of(core.settings_fields(plugin_id)).secret);
+  bool lacks_form = false;
+  for (auto& [id, answers] : project.section_settings) {
+    lacks_form |=
+        answers.reveal(text::or_empty<JsonObject>(sections[id]), core.remembered.secrecy_of(plugin_id, id).secret);
+  }
+  if (lacks_form) {
+    core.background.start(core.learn_form_for(project));
+  }
+}
+
+/// Returns the project with the new settings as their sender may see them.
+Project update_settings(CoreServices& core, const std::string& id, const JsonObject* settings, const Json* sections) {
+  const auto chosen = settings == nullptr ? std::nullopt : std::optional(*settings);
   const auto answered = sections == nullptr ? std::nullopt : std::optional(sections_in(*sections));
-  const Project project =
-      core.projects.set_settings(id, settings == nullptr ? std::nullopt : std::optional(*settings), answered);
+  Project project = core.projects.set_settings(id, chosen, answered);
   if (answered) {
     core.remembered.remember(*project.plugin_id, *answered);
   }
-  if (settings != nullptr) {
-    remember_settings(core, *project.plugin_id, *settings);
+  if (chosen) {
+    remember_settings(core, *project.plugin_id, *chosen);
   }
+  show_to_sender(core, project, chosen.value_or(JsonObject()), answered.value_or(JsonObject()));
+  return project;
 }
 
 const run::RunStatus* run_in(const run::LatestRuns::ByProject& runs, const Project& project) {
@@ -130,7 +148,8 @@ awaitable<JsonObject> get_project(const Call& call, std::string project_id, std:
 awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::string locale) {
   CoreServices& core = call.services;
   body = co_await fit_for_runs(core, std::move(body));
-  const auto plugin_id = chosen_plugin(core, body["plugin_id"]);
+  const auto plugin_id =
+      chosen_plugin(body["plugin_id"], [&](std::string_view id) { return core.plugins.find(id).has_value(); });
   for (const std::string_view name : {"sources", "tags", "settings"}) {
     if (body[name].is_null()) {
       body.erase(name);
@@ -151,7 +170,7 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
       core.domain_memory.remember(site_host(project.sources.front()), *plugin_id, chosen, given);
     }
   };
-  const Project project = co_await core.projects.create(
+  Project project = co_await core.projects.create(
       {.name = text_member(body["name"]),
        .sources = sources == nullptr ? std::vector<std::string>() : texts_in(*sources),
        .plugin_id = plugin_id,
@@ -165,7 +184,8 @@ awaitable<JsonObject> create_project(const Call& call, JsonObject body, std::str
       core.background.start(core.fetch_cover(project.id, std::move(preview)));
     }
   }
-  co_return co_await answer_about(core, project, locale);
+  show_to_sender(core, project, chosen, given);
+  co_return co_await answer_about(core, std::move(project), std::move(locale));
 }
 
 awaitable<JsonObject> update_project(const Call& call, std::string project_id, JsonObject body, std::string locale) {
@@ -174,35 +194,39 @@ awaitable<JsonObject> update_project(const Call& call, std::string project_id, J
   if (const std::string destination = text_member(body["destination"]); !text::is_blank(destination)) {
     co_await core.projects.check_destination(project_id, text::to_path(destination));
   }
-  const Project before = core.projects.get(project_id);
+  Project project = core.projects.get(project_id);
   const auto* const sources = member_if<JsonArray>(body, "sources");
   const auto* const tags = member_if<JsonArray>(body, "tags");
   const auto* const settings = member_if<JsonObject>(body, "settings");
   const Json* const sections = body.find("section_settings");
-  const bool keeps_plugin = !body.contains("plugin_id") || body["plugin_id"] == Json(before.plugin_id);
-  const auto plugin_id = keeps_plugin ? before.plugin_id : chosen_plugin(core, body["plugin_id"]);
+  const bool chooses_plugin = body.contains("plugin_id");
+  // The plug-in may not be installed yet. But its id becomes the name of a folder.
+  const auto plugin_id = chosen_plugin(body["plugin_id"], qv_sdk::is_plugin_id);
+  const bool had_plugin = project.plugin_id.has_value();
 
-  core.projects.together([&] {
-    if (const Json* const name = body.find("name")) {
-      core.projects.rename(project_id, text_member(*name));
-    }
-    if (sources != nullptr) {
-      core.projects.set_sources(project_id, texts_in(*sources));
-    }
-    if (tags != nullptr) {
-      core.projects.set_tags(project_id, texts_in(*tags));
-    }
-    if (const Json* const description = body.find("description")) {
-      core.projects.set_description(project_id, optional_text(*description));
-    }
-    if (body.contains("plugin_id")) {  // before the settings, which are for this plug-in
-      core.projects.set_plugin(project_id, plugin_id);
-    }
-    if (settings != nullptr || sections != nullptr) {
-      update_settings(core, project_id, settings, sections);
-    }
-  });
-  co_return co_await answer_about(core, core.projects.get(project_id), std::move(locale));
+  // Each of these is a change of its own: a refusal leaves those before it.
+  if (const Json* const name = body.find("name")) {
+    project = core.projects.rename(project_id, text_member(*name));
+  }
+  if (sources != nullptr) {
+    project = core.projects.set_sources(project_id, texts_in(*sources));
+  }
+  if (tags != nullptr) {
+    project = core.projects.set_tags(project_id, texts_in(*tags));
+  }
+  if (const Json* const description = body.find("description")) {
+    project = core.projects.set_description(project_id, optional_text(*description));
+  }
+  if (chooses_plugin && !had_plugin) {
+    project = core.projects.set_plugin(project_id, plugin_id);
+  }
+  if (settings != nullptr || sections != nullptr) {
+    project = update_settings(core, project_id, settings, sections);
+  }
+  if (chooses_plugin && had_plugin) {  // the settings were for the plug-in that it had
+    project = core.projects.set_plugin(project_id, plugin_id);
+  }
+  co_return co_await answer_about(core, std::move(project), std::move(locale));
 }
 
 awaitable<JsonObject> mark_project_seen(const Call& call, std::string project_id, std::string locale) {

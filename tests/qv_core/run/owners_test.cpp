@@ -23,7 +23,7 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
   DiskThreads disks(loop.executor(), RealSeconds(0.5));
   storage::Database core_db = storage::open_core_db(home.path());
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
-  RememberedAnswers remembered{core_db, sealer};
+  RememberedAnswers remembered{core_db, sealer, [](auto /*plugin_id*/) { return false; }};
   ProjectRepository projects{core_db,
                              ProjectSettings(core_db, sealer, remembered, [](auto) { return std::nullopt; }),
                              paths,
