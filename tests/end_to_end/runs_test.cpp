@@ -198,6 +198,11 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_EQ(to_text(blocked["error_text"]),
             fmt::format("Nothing can be saved in {}: Not a directory", file("one", "").parent_path().string()));
   EXPECT_EQ(repr(blocked["counts"]["done"]), "2");
+
+  // The list counts what there is, though nobody has told the core.
+  db.execute("UPDATE item SET state = 'failed' WHERE key = 'b.txt'");
+  const Json list = ask("GET /api/projects/" + one + "/items");
+  EXPECT_EQ(repr(JsonArray{list["matched"], list["counts"]["done"], list["counts"]["failed"]}), "[1, 1, 1]");
   EXPECT_EQ(core->stop().code, 0);
 }
 

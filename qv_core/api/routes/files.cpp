@@ -23,6 +23,9 @@ constexpr const char* NO_ITEM = "no such item";
 constexpr const char* NO_FILE = "no file for this item";
 constexpr const char* NO_PICTURE = "this file has no picture in it";
 
+/// Up to this many files are counted anew for each page of their list, which takes a millisecond.
+constexpr std::int64_t QUICKLY_COUNTED = 10'000;
+
 constexpr ClockSeconds THUMB_BUDGET{3.0};  ///< how long a request waits while its thumbnail is made
 
 /// Returns `look(records)`, or a default value if the project has no records.
@@ -127,7 +130,7 @@ awaitable<http::Response> list_items(const Call& call, std::string project_id, r
   const auto known = co_await runs.counts_of(project);
   selection.is_running = runs.is_running(project_id);
   const auto look = [=](run::ProjectRegistry& records) {
-    const run::Counts counts = known ? *known : records.counts();
+    const run::Counts counts = known && known->total > QUICKLY_COUNTED ? *known : records.counts();
     return Found{records.files().listing(selection, {since, offset, limit}, counts), counts};
   };
   Found found = co_await look_up(call, project_id, look);
