@@ -487,7 +487,7 @@ JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
   db_.transaction([&] {
     for (const std::string& key : keys) {
       const std::optional<Known> before = find(key);
-      const bool has_ended = before && (before->is_settled() || before->state == ItemState::DISCARDED);
+      const bool has_ended = before && before->is_settled();
       if (before && !has_ended) {
         set_state(key, before, ItemState::CANCELLED);
       }

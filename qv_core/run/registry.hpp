@@ -125,8 +125,9 @@ class ProjectRegistry {
   /// skipped with a warning. Whatever else fails is returned as `Written::failure`.
   Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
 
-  /// Cancels those of the items that haven't ended. Returns an object with "cancelled", "already_finished" or "unknown"
-  /// for each key.
+  /// Cancels those of the items that haven't ended. What the person has thrown away can be cancelled, too, and is
+  /// fetched again if a plug-in asks for it. Returns an object with "cancelled", "already_finished" or "unknown" for
+  /// each key.
   qv_sdk::text::JsonObject cancel(std::span<const std::string> keys);
 
   // What a worker asks. Results are in the order of the keys. A full page has a "cursor" to ask for the next page with.

@@ -293,7 +293,11 @@ class RunContext(ProbeContext):
         return bool(self.call(_context.PROJECT_DESCRIBE, {"description": description}))
 
     def cancel_items(self, keys: Iterable[str]) -> dict[str, str]:
-        """Withdraws items. Returns "cancelled", "already_finished" or "unknown" for each key."""
+        """Withdraws items. Returns "cancelled", "already_finished" or "unknown" for each key.
+
+        An item that the person has thrown away can be withdrawn, too. Then `query_skip` leaves it out, and the next run
+        may fetch it again.
+        """
         return self.call(_context.ITEMS_CANCEL, {"keys": list(keys)})
 
     def delete_items(self, keys: Iterable[str], *, reason_key: str, params: Mapping[str, Any] | None = None) -> Any:

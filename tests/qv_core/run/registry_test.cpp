@@ -227,10 +227,10 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
             "'failed' 'failed' 'failed' 'failed' 'failed' 'failed' 'discarded' ");
   std::string outcomes;
   EXPECT_EQ(all_after([&](auto key) { outcomes += repr(site->cancel(std::vector{std::string(key)})); }),
-            "'cancelled' 'cancelled' 'done' 'failed' 'filtered' 'cancelled' 'discarded' ");
+            "'cancelled' 'cancelled' 'done' 'failed' 'filtered' 'cancelled' 'cancelled' ");
   EXPECT_EQ(outcomes,
             "{'pending': 'cancelled'}{'active': 'cancelled'}{'done': 'already_finished'}{'failed': 'already_finished'}"
-            "{'filtered': 'already_finished'}{'cancelled': 'cancelled'}{'discarded': 'already_finished'}");
+            "{'filtered': 'already_finished'}{'cancelled': 'cancelled'}{'discarded': 'cancelled'}");
   EXPECT_EQ(repr(site->cancel(std::vector<std::string>{"nobody"})), "{'nobody': 'unknown'}");
   all_after([](auto) {});
   EXPECT_EQ(site->release_in_flight(), 1);
