@@ -737,11 +737,10 @@ std::vector<std::string> ProjectRegistry::recognised_paths() const {
   return paths;
 }
 
-std::int64_t ProjectRegistry::reconcile() {
+ProjectRegistry::Reconciled ProjectRegistry::reconcile() {
   const std::int64_t stranded = release_in_flight();
   restore_names();
-  settle_part_paths();
-  return stranded;
+  return {.stranded = stranded, .forgotten = settle_part_paths()};
 }
 
 std::int64_t ProjectRegistry::release_in_flight() {
@@ -764,11 +763,12 @@ std::int64_t ProjectRegistry::give_up_on_unresolved() {
   return left;
 }
 
-/// Forgets partial files that are gone. The same column holds the new path of a file that the person was renaming when
-/// the core was killed. If the file has only that one, so does its record from now on.
-void ProjectRegistry::settle_part_paths() {
+/// Forgets partial files that are gone, and returns how many. The same column holds the new path of a file that the
+/// person was renaming when the core was killed. If the file has only that one, so does its record from now on.
+std::int64_t ProjectRegistry::settle_part_paths() {
   constexpr std::size_t AT_ONCE = 10'000;  // limits the memory, and how long a person's own change waits
   const auto is_there = [&](std::string_view path) { return cleanup::is_there(destination_ / to_path(path)); };
+  std::int64_t forgotten = 0;
   std::int64_t last = 0;
   for (std::size_t seen = AT_ONCE; seen == AT_ONCE;) {
     seen = 0;
@@ -785,6 +785,7 @@ void ProjectRegistry::settle_part_paths() {
         renamed.emplace_back(last, part);
       } else if (path || (part.ends_with(PART_SUFFIX) && !is_there(part))) {
         lost.push_back(last);
+        forgotten += path ? 0 : 1;
       }
     }
     for (const auto& [row, path] : renamed) {
@@ -798,6 +799,7 @@ void ProjectRegistry::settle_part_paths() {
                          some);
     });
   }
+  return forgotten;
 }
 
 /// After a power cut, the disk may have forgotten that the latest files were renamed, while the records say that they

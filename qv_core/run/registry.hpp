@@ -195,10 +195,15 @@ class ProjectRegistry {
 
   // Before and after a run.
 
+  struct Reconciled {
+    std::int64_t stranded = 0;   ///< items that were in flight, though no worker fetches them any more
+    std::int64_t forgotten = 0;  ///< partial files that were on record, but not on the disk
+  };
+
   /// Makes the records agree with the disk. Otherwise the next run would wait for a transfer that nobody makes, or ask
   /// for the rest of a file that isn't there. Removes nothing from the disk, but renames files that have lost their
-  /// final names in a power cut. Returns how many items were in flight, though no worker fetches them any more.
-  std::int64_t reconcile();
+  /// final names in a power cut.
+  Reconciled reconcile();
 
   // These two return how many items they have changed.
 
@@ -233,7 +238,7 @@ class ProjectRegistry {
   void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
   void count(const Known& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;
-  void settle_part_paths();
+  std::int64_t settle_part_paths();
   void restore_names();
   qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& wanted) const;
 

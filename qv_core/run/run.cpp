@@ -190,8 +190,8 @@ awaitable<void> Run::prepare() {
   shows_videos_ = co_await services_.thumbs.video_supported();
   note_counts(co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);
-    if (const std::int64_t stranded = records.reconcile(); stranded > 0) {
-      records.journal().write("run.reconciled", {{"stranded", stranded}}, "core");
+    if (const auto [stranded, forgotten] = records.reconcile(); stranded > 0) {
+      records.journal().write("run.reconciled", {{"stranded", stranded}, {"forgotten", forgotten}}, "core");
     }
     return records.tally();
   }));

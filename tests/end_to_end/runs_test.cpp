@@ -321,8 +321,9 @@ TEST_F(Runs, GoOnFromWhereTheyWereHoweverOftenTheyAreInterrupted) {
   start(id, R"({"resume": true})");
   EXPECT_EQ(end_of(id), "completed None");
   EXPECT_EQ(run()["resumable"], Json(false));
-  EXPECT_EQ(journal(id),  // one file was cut off, once
-            "run.unresolved {'count': 1}\nrun.reconciled {'stranded': 1}\nrun.unresolved {'count': 1}\n");
+  EXPECT_EQ(
+      journal(id),  // one file was cut off, once
+      "run.unresolved {'count': 1}\nrun.reconciled {'stranded': 1, 'forgotten': 1}\nrun.unresolved {'count': 1}\n");
 }
 
 TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {

@@ -383,7 +383,9 @@ TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
   say(gone + R"(, {"kind": "item", "key": "t", "url": "u", "relative_path": "there"},
                {"kind": "item", "key": "l", "url": "u", "relative_path": "link"})");
   db.execute("UPDATE item SET resume = '{}'");
-  EXPECT_EQ(site->reconcile(), 3);
+  const auto [stranded, forgotten] = site->reconcile();
+  EXPECT_EQ(stranded, 3);
+  EXPECT_EQ(forgotten, 1);
   EXPECT_EQ(column("state, part_path, resume"),
             "'pending' None None\n'pending' 'there.part' '{}'\n'pending' 'link.part' '{}'\n");
 }
