@@ -66,10 +66,8 @@ void move_file(const fs::path& destination, const std::string& current, const st
     LOG.warning("refusing to rename outside the destination: {} → {}", quote(current), quote(wanted));
     throw FileError(NAME_TAKEN);
   }
-  if (!cleanup::is_there(*from) || fs::is_directory(fs::symlink_status(*from))) {  // somebody's folder may stand there
-    throw FileError(NO_FILE);
-  }
-  if (*from != *to && !cleanup::rename_file(*from, to->filename())) {
+  if (!cleanup::is_there(*from) || fs::is_directory(fs::symlink_status(*from)) ||  // somebody's folder may stand there
+      (*from != *to && !cleanup::rename_file(*from, to->filename()))) {
     throw FileError(NAME_TAKEN);
   }
 }

@@ -176,8 +176,11 @@ TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
   EXPECT_EQ(to_text(ask("GET " + path_of(id) + "/file/where?key=album/clip.mp4")["path"]),
             fs::canonical(this->file("P", "album/clip.mp4")));
 
-  // Somebody else's file doesn't go out, whatever the records say.
   fs::remove(this->file("P", "album/clip.mp4"));
+  const Json refusal = ask("POST " + path_of(id) + "/items/rename", R"({"key": "album/clip.mp4", "name": "c.mp4"})");
+  EXPECT_EQ(refusal["detail"], Json("a file with that name is already there"));
+
+  // Somebody else's file doesn't go out, whatever the records say.
   fs::create_symlink(home.path() / "install/access-token", this->file("P", "album/clip.mp4"));
   EXPECT_EQ(core->client().ask(file).summary(), R"(404 {"detail":"no file for this item"})");
   EXPECT_EQ(keys(id), "Фото.jpg album/page.html album/clip.mp4! ");
