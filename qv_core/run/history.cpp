@@ -66,6 +66,7 @@ std::optional<RunStatus> History::last_of(std::string_view project_id) const {
         .resumable = row.get<std::optional<bool>>("resumable").value_or(false),
         .counts = counts["run"] == Json(row.get<std::string>("id")) ? std::optional(Counts::from_dict(counts).at_rest())
                                                                     : std::nullopt,
+        .has_progress = false,
     };
   }
   return std::nullopt;

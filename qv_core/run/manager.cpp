@@ -245,7 +245,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   run.end(left ? std::optional(left->items) : std::nullopt);
   RunStatus last = run.status();
   JsonObject told = last.to_dict();
-  last.rows = {};  // progress would take more memory than all else that is kept of thousands of runs
+  last.plugin_rows = {};  // progress would take more memory than all else that is kept of thousands of runs
   last.waiting = {};
   last.in_flight = {};
   const auto final_status = std::make_shared<const RunStatus>(std::move(last));

@@ -54,23 +54,10 @@ void Progress::keep_speed_true() {
 }
 
 void Progress::describe(RunStatus& status) const {
-  const Counts counts = status.counts.value_or(Counts());
-  const std::int64_t files = counts.wanted();
-  const std::int64_t bytes = moving_bytes();
-  status.rows.emplace_back(JsonObject{{"source", "core"},
-                                      {"id", "files"},
-                                      {"label", "core.progress.files"},
-                                      {"value", counts.finished()},
-                                      {"max", files == 0 ? Json() : files},
-                                      {"unit", "count"}});
-  if (bytes != 0) {
-    status.rows.emplace_back(JsonObject{
-        {"source", "core"}, {"id", "bytes"}, {"label", "core.progress.bytes"}, {"value", bytes}, {"unit", "bytes"}});
-  }
-  std::ranges::copy(rows_, std::back_inserter(status.rows));
+  status.plugin_rows = rows_;
   status.waiting = waiting_;
-  status.progress = fraction(counts);
-  status.bytes_done = bytes;
+  status.progress = fraction(status.counts.value_or(Counts()));
+  status.bytes_done = moving_bytes();
   status.landed = landed_files_;
   status.finding = is_finding_;
   status.speed = speed();

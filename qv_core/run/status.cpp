@@ -2,6 +2,9 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "qv_core/disk_threads.hpp"
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/projects.hpp"
@@ -12,6 +15,8 @@
 namespace qv_core::run {
 namespace {
 
+using qv_sdk::text::Json;
+using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 constexpr std::string_view CORE_ERROR = "run.core_error";
@@ -46,6 +51,30 @@ Failure described(const std::exception_ptr& failure) {
   }
 }
 
+/// Returns the rows of progress: the core's own, and then the plug-in's.
+JsonArray rows_of(const RunStatus& run) {
+  if (!run.has_progress) {
+    return {};
+  }
+  const Counts counts = run.counts.value_or(Counts());
+  const std::int64_t files = counts.wanted();
+  JsonArray rows{JsonObject{{"source", "core"},
+                            {"id", "files"},
+                            {"label", "core.progress.files"},
+                            {"value", counts.finished()},
+                            {"max", files == 0 ? Json() : files},
+                            {"unit", "count"}}};
+  if (run.bytes_done != 0) {
+    rows.emplace_back(JsonObject{{"source", "core"},
+                                 {"id", "bytes"},
+                                 {"label", "core.progress.bytes"},
+                                 {"value", run.bytes_done},
+                                 {"unit", "bytes"}});
+  }
+  std::ranges::copy(run.plugin_rows, std::back_inserter(rows));
+  return rows;
+}
+
 }  // namespace
 
 JsonObject RunStatus::to_dict() const {
@@ -63,7 +92,7 @@ JsonObject RunStatus::to_dict() const {
       {"error_params", error_params},
       {"resumable", resumable},
       {"counts", counts.value_or(Counts()).to_dict()},
-      {"rows", rows},
+      {"rows", rows_of(*this)},
       {"waiting", waiting},
       {"progress", progress},
       {"bytes_done", bytes_done},

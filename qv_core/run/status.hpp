@@ -47,7 +47,8 @@ struct RunStatus {
   std::optional<qv_sdk::text::JsonObject> error_params{};
   bool resumable = false;
   std::optional<Counts> counts = Counts();  ///< `std::nullopt` if the project's records can't be read
-  qv_sdk::text::JsonArray rows{};           ///< of progress: the core's own, and then the plug-in's
+  bool has_progress = true;                 ///< false for a run from before the core's start
+  qv_sdk::text::JsonArray plugin_rows{};    ///< of progress. The core's own are made of the other members
   qv_sdk::text::JsonArray waiting{};        ///< why nothing moves
   std::optional<double> progress{};         ///< from 0 to 1
   std::int64_t bytes_done = 0;              ///< this and `landed` are what this run has brought

@@ -175,6 +175,10 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_EQ(repr(JsonArray{done["files_count"], done["files_size"], done["downloaded_files"], done["run"]["landed"],
                            done["run"]["counts"]["done"], done["warnings"]}),
             "[2, 10, 2, 2, 2, None]");
+  EXPECT_EQ(
+      repr(done["run"]["rows"]),
+      "[{'source': 'core', 'id': 'files', 'label': 'core.progress.files', 'value': 2, 'max': 2, 'unit': 'count'}, "
+      "{'source': 'core', 'id': 'bytes', 'label': 'core.progress.bytes', 'value': 10, 'unit': 'bytes'}]");
   qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / one);
   EXPECT_EQ(table(db, "SELECT key, state, path, size, seq, landed_seq, group_id FROM item ORDER BY seq"),
             "'a.txt' 'done' 'a.txt' 5 1 1 'g'\n'b.txt' 'done' 'b.txt' 5 2 2 None\n");
@@ -270,8 +274,8 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_EQ(repr(ask("GET /api/runs")), "{'runs': []}");
   const Json left = ask("GET /api/projects/" + obedient)["run"];
   EXPECT_EQ(repr(JsonArray{left["state"], left["result"], left["resumable"], left["counts"]["done"],
-                           left["counts"]["pending"], left["counts"]["active"]}),
-            "['finished', None, True, 1, 2, 0]");
+                           left["counts"]["pending"], left["counts"]["active"], left["rows"]}),
+            "['finished', None, True, 1, 2, 0, []]");
   EXPECT_EQ(repr(ask("GET /api/projects/" + obedient + "/items?state=pending")["counts"]), repr(left["counts"]));
   ask("DELETE /api/projects/" + deaf);
   Events events(*core, "en");

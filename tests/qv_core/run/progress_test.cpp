@@ -44,7 +44,7 @@ TEST_F(RunProgress, CountsFilesAndLetsThoseInFlightRefineThat) {
 }
 
 TEST_F(RunProgress, TellsItsOwnRowsFromThePlugins) {
-  EXPECT_EQ(repr(status().rows),
+  EXPECT_EQ(repr(status().to_dict()["rows"]),
             "[{'source': 'core', 'id': 'files', 'label': 'core.progress.files', 'value': 0, 'max': None, "
             "'unit': 'count'}]");
   report(R"({"rows": [{"id": "files", "source": "core"}, 7], "waiting": [{"why": 1}, 2], "finding": 1,
@@ -52,8 +52,9 @@ TEST_F(RunProgress, TellsItsOwnRowsFromThePlugins) {
                            {"key": "a", "downloaded": 30}]})");
   progress.landed("b", 100);
   const RunStatus shown = status();
-  EXPECT_EQ(repr(shown.rows.at(1)["value"]), "130");
-  EXPECT_EQ(repr(shown.rows.at(2)), "{'id': 'files', 'source': 'plugin'}");
+  const JsonArray rows = shown.to_dict()["rows"].as<JsonArray>();
+  EXPECT_EQ(repr(rows.at(1)["value"]), "130");
+  EXPECT_EQ(repr(rows.at(2)), "{'id': 'files', 'source': 'plugin'}");
   EXPECT_EQ(repr(shown.waiting), "[{'why': 1}]");
   EXPECT_EQ(repr(shown.in_flight), "[{'key': 'a', 'done': 30, 'total': None}]");
   EXPECT_TRUE(shown.finding);
