@@ -82,6 +82,16 @@ awaitable<std::shared_ptr<const RunStatus>> LatestRuns::surely_counted(std::stri
   co_return last == runs.end() ? nullptr : last->second;
 }
 
+/// The database may not have the end of a run yet that is known here.
+bool LatestRuns::is_resumable(const std::string& project_id) const {
+  const auto known = known_.find(project_id);
+  if (known != known_.end()) {
+    return known->second && known->second->resumable.value_or(false);
+  }
+  const auto last = history_.last_of(project_id);
+  return last && last->resumable.value_or(false);
+}
+
 void LatestRuns::forget(const std::string& project_id) {
   expect_recount(project_id);
   unchecked_.erase(project_id);

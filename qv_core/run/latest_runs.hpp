@@ -43,6 +43,9 @@ class LatestRuns {
   /// program may have changed the project since.
   awaitable<std::shared_ptr<const RunStatus>> surely_counted(std::string project_id);
 
+  /// Returns whether the project's last run has left something to continue.
+  bool is_resumable(const std::string& project_id) const;
+
   void forget(const std::string& project_id);
 
  private:

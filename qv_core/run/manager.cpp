@@ -165,6 +165,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
                                                     .manifest = std::move(manifest),
                                                     .settings = settings_,
                                                     .resumed = entry.resume,
+                                                    .resumable = entry.resume && latest_.is_resumable(entry.project_id),
                                                     .asked_by = entry.asked_by,
                                                     .refusal = refusal},
                                          services_, note_resumable);
@@ -520,7 +521,7 @@ void RunManager::open_saved_queue() {
       }
       entries.push_back({.project_id = project.id,
                          .project_number = project.number,
-                         .resume = interrupted ? interrupted->resumable : saved.resume,
+                         .resume = interrupted ? interrupted->resumable.value_or(false) : saved.resume,
                          .trigger = "restore",
                          .was_active = saved.was_active});
     } catch (const UnknownProject&) {

@@ -536,9 +536,10 @@ void Run::settle_result() {
 
 /// As long as its worker hasn't said, a run that continues another leaves what that one has left. So it can be
 /// continued in its turn, unless it has completed.
-bool Run::is_resumable() const {
+std::optional<bool> Run::resumable() const {
   const bool is_complete = ending_ && ending_->result == RunResult::COMPLETED;
-  return resumable_.value_or(order_.resumed && !is_complete);
+  const bool is_inherited = !resumable_ && order_.resumable && !is_complete;
+  return is_inherited ? true : resumable_;
 }
 
 void Run::request_stop() {
@@ -587,7 +588,7 @@ RunStatus Run::status() const {
                    .resumed = order_.resumed,
                    .started_at = write_iso_date(std::chrono::floor<std::chrono::seconds>(began_)),
                    .asked_by = order_.asked_by,
-                   .resumable = is_resumable(),
+                   .resumable = resumable(),
                    .counts = counts_};
   if (ending_) {
     status.result = ending_->result;

@@ -72,6 +72,7 @@ class Run {
     std::shared_ptr<const qv_sdk::Manifest> manifest;  ///< null for a run that is refused
     RunSettings settings;
     bool resumed = false;
+    bool resumable = false;  ///< it continues a run that has left something to continue
     std::string asked_by{};
     std::string refusal{};  ///< if set, the run fails at once with this reason
   };
@@ -138,7 +139,7 @@ class Run {
   void note_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
-  bool is_resumable() const;
+  std::optional<bool> resumable() const;
   qv_sdk::commands::Start start_order() const;
   void send_if_possible(const auto& command);
   void say_how_many_are_watching();

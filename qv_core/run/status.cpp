@@ -90,7 +90,7 @@ JsonObject RunStatus::to_dict() const {
       {"result", result},
       {"error_key", error_key},
       {"error_params", error_params},
-      {"resumable", resumable},
+      {"resumable", resumable.value_or(false)},
       {"counts", counts.value_or(Counts()).to_dict()},
       {"rows", rows_of(*this)},
       {"waiting", waiting},

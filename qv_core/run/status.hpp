@@ -45,7 +45,7 @@ struct RunStatus {
   std::optional<RunResult> result{};
   std::optional<std::string> error_key{};
   std::optional<qv_sdk::text::JsonObject> error_params{};
-  bool resumable = false;
+  std::optional<bool> resumable{};  ///< whether another run can continue it, or `std::nullopt` if nobody has said
   std::optional<Counts> counts = Counts();  ///< `std::nullopt` if the project's records can't be read
   bool has_progress = true;                 ///< false for a run from before the core's start
   qv_sdk::text::JsonArray plugin_rows{};    ///< of progress. The core's own are made of the other members

@@ -350,7 +350,12 @@ TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
   const std::string one = project("one", "files");
   const std::string two = project("two", "obedient");
   const std::string three = project("three", "obedient");
-  for (const std::string& id : {one, two, three}) {
+  const std::string four = project("four", "obedient");
+  start(three);
+  wait_until([&] { return exists(file("three", "ready")); });
+  stop(three);
+  EXPECT_EQ(end_of(three), "stopped None");
+  for (const std::string& id : {one, two, three, four}) {
     start(id, R"({"resume": true})");
   }
   write_plugin(home, "install/plugins/site",
@@ -358,6 +363,7 @@ TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
   ask("POST /api/plugins/refresh");
   home.write(file("one", "go"), "");
 
+  EXPECT_EQ(end_of(four), "failed run.refused");
   EXPECT_EQ(end_of(three), "failed run.refused");
   const Json run = ask("GET /api/projects/" + three)["run"];
   EXPECT_THAT(to_text(run["error_params"]["reason"]), HasSubstr("muxer"));
@@ -366,7 +372,10 @@ TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
   EXPECT_EQ(status, 409);
   EXPECT_EQ(ask("GET /api/projects/" + three)["run"], run);
   qv_core::storage::Database db = qv_core::storage::open_core_db(home.path() / "install");
-  EXPECT_EQ(table(db, "SELECT COUNT(*) FROM core_journal WHERE key = 'run.refused'"), "2\n");
+  EXPECT_EQ(table(db, "SELECT COUNT(*) FROM core_journal WHERE key = 'run.refused'"), "3\n");
+
+  // Only the third had left anything to continue.
+  EXPECT_EQ(table(db, "SELECT resumable FROM run WHERE error_key = 'run.refused' ORDER BY rowid"), "1\nNone\n");
 }
 
 /// What the pool has counted before the files were thrown away may arrive after what it has counted since.
