@@ -53,7 +53,7 @@ ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, pl
       questions_(executor, "the questions for tools") {}
 
 awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
-  co_await ask_until([] { return false; }, patience_.tools);
+  co_await ask_until([] { return nullptr; }, patience_.tools);
   std::vector<Tool> offered = all(audience);
   std::erase_if(offered, [&](const Tool& tool) { return !tool->offered_to(audience); });
   co_return offered;
@@ -65,11 +65,11 @@ awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::opt
     if (!plugin_id) {
       tool = find_in(core(), name);
       tool = tool ? tool : find_in(all(audience), name);
-      return tool != nullptr;
+      return tool;
     }
     const Offered* const offered = offered_by(*plugin_id);
     tool = offered == nullptr ? nullptr : find_in(offered->tools, name);
-    return tool != nullptr;
+    return tool;
   };
   co_await ask_until(find_it, plugins::LIST_TIMEOUT, plugin_id);
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
@@ -83,7 +83,7 @@ awaitable<Tool> ToolRegistry::find_at(std::shared_ptr<plugins::ToolWorker> worke
 }
 
 awaitable<std::vector<std::string>> ToolRegistry::instructions() {
-  co_await ask_until([] { return false; }, patience_.instructions);
+  co_await ask_until([] { return nullptr; }, patience_.instructions);
   std::vector<std::string> paragraphs;
   for (const InstalledPlugin& plugin : plugins_()) {
     const Offered* const offered = offered_by(plugin.id());
@@ -135,16 +135,25 @@ const std::vector<Tool>& ToolRegistry::core() {
   return core_;
 }
 
-/// Asks the plug-ins, or only the one with `plugin_id`, for their tools. Returns when `is_enough` returns true, or when
-/// each has answered, failed, or had `patience` since it was asked. Waits for a plug-in that is known to be late only
-/// if `plugin_id` names it.
-awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSeconds patience,
+/// Asks the plug-ins, or only the one with `plugin_id`, for their tools. Returns when each has answered, failed, or had
+/// `patience` since it was asked. Waits for a plug-in that is known to be late only if `plugin_id` names it.
+///
+/// Once `find_it` returns a tool, only the plug-ins before the tool's own matter, since the name may be theirs: those
+/// that have never answered and aren't known to be late get `ListingPatience::tools`.
+awaitable<void> ToolRegistry::ask_until(std::function<Tool()> find_it, RealSeconds patience,
                                         std::optional<std::string> plugin_id) {
   const loop::Deadline end = loop::after(patience);
   std::set<std::pair<std::string, std::uint64_t>> tried;  // a plug-in, and the edition in which it was asked
-  while (!is_enough()) {
+  while (true) {
+    const Tool found = find_it();
+    if (found && !found->plugin) {
+      co_return;  // the core's own tools come first
+    }
     loop::Deadline until = loop::now();
     for (const InstalledPlugin& plugin : plugins_()) {
+      if (found && plugin.id() == found->plugin->id) {
+        break;
+      }
       if (!plugin.manifest->offers_tools || !plugin.usable() || (plugin_id && plugin.id() != *plugin_id)) {
         continue;
       }
@@ -152,7 +161,7 @@ awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSec
       if (!listing) {
         listing = std::make_shared<Listing>(Listing{plugin.manifest});
       }
-      if (listing->edition == edition_) {
+      if (listing->edition == edition_ || (found && (listing->edition != 0 || listing->is_late))) {
         continue;
       }
       const Question question{edition_, loop::now()};
@@ -162,7 +171,7 @@ awaitable<void> ToolRegistry::ask_until(std::function<bool()> is_enough, RealSec
         listing->question = question;
       }
       if (listing->question && (plugin_id || !listing->is_late)) {
-        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(patience));
+        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(found ? patience_.tools : patience));
       }
     }
     const auto is_changed = [this, before = changes_] { return changes_ != before; };

@@ -79,8 +79,11 @@ class ToolRegistry {
   awaitable<std::vector<Tool>> tools(Audience audience);
 
   /// Returns the tool, or null if there is none of that name that this audience may call. With a `plugin_id`, it must
-  /// be that plug-in's. Returns as soon as the tool is found. Otherwise waits for longer than `tools` does: an AI app
-  /// that outlives the core goes on calling the tools that it knows, before their plug-in has listed them again.
+  /// be that plug-in's. Otherwise it is the one that `tools` returns, so an earlier plug-in that has never listed its
+  /// tools gets `ListingPatience::tools` to do so.
+  ///
+  /// While no such tool is known, waits for longer than `tools` does: an AI app that outlives the core goes on calling
+  /// the tools that it knows, before their plug-in has listed them again.
   awaitable<Tool> find(std::string name, Audience audience, std::optional<std::string> plugin_id = {});
 
   /// Like `find`, but among the tools that `worker` lists now. Waits for no other worker. Throws std::runtime_error if
@@ -129,7 +132,7 @@ class ToolRegistry {
   const std::vector<Tool>& core();
   const Offered* offered_by(std::string_view plugin_id) const;
   std::vector<Tool> all(Audience audience);
-  awaitable<void> ask_until(std::function<bool()> is_enough, RealSeconds patience,
+  awaitable<void> ask_until(std::function<Tool()> find_it, RealSeconds patience,
                             std::optional<std::string> plugin_id = {});
   awaitable<void> ask(std::shared_ptr<Listing> listing, Question question);
   awaitable<void> until_forgotten(std::shared_ptr<const Listing> listing);

@@ -359,7 +359,7 @@ TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
 }
 
 TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainMeanwhile) {
-  install(home, "asleep", "\n time.sleep(600)");
+  install(home, "silent", "\n time.sleep(600)");
   install(home, "lists", R"(
  def tools(self, ctx):
   Path(__file__).with_name("busy").touch()
@@ -375,6 +375,41 @@ TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainM
     co_await calling.wait();
     EXPECT_EQ(found->text, "{}");
     EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
+  });
+}
+
+TEST_F(ToolsForAgents, BelongToTheFirstPlugInThatHasThemEvenIfItIsTheLastToListThem) {
+  install(home, "first", R"(
+ def tools(self, ctx):
+  while not Path(__file__).with_name("speaks").exists(): time.sleep(0.01)
+  return Tools([tool("shared")]))");
+  install(home, "second", "\n def tools(self, ctx): return Tools([tool('shared')])");
+  run_with_service([&]() -> qv_core::awaitable<void> {
+    using qv_core::mcp::Tool;
+    using qv_core::mcp::ToolRegistry;
+    const auto executor = co_await boost::asio::this_coro::executor;
+    const auto installed = [&] { return plugins->installed(); };
+    const auto find = [](ToolRegistry& registry, std::optional<std::string> plugin_id = {}) {
+      return registry.find("shared", qv_core::mcp::Audience::AGENT, std::move(plugin_id));
+    };
+    ToolRegistry patient({}, installed, service->workers, executor, pool(), {.tools = std::chrono::hours(1)});
+    EXPECT_TRUE(co_await find(patient, "second"));
+    std::optional<Tool> found;
+    const qv_core::loop::Task finding = start(qv_core::loop::keep_in(found, find(patient)));
+    co_await qv_core::until([&] { return !starts_of(home, "first").empty(); });
+    const fs::path speaks = home.write("install/plugins/first/speaks", "");
+    co_await finding.wait();
+    EXPECT_EQ(found.value()->plugin->id, "first");
+
+    fs::remove(speaks);
+    ToolRegistry hasty({}, installed, service->workers, executor, pool(), {.tools = qv_core::RealSeconds(0.5)});
+    const auto begun = qv_core::loop::now();
+    EXPECT_EQ((co_await find(hasty))->plugin->id, "second");
+    EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
+    home.write(speaks, "");  // so that it soon hears that it is to leave
+    co_await service->workers.close();
+    co_await patient.close();
+    co_await hasty.close();
   });
 }
 
