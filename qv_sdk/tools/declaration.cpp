@@ -95,12 +95,6 @@ JsonArray unknown_names(const JsonObject& members, const auto& known) {
   return text::array_of(unknown);
 }
 
-constexpr auto HINT_NAMES = [] {
-  std::array<std::string_view, HINTS.size()> names;
-  std::ranges::transform(HINTS, names.begin(), &HintName::name);
-  return names;
-}();
-
 Hints hints_in(const JsonObject& raw) {
   Hints hints;
   for (const auto& [name, member] : HINTS) {

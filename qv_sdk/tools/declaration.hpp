@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <stdexcept>
@@ -51,6 +52,11 @@ struct HintName {
 inline constexpr std::array HINTS = {
     HintName{"read_only", &Hints::read_only}, HintName{"destructive", &Hints::destructive},
     HintName{"idempotent", &Hints::idempotent}, HintName{"open_world", &Hints::open_world}};
+inline constexpr auto HINT_NAMES = [] {
+  std::array<std::string_view, HINTS.size()> names;
+  std::ranges::transform(HINTS, names.begin(), &HintName::name);
+  return names;
+}();
 
 /// The declaration of a tool, before any of it is checked.
 struct Declared {

@@ -42,7 +42,7 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
   if name == "refuse": raise ToolError("NO_PAGE", "there is none", "open one", {"pages": 0})
   if name == "slow": time.sleep(1)
   if name == "long": return ToolResult({"text": "x" * arguments["n"]})
-  if name == "fail": return {}["gone"])");
+  if name == "fail": return ToolResult({"found": {1}}))");
   install(home, "dies", R"(
  def tools(self, ctx): return Tools([tool("die")])
  def call_tool(self, ctx, name, arguments): os._exit(1))");
@@ -62,6 +62,9 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
   EXPECT_EQ(repr(answer["error"]),
             "{'code': 'NO_PAGE', 'message': 'there is none', 'hint': 'open one', 'details': {'pages': 0}}");
   EXPECT_EQ(call("works", "fail"), "INTERNAL");
+  EXPECT_THAT(core->log(),
+              HasSubstr("tool fail failed in its plugin: 'the answer is not JSON: Object of type set is not "
+                        "JSON serializable'"));
   EXPECT_EQ(call("works", "wrong"), "INTERNAL");
   EXPECT_EQ(repr(answer["error"]["message"]), "\"The tool 'wrong' failed; the details are in Quivane's log.\"");
   EXPECT_THAT(core->log(), HasSubstr("tool wrong failed in its plugin: \"TypeError: call_tool('wrong') returned "

@@ -22,6 +22,22 @@ Json as_handed(py::handle value) {
   return value.cast<text::JsonObject>();
 }
 
+/// Thrown for an answer with a value that JSON can't hold. The worker tells the core so in other words than it does for
+/// a failure of the tool.
+class UnwritableAnswer : public std::invalid_argument {
+ public:
+  using std::invalid_argument::invalid_argument;
+};
+
+/// Like `as_handed`, for a part of an answer.
+Json as_answered(py::handle value) {
+  try {
+    return as_handed(value);
+  } catch (const py::builtin_exception& error) {
+    throw UnwritableAnswer(error.what());
+  }
+}
+
 template <std::size_t INDEX>
 bool hint_in(py::handle value) {
   if (!py::isinstance<py::bool_>(value)) {
@@ -40,6 +56,13 @@ struct PluginTool : Declared {
   ToolDeclaration declaration() const { return ToolDeclaration(*this); }
   text::JsonObject to_dict() const { return declaration().to_dict(); }
 };
+
+/// Returns a field for a list of words, which is stored as it was given and read as a tuple.
+Field<PluginTool> words(const char* name, Json Declared::* member, const char* doc) {
+  Field<PluginTool> field(name, "tuple[str, ...]", member, doc, OPTIONAL, as_handed);
+  field.get = [member](const PluginTool& tool) { return tuple_of((tool.*member).as<text::JsonArray>()); };
+  return field;
+}
 
 struct PluginTools {
   std::vector<py::object> tools{};
@@ -90,6 +113,7 @@ void add_declarations(py::module_& module) {
   module.attr("MAX_TIMEOUT_S") = MAX_TIMEOUT_S;
   module.attr("AUDIENCES") = frozenset_of(text::TEXTS<Audience>);
   module.attr("REQUIREMENTS") = frozenset_of(text::TEXTS<Requirement>);
+  module.attr("HINT_NAMES") = tuple_of(HINT_NAMES);
   error_type<ToolDeclarationError>(module, "ToolDeclarationError", "A declaration that the core would refuse.",
                                    PyExc_ValueError);
 
@@ -110,11 +134,10 @@ void add_declarations(py::module_& module) {
         "and a description",
         REQUIRED, as_handed},
        {"hints", "qv_sdk.tools.Hints", &PluginTool::hints, "its Hints", REQUIRED, hints_in},
-       {"audience", "Sequence[str]", &PluginTool::audience, "who may call it: \"agent\", \"ui\" or \"core\"", OPTIONAL,
-        as_handed},
+       words("audience", &PluginTool::audience, "who may call it: \"agent\", \"ui\" or \"core\""),
        {"timeout_s", "float", &PluginTool::timeout_s, "the seconds that a call may take, 120 at most", OPTIONAL,
         as_handed},
-       {"requires", "Sequence[str]", &PluginTool::requirements, "(\"browser\",) if it needs one", OPTIONAL, as_handed}})
+       words("requires", &PluginTool::requirements, "(\"browser\",) if it needs one")})
       .def("to_dict", &PluginTool::to_dict, TO_DICT);
   record<PluginTools>(module, "Tools", "The answer of `Plugin.tools`.",
                       {{"tools", "tuple[qv_sdk.tools.ToolDeclaration, ...]", &PluginTools::tools,
@@ -155,6 +178,8 @@ void add_answers(py::module_& module) {
   module.attr("CODE_PATTERN") = CODE_PATTERN;
   module.attr("STOPPED_CODE") = STOPPED_CODE;
   module.attr("INTERNAL_CODE") = INTERNAL_CODE;
+  error_type<UnwritableAnswer>(module, "UnwritableAnswer", "An answer with a value that JSON can't hold.",
+                               PyExc_ValueError);
 
   record<PluginImage>(
       module, "Image", "A picture beside a result.",
@@ -165,7 +190,7 @@ void add_answers(py::module_& module) {
       module, "Activity", "The line about a call that a person reads in the agent's window. It is stored.",
       {{"key", "str", &Activity::key, "the i18n key of the sentence, from your plugin.json", REQUIRED, as_handed},
        {"params", "dict[str, Any]", &Activity::params,
-        "a dict of its parameters: an address or a count, but never a secret", OPTIONAL, as_handed},
+        "a dict of its parameters: an address or a count, but never a secret", OPTIONAL, as_answered},
        {"site", "str | None", &Activity::site, "the site that it was about", OPTIONAL, as_handed},
        {"off_site", &Activity::off_site, "whether it went beyond that site", OPTIONAL, truth_of},
        {"page", "str | None", &Activity::page, "the page that it was about", OPTIONAL, as_handed},
@@ -173,7 +198,7 @@ void add_answers(py::module_& module) {
       .def("to_dict", &Activity::to_dict, TO_DICT);
   record<PluginResult, py::value_error>(
       module, "ToolResult", "The answer to a call that worked.",
-      {{"result", "dict[str, Any]", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, as_handed},
+      {{"result", "dict[str, Any]", &PluginResult::result, "a dict of what JSON can hold", OPTIONAL, as_answered},
        {"images", &PluginResult::pictures, "Images beside it", OPTIONAL},
        {"activity", &PluginResult::activity, "an Activity", OPTIONAL},
        {"untrusted", "tuple[str, ...]", &PluginResult::untrusted,
@@ -183,7 +208,7 @@ void add_answers(py::module_& module) {
                                    {{"code", "str", &Refusal::code, "", REQUIRED, as_handed},
                                     {"message", "str", &Refusal::message, "", REQUIRED, as_handed},
                                     {"hint", "str | None", &Refusal::hint, "", OPTIONAL, as_handed},
-                                    {"details", "dict[str, Any] | None", &Refusal::details, "", OPTIONAL, as_handed},
+                                    {"details", "dict[str, Any] | None", &Refusal::details, "", OPTIONAL, as_answered},
                                     {"activity", &Refusal::activity, "", OPTIONAL},
                                     {"untrusted", "tuple[str, ...]", &Refusal::untrusted, "", OPTIONAL}})
       .def("to_dict", &Refusal::to_dict)

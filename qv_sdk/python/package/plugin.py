@@ -264,6 +264,7 @@ def _tool_call(plugin, command, runtime):
 
 
 def _call(plugin, context, call):
+    from qv_sdk._tools import UnwritableAnswer
     from qv_sdk.tools import STOPPED_CODE, ToolError, ToolResult
 
     stopped = ToolError(STOPPED_CODE, "The person stopped the agent in Quivane.").to_answer()
@@ -277,6 +278,8 @@ def _call(plugin, context, call):
         answer = returned.to_dict()
     except ToolError as refusal:
         answer = refusal.to_answer()
+    except UnwritableAnswer as error:
+        answer = _not_json(error)
     except Exception as error:
         if is_stop(error):
             answer = stopped
@@ -291,8 +294,7 @@ def _fits_the_wire(answer):
     try:
         size = _plugin.size_of(answer)
     except ValueError as error:
-        _report(error)
-        return _internal(f"the answer is not JSON: {_detail_of(error)}")
+        return _not_json(error)
     if size <= TOOL_ANSWER_CEILING:
         return answer
     refusal = {
@@ -301,6 +303,11 @@ def _fits_the_wire(answer):
         "hint": "Ask for less: a narrower selector, a lower limit, no screenshot.",
     }
     return {"error": refusal} | {key: answer[key] for key in answer if key == "activity"}
+
+
+def _not_json(error):
+    _report(error)
+    return _internal(f"the answer is not JSON: {_detail_of(error)}")
 
 
 def _internal(message):

@@ -6,6 +6,7 @@ from qv_sdk._tools import (
     AUDIENCES,
     CODE_PATTERN,
     DEFAULT_TIMEOUT_S,
+    HINT_NAMES,
     INTERNAL_CODE,
     MAX_TIMEOUT_S,
     NAME_PATTERN,

@@ -3,7 +3,7 @@
 import unittest
 
 from qv_sdk import AskAbout, Phrase, Plugin, Probe, Searches, SearchOffer, Verdict, sift
-from qv_sdk.tools import Activity, Hints, Image, PointerError, ToolDeclaration, ToolError, ToolResult, Tools
+from qv_sdk.tools import HINT_NAMES, Activity, Hints, Image, PointerError, ToolDeclaration, ToolError, ToolResult, Tools
 
 
 class Answers(unittest.TestCase):
@@ -48,7 +48,8 @@ class Answers(unittest.TestCase):
     def test_a_declaration_says_what_is_wrong_with_it(self):
         schema = {"type": "object", "additionalProperties": False, "properties": {}}
         tool = ToolDeclaration("count", "d", schema, Hints(read_only=True), ("ui",))
-        self.assertEqual((tool.requires, tool.timeout_s, tool.hints.read_only), ([], 50.0, True))
+        self.assertEqual((tool.audience, tool.requires, tool.timeout_s), (("ui",), (), 50.0))
+        self.assertEqual([name for name in HINT_NAMES if getattr(tool.hints, name)], ["read_only"])
         for refused, words in [
             (lambda: Hints(1), "hint read_only must be true or false"),
             (lambda: ToolDeclaration("count", "d", schema, {}), "tool 'count': hints must be Hints"),
@@ -88,7 +89,7 @@ class Answers(unittest.TestCase):
             (lambda: Activity(" "), "an activity line needs its key"),
             (lambda: Activity("k", ["x"]), "activity 'k': params must be a mapping"),
             (lambda: ToolResult(["x"]), "a tool's result must be a mapping: it travels as an object"),
-            (lambda: ToolResult({"x": {1}}), ".*Object of type set is not JSON serializable"),
+            (lambda: ToolResult({"x": {1}}), "Object of type set is not JSON serializable"),
             (lambda: ToolError("no_page", "m"), "a refusal's code is UPPER_SNAKE, got 'no_page'"),
             (lambda: ToolError("A\n", "m"), r"a refusal's code is UPPER_SNAKE, got 'A\\n'"),
             (lambda: ToolError("A", " "), "refusal A: the message is required"),
