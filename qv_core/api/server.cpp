@@ -75,7 +75,7 @@ void serve(const ServeOptions& options) {
     }
   });
 
-  std::cout << "Quivane core on http://" << http::authority(options.host, server.port()) << '\n'
+  std::cout << "Quivane core on http://" << http::authority(options.host, options.port) << '\n'
             << "access token in " << token_path(options.install_dir).string() << '\n'
             << std::flush;
   server.run();

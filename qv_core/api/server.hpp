@@ -56,7 +56,6 @@ class AnnouncingServer {
   /// Asks the server to stop, and returns at once. Thread-safe.
   void stop_serving();
 
-  std::uint16_t port() const { return http_.port(); }
   loop::Executor executor() { return loop_.executor(); }
   App& app() { return app_; }
 
