@@ -29,31 +29,41 @@ bool is_own_host(std::string_view host) {
   return name == "127.0.0.1" || name == "localhost" || name == IPV6_LOOPBACK || name.ends_with(".localhost");
 }
 
-/// Returns the port of an Origin that names none: such a page may be another program's, like any other. Returns
-/// `std::nullopt` for a scheme without ports, which a desktop shell may have for its own pages.
+/// Returns `std::nullopt` for a scheme without ports, which a desktop shell may have for its own pages.
 std::optional<std::uint16_t> default_port(std::string_view scheme) {
   return http::same_word(scheme, "http")    ? std::optional<std::uint16_t>(80)
          : http::same_word(scheme, "https") ? std::optional<std::uint16_t>(443)
                                             : std::nullopt;
 }
 
-bool allowed_origin(const http::Request& request, std::uint16_t port) {
+/// Who has sent a request, as far as its Origin tells.
+enum class Sender {
+  OWN,      ///< the interface, or a program other than a browser
+  LOCAL,    ///< a page on its scheme's default port of this machine, which is another program's
+  FOREIGN,  ///< any other page
+};
+
+Sender sender_of(const http::Request& request, std::uint16_t port) {
   const auto header = request.headers.find("origin");
   if (!header) {
-    return true;
+    return Sender::OWN;
   }
   std::string_view origin = *header;
   const std::string_view scheme = text::cut_off(origin, ":");
   if (!text::consume_prefix(origin, "//")) {
-    return false;
+    return Sender::FOREIGN;
   }
   const std::string_view authority = text::before_first(origin, "/");
   const std::string_view host =
       authority.starts_with(IPV6_LOOPBACK) ? IPV6_LOOPBACK : text::before_first(authority, ":");
   std::string_view rest = authority.substr(host.size());
-  const bool is_own_port = rest.empty() ? default_port(scheme).value_or(port) == port
-                                        : text::consume_prefix(rest, ":") && text::small_number(rest) == port;
-  return is_own_host(host) && is_own_port;
+  if (!is_own_host(host)) {
+    return Sender::FOREIGN;
+  }
+  if (rest.empty()) {
+    return default_port(scheme).value_or(port) == port ? Sender::OWN : Sender::LOCAL;
+  }
+  return text::consume_prefix(rest, ":") && text::small_number(rest) == port ? Sender::OWN : Sender::FOREIGN;
 }
 
 bool needs_token(std::string_view path) {
@@ -61,13 +71,14 @@ bool needs_token(std::string_view path) {
 }
 
 /// Returns the token in the bearer header, even a wrong one, since no foreign page can send that header. Looks at the
-/// cookie only if there is none.
-std::string_view presented_token(const http::Request& request) {
+/// cookie only if there is none. A browser adds the cookie to the requests of every page of this machine, so it counts
+/// only for the core's own.
+std::string_view presented_token(const http::Request& request, Sender sender) {
   if (std::string_view header = request.headers.find(TOKEN_HEADER).value_or("");
       http::same_word(text::cut_off(header, " "), BEARER) && !header.empty()) {
     return text::trim(header);
   }
-  return request.cookie(TOKEN_COOKIE).value_or("");
+  return sender == Sender::OWN ? request.cookie(TOKEN_COOKIE).value_or("") : "";
 }
 
 /// Returns the token as the cookie contains it. It is encoded if it has characters that would end the cookie or its
@@ -78,8 +89,8 @@ std::string cookie_form(std::string_view token) {
 }
 
 /// Accepts the cookie's form in a bearer header too, since the interface copies it from there.
-bool has_token(const http::Request& request, std::string_view token) {
-  const std::string_view presented = presented_token(request);
+bool has_token(const http::Request& request, Sender sender, std::string_view token) {
+  const std::string_view presented = presented_token(request, sender);
   return token_is_valid(presented, token) || token_is_valid(presented, cookie_form(token));
 }
 
@@ -95,13 +106,14 @@ http::Response swap_for_cookie(const http::Request& request, std::string_view to
 }  // namespace
 
 std::optional<http::Response> guard(const http::Request& request, std::string_view token, std::uint16_t port) {
-  if (!allowed_origin(request, port)) {
+  const Sender sender = sender_of(request, port);
+  if (sender == Sender::FOREIGN) {
     return http::json_response(JsonObject{{"error", "origin_not_allowed"}}, 403);
   }
   if (token_is_valid(request.target.parameter(TOKEN_QUERY_PARAM).value_or(""), token)) {
     return swap_for_cookie(request, token);
   }
-  if (needs_token(request.target.path()) && !has_token(request, token)) {
+  if (needs_token(request.target.path()) && !has_token(request, sender, token)) {
     return http::json_response(
         JsonObject{{"error", "missing_or_invalid_token"},
                    {"hint", "the access token is in the 'access-token' file in the install directory"}},

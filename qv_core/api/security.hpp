@@ -17,7 +17,8 @@ inline constexpr std::string_view TOKEN_QUERY_PARAM = "token";
 
 /// Checks a request of any method. Returns the response of the first guard that stops it, or `std::nullopt` if it may
 /// pass.
-/// 1. 403 for a foreign Origin, which is that of another page in the person's browser.
+/// 1. 403 for a foreign Origin, which is that of another page in the person's browser. An Origin of this machine
+///    without a port may pass, but its cookie counts only if its scheme's default port is the core's.
 /// 2. 303 if the address contains the token, which is swapped for a cookie: a browser sends no header on its first
 ///    visit.
 /// 3. 401 for the API without the token, but for its health, since programs other than browsers send no Origin at all.

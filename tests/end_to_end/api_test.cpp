@@ -58,7 +58,7 @@ TEST_F(Api, GuardsItsPort) {
       {"GET /api/about", cookie + "Authorization: Bearer\r\n", 200},
       {"GET /api/about", "Authorization: Bearer\r\n", 401},
       {"GET /api/about", origin("http://127.0.0.1:" + port), 200},
-      {"POST /api/projects", origin("http://127.0.0.1"), 403},  // a page on port 80
+      {"POST /api/projects", cookie + "Origin: http://127.0.0.1\r\n", 401},  // a page on port 80
       {"GET /api/health", origin("null"), 403},
       {"GET /?token=" + core.token, origin("http://example.com:" + port), 403},
   };

@@ -6,29 +6,34 @@ namespace qv_core::api {
 namespace {
 
 TEST(Guard, TakesOnlyTheInterfaceForItsOwnPage) {
-  const std::tuple<const char*, std::uint16_t, bool> cases[] = {
-      {"http://127.0.0.1:8765", 8765, true},
-      {"https://[::1]:8765", 8765, true},
-      {"http://quivane-1.LocalHost:8765", 8765, true},
-      {"app://localhost", 8765, true},  // a desktop shell's own page
-      {"http://localhost", 80, true},
-      {"https://x.localhost", 443, true},
-      // Pages of other programs on this machine:
-      {"http://127.0.0.1", 8765, false},
-      {"https://[::1]", 8765, false},
-      {"https://localhost", 80, false},
-      {"http://x.localhost:1", 8765, false},
+  constexpr unsigned PASSES = 0;
+  const std::tuple<const char*, std::uint16_t, unsigned> cases[] = {
+      {"http://127.0.0.1:8765", 8765, PASSES},
+      {"https://[::1]:8765", 8765, PASSES},
+      {"http://quivane-1.LocalHost:8765", 8765, PASSES},
+      {"app://localhost", 8765, PASSES},  // a desktop shell's own page
+      {"http://localhost", 80, PASSES},
+      {"https://x.localhost", 443, PASSES},
+      // Pages of other programs on this machine, of which some may pass with the token, but never with its cookie:
+      {"http://127.0.0.1", 8765, 401},
+      {"https://[::1]", 8765, 401},
+      {"https://localhost", 80, 401},
+      {"http://x.localhost:1", 8765, 403},
       // And from elsewhere:
-      {"http://xlocalhost:8765", 8765, false},
-      {"http://localhost.example.com:8765", 8765, false},
-      {"http://localhost:8765@example.com", 8765, false},
-      {"http://example.com:8765", 8765, false},
-      {"null", 8765, false},
-      {"", 8765, false},
+      {"http://xlocalhost:8765", 8765, 403},
+      {"http://localhost.example.com:8765", 8765, 403},
+      {"http://localhost:8765@example.com", 8765, 403},
+      {"http://example.com:8765", 8765, 403},
+      {"null", 8765, 403},
+      {"", 8765, 403},
   };
-  for (const auto& [origin, port, is_own] : cases) {
-    const http::Request request{"POST", http::Target("/api/health"), {{"Origin", origin}}};
-    EXPECT_EQ(!guard(request, "token", port), is_own) << origin;
+  for (const auto& [origin, port, refusal] : cases) {
+    const auto answer = [&](const http::Header& proof) {
+      const auto refused = guard({"POST", http::Target("/api/runs"), {{"Origin", origin}, proof}}, "token", port);
+      return refused ? refused->status : PASSES;
+    };
+    EXPECT_EQ(answer({"Cookie", "qv_access_token=token"}), refusal) << origin;
+    EXPECT_EQ(answer({"Authorization", "Bearer token"}), refusal == 403 ? 403 : PASSES) << origin;
   }
 }
 
