@@ -31,7 +31,6 @@ const http::Headers NO_REFERRER_ELSEWHERE = {{"Referrer-Policy", "same-origin"}}
 struct Found {
   http::ServedFile file;
   std::string_view media_type;
-  const char* caching;
 };
 
 std::optional<Found> open_within(const fs::path& folder, const std::string& path) {
@@ -40,8 +39,7 @@ std::optional<Found> open_within(const fs::path& folder, const std::string& path
     if (!file) {
       return std::nullopt;
     }
-    const bool is_asset = text::before_first(path, "/") == ASSETS_DIR;
-    return Found{*std::move(file), http::media_type_of(path), is_asset ? KEEP_FOR_A_YEAR : ASK_EVERY_TIME};
+    return Found{*std::move(file), http::media_type_of(path)};
   } catch (const qv_sdk::PathEscapeError&) {
     return std::nullopt;  // a link that leads out of the folder
   }
@@ -85,7 +83,8 @@ awaitable<http::Response> SpaFiles::answer(const http::Request& request, loop::P
                                 : found->file.response(request, fmt::format("{}{}", found->media_type, charset), pool);
   response.headers.add(NO_REFERRER_ELSEWHERE);
   if (response.status == 200) {
-    response.headers.add("Cache-Control", found->caching);
+    const bool is_asset = text::before_first(path, "/") == ASSETS_DIR;
+    response.headers.add("Cache-Control", is_asset ? KEEP_FOR_A_YEAR : ASK_EVERY_TIME);
   }
   co_return response;
 }

@@ -126,12 +126,14 @@ TEST_F(Api, ServesTheInterface) {
   fs::create_symlink("loop.txt", home.path() / "spa/loop.txt");
 
   const std::string the_page = "200 the page, text/html; charset=utf-8, no-cache";
+  const std::string the_page_for_a_year = "200 the page, text/html; charset=utf-8, public, max-age=31536000, immutable";
   const std::string not_found = R"(404 {"detail":"Not Found"}, application/json, (none))";
   const std::pair<std::string, std::string> cases[] = {
       {"GET /", the_page},
       {"GET /projects/abc/files?x=1.5", the_page},
       {"GET /.well-known", the_page},
-      {"GET /assets/x", the_page},
+      {"GET /assets", the_page_for_a_year},
+      {"GET /assets/x", the_page_for_a_year},
       {"GET /api/about/", the_page},
       {"GET //etc/passwd", the_page},
       {"HEAD /", "200 , text/html; charset=utf-8, no-cache"},
