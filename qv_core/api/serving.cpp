@@ -90,13 +90,14 @@ std::string content_type_of(const std::filesystem::path& path, const http::Serve
   return fmt::format("{}{}", type, type.starts_with("text/") && begins_as_utf8(file) ? "; charset=utf-8" : "");
 }
 
-http::Headers serving_headers(const std::filesystem::path& path) {
+http::Headers serving_headers(const std::filesystem::path& path, const http::Request& request) {
   const std::string_view type = http::media_type_of(path);
   const bool is_played = type.starts_with("video/") || type.starts_with("audio/");
-  http::Headers headers = locks(is_played ? PLAYER_ALONE : NO_ORIGIN);
+  const bool is_page = request.headers.find("sec-fetch-mode") == "navigate";
+  http::Headers headers = locks(is_played && is_page ? PLAYER_ALONE : NO_ORIGIN);
   headers.add("Content-Disposition", content_disposition(path.filename().string(), is_inline(type)));
-  headers.add("Accept-Ranges", "bytes");     // a player decides by the first answer whether it may seek
-  headers.add("Cache-Control", "no-cache");  // otherwise a browser may show a file that was replaced
+  headers.add("Accept-Ranges", "bytes");  // a player decides by the first answer whether it may seek
+  headers.add("Expires", "0");            // otherwise a browser may show a file that was replaced
   return headers;
 }
 

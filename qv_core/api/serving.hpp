@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "qv_core/http/request.hpp"
 #include "qv_core/http/response.hpp"
 
 namespace qv_core::http {
@@ -34,12 +35,12 @@ std::string content_type_of(const std::filesystem::path& path, const http::Serve
 
 /// Returns the headers for a downloaded file, which keep it from running as a page. There are three locks, of which
 /// each holds where another may fail: the browser mustn't guess the type, it saves what may hold a script rather than
-/// show it, and what it does show has no origin. Only videos and sounds have an origin, since a browser couldn't play
-/// them otherwise, and they can't run scripts either.
+/// show it, and what it does show has no origin. Only videos and sounds have an origin while they fill a browser's tab,
+/// since it couldn't play them otherwise, and they can't run scripts either.
 ///
 /// The caller adds the Content-Type. A 304 needs these headers too: a browser applies its policy to the copy that it
 /// has.
-http::Headers serving_headers(const std::filesystem::path& path);
+http::Headers serving_headers(const std::filesystem::path& path, const http::Request& request);
 
 /// For thumbnails and covers. They aren't "immutable": a file that is downloaded again changes the picture at the same
 /// address.

@@ -154,10 +154,12 @@ TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
   const std::string file = "GET " + path_of(id) + "/file?key=album/clip.mp4";
   const Answer part = core->client().ask(file, "Range: bytes=6-9\r\n");
   EXPECT_EQ(part.summary(), "206 clip");
-  const Answer again = core->client().ask(file, "If-None-Match: \"x\", " + part.header("etag") + "\r\n");
+  EXPECT_EQ(part.header("content-security-policy"), "sandbox; default-src 'none'");
+  const Answer again =
+      core->client().ask(file, "Sec-Fetch-Mode: navigate\r\nIf-None-Match: \"x\", " + part.header("etag") + "\r\n");
   EXPECT_EQ(again.summary(), "304 ");
   EXPECT_EQ(again.header("content-security-policy"), "sandbox allow-same-origin; default-src 'none'; media-src 'self'");
-  EXPECT_EQ(again.header("cache-control"), "no-cache");
+  EXPECT_EQ(again.header("cache-control") + again.header("expires"), "(none)0");
   EXPECT_THAT(again.header("content-disposition"), HasSubstr("inline"));
   const Answer head = core->client().ask(boost::replace_first_copy(file, "GET", "HEAD"));
   EXPECT_EQ(head.summary() + head.header("content-type") + head.header("content-length"), "200 video/mp414");

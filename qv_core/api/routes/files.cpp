@@ -219,7 +219,7 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
   }
   http::Response response = http::offers_tag(call.request, file->etag()) ? http::Response{304, {{"ETag", file->etag()}}}
                                                                          : file->response(call.request, type, *disk);
-  response.headers.add(serving_headers(path));
+  response.headers.add(serving_headers(path, call.request));
   co_return response;
 }
 

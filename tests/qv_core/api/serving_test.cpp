@@ -13,11 +13,14 @@ TEST(Serving, ShowsOnlyWhatCannotHoldAScript) {
       {"b.pdf", "inline", OTHER},      {"b.txt", "inline", OTHER},         {"b.svg", "attachment", OTHER},
       {"b.html", "attachment", OTHER}, {"b.png.xyz", "attachment", OTHER}, {"a.png/b", "attachment", OTHER},
   };
-  for (const auto& [path, kind, policy] : cases) {
-    const http::Headers headers = serving_headers(path);
-    EXPECT_TRUE(headers.find("content-disposition")->starts_with(kind + ';')) << path;
-    EXPECT_EQ(headers.find("content-security-policy"), policy) << path;
-    EXPECT_EQ(headers.find("x-content-type-options"), "nosniff");
+  for (const auto& [path, kind, policy_in_tab] : cases) {
+    for (const auto& [mode, policy] :
+         {std::pair("navigate", policy_in_tab), std::pair("no-cors", std::string(OTHER))}) {
+      const http::Headers headers = serving_headers(path, {"GET", http::Target("/"), {{"Sec-Fetch-Mode", mode}}});
+      EXPECT_TRUE(headers.find("content-disposition")->starts_with(kind + ';')) << path;
+      EXPECT_EQ(headers.find("content-security-policy"), policy) << path;
+      EXPECT_EQ(headers.find("x-content-type-options"), "nosniff");
+    }
   }
 }
 
