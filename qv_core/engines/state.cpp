@@ -45,7 +45,9 @@ JsonObject form_of(const ActiveCopy& copy) {
   for (const auto& [name, field] : COPY_FIELDS) {
     form.set(name, copy.*field);
   }
-  form.set("beside", array_of(copy.beside));
+  if (!copy.beside.empty()) {
+    form.set("beside", array_of(copy.beside));
+  }
   return form;
 }
 
@@ -180,11 +182,11 @@ PluginState read_state(const fs::path& folder) {
 
 void write_state(const fs::path& folder, const PluginState& state) {
   const JsonObject active = object_of(state.active, [](const auto&, const ActiveCopy& copy) { return form_of(copy); });
-  const JsonObject form{{"floor", state.floor},
-                        {"active", active},
-                        {"rejected", state.rejected},
-                        {"checked_at", state.checked_at},
-                        {"plugin_version", state.plugin_version}};
+  JsonObject form{
+      {"floor", state.floor}, {"active", active}, {"rejected", state.rejected}, {"checked_at", state.checked_at}};
+  if (!state.rejected.empty()) {
+    form.set("plugin_version", state.plugin_version);
+  }
   qv_sdk::platform::create_private_folder(folder);
   qv_sdk::replace_soon(folder / STATE_FILE, write_json(form, INDENTED_ASCII));
 }

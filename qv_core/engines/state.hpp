@@ -32,7 +32,7 @@ struct PluginState {
   qv_sdk::OrderedMap<ActiveCopy> active;  ///< by package, in the order of their installation
   qv_sdk::text::JsonObject rejected;      ///< by package and version: a Refusal, its time and what was beside it
   std::optional<std::string> checked_at;
-  std::string plugin_version;  ///< the plug-in's own when last looked at
+  std::string plugin_version;  ///< the plug-in's own when a version was rejected; stored only with those
 };
 
 /// Returns the version of a package that workers get, or an empty text for a package that isn't kept up to date.

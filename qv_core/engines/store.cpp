@@ -197,6 +197,7 @@ void EngineStore::reject(std::string_view plugin_id, std::string_view package, s
                                    {"other", refusal.other},
                                    {"beside", versions_beside(state, package)}});
   state.rejected.set(package, std::move(versions));
+  state.plugin_version = releases_[std::string(plugin_id)];
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, refusal.kind, refusal.reason);
 }
@@ -266,12 +267,14 @@ bool EngineStore::is_held_inside(const fs::path& folder) const {
 
 void EngineStore::settle_plugin(const Manifest& manifest) {
   PluginState state = read(manifest.id);
+  releases_[manifest.id] = manifest.version;
   JsonObject floors;
   for (const Engine& engine : engines_of(manifest)) {
     floors.set(engine.package, engine.floor);
   }
 
   const bool is_new_release = state.plugin_version != manifest.version;
+  const std::size_t rejected = state.rejected.size();
   for (const auto& [package, versions] : JsonObject(state.rejected)) {
     if (is_new_release || state.floor[package] != floors[package]) {  // it may bring what they were waiting for
       state.rejected.erase(package);
@@ -288,8 +291,7 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
       LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.why);
     }
   }
-  if (!stale.empty() || is_new_release || !(state.floor == floors)) {
-    state.plugin_version = manifest.version;
+  if (!stale.empty() || state.rejected.size() < rejected || !(state.floor == floors)) {
     state.floor = std::move(floors);
     write(manifest.id, state);
   }

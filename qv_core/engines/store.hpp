@@ -80,7 +80,8 @@ class EngineStore final : public Leases {
   /// plug-in ships of them.
   void deactivate(const std::string& plugin_id, std::string_view package, std::string_view why);
 
-  /// Remembers that a version isn't to be fetched again. `refused_versions` says for how long.
+  /// Remembers that a version isn't to be fetched again. `refused_versions` says for how long, and the plug-in's next
+  /// release ends it.
   void reject(std::string_view plugin_id, std::string_view package, std::string_view version, const Refusal& refusal,
               qv_sdk::text::Instant now);
 
@@ -121,7 +122,8 @@ class EngineStore final : public Leases {
   std::shared_ptr<Held> held_ =
       std::make_shared<Held>();  ///< how many leases each copy has; they may outlast the store
   std::uint64_t settlings_ = 0;
-  qv_sdk::Claims<> installing_;  ///< paths
+  std::map<std::string, std::string> releases_;  ///< the plug-ins' own versions when last settled
+  qv_sdk::Claims<> installing_;                  ///< paths
 };
 
 }  // namespace qv_core::engines

@@ -114,15 +114,29 @@ TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
   }
 }
 
-TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersion) {
+TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersionOrIsNewItself) {
   settle(plugins("lib==1.0"));
   store.reject("site", "lib", "1.1", {"import", "näher"}, {});
   settle(plugins("lib==1.0"));
   EXPECT_EQ(repr(store.read("site").rejected),
             "{'lib': {'1.1': {'kind': 'import', 'reason': 'näher', 'at': '1970-01-01T00:00:00Z', 'other': '', "
             "'beside': {}}}}");
-  settle(plugins("lib==1.0.0"));
+  const Manifests installed = plugins("lib==1.0.0");
+  settle(installed);
   EXPECT_EQ(repr(store.read("site").rejected), "{}");
+
+  store.reject("site", "lib", "1.1", {"import", ""}, {});
+  qv_sdk::Manifest next = *installed.front();
+  next.version = "1.1";
+  settle({std::make_shared<qv_sdk::Manifest>(next)});
+  EXPECT_EQ(qv_sdk::read_file(site / "state.json"), R"({
+  "floor": {
+    "lib": "1.0.0"
+  },
+  "active": {},
+  "rejected": {},
+  "checked_at": null
+})");
 }
 
 TEST_F(Store, TriesAVersionAgainWhenWhatItDidNotGetAlongWithHasChanged) {
@@ -169,6 +183,7 @@ TEST_F(Store, LendsNoCopyWithoutThoseItWasTriedOutBeside) {
     return names;
   };
   store.activate("site", "help", copy("2.0", "help"));
+  EXPECT_THAT(qv_sdk::read_file(site / "state.json"), testing::Not(HasSubstr("beside")));
   store.activate("site", "lib", copy("2.0", "lib"));
   store.activate("site", "more", copy("2.0", "more"));
   EXPECT_EQ(versions(), "help lib more ");
