@@ -8,6 +8,7 @@
 
 #include "qv_core/daily.hpp"
 #include "qv_sdk/loop/closing.hpp"
+#include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::catalog {
@@ -81,7 +82,6 @@ awaitable<void> CatalogUpdater::check() {
   std::optional<CatalogService::Envelope> fresh;
   try {
     fresh = co_await sources.service.index(last.etag);
-    is_reachable_ = true;
   } catch (const http::Failure& failure) {
     is_reachable_ = false;
     LOG.info("Catalogue: no index this time: {}", failure.what());
@@ -91,8 +91,13 @@ awaitable<void> CatalogUpdater::check() {
     LOG.warning("Catalogue: the index is not taken: {}", error.what());
     co_return;
   }
-  const LocalCatalog::Changes changes = co_await sources.pool.run(
-      [local = core_.local, last, fresh = std::move(fresh)] { return local->follow(last, fresh); });
+  auto follow =
+      sources.pool.run([local = core_.local, last, fresh = std::move(fresh)] { return local->follow(last, fresh); });
+  // Not before: a client that waits for this expects the number of the new index.
+  const LocalCatalog::Changes changes = co_await loop::finally(std::move(follow), [this]() -> awaitable<void> {
+    is_reachable_ = true;
+    co_return;
+  });
   announce(changes.withdrawn);
   for (const auto& [plugin_id, entry] : changes.outdated) {
     try {
@@ -171,12 +176,13 @@ void CatalogUpdater::announce(const Plugins& changed) const {
 }
 
 awaitable<JsonObject> CatalogUpdater::status() const {
+  const std::optional<bool> is_reachable = is_reachable_;  // before the state, which is then as new at least
   const CatalogStore::State state = co_await core_.sources.pool.run([local = core_.local] { return local->state(); });
   co_return JsonObject{
       {"enabled", core_.local->has_keys() && core_.enabled()},
       {"number", state.number == 0 ? Json() : Json(state.number)},
       {"checked_at", state.checked_at},
-      {"reachable", is_reachable_},
+      {"reachable", is_reachable},
   };
 }
 

@@ -72,7 +72,7 @@ class CatalogUpdater {
   const Services core_;
   bool has_begun_ = false;
   loop::Condition beginning_;
-  std::optional<bool> is_reachable_;  ///< in the last check; empty before that
+  std::optional<bool> is_reachable_;  ///< in the last check, once its result is stored; empty before the first
   std::optional<CheckTime> last_check_;
   std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< those under way
   loop::TaskGroup tasks_;

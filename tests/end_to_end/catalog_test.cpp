@@ -356,6 +356,8 @@ TEST_F(Catalog, TellsWhatAProjectRunsOnAndPassesComplaintsOn) {
             R"(422 {"detail":"not a web address: 'ftp://a.example'"})");
   EXPECT_EQ(refusal("POST /api/catalog/request", R"({"url": 1})"),
             R"(422 {"detail":"url is required, and description is text when given"})");
+  EXPECT_EQ(refusal("GET /api/projects/nope/catalog"), R"(404 {"detail":"no project 'nope'"})");
+  EXPECT_EQ(refusal("POST /api/projects/nope/catalog/signal"), R"(404 {"detail":"no project 'nope'"})");
   const Json bare = ask("POST /api/projects", R"({"name": "bare", "sources": ["a.example"]})");
   EXPECT_EQ(repr(ask("GET /api/projects/" + to_text(bare["id"]) + "/catalog")), "{}");
   EXPECT_THAT(refusal("POST /api/projects/" + to_text(bare["id"]) + "/catalog/signal"),
@@ -380,7 +382,8 @@ TEST_F(Catalog, IsAskedInTheBackgroundAndOnlyIfThePersonWants) {
             "{'enabled': False, 'number': None, 'checked_at': None, 'reachable': None}");
   EXPECT_EQ(requests_for("/index.json"), 1);
   ask("PATCH /api/settings/core", R"({"values": {"engine_update": true}})");
-  wait_until([&] { return ask("GET /api/catalog/status")["number"] == Json(1); });
+  wait_until([&] { return ask("GET /api/catalog/status")["reachable"] == Json(true); });
+  EXPECT_EQ(ask("GET /api/catalog/status")["number"], Json(1));
   EXPECT_EQ(requests_for("/index.json"), 2);
 }
 

@@ -6,13 +6,28 @@ namespace qv_core::api {
 using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
+namespace {
+
+/// Throws HttpError 404 if the project doesn't exist. These routes quote its id, unlike the others.
+void expect_project(const Call& call, const std::string& id) {
+  try {
+    call.services.projects.get(id);
+  } catch (const UnknownProject& refusal) {
+    throw http::HttpError(404, refusal.what());
+  }
+}
+
+}  // namespace
+
 awaitable<JsonObject> catalog_status(const Call& call) { return call.services.catalog.status(); }
 
 awaitable<JsonObject> project_catalog(const Call& call, std::string project_id) {
+  expect_project(call, project_id);
   return call.services.project_recipes.recipe_of(std::move(project_id));
 }
 
 awaitable<http::Response> signal_catalog(const Call& call, std::string project_id) {
+  expect_project(call, project_id);
   co_await call.services.project_recipes.signal(std::move(project_id));
   co_return http::Response{204};
 }
