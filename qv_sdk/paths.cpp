@@ -48,8 +48,7 @@ std::string_view ensure_relative(std::string_view value, std::string_view field)
     refuse("{} contains a NUL byte", field);
   }
   if (is_anchored(value)) {
-    const bool has_drive = SEPARATORS.find(value.front()) == std::string_view::npos;
-    refuse("{} must be relative, got {}{}", field, quote(value), has_drive ? ", whose colon names a drive" : "");
+    refuse("{} must be relative, got {}", field, quote(value));
   }
   if (steps_upwards(value)) {
     refuse("{} must not traverse upwards, got {}", field, quote(value));

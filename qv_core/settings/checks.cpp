@@ -154,14 +154,13 @@ class Check {
   Json text() const {
     const std::string& written = expect_text();
     if (is_path(field_) && !text::is_blank(written)) {
-      const bool is_file = field_.type == SettingType::FILE;
       const auto path = picked_path(written);
-      if (!path) {
-        refuse("a {} has to be a full path, got {}", is_file ? "file" : "folder", shown());
-      }
-      if (is_file) {
+      if (field_.type == SettingType::FILE) {
         std::error_code unreachable;
-        return fs::is_regular_file(*path, unreachable) ? value_ : refuse("there is no file at {}", shown());
+        return path && fs::is_regular_file(*path, unreachable) ? value_ : refuse("there is no file at {}", shown());
+      }
+      if (!path) {
+        refuse("a folder has to be a full path, got {}", shown());
       }
     }
     if (field_.pattern && !matches(written)) {
