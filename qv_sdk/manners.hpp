@@ -39,9 +39,9 @@ inline constexpr std::array<std::string_view, 2> RATE_LIMIT_RESET_HEADERS = {"ra
 /// Seconds since the Unix epoch, by the wall clock.
 double wall_clock();
 
-/// Returns the pause that a Retry-After value asks for, as seconds or as a date: finite, never negative, and without an
-/// upper limit. Returns `std::nullopt` if the value can't be parsed; the caller then uses its own back-off.
-/// A date is compared with `now`.
+/// Returns the pause that a Retry-After value asks for, as seconds or as a date: never negative, and infinite for
+/// "inf". Returns `std::nullopt` if the value can't be parsed; the caller then uses its own back-off. A date is
+/// compared with `now`.
 std::optional<double> parse_retry_after(std::optional<std::string_view> value,
                                         const std::function<double()>& now = wall_clock);
 
@@ -49,9 +49,9 @@ std::optional<double> parse_retry_after(std::optional<std::string_view> value,
 using HeaderLookup = std::function<std::optional<std::string>(std::string_view name)>;
 
 /// Returns the pause that a server asked for when it refused a request: by Retry-After, or otherwise by a rate-limit
-/// header. Don't call it for a successful answer, in which those headers describe a budget. If the server names an
-/// instant, its own Date says how long that is from now, since this machine's clock may be wrong. `now` is only called
-/// if it has none.
+/// header. Ignores a number that isn't finite. Don't call it for a successful answer, in which those headers describe a
+/// budget. If the server names an instant, its own Date says how long that is from now, since this machine's clock may
+/// be wrong. `now` is only called if it has none.
 std::optional<double> server_pause(const HeaderLookup& headers, const std::function<double()>& now = wall_clock);
 
 }  // namespace qv_sdk
