@@ -145,7 +145,7 @@ TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
       {"raise ExceptionGroup('2', [Stopped(), KeyError()])", crash("ExceptionGroup", "'2 (2 sub-exceptions)'"), 0, ""},
       {"ctx.finish('failed', error_key='gone', count=2)",
        "{'kind': 'outcome', 'result': 'failed', 'error_key': 'gone', 'params': {'count': 2}}\n", 0, ""},
-      {"\n  try: ctx.finish('failed')\n  except RecordError: pass", outcome("completed"), 0, ""},
+      {"\n  try: ctx.finish('failed')\n  except RecordError: pass", "", 0, ""},
       {"yield Item('k', 'u')",
        crash("TypeError", "'discover() is a generator, so none of it has run; call ctx.emit() in place of yield'"), 0,
        ""},

@@ -192,12 +192,12 @@ class RunContext(ProbeContext):
 
         A failure names an i18n key, whose parameters follow: `ctx.finish(Result.FAILED, error_key="my.gone", count=3)`
         """
+        self._finished = True  # also if the outcome is refused, or the run would end as completed
         self.emit(Outcome(result, error_key, params or None))
-        self._finished = True
 
     @property
     def finished(self) -> bool:
-        """Whether `finish` has sent an outcome."""
+        """Whether `finish` was called."""
         return self._finished
 
     def still_finding(self, more: bool) -> None:

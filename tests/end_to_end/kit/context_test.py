@@ -79,7 +79,7 @@ class Context(unittest.TestCase):
             self.assertRaises(RecordError, ctx.emit, Item("k", "u", transport=payload()))
         self.assertRaises(ValueError, ctx.transfer, "caf\udce9", downloaded=1)
         self.assertRaises(RecordError, ctx.finish, "failed")
-        self.assertFalse(ctx.finished)
+        self.assertTrue(ctx.finished)
         self.buffer.close()
         self.assertEqual(self.buffer.take(), [])
 
