@@ -96,6 +96,10 @@ struct Outcome {
   text::JsonObject to_record() const;
 };
 
+/// The `error_key` of a run that an error of the plug-in has ended. Its parameters are the "error", by the name of its
+/// type, and the "detail". The worker also logs both, before the outcome.
+inline constexpr std::string_view CRASH_KEY = "plugin.crashed";
+
 /// Returns a publication date in the form that the core stores: "2023-11-14T22:13:20+00:00". Accepts seconds since
 /// 1970, YYYYMMDD and ISO 8601, and throws RecordError for anything else. An ISO date without a time zone is only
 /// accepted with `assume_utc`: a guess would sort photographs into the wrong day.

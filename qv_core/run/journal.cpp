@@ -17,6 +17,11 @@ void Journal::write(std::string_view key, const JsonObject& params, std::optiona
               category, key, storage::stored_text(hide_logins(params)));
 }
 
+void Journal::remove_uncategorised(std::string_view key, const JsonObject& params, std::string_view since) {
+  db_.execute("DELETE FROM journal WHERE at >= ? AND category IS NULL AND key = ? AND params = ?", since, key,
+              storage::stored_text(hide_logins(params)));
+}
+
 std::int64_t Journal::trim(std::int64_t limit) {
   const auto latest_to_go = db_.value<std::optional<std::int64_t>>(
       "SELECT id FROM journal ORDER BY id DESC LIMIT 1 OFFSET ?", std::max<std::int64_t>(limit, 0));

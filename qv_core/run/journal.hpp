@@ -19,6 +19,9 @@ class Journal {
   void write(std::string_view key, const qv_sdk::text::JsonObject& params = {},
              std::optional<std::string_view> category = {});
 
+  /// Removes the lines that say the same in no category, and were written at `since` or later.
+  void remove_uncategorised(std::string_view key, const qv_sdk::text::JsonObject& params, std::string_view since);
+
   /// Removes all but the newest `limit` lines. Returns how many it has removed.
   std::int64_t trim(std::int64_t limit);
 

@@ -314,9 +314,14 @@ void ProjectRegistry::apply_record(const Json& record, const FoundFiles& found, 
 
 void ProjectRegistry::write_why(const JsonObject& outcome) {
   const std::string key = optional_text(outcome["error_key"]).value_or("");
-  if (outcome["result"] == Json(text_of(qv_sdk::Result::FAILED)) && !key.empty()) {
-    journal_.write(key, or_empty<JsonObject>(outcome["params"]), "run");
+  if (outcome["result"] != Json(text_of(qv_sdk::Result::FAILED)) || key.empty()) {
+    return;
   }
+  const auto params = or_empty<JsonObject>(outcome["params"]);
+  if (key == qv_sdk::CRASH_KEY) {  // its worker has just logged the same
+    journal_.remove_uncategorised(key, params, run_began_);
+  }
+  journal_.write(key, params, "run");
 }
 
 void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& found, Applied& applied) {

@@ -96,12 +96,12 @@ std::string journal(const std::string& key, const std::string& params = "{}") {
   return fmt::format("{{'key': '{}', 'params': {}, 'category': None, 'request_id': None}}\n", key, params);
 }
 
-/// Returns the outcome of a plug-in that has failed, after the records in `before`.
+/// Returns what a plug-in says that has failed after the records in `before`.
 std::string crash(const std::string& error, const std::string& detail, const std::string& before = "") {
-  return before + fmt::format(
-                      "{{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', "
-                      "'params': {{'error': '{}', 'detail': {}}}}}\n",
-                      error, detail);
+  const std::string params = fmt::format("{{'error': '{}', 'detail': {}}}", error, detail);
+  return journal("plugin.crashed", params) + before +
+         fmt::format("{{'kind': 'outcome', 'result': 'failed', 'error_key': 'plugin.crashed', 'params': {}}}\n",
+                     params);
 }
 
 TEST_F(Plugin, OfAFewLinesRunsFromItsHandshakeToItsEnd) {

@@ -841,7 +841,11 @@ TEST_F(Transfers, AreToldOfWithoutTheLoginsInTheirAddresses) {
   start(crash);
   EXPECT_EQ(end_of(crash), "failed plugin.crashed");
   const std::string why = fmt::format("{{'error': 'ValueError', 'detail': '{}'}}", shown);
-  EXPECT_EQ(journal(crash), "plugin.crashed " + why + "\n");
+  const std::string line = "plugin.crashed " + why + "\n";
+  EXPECT_EQ(journal(crash), line);
+  start(crash);
+  EXPECT_EQ(end_of(crash), "failed plugin.crashed");
+  EXPECT_EQ(journal(crash), line + line);
   EXPECT_EQ(repr(ask("GET /api/projects/" + crash)["run"]["error_params"]), why);
   EXPECT_THAT(core->log(), testing::AllOf(HasSubstr("ValueError: " + shown), Not(HasSubstr("secret"))));
 }

@@ -7,6 +7,7 @@
 #include "qv_sdk/python/bindings/bindings.hpp"
 #include "qv_sdk/python/json.hpp"
 #include "qv_sdk/python/log_lines.hpp"
+#include "qv_sdk/records.hpp"
 
 namespace qv_sdk::python {
 namespace {
@@ -66,6 +67,7 @@ void add_commands(py::module_& module) {
   module.attr("TOOLS") = commands::Tools::ACTION;
   module.attr("TOOL_CALL") = commands::ToolCall::ACTION;
   module.attr("VERDICTS") = commands::Probe::VERDICTS;
+  module.attr("CRASH_KEY") = CRASH_KEY;
 
   py::class_<Command>(module, "Command")
       .def("action", [](const Command& command) { return commands::action_of(command.frame); })

@@ -20,7 +20,7 @@ if TYPE_CHECKING:
 
     from qv_sdk.tools import ToolContext, ToolResult, Tools
 
-CRASH_KEY = "plugin.crashed"
+CRASH_KEY = _plugin.CRASH_KEY
 TOOL_ANSWER_CEILING = MAX_MESSAGE_SIZE - 65_536  # bytes; the rest is for the frame around the answer
 
 _LONGEST_DETAIL = 10_000  # characters; an error may quote a whole page, and the traceback has it all
@@ -161,9 +161,11 @@ def _run(plugin, command, runtime):
             if not context.finished:
                 context.finish(Result.STOPPED)
         else:
-            # Also after the plug-in's own `finish`: the core goes by the last outcome, and writes it in the journal.
+            # Also after the plug-in's own `finish`: the core goes by the last outcome.
             _report(error)
-            context.finish(Result.FAILED, error_key=CRASH_KEY, error=type(error).__name__, detail=_detail_of(error))
+            why = {"error": type(error).__name__, "detail": _detail_of(error)}
+            context.log(CRASH_KEY, why)
+            context.finish(Result.FAILED, error_key=CRASH_KEY, **why)
     finally:
         try:
             ticker.stop()

@@ -327,6 +327,20 @@ TEST_F(ProjectRecords, AFailureSaysWhichFileInWords) {
               testing::MatchesRegex(R"([0-9-]{10}T[0-9:]{8}\.[0-9]{3}\+00:00)"));
 }
 
+TEST_F(ProjectRecords, ACrashHasOneLineForEachRun) {
+  const JsonObject why{{"error", "E"}, {"detail", "d"}};
+  site->journal().write("plugin.crashed", why);  // by a worker that was killed before it could report this
+  db.execute("UPDATE journal SET at = '2001-01-01T00:00:00.000+00:00'");
+  site.emplace(db, "site", home.path(), "2001-01-01T00:00:00.001+00:00");
+  site->journal().write("plugin.crashed", why);
+  site->journal().write("plugin.crashed", {{"error", "another"}});
+  say(R"({"kind": "outcome", "result": "failed", "error_key": "plugin.crashed", "params": {"error": "E", "detail": "d"}})");
+  EXPECT_EQ(lines(),
+            "run plugin.crashed {'error': 'E', 'detail': 'd'}\n"
+            "None plugin.crashed {'error': 'another'}\n"
+            "None plugin.crashed {'error': 'E', 'detail': 'd'}\n");
+}
+
 TEST_F(ProjectRecords, APluginSeesItsOwnRowsButAKeyNamesOneFileForAll) {
   const std::string both = R"({"kind": "item", "key": "both", "url": "u", "path": "p"})";
   send(other,
