@@ -16,8 +16,9 @@ JsonObject localised_run(const qv_sdk::Manifest* manifest, JsonObject payload, s
       row.get_if<JsonObject>()->set("text", words_for(row["label"], row["params"]));
     }
   }
-  const Json& error = payload["error_key"];
-  payload.set("error_text", is_true(error) ? Json(words_for(error, payload["error_params"])) : Json());
+  const Json& params = payload["error_params"];
+  const Json error = run::key_of_words(payload["error_key"], params);
+  payload.set("error_text", is_true(error) ? Json(words_for(error, params)) : Json());
   return payload;
 }
 

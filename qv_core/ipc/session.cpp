@@ -83,29 +83,28 @@ awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& work
   try {
     first = co_await read_message_async(worker, timeout);
   } catch (const WorkerSilent&) {
-    throw NotStarted(fmt::format("it said nothing within {}s", qv_sdk::text::write_real(timeout.count())), false);
+    throw NotStarted(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())), false);
   }
   co_return first ? std::optional(messages::parse_handshake(*first)) : std::nullopt;
 }
 
-/// Returns why a worker has ended without a handshake. Call it when all of the worker's output has been read.
-NotStarted last_words(const Held& held) {
+/// Returns why a worker has ended without a handshake, and logs how. Call it when all of the worker's output has been
+/// read.
+NotStarted last_words(const Held& held, std::string_view address) {
   const int exit_code = held.worker->process.poll().value_or(-1);
+  LOG.warning("worker {} did not start: {}", address,
+              exit_code == 0  ? "its script ended without a call of serve()"
+              : exit_code > 0 ? fmt::format("it ended with exit code {}", exit_code)
+                              : fmt::format("it was ended by signal {}", -exit_code));
   const std::string error = held.drain->last_error();
-  if (exit_code > 0 && !error.empty()) {
-    return {error, true};
-  }
-  const std::string end = exit_code == 0  ? "its script ended without a call of serve()"
-                          : exit_code > 0 ? fmt::format("it ended with exit code {}", exit_code)
-                                          : fmt::format("it was ended by signal {}", -exit_code);
-  return {error.empty() ? end : fmt::format("{}, and said: {}", end, error), exit_code >= 0};
+  return {fmt::format("worker exited before saying anything{}{}", error.empty() ? "" : ": ", error), exit_code >= 0};
 }
 
 awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::string address,
                               SessionOptions options) {
   held->executor = co_await this_coro::executor;
   std::optional<messages::Handshake> handshake;
-  RealSeconds to_leave{0};
+  bool is_leaving = false;  // without a handshake, by itself
   std::optional<NotStarted> failure;
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
@@ -113,15 +112,17 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
     held->worker = spawn_worker(*held->executor, std::move(command), std::move(options.env_extra));
     held->drain.emplace(*held->executor, std::move(held->worker->output), std::move(options.log_sink));
     handshake = co_await read_handshake(*held->worker, options.handshake_timeout);
-    to_leave = STOP_TIMEOUT;  // without a handshake, the worker is ending by itself, and its exit code tells why
+    is_leaving = !handshake;
   };
   co_await loop::finally(start(), [&]() -> awaitable<void> {
     if (handshake) {
       co_return;
     }
     if (held->worker) {
-      co_await see_off(held, to_leave, STOP_TIMEOUT);
-      failure = last_words(*held);
+      co_await see_off(held, is_leaving ? STOP_TIMEOUT : RealSeconds(), STOP_TIMEOUT);
+    }
+    if (is_leaving) {
+      failure = last_words(*held, address);
     }
     held->abandon();
   });

@@ -55,8 +55,8 @@ struct SessionOptions {
   std::function<void()> on_close{};
 };
 
-/// The worker ended without a handshake, or sent none in time. Most often, its script is at fault: `what()` is the last
-/// line of its error output, or says what else is known.
+/// The worker ended without a handshake, or sent none in time. Most often, its script is at fault: if it ended,
+/// `what()` includes the last line of its error output.
 class NotStarted : public qv_sdk::messages::HandshakeError {
  public:
   NotStarted(const std::string& why, bool has_exited) : HandshakeError(why), has_exited_(has_exited) {}

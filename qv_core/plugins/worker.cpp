@@ -4,10 +4,6 @@
 
 namespace qv_core::plugins {
 
-qv_sdk::text::JsonObject crash_params(const ipc::NotStarted& failure) {
-  return {{"error", "did not start"}, {"detail", failure.what()}};
-}
-
 awaitable<ipc::WorkerSession> open_worker(const qv_sdk::Manifest& manifest, std::string address,
                                           engines::Leases& engines, ipc::SessionOptions options) {
   std::vector<std::filesystem::path> without;

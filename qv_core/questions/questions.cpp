@@ -4,7 +4,6 @@
 #include <map>
 
 #include "qv_core/plugins/harness.hpp"
-#include "qv_core/plugins/worker.hpp"
 #include "qv_core/questions/readable.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_sdk/domains.hpp"
@@ -36,20 +35,6 @@ awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question,
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).warning("{}", missing);
     co_return std::nullopt;
-  }
-}
-
-/// Returns what a person reads in place of a plug-in's verdict.
-JsonObject no_verdict(const std::exception_ptr& failure) {
-  const auto unreachable = [](std::string_view key, JsonObject params) {
-    return JsonObject{{"verdict", qv_sdk::Verdict::UNREACHABLE}, {"error_key", key}, {"params", std::move(params)}};
-  };
-  try {
-    std::rethrow_exception(failure);
-  } catch (const ipc::NotStarted& error) {
-    return unreachable(plugins::CRASHED, plugins::crash_params(error));
-  } catch (const std::exception& error) {
-    return unreachable("probe.failed", {{"detail", text::replace_invalid(error.what())}});
   }
 }
 
@@ -127,10 +112,12 @@ awaitable<void> Questions::judge(Candidate& candidate, std::string source) {
   }
   try {
     verdict = std::move((co_await probe(plugin, {source})).front());
-  } catch (const std::exception&) {
+  } catch (const std::exception& failure) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("probe of {} failed for {}", plugin.id(), host_in(source));
-    verdict = no_verdict(std::current_exception());
+    verdict = {{"verdict", qv_sdk::Verdict::UNREACHABLE},
+               {"error_key", "probe.failed"},
+               {"params", JsonObject{{"detail", text::replace_invalid(failure.what())}}}};
   }
 }
 

@@ -6,10 +6,11 @@
 #include <iterator>
 
 #include "qv_core/disk_threads.hpp"
-#include "qv_core/plugins/worker.hpp"
+#include "qv_core/ipc/spawn.hpp"
 #include "qv_core/projects.hpp"
 #include "qv_core/storage/migrations.hpp"
 #include "qv_sdk/messages.hpp"
+#include "qv_sdk/records.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
 namespace qv_core::run {
@@ -20,6 +21,7 @@ using qv_sdk::text::JsonArray;
 using qv_sdk::text::JsonObject;
 
 constexpr std::string_view CORE_ERROR = "run.core_error";
+constexpr std::string_view HANDSHAKE_ERROR = "HandshakeError";
 
 struct Failure {
   std::string_view type;
@@ -35,7 +37,7 @@ Failure described(const std::exception_ptr& failure) {
   } catch (const UnknownProject& error) {
     return {"UnknownProject", error.what()};
   } catch (const qv_sdk::messages::HandshakeError& error) {
-    return {"HandshakeError", error.what()};
+    return {HANDSHAKE_ERROR, error.what()};
   } catch (const qv_sdk::ProtocolError& error) {
     return {"ProtocolError", error.what()};
   } catch (const ipc::WorkerSilent& error) {
@@ -113,11 +115,14 @@ RunError to_run_error(const std::exception_ptr& failure) {
     return known.key().empty() ? error : known;
   } catch (const DiskSilent& silent) {
     return RunError(silent.what(), "run.destination_unreachable", {{"path", silent.folder()}});
-  } catch (const ipc::NotStarted& failed) {
-    return RunError(failed.what(), std::string(plugins::CRASHED), plugins::crash_params(failed));
   } catch (const std::exception&) {
     return error;
   }
+}
+
+Json key_of_words(const Json& error_key, const Json& error_params) {
+  const bool has_not_started = error_key == Json(CORE_ERROR) && error_params["error"] == Json(HANDSHAKE_ERROR);
+  return has_not_started ? Json(qv_sdk::CRASH_KEY) : error_key;
 }
 
 std::string in_short(const std::exception_ptr& failure) {

@@ -88,10 +88,14 @@ class UnknownRun : public std::out_of_range {
   using std::out_of_range::out_of_range;
 };
 
-/// Returns what a person is told of a failure. A RunError with a key stays as it is, and a script that didn't start is
-/// the plug-in's failure. All else is one of the core's, and names the exception's type. People see that name and
-/// databases keep it, so it is a text of ours and never the compiler's.
+/// Returns what a person is told of a failure. A RunError with a key stays as it is. All else is one of the core's, and
+/// names the exception's type. People see that name and databases keep it, so it is a text of ours and never the
+/// compiler's.
 RunError to_run_error(const std::exception_ptr& failure);
+
+/// Returns the i18n key of the text for a run's failure. That is its `error_key`, unless the worker didn't start: then
+/// the text is that of a plug-in's error, since nearly always its script is at fault.
+qv_sdk::text::Json key_of_words(const qv_sdk::text::Json& error_key, const qv_sdk::text::Json& error_params);
 
 /// Returns the type's name and the message, for the log and the journal.
 std::string in_short(const std::exception_ptr& failure);

@@ -327,7 +327,8 @@ serve(Site())
   start_core();
   EXPECT_EQ(after_a_look(), "copy copy state.json ");
   EXPECT_EQ(version_in_use(), "1.0 with 1.0");
-  EXPECT_THAT(core->log(), HasSubstr("lib of site: 2.0 is not taken (import): ImportError: cannot import name 'fail'"));
+  EXPECT_THAT(core->log(), HasSubstr("lib of site: 2.0 is not taken (import): worker exited before saying anything: "
+                                     "ImportError: cannot import name 'fail'"));
   EXPECT_EQ(after_a_look(), "copy state.json ");  // what was only tried out beside the refused copy is fetched again
   EXPECT_EQ(version_in_use(), "1.0 with 2.0");
   const auto before = downloads();
@@ -339,14 +340,15 @@ serve(Site())
   EXPECT_EQ(version_in_use(), "1.0 with 2.0");
 
   const std::pair<std::string, std::string> no_fault_of_an_engine[] = {
-      {"raise OSError('always')", "OSError: always"},
-      {"import os\nif 'QV_ENGINE_PATHS' in os.environ: os.kill(os.getpid(), 9)", "it was ended by signal 9"},
+      {"raise OSError('always')", "worker exited before saying anything: OSError: always"},
+      {"import os\nif 'QV_ENGINE_PATHS' in os.environ: os.kill(os.getpid(), 9)",
+       "worker exited before saying anything"},
   };
   for (const auto& [script, detail] : no_fault_of_an_engine) {
     home.write("install/plugins/site/worker.py", script);
     const std::string id = project(detail, "tell");
     start(id);
-    EXPECT_EQ(end_of(id), "failed plugin.crashed");
+    EXPECT_EQ(end_of(id), "failed run.core_error");
     EXPECT_THAT(repr(ask("GET /api/projects/" + id)), HasSubstr("'detail': '" + detail + "'"));
     EXPECT_EQ(in_store(), "copy state.json ");
   }

@@ -96,8 +96,9 @@ TEST_F(QuestionsToACore, SayWhyAPlugInDoesNotStart) {
   install(home, "a", "\n import no_such_module", R"("addresses": ["*.site.example"])");
   core.emplace(home.path());
   EXPECT_THAT(detect("www.site.example"),
-              ElementsAre(HasSubstr("'text': \"The plugin ran into an error (did not start): ModuleNotFoundError: No "
-                                    "module named 'no_such_module'\"")));
+              ElementsAre(HasSubstr("'error_key': 'probe.failed', 'params': {'detail': \"worker exited before saying "
+                                    "anything: ModuleNotFoundError: No module named 'no_such_module'\"}, 'text': 'The "
+                                    "plugin could not check this address'")));
 }
 
 /// Is content only with the password that its form has asked for. The text itself stands nowhere in the script.

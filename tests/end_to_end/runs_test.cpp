@@ -458,19 +458,29 @@ TEST_F(Runs, CountWhatIsLeftWhenNotAllFilesCanBeThrownAway) {
 TEST_F(Runs, SayWhyAScriptDoesNotStart) {
   core.emplace(home.path());
   const std::string id = project("one", "");
-  const std::pair<const char*, const char*> cases[] = {
-      {"def discover(:", "'SyntaxError: invalid syntax'"},
-      {"import no_such_module", "\"ModuleNotFoundError: No module named 'no_such_module'\""},
-      {"from qv_sdk import *", "'its script ended without a call of serve()'"},
-      {"import sys; sys.exit(3)", "'it ended with exit code 3'"},
+  const struct {
+    const char* script;
+    const char* error;
+    const char* logged;
+  } cases[] = {
+      {"import no_such_module", ": ModuleNotFoundError: No module named 'no_such_module'", ""},
+      {"from qv_sdk import *", "", "its script ended without a call of serve()"},
+      {"import sys; sys.exit(3)", "", "it ended with exit code 3"},
+      {"def discover(:", ": SyntaxError: invalid syntax", ""},
   };
-  for (const auto& [script, reason] : cases) {
+  std::string reason;
+  const auto run = [&] { return ask("GET /api/projects/" + id)["run"]; };
+  for (const auto& [script, error, logged] : cases) {
     home.write("install/plugins/site/worker.py", script);
     start(id);
-    EXPECT_EQ(end_of(id), "failed plugin.crashed");
-    EXPECT_EQ(repr(ask("GET /api/projects/" + id)["run"]["error_params"]),
-              fmt::format("{{'error': 'did not start', 'detail': {}}}", reason));
+    EXPECT_EQ(end_of(id), "failed run.core_error");
+    reason = fmt::format("worker exited before saying anything{}", error);
+    EXPECT_EQ(run()["error_params"], Json(JsonObject{{"error", "HandshakeError"}, {"detail", reason}}));
+    EXPECT_THAT(core->log(), HasSubstr(logged));
   }
+  core.reset();
+  core.emplace(home.path());
+  EXPECT_EQ(run()["error_text"], Json("The plugin ran into an error (HandshakeError): " + reason));
 }
 
 TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {

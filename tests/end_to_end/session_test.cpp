@@ -97,7 +97,8 @@ TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
     const std::pair<const char*, const char*> cases[] = {
         {"connection.send({'handshake': 2}); time.sleep(3600)", "protocol mismatch: worker speaks 2, core speaks 1"},
         {"connection.send(state([])); time.sleep(3600)", "first frame is not a handshake: ['class', 'records', 'to']"},
-        {"print('a\\n' * 1000 + 'no such engine\\n \\n', file=sys.stderr); sys.exit(1)", "no such engine"},
+        {"print('a\\n' * 1000 + 'no such engine\\n \\n', file=sys.stderr); sys.exit(1)",
+         "worker exited before saying anything: no such engine"},
     };
     for (const auto& [script, expected] : cases) {
       EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command(script))), expected);
@@ -105,7 +106,7 @@ TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
     }
     EXPECT_THAT(logged.take(), HasSubstr("worker[stderr] a\n"));
     EXPECT_EQ(co_await failure_of<HandshakeError>(opening(workers.command("time.sleep(3600)"), 0.05s)),
-              "it said nothing within 0.05s");
+              "worker said nothing within 0.05s");
     EXPECT_EQ(co_await failure_of<ProtocolError>(opening(workers.command("raw(b'text'); time.sleep(3600)"))),
               "message too large: 1954047348 bytes (max 10485760)");
     EXPECT_EQ(co_await failure_of<std::system_error>(opening({"/no/such/program"})),
@@ -335,7 +336,7 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
       EXPECT_EQ(co_await session.close(), 0);
     }
     EXPECT_EQ(co_await failure_of<HandshakeError>(open_session(workers.command(""), "", failing)),
-              "its script ended without a call of serve()");
+              "worker exited before saying anything");
     EXPECT_THAT(logged.take(), HasSubstr("call 2"));
     EXPECT_EQ(calls, 2);
 
