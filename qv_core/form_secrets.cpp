@@ -22,7 +22,7 @@ using storage::stored_text;
 void FormSecrets::learn(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
   projects_.together([&] {
     answers_.learn(plugin_id, form);
-    apply(plugin_id, form);
+    apply(plugin_id);
   });
 }
 
@@ -41,15 +41,11 @@ awaitable<void> FormSecrets::apply_all() {
   }
 }
 
-void FormSecrets::apply(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& seen) {
+void FormSecrets::apply(const std::string& plugin_id) {
   const auto settings = [&, secrecy = secrecy_of(schemas_(plugin_id))](const Row& /*row*/, const JsonObject& values) {
     return resealed(values, secrecy, sealer_);
   };
   std::map<std::string, Secrecy> known;
-  for (const qv_sdk::SettingSection& section : seen) {
-    Secrecy& secrecy = known[section.id] = answers_.secrecy_of(plugin_id, section.id);
-    secrecy.open = settings::secrecy_of(section.fields).open;
-  }
   const auto answers = [&](const std::string& section_id, const Json& values) {
     auto secrecy = known.find(section_id);
     if (secrecy == known.end()) {

@@ -26,8 +26,7 @@ class FormSecrets {
   awaitable<void> apply_all();
 
  private:
-  /// `seen` are sections of a form whose open answers may still be sealed.
-  void apply(const std::string& plugin_id, const std::vector<qv_sdk::SettingSection>& seen = {});
+  void apply(const std::string& plugin_id);
 
   /// Writes back those objects of a column that `anew` changes. Returns the `key` column of the changed rows.
   template <class Anew>

@@ -13,6 +13,7 @@ namespace {
 namespace text = qv_sdk::text;
 using qv_sdk::SettingField;
 using settings::Form;
+using settings::Keys;
 using settings::Secrecy;
 using storage::read_stored_object;
 using storage::Row;
@@ -20,11 +21,16 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// Returns the values that anybody may see.
-JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy) {
+Keys secrets_in(const Row& row, std::string_view plugin_id) {
+  const std::vector<std::string> keys = texts_in(storage::read_stored(row, "secrets", plugin_id));
+  return {keys.begin(), keys.end()};
+}
+
+/// Returns the values that anybody may see. `covers` is the rule for stored values or that for new ones.
+JsonObject without_secrets(const JsonObject& values, const Secrecy& secrecy, Secrecy::Rule covers) {
   std::vector<text::JsonMember> shown;
   std::ranges::copy_if(values, std::back_inserter(shown), [&](const text::JsonMember& member) {
-    return !secrecy.covers_new(member.name, member.value) && !qv_sdk::is_sealed(member.value);
+    return !std::invoke(covers, secrecy, member.name, member.value) && !qv_sdk::is_sealed(member.value);
   });
   return JsonObject(std::move(shown));
 }
@@ -48,27 +54,28 @@ std::map<std::string, settings::Values> RememberedAnswers::all_for(std::string_v
 }
 
 Secrecy RememberedAnswers::secrecy_of(std::string_view plugin_id, std::string_view section_id) const {
+  Keys secret;
   for (const Row& row : db_.query("SELECT secrets FROM remembered_answer WHERE plugin_id = ? AND section_id = ?",
                                   plugin_id, section_id)) {
-    return secrecy_in(row, plugin_id);
+    secret = secrets_in(row, plugin_id);
   }
-  return {.form = asks_nothing_(plugin_id) ? Form::NONE : Form::UNKNOWN};
+  return secrecy_with(std::move(secret), plugin_id, section_id);
 }
 
-// The list of secrets is null until a form was seen.
-Secrecy RememberedAnswers::secrecy_in(const Row& row, std::string_view plugin_id) const {
-  const Json listed = storage::read_stored(row, "secrets", plugin_id);
-  const std::vector<std::string> keys = texts_in(listed);
-  const Form form = listed.is<JsonArray>() ? Form::KNOWN : Form::UNKNOWN;
-  return {.secret = {keys.begin(), keys.end()}, .form = asks_nothing_(plugin_id) ? Form::NONE : form};
+Secrecy RememberedAnswers::secrecy_with(Keys secret, std::string_view plugin_id, std::string_view section_id) const {
+  const auto open = open_.find(std::pair<std::string, std::string>(plugin_id, section_id));
+  return {.secret = std::move(secret),
+          .open = open == open_.end() ? Keys() : open->second,
+          .form = asks_nothing_(plugin_id) ? Form::NONE : Form::UNKNOWN};
 }
 
 std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of(std::string_view plugin_id) const {
   std::map<std::string, Section> sections;
   for (const Row& row :
        db_.query("SELECT section_id, settings, secrets FROM remembered_answer WHERE plugin_id = ?", plugin_id)) {
-    sections.emplace(row.get<std::string>("section_id"),
-                     Section{read_stored_object(row, "settings", plugin_id), secrecy_in(row, plugin_id)});
+    const auto id = row.get<std::string>("section_id");
+    sections.emplace(id, Section{read_stored_object(row, "settings", plugin_id),
+                                 secrecy_with(secrets_in(row, plugin_id), plugin_id, id)});
   }
   return sections;
 }
@@ -76,10 +83,15 @@ std::map<std::string, RememberedAnswers::Section> RememberedAnswers::sections_of
 void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& sections) {
   auto known = sections_of(plugin_id);
   for (const auto& [id, answers] : sections) {
-    Section& section = known[id];
-    section.stored.update(settings::sealed(text::or_empty<JsonObject>(answers), secrecy_of(plugin_id, id), sealer_));
-    if (!section.stored.empty()) {
-      store(plugin_id, id, section);
+    const Secrecy secrecy = secrecy_of(plugin_id, id);
+    JsonObject& stored = known[id].stored;
+    stored.update(settings::sealed(text::or_empty<JsonObject>(answers), secrecy, sealer_));
+    if (!stored.empty()) {
+      // An earlier program takes all answers for secrets as long as the list of secrets is null.
+      db_.execute(
+          "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, 'null') "
+          "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings",
+          plugin_id, id, storage::stored_text(settings::resealed(stored, secrecy, sealer_)));
     }
   }
 }
@@ -87,24 +99,18 @@ void RememberedAnswers::remember(std::string_view plugin_id, const JsonObject& s
 // Writes only what has changed. Forms are asked for far more often than they change, and nobody should have to wait for
 // the disk then.
 void RememberedAnswers::learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form) {
-  auto known = sections_of(plugin_id);
-  for (const qv_sdk::SettingSection& asked : form) {
-    Section& section = known[asked.id];
-    const Secrecy before = std::exchange(section.secrecy, settings::secrecy_of(asked.fields));
-    section.secrecy.secret.insert(before.secret.begin(), before.secret.end());
-    if (before.form != Form::KNOWN || section.secrecy.secret != before.secret) {
-      store(plugin_id, asked.id, section);
-      db_.execute("UPDATE remembered_answer SET secrets = ? WHERE plugin_id = ? AND section_id = ?",
-                  storage::stored_text(text::array_of(section.secrecy.secret)), plugin_id, asked.id);
+  for (const qv_sdk::SettingSection& section : form) {
+    Secrecy of_today = settings::secrecy_of(section.fields);
+    open_[{std::string(plugin_id), section.id}].merge(of_today.open);
+    const Keys before = secrecy_of(plugin_id, section.id).secret;
+    of_today.secret.insert(before.begin(), before.end());
+    if (of_today.secret != before) {
+      db_.execute(
+          "INSERT INTO remembered_answer (plugin_id, section_id, secrets) VALUES (?, ?, ?) "
+          "ON CONFLICT (plugin_id, section_id) DO UPDATE SET secrets = excluded.secrets",
+          plugin_id, section.id, storage::stored_text(text::array_of(of_today.secret)));
     }
   }
-}
-
-void RememberedAnswers::store(std::string_view plugin_id, std::string_view id, const Section& section) {
-  db_.execute(
-      "INSERT INTO remembered_answer (plugin_id, section_id, settings, secrets) VALUES (?, ?, ?, 'null') "
-      "ON CONFLICT (plugin_id, section_id) DO UPDATE SET settings = excluded.settings",
-      plugin_id, id, storage::stored_text(settings::resealed(section.stored, section.secrecy, sealer_)));
 }
 
 JsonObject RememberedAnswers::fill_in(std::string_view plugin_id, const JsonObject& sections) const {
@@ -178,8 +184,9 @@ std::optional<JsonObject> DomainMemory::for_host(const std::optional<std::string
     const auto plugin_id = row.get<std::string>("plugin_id");
     return JsonObject{
         {"plugin_id", plugin_id},
-        {"settings", settings_without_secrets(plugin_id, read_stored_object(row, "settings", *host))},
-        {"section_settings", sections_without_secrets(plugin_id, read_stored_object(row, "section_settings", *host))},
+        {"settings", settings_without_secrets(plugin_id, read_stored_object(row, "settings", *host), &Secrecy::covers)},
+        {"section_settings",
+         sections_without_secrets(plugin_id, read_stored_object(row, "section_settings", *host), &Secrecy::covers)},
     };
   }
   return std::nullopt;
@@ -192,18 +199,20 @@ void DomainMemory::remember(const std::optional<std::string>& host, std::string_
         "INSERT INTO domain_choice (host, plugin_id, settings, section_settings) VALUES (?, ?, ?, ?) "
         "ON CONFLICT (host) DO UPDATE SET plugin_id = excluded.plugin_id, settings = excluded.settings, "
         "section_settings = excluded.section_settings",
-        *host, plugin_id, storage::stored_text(settings_without_secrets(plugin_id, settings)),
-        storage::stored_text(sections_without_secrets(plugin_id, sections)));
+        *host, plugin_id, storage::stored_text(settings_without_secrets(plugin_id, settings, &Secrecy::covers_new)),
+        storage::stored_text(sections_without_secrets(plugin_id, sections, &Secrecy::covers_new)));
   }
 }
 
-JsonObject DomainMemory::settings_without_secrets(std::string_view plugin_id, const JsonObject& settings) const {
-  return without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)));
+JsonObject DomainMemory::settings_without_secrets(std::string_view plugin_id, const JsonObject& settings,
+                                                  Secrecy::Rule covers) const {
+  return without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)), covers);
 }
 
-JsonObject DomainMemory::sections_without_secrets(std::string_view plugin_id, const JsonObject& sections) const {
+JsonObject DomainMemory::sections_without_secrets(std::string_view plugin_id, const JsonObject& sections,
+                                                  Secrecy::Rule covers) const {
   return text::object_of(sections, [&](const std::string& id, const Json& answers) {
-    return without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id));
+    return without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), covers);
   });
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qv_core/settings/values.hpp"
@@ -31,14 +32,15 @@ class RememberedAnswers {
 
   std::map<std::string, settings::Values> all_for(std::string_view plugin_id) const;
 
-  /// Returns which answers of a section are secret, according to all its forms that were ever seen. Only a worker knows
-  /// the form, and there is no time to ask it while a project is created.
+  /// Returns which answers of a section are secret. Only a worker knows the form, and there is no time to ask it while
+  /// a project is created. Another address may have another form. So an answer is known to be open only if a form has
+  /// called it open since the core's start, and none has ever called it secret.
   settings::Secrecy secrecy_of(std::string_view plugin_id, std::string_view section_id) const;
 
   /// Stores the answers, an object for each section. Answers that aren't named stay.
   void remember(std::string_view plugin_id, const qv_sdk::text::JsonObject& sections);
 
-  /// Records which fields of a form are secret. They stay secret, whatever a later form says.
+  /// Notes which fields of a form are secret. They stay secret, whatever a later form says.
   void learn(std::string_view plugin_id, const std::vector<qv_sdk::SettingSection>& form);
 
   /// Returns the answers, completed with the secrets that a form couldn't send back, and without empty sections.
@@ -47,18 +49,16 @@ class RememberedAnswers {
  private:
   struct Section {
     qv_sdk::text::JsonObject stored{};
-    settings::Secrecy secrecy{.form = settings::Form::UNKNOWN};
+    settings::Secrecy secrecy{};
   };
 
   std::map<std::string, Section> sections_of(std::string_view plugin_id) const;
-  settings::Secrecy secrecy_in(const storage::Row& row, std::string_view plugin_id) const;
-
-  /// Stores the answers, but not which of them are secret.
-  void store(std::string_view plugin_id, std::string_view id, const Section& section);
+  settings::Secrecy secrecy_with(settings::Keys secret, std::string_view plugin_id, std::string_view section_id) const;
 
   storage::Database& db_;
   qv_sdk::Sealer& sealer_;
   std::function<bool(std::string_view)> asks_nothing_;
+  std::map<std::pair<std::string, std::string>, settings::Keys> open_;  ///< by plug-in and section
 };
 
 /// The last choices among a plug-in's own project settings. The manifest says which of them may be remembered. Since it
@@ -99,9 +99,11 @@ class DomainMemory {
 
  private:
   qv_sdk::text::JsonObject settings_without_secrets(std::string_view plugin_id,
-                                                    const qv_sdk::text::JsonObject& settings) const;
+                                                    const qv_sdk::text::JsonObject& settings,
+                                                    settings::Secrecy::Rule covers) const;
   qv_sdk::text::JsonObject sections_without_secrets(std::string_view plugin_id,
-                                                    const qv_sdk::text::JsonObject& sections) const;
+                                                    const qv_sdk::text::JsonObject& sections,
+                                                    settings::Secrecy::Rule covers) const;
 
   storage::Database& db_;
   const RememberedAnswers& answers_;

@@ -37,6 +37,7 @@ class Line {
 
   bool empty() const { return bytes_.empty(); }
   bool is_blank() const { return text::is_blank(bytes_); }
+  bool starts_with(std::string_view beginning) const { return bytes_.starts_with(beginning); }
 
   std::string text() const {
     const std::string sound = text::replace_invalid(text::trim_end(bytes_, "\r"));
@@ -88,7 +89,7 @@ class OutputDrain::Lines {
       pass(stream, line.text());
     }
     if (stream == "stderr" && !line.is_blank()) {
-      std::swap(last_error_, line);
+      note_error(line);
     }
     line.clear();
   }
@@ -108,6 +109,18 @@ class OutputDrain::Lines {
   }
 
  private:
+  /// The message of an exception may have several lines, and more may be written when the script exits.
+  void note_error(Line& line) {
+    if (line.starts_with("Traceback ")) {
+      traceback_ = Traceback::BEGUN;
+    } else if (traceback_ == Traceback::ENDED) {
+      return;
+    } else if (traceback_ == Traceback::BEGUN && !line.starts_with(" ")) {
+      traceback_ = Traceback::ENDED;
+    }
+    std::swap(last_error_, line);
+  }
+
   void report_drops() {
     last_report_ = clock_();
     pass("drain", fmt::format("dropped {} line(s) over the output rate limit", std::exchange(dropped_, 0)));
@@ -125,6 +138,7 @@ class OutputDrain::Lines {
   Sink sink_;
   TimeSource clock_;
   TokenBucket bucket_{clock_()};
+  enum class Traceback { NONE, BEGUN, ENDED } traceback_ = Traceback::NONE;
   Line last_error_;
   std::size_t dropped_ = 0;
   RealSeconds last_report_ = clock_();

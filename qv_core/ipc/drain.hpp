@@ -43,8 +43,8 @@ class OutputDrain {
   /// has ended. A stream that another program still holds open after `timeout` goes on being read.
   awaitable<void> stop(RealSeconds timeout);
 
-  /// Returns the latest line on "stderr" that wasn't blank, even if it was over the limit. A Python script that fails
-  /// says there why.
+  /// Returns why a Python script has failed, by what it has written to "stderr": the line after its last traceback. If
+  /// there is none, returns the last line that wasn't blank. Lines over the limit count, too.
   std::string last_error() const;
 
  private:

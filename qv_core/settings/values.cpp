@@ -14,6 +14,9 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonMember;
 using qv_sdk::text::JsonObject;
 
+/// Only a text can be entered into a secret field. An object belongs to no field, and may contain anything.
+bool may_be_secret(const Json& value) { return value.is<std::string>() || value.is<JsonObject>(); }
+
 /// Returns the value as it is if there is no key. It is then stored no worse than before, and the caller can go on.
 Json sealed_if_possible(const Json& value, Sealer& sealer) {
   try {
@@ -61,10 +64,8 @@ bool Secrecy::covers(std::string_view key, const Json& stored) const {
   return secret.contains(key) || (form != Form::NONE && !open.contains(key) && is_sealed(stored));
 }
 
-// Only a text can be entered into a secret field. An object belongs to no field, and may contain anything.
 bool Secrecy::covers_new(std::string_view key, const Json& value) const {
-  const bool may_be_secret = value.is<std::string>() || value.is<JsonObject>();
-  return covers(key, value) || (form == Form::UNKNOWN && !open.contains(key) && may_be_secret);
+  return covers(key, value) || (form == Form::UNKNOWN && !open.contains(key) && may_be_secret(value));
 }
 
 Secrecy secrecy_of(std::span<const SettingField> fields) {
@@ -127,11 +128,19 @@ JsonObject touched(JsonObject sent, const JsonObject& shown) {
 }
 
 JsonObject replaced(const JsonObject& stored, const JsonObject& sent, Secrecy secrecy, Sealer& sealer) {
+  std::set<std::string_view> harmless;  // a number may replace a text that was only sealed because it might be secret
+  for (const auto& [key, value] : sent) {
+    if (!may_be_secret(value)) {
+      harmless.insert(key);
+    }
+  }
   std::vector<JsonMember> held;
   for (const auto& [key, value] : resealed(stored, secrecy, sealer)) {
     if (secrecy.covers(key, value)) {
       held.push_back({key, value});
-      secrecy.secret.insert(key);
+      if (!harmless.contains(key)) {
+        secrecy.secret.insert(key);
+      }
     }
   }
   JsonObject members(std::move(held));

@@ -34,13 +34,15 @@ struct Values {
 /// What is known of the form of some settings.
 enum class Form {
   KNOWN,
-  UNKNOWN,  ///< it wasn't seen yet, its plug-in is gone, or its record is damaged
+  UNKNOWN,  ///< or not wholly known: its plug-in is gone, or it may differ for each address
   NONE,     ///< the plug-in has none
 };
 
-/// Which settings are secret, according to their form. While that is unknown, every new text is sealed, because it may
-/// be a password. A setting that isn't on the form is secret if its stored value is sealed.
+/// Which settings are secret, according to their form. A setting that isn't on the form is secret if its stored value
+/// is sealed. While the form is unknown, such a setting is sealed if it is a text, because it may be a password.
 struct Secrecy {
+  using Rule = bool (Secrecy::*)(std::string_view key, const qv_sdk::text::Json& value) const;
+
   Keys secret{};
   Keys open{};
   Form form = Form::KNOWN;

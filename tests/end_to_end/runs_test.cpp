@@ -466,6 +466,8 @@ TEST_F(Runs, SayWhyAScriptDoesNotStart) {
       {"import no_such_module", ": ModuleNotFoundError: No module named 'no_such_module'", ""},
       {"from qv_sdk import *", "", "its script ended without a call of serve()"},
       {"import sys; sys.exit(3)", "", "it ended with exit code 3"},
+      {"import atexit, sys; atexit.register(lambda: print('bye', file=sys.stderr)); raise OSError('no\\n\\nlibrary')",
+       ": OSError: no", ""},
       {"def discover(:", ": SyntaxError: invalid syntax", ""},
   };
   std::string reason;

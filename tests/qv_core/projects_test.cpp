@@ -208,6 +208,9 @@ TEST_F(Projects, ShowAnAnswerOnceAFormHasCalledItOpen) {
   EXPECT_EQ(count(R"("user": "me")"), 1) << "which outlasts the key";
   form_secrets.learn("a", asked);
   EXPECT_THAT(changes, ElementsAre("updated"));
+  EXPECT_THAT(repr(settings.sealed("a", {}, object(R"({"login": {"token": "S3CRET", "user": "me"}})")).sections),
+              testing::AllOf(HasSubstr("'user': 'me'"), testing::Not(HasSubstr("S3CRET"))))
+      << "another address may have another form";
 
   // An older version has stored secrets as plain text.
   const std::string left = R"({"password": "S3CRET", "user": "me"})";
@@ -282,6 +285,8 @@ TEST_F(Projects, HideNewTextsWhileNobodyCanTellWhetherTheyAreSecret) {
   const auto answers = [&] { return shown(projects.get(id).section_settings.at("s")); };
   EXPECT_EQ(shown(projects.get(id).settings), hidden);
   EXPECT_EQ(answers(), hidden);
+  EXPECT_EQ(shown(projects.set_settings(id, {}, object(R"({"s": {"t": 5}})")).section_settings.at("s")), "{'t': 5}|{}");
+  projects.set_settings(id, {}, object(R"({"s": )" + mixed + "}"));
   plugins_without_questions.insert("a");
   EXPECT_EQ(answers(), open);
 
@@ -458,7 +463,7 @@ TEST_F(Projects, LeaveAMemoryForTheNextOne) {
   learn(secret + R"(, {"id": "x", "type": "integer", "label": "l"})");
   learn(R"({"id": "m", "type": "secret", "label": "l"}, {"id": "k", "type": "string", "label": "l"})");
   remembered.remember("a", object(R"({"s": {"y": ""}})"));
-  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1, 'y': ''}|{'k': 'S3CRET'}");
+  EXPECT_EQ(shown(remembered.all_for("a").at("s")), "{'x': 1}|{'k': 'S3CRET', 'y': ''}");
   EXPECT_EQ(table(core_db, "SELECT section_id, secrets, settings LIKE '%S3CRET%' FROM remembered_answer"),
             "'s' '[\"k\", \"m\"]' 0\n");
   EXPECT_EQ(repr(remembered.fill_in("a", object(R"({"s": {}, "t": {}, "v": {"z": 1}})"))),
