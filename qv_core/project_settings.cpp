@@ -15,6 +15,7 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonMember;
 using qv_sdk::text::JsonObject;
 using qv_sdk::text::or_empty;
+using settings::names_in;
 using settings::opened;
 using settings::replaced;
 using settings::touched;
@@ -31,12 +32,6 @@ JsonObject representable(JsonObject values, const std::unordered_map<std::string
     return field != fields.end() && !settings::representable(field->second, member.value);
   });
   return JsonObject(std::move(members));
-}
-
-std::set<std::string_view> names_in(const JsonObject& values) {
-  std::set<std::string_view> names;
-  std::ranges::transform(values, std::inserter(names, names.end()), &JsonMember::name);
-  return names;
 }
 
 }  // namespace

@@ -181,13 +181,8 @@ std::optional<JsonObject> DomainMemory::for_host(const std::optional<std::string
   }
   for (const Row& row :
        db_.query("SELECT plugin_id, settings, section_settings FROM domain_choice WHERE host = ?", *host)) {
-    const auto plugin_id = row.get<std::string>("plugin_id");
-    return JsonObject{
-        {"plugin_id", plugin_id},
-        {"settings", settings_without_secrets(plugin_id, read_stored_object(row, "settings", *host), &Secrecy::covers)},
-        {"section_settings",
-         sections_without_secrets(plugin_id, read_stored_object(row, "section_settings", *host), &Secrecy::covers)},
-    };
+    return open_order(row.get<std::string>("plugin_id"), read_stored_object(row, "settings", *host),
+                      read_stored_object(row, "section_settings", *host), &Secrecy::covers);
   }
   return std::nullopt;
 }
@@ -195,25 +190,23 @@ std::optional<JsonObject> DomainMemory::for_host(const std::optional<std::string
 void DomainMemory::remember(const std::optional<std::string>& host, std::string_view plugin_id,
                             const JsonObject& settings, const JsonObject& sections) {
   if (host) {
+    const JsonObject order = open_order(plugin_id, settings, sections, &Secrecy::covers_new);
     db_.execute(
         "INSERT INTO domain_choice (host, plugin_id, settings, section_settings) VALUES (?, ?, ?, ?) "
         "ON CONFLICT (host) DO UPDATE SET plugin_id = excluded.plugin_id, settings = excluded.settings, "
         "section_settings = excluded.section_settings",
-        *host, plugin_id, storage::stored_text(settings_without_secrets(plugin_id, settings, &Secrecy::covers_new)),
-        storage::stored_text(sections_without_secrets(plugin_id, sections, &Secrecy::covers_new)));
+        *host, plugin_id, storage::stored_text(order["settings"]), storage::stored_text(order["section_settings"]));
   }
 }
 
-JsonObject DomainMemory::settings_without_secrets(std::string_view plugin_id, const JsonObject& settings,
-                                                  Secrecy::Rule covers) const {
-  return without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)), covers);
-}
-
-JsonObject DomainMemory::sections_without_secrets(std::string_view plugin_id, const JsonObject& sections,
-                                                  Secrecy::Rule covers) const {
-  return text::object_of(sections, [&](const std::string& id, const Json& answers) {
+JsonObject DomainMemory::open_order(std::string_view plugin_id, const JsonObject& settings, const JsonObject& sections,
+                                    Secrecy::Rule covers) const {
+  const auto section = [&](const std::string& id, const Json& answers) {
     return without_secrets(text::or_empty<JsonObject>(answers), answers_.secrecy_of(plugin_id, id), covers);
-  });
+  };
+  return {{"plugin_id", plugin_id},
+          {"settings", without_secrets(settings, qv_core::secrecy_of(schemas_(plugin_id)), covers)},
+          {"section_settings", object_of(sections, section)}};
 }
 
 }  // namespace qv_core

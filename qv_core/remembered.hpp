@@ -98,12 +98,9 @@ class DomainMemory {
                 const qv_sdk::text::JsonObject& settings, const qv_sdk::text::JsonObject& sections);
 
  private:
-  qv_sdk::text::JsonObject settings_without_secrets(std::string_view plugin_id,
-                                                    const qv_sdk::text::JsonObject& settings,
-                                                    settings::Secrecy::Rule covers) const;
-  qv_sdk::text::JsonObject sections_without_secrets(std::string_view plugin_id,
-                                                    const qv_sdk::text::JsonObject& sections,
-                                                    settings::Secrecy::Rule covers) const;
+  /// Returns the choices without those that `covers` calls secret, in the form of `for_host`.
+  qv_sdk::text::JsonObject open_order(std::string_view plugin_id, const qv_sdk::text::JsonObject& settings,
+                                      const qv_sdk::text::JsonObject& sections, settings::Secrecy::Rule covers) const;
 
   storage::Database& db_;
   const RememberedAnswers& answers_;

@@ -56,7 +56,7 @@ struct SessionOptions {
 };
 
 /// The worker ended without a handshake, or sent none in time. Most often, its script is at fault: if it ended,
-/// `what()` includes the last line of its error output.
+/// `what()` includes the reason from its error output.
 class NotStarted : public qv_sdk::messages::HandshakeError {
  public:
   NotStarted(const std::string& why, bool has_exited) : HandshakeError(why), has_exited_(has_exited) {}

@@ -34,6 +34,12 @@ Json plain_if_possible(const Json& stored, Sealer& sealer) {
 
 }  // namespace
 
+std::set<std::string_view> names_in(const JsonObject& values) {
+  std::set<std::string_view> names;
+  std::ranges::transform(values, std::inserter(names, names.end()), &JsonMember::name);
+  return names;
+}
+
 JsonObject Values::whole() const {
   JsonObject all = open;
   all.update(secret);
@@ -46,8 +52,7 @@ void Values::update(Values others) {
 }
 
 bool Values::reveal(const JsonObject& sent, const Keys& secret_keys) {
-  std::set<std::string_view> names;  // a JsonObject is searched linearly
-  std::ranges::transform(sent, std::inserter(names, names.end()), &JsonMember::name);
+  const std::set<std::string_view> names = names_in(sent);
   std::vector<JsonMember> revealed;
   std::vector<JsonMember> hidden;
   for (JsonMember& member : std::move(secret).release()) {

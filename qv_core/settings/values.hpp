@@ -15,6 +15,9 @@ namespace qv_core::settings {
 
 using Keys = std::set<std::string, std::less<>>;
 
+/// Returns the names of the members, for many searches: a JsonObject is searched linearly. They end with `values`.
+std::set<std::string_view> names_in(const qv_sdk::text::JsonObject& values [[clang::lifetimebound]]);
+
 /// The values of settings with the secrets apart, so that no response shows one by accident.
 struct Values {
   qv_sdk::text::JsonObject open{};
