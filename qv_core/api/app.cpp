@@ -25,6 +25,11 @@ constexpr std::string_view ASSETS_DIR = "assets";
 constexpr const char* KEEP_FOR_A_YEAR = "public, max-age=31536000, immutable";
 constexpr const char* ASK_EVERY_TIME = "no-cache";
 
+/// For a person who opens the address that the core has printed.
+constexpr const char* NO_INTERFACE =
+    "The core is running. It has no interface of its own: start it with --spa-dir and the folder of an interface's "
+    "files, or send it the requests that API.md lists.";
+
 /// The host name by which a browser has entered is a secret, so no other site may learn it from a link or a picture.
 const http::Headers NO_REFERRER_ELSEWHERE = {{"Referrer-Policy", "same-origin"}};
 
@@ -54,6 +59,10 @@ std::optional<Found> find(const fs::path& folder, const std::string& path) {
   }
   const bool is_screen = qv_sdk::extension_of(text::after_last(path, "/")).empty();
   return is_screen ? open_within(folder, std::string(INDEX)) : std::nullopt;
+}
+
+bool opens_interface(const http::Request& request) {
+  return request.target.path() == "/" && request.headers.find("sec-fetch-dest") == "document";
 }
 
 bool only_reads(const http::Request& request) { return request.method == "GET" || request.method == "HEAD"; }
@@ -112,7 +121,7 @@ awaitable<http::Response> App::answer(const http::Request& request) {
   if (spa_) {
     co_return co_await spa_->answer(request, services_->pool);
   }
-  throw http::HttpError(404, "Not Found");
+  throw http::HttpError(404, opens_interface(request) ? NO_INTERFACE : "Not Found");
 }
 
 }  // namespace qv_core::api

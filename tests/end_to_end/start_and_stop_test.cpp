@@ -57,12 +57,17 @@ TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
   EXPECT_EQ(fs::status(install_dir / "access-token").permissions(), fs::perms(0600));
   Client idle = core.client();
   EXPECT_EQ(idle.ask("GET /api/about").status, 200);
+  EXPECT_EQ(idle.ask("GET /").summary(), R"(404 {"detail":"Not Found"})");
+  EXPECT_THAT(idle.ask("GET /", "Sec-Fetch-Dest: document\r\n").summary(),
+              StartsWith(R"(404 {"detail":"The core is running. It has no interface of its own)"));
 
   const Ended ended = core.stop();
   EXPECT_EQ(ended.code, 0);
   EXPECT_EQ(ended.err, core.log());
   EXPECT_THAT(core.log(), MatchesRegex("[0-9-]{10} [0-9:]{8},[0-9]{3} INFO qv_core.main \\[-\\] "
                                        "core log in install/logs/core.log\n.*"));
+  EXPECT_THAT(core.log(), HasSubstr(fmt::format("listening on http://127.0.0.1:{}; the access token is in {}\n",
+                                                core.port, (install_dir / "access-token").string())));
   EXPECT_THAT(files(), testing::ElementsAre(testing::Key("access-token"), testing::Key("core-lock"),
                                             testing::Key("core.db"), testing::Key("queue.json")));
   {
@@ -194,7 +199,7 @@ TEST_F(Core, StartsWhereItCannotLockAndLeavesTheListenFileToACoreThatHasTakenItO
 TEST_F(Core, ServesWithoutAListenFileThatItCannotWrite) {
   fs::create_directories(install_dir / "core-listen");
   Process core({PROGRAM, "--install-dir", install_dir, "--port", "0"}, {"HOME=" + home.path().string()});
-  const std::string listening = "listening on port ";
+  const std::string listening = "listening on http://127.0.0.1:";
   wait_until([&] { return core.err().find(listening) != std::string::npos; });
   const std::string said = core.err();
   EXPECT_THAT(said, HasSubstr("core-listen not written; AI apps will see the program as not running\n"));
