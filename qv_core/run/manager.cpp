@@ -32,6 +32,14 @@ bool may_pass(const std::exception& error) {
   return refusal != nullptr && (refusal->is_lack_of_room() || refusal->is_busy());
 }
 
+void log_end(const RunStatus& run) {
+  const RunResult result = run.result.value_or(RunResult::CRASHED);
+  LOG.of_run(run.id).info("project {} {} {}{}: {} new file{}", quote(run.project_name),
+                          result == RunResult::STOPPED ? "was" : "has", text_of(result),
+                          run.error_key ? fmt::format(" ({})", *run.error_key) : "", run.landed,
+                          run.landed == 1 ? "" : "s");
+}
+
 }  // namespace
 
 RunManager::RunManager(storage::Database& core_db, RunServices services)
@@ -176,6 +184,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   }
   live_.push_back({run});
   queue_.mark_active(entry.project_id);
+  LOG.of_run(id).info("project {} has begun a run", quote(run->project().name));
   runs_.start(supervise(run));
   services_.events.publish(RUN_BEGAN, run->status().to_dict());
   if (!std::exchange(is_ticking_, true)) {
@@ -251,6 +260,7 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   last.in_flight = {};
   const auto final_status = std::make_shared<const RunStatus>(std::move(last));
   const RunStatus& status = *final_status;
+  log_end(status);
   ended_.emplace(status.id, final_status);
   latest_.note(final_status);
   owed_.push_back(

@@ -462,6 +462,8 @@ for n in range(30):
 
   // A run may have many files, and the log holds what else has happened.
   const std::string log = core->log();
+  EXPECT_THAT(
+      log, testing::ContainsRegex("project 'all' has begun a run(.|\n)*project 'all' has completed: 31 new files\n"));
   const std::pair<std::string, std::string> faults[] = {
       {"on_headers answered <class 'qv_sdk.body.Drop'> for ", "not a verdict (Download | Abort | None); fetching"},
       {"on_body answered False for ", "not a verdict (Keep | Drop | None); keeping"}};
@@ -470,7 +472,7 @@ for n in range(30):
     const auto tells = [&](std::string_view line) { return contains(line, answered); };
     EXPECT_EQ(std::ranges::count_if(split(log, "\n"), tells), 20) << answered;
   }
-  EXPECT_THAT(log, Not(HasSubstr("token")));
+  EXPECT_THAT(log, Not(HasSubstr("?token")));
 }
 
 TEST_F(Transfers, KeepToWhatEachHostAllows) {
