@@ -458,6 +458,7 @@ for n in range(30):
   const std::string rows = items(id);
   EXPECT_THAT(rows, HasSubstr("'aborted' 'filtered' None None\n"));
   EXPECT_THAT(rows, HasSubstr("'dropped' 'filtered' None None\n"));
+  EXPECT_THAT(repr(ask("GET /api/projects/" + id + "/journal")), HasSubstr("'text': 'Left out by the plugin: x'"));
   EXPECT_EQ(std::distance(fs::directory_iterator(file("all", "")), {}), 31);
 
   // A run may have many files, and the log holds what else has happened.
