@@ -82,8 +82,7 @@ void serve(const ServeOptions& options) {
 }
 
 AnnouncingServer::AnnouncingServer(App app, const asio::ip::address& address)
-    : host_(address.to_string()),
-      app_(std::move(app)),
+    : app_(std::move(app)),
       http_(loop_.executor(), {address, app_.context().port}, std::bind_front(&App::answer, &app_),
             {.connections = most_connections()}) {
   if (address != asio::ip::address_v6::loopback()) {
@@ -130,8 +129,8 @@ awaitable<void> AnnouncingServer::serve_until_asked() {
     LOG.because(std::current_exception())
         .warning("core-listen not written; AI apps will see the program as not running");
   }
-  LOG.info("listening on http://{}; the access token is in {}", http::authority(host_, http_.port()),
-           token_path(install_dir).string());
+  LOG.info("listening on http://{}; the access token is in {}",
+           http::authority(http_.endpoint().address().to_string(), http_.port()), token_path(install_dir).string());
   co_await asking_.wait([this] { return is_asked_to_stop_; });
   mcp::listen::withdraw(install_dir);
   app_.services().call_off_tools();

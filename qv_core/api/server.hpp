@@ -65,7 +65,6 @@ class AnnouncingServer {
   awaitable<void> serve_until_asked();
 
   loop::EventLoop loop_;
-  std::string host_;
   App app_;
   http::Server http_;
   bool is_asked_to_stop_ = false;

@@ -46,11 +46,11 @@ tcp::acceptor listening_at(const asio::any_io_executor& executor, const tcp::end
 
 Server::Server(const loop::Executor& executor, const tcp::endpoint& place, Handler handler, Limits limits)
     : service_{std::move(handler), limits}, tasks_(executor, "http-server") {
-  port_ = acceptors_.emplace_back(listening_at(executor, place)).local_endpoint().port();
+  endpoint_ = acceptors_.emplace_back(listening_at(executor, place)).local_endpoint();
 }
 
 void Server::listen_at(const asio::ip::address& address) {
-  acceptors_.push_back(listening_at(acceptors_.front().get_executor(), {address, port_}));
+  acceptors_.push_back(listening_at(acceptors_.front().get_executor(), {address, port()}));
 }
 
 void Server::accept() {

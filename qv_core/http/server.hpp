@@ -30,7 +30,9 @@ class Server {
   /// Binds the same port of a further address, which must happen before `accept`. Throws std::system_error if it can't.
   void listen_at(const boost::asio::ip::address& address);
 
-  std::uint16_t port() const { return port_; }
+  /// The address and port that the constructor has bound.
+  const boost::asio::ip::tcp::endpoint& endpoint() const { return endpoint_; }
+  std::uint16_t port() const { return endpoint_.port(); }
 
   void accept();
 
@@ -43,7 +45,7 @@ class Server {
   awaitable<void> make_room();
 
   std::vector<boost::asio::ip::tcp::acceptor> acceptors_;
-  std::uint16_t port_ = 0;
+  boost::asio::ip::tcp::endpoint endpoint_;
   Service service_;
   loop::TaskGroup tasks_;  ///< one for each acceptor, and one for each connection
   bool was_crowded_ = false;

@@ -33,11 +33,10 @@ bool may_pass(const std::exception& error) {
 }
 
 void log_end(const RunStatus& run) {
-  const RunResult result = run.result.value_or(RunResult::CRASHED);
-  LOG.of_run(run.id).info("project {} {} {}{}: {} new file{}", quote(run.project_name),
-                          result == RunResult::STOPPED ? "was" : "has", text_of(result),
-                          run.error_key ? fmt::format(" ({})", *run.error_key) : "", run.landed,
-                          run.landed == 1 ? "" : "s");
+  const std::string_view result = run.result ? text_of(*run.result) : "ended";  // without one, it was cancelled
+  LOG.of_run(run.id).info(
+      "project {} {} {}{}: {} new file{}", quote(run.project_name), run.result == RunResult::STOPPED ? "was" : "has",
+      result, run.error_key ? fmt::format(" ({})", *run.error_key) : "", run.landed, run.landed == 1 ? "" : "s");
 }
 
 }  // namespace
