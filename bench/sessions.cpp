@@ -25,7 +25,7 @@ void with_pauses(benchmark::State& state, const std::function<awaitable<void>()>
       longest = std::max(longest, seconds_since(asleep));
     }
   };
-  const auto measure = [&](loop::Pool& pool) -> awaitable<void> {
+  const auto measure = [&](loop::ThreadPool& pool) -> awaitable<void> {
     co_await pool.run([] {});  // the core has threads, and some system calls take longer then
     co_await loop::race(beat(), work());
   };

@@ -10,7 +10,7 @@ const char* __lsan_default_suppressions() {
          "leak:^resize_compact\n";
 }
 
-/// Prints the stack of a failed check, such as those of `qv_sdk/loop/ownership.hpp`.
+/// Prints the stack of a failed check, such as those of `qv_sdk/loop/loop_checker.hpp`.
 const char* __asan_default_options() { return "handle_abort=1"; }
 
 /// Tests read what the programs say on standard error.

@@ -201,7 +201,7 @@ JsonObject Bookmarks::add(const JsonObject& link) {
                 position, iso_now<std::chrono::microseconds>());
     return db_.last_row_id();
   });
-  announce();
+  publish_change();
   return shown(id);
 }
 
@@ -216,7 +216,7 @@ JsonObject Bookmarks::edit(std::int64_t id, const JsonObject& changes) {
   const auto new_url = url.is_null() ? std::nullopt : std::optional(checked_address(url));
   db_.execute("UPDATE bookmark SET title = COALESCE(?, title), url = COALESCE(?, url) WHERE id = ?", new_title, new_url,
               id);
-  announce();
+  publish_change();
   return shown(id);
 }
 
@@ -233,7 +233,7 @@ JsonObject Bookmarks::move(std::int64_t id, const JsonObject& place) {
     make_room(parent, position);
     db_.execute("UPDATE bookmark SET parent = ?, position = ? WHERE id = ?", parent, position, id);
   });
-  announce();
+  publish_change();
   return shown(id);
 }
 
@@ -244,7 +244,7 @@ JsonObject Bookmarks::remove(std::int64_t id) {
     db_.execute("DELETE FROM bookmark WHERE id = ?", id);  // with all that it contains
     close_gap(entry);
   });
-  announce();
+  publish_change();
   return {{"removed", std::move(removed)}, {"parent", entry.parent}, {"position", entry.position}};
 }
 
@@ -264,7 +264,7 @@ JsonObject Bookmarks::keep_icon(const Json& address, std::string picture) {
       std::max(std::chrono::floor<milliseconds>(std::chrono::system_clock::now()), last_icon_ + milliseconds(1));
   db_.execute("INSERT OR REPLACE INTO bookmark_icon (site, type, data, fetched) VALUES (?, ?, ?, ?)", site, type,
               storage::Blob{std::move(picture)}, iso_to_the_millisecond(last_icon_));
-  announce();
+  publish_change();
   return {{"site", site}, {"type", type}};
 }
 

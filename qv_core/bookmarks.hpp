@@ -100,7 +100,7 @@ class Bookmarks {
   bool is_inside(std::int64_t folder, std::int64_t entry);
   void make_room(std::int64_t folder, std::int64_t position);
   void close_gap(const Entry& left);
-  void announce() { events_.publish(BOOKMARKS_CHANGED, {}); }
+  void publish_change() { events_.publish(BOOKMARKS_CHANGED, {}); }
 
   storage::Database& db_;
   Broadcaster& events_;

@@ -25,7 +25,7 @@ using qv_sdk::platform::Folder;
 constexpr qv_sdk::Logger LOG("qv_core.cleanup");
 
 /// Removes files and folders by their real paths, and remembers which folders have lost something.
-class Broom {
+class FileRemover {
  public:
   /// Returns false if the file can't be removed: its folder may be read-only, it may itself be a folder, or a link may
   /// have taken the place of its folder.
@@ -76,7 +76,7 @@ class Broom {
 
 /// Removes the folders that are empty now, but only those in which the files stood, and those above them. The
 /// destination may be a whole drive, where any other empty folder may be somebody's.
-void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in, Broom& broom) {
+void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in, FileRemover& broom) {
   std::set<fs::path> chain;
   for (fs::path folder : stood_in) {
     for (; folder != root && chain.insert(folder).second; folder = folder.parent_path()) {
@@ -89,7 +89,7 @@ void prune_what_it_left(const fs::path& root, const std::set<fs::path>& stood_in
 
 /// Removes all empty folders below `root`. Links are neither followed nor removed. If the folders can't be listed, they
 /// all stay.
-void prune_empty_folders(const fs::path& root, Broom& broom) {
+void prune_empty_folders(const fs::path& root, FileRemover& broom) {
   std::vector<fs::path> folders;
   try {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
@@ -121,11 +121,11 @@ Removal& Removal::operator+=(const Removal& more) {
   return *this;
 }
 
-struct Clearance::Sweeping {
+struct DownloadRemover::Impl {
   fs::path root;
   qv_sdk::NameRules names;
   std::unordered_set<std::string> kept{};  ///< real paths, folded
-  Broom broom{};
+  FileRemover remover{};
   std::set<fs::path> stood_in{};
   Removal removal{};
   std::string folder{};             ///< of the last file, as it was recorded
@@ -149,20 +149,20 @@ struct Clearance::Sweeping {
   }
 };
 
-Clearance::Clearance(const fs::path& destination, qv_sdk::NameRules names)
-    : sweeping_(std::make_unique<Sweeping>(Sweeping{qv_sdk::platform::real_path(destination), std::move(names)})) {}
-Clearance::~Clearance() = default;
+DownloadRemover::DownloadRemover(const fs::path& destination, qv_sdk::NameRules names)
+    : impl_(std::make_unique<Impl>(Impl{qv_sdk::platform::real_path(destination), std::move(names)})) {}
+DownloadRemover::~DownloadRemover() = default;
 
-void Clearance::keep(std::span<const std::string> paths) {
+void DownloadRemover::keep(std::span<const std::string> paths) {
   for (const std::string& recorded : paths) {
-    if (const auto file = sweeping_->find(recorded)) {
-      sweeping_->kept.insert(sweeping_->names.fold(file->native()));
+    if (const auto file = impl_->find(recorded)) {
+      impl_->kept.insert(impl_->names.fold(file->native()));
     }
   }
 }
 
-void Clearance::remove(std::span<const std::string> paths, std::optional<FileTime> since) {
-  Sweeping& all = *sweeping_;
+void DownloadRemover::remove(std::span<const std::string> paths, std::optional<FileTime> since) {
+  Impl& all = *impl_;
   for (const std::string& recorded : paths) {
     const auto file = all.find(recorded);
     if (!file) {
@@ -174,26 +174,26 @@ void Clearance::remove(std::span<const std::string> paths, std::optional<FileTim
     if (is_there(*file)) {
       const bool is_ours = !all.kept.contains(all.names.fold(file->native())) &&
                            !(since && qv_sdk::platform::changed_at(*file).value_or(FileTime::min()) > *since);
-      ++(is_ours && all.broom.remove_file(*file) ? all.removal.files_removed : all.removal.files_kept);
+      ++(is_ours && all.remover.remove_file(*file) ? all.removal.files_removed : all.removal.files_kept);
     }
   }
 }
 
-Removal Clearance::finish() {
-  prune_what_it_left(sweeping_->root, sweeping_->stood_in, sweeping_->broom);
-  sweeping_->broom.flush();
-  return sweeping_->removal;
+Removal DownloadRemover::finish() {
+  prune_what_it_left(impl_->root, impl_->stood_in, impl_->remover);
+  impl_->remover.flush();
+  return impl_->removal;
 }
 
 Removal remove_downloads(const fs::path& destination, std::span<const std::string> paths) {
-  Clearance clearance(destination);
+  DownloadRemover clearance(destination);
   clearance.remove(paths);
   return clearance.finish();
 }
 
 bool remove_if_empty(const fs::path& destination) {
   const fs::path root = qv_sdk::platform::real_path(destination);
-  Broom broom;
+  FileRemover broom;
   prune_empty_folders(root, broom);
   const bool is_removed = broom.remove_empty_folder(root);
   broom.flush();

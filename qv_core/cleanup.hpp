@@ -28,12 +28,12 @@ struct Removal {
 };
 
 /// Deletes files of a project by their paths in its destination, in as many portions as the caller likes.
-class Clearance {
+class DownloadRemover {
  public:
-  explicit Clearance(const std::filesystem::path& destination, qv_sdk::NameRules names = {});
-  Clearance(const Clearance&) = delete;
-  Clearance& operator=(const Clearance&) = delete;
-  ~Clearance();
+  explicit DownloadRemover(const std::filesystem::path& destination, qv_sdk::NameRules names = {});
+  DownloadRemover(const DownloadRemover&) = delete;
+  DownloadRemover& operator=(const DownloadRemover&) = delete;
+  ~DownloadRemover();
 
   /// From now on, these files stay: they are somebody else's, too.
   void keep(std::span<const std::string> paths);
@@ -45,11 +45,11 @@ class Clearance {
   Removal finish();
 
  private:
-  struct Sweeping;
-  std::unique_ptr<Sweeping> sweeping_;
+  struct Impl;
+  std::unique_ptr<Impl> impl_;
 };
 
-/// Deletes the files at these paths in the destination, as a `Clearance` does.
+/// Deletes the files at these paths in the destination, as a `DownloadRemover` does.
 Removal remove_downloads(const std::filesystem::path& destination, std::span<const std::string> paths);
 
 /// Removes all empty folders in a destination, and then the destination itself if nothing is left in it. Returns

@@ -55,7 +55,7 @@ bool DestinationDisk::is_away() const {
          });
 }
 
-MountNotes::MountNotes(storage::Database& core_db)
+MountRepository::MountRepository(storage::Database& core_db)
     : db_(core_db),
       owner_(fmt::format("{} on {}", MOUNTS, sha256_of(qv_sdk::platform::machine_id() + "mounts").substr(0, 16))) {
   try {
@@ -67,7 +67,7 @@ MountNotes::MountNotes(storage::Database& core_db)
   }
 }
 
-KnownMounts MountNotes::known_for(std::string_view project_id) const {
+KnownMounts MountRepository::known_for(std::string_view project_id) const {
   KnownMounts known;
   for (const storage::Row& row :
        db_.query("SELECT value, MAX(key = ?) FROM setting WHERE owner = ? AND value > '' GROUP BY value", project_id,
@@ -80,7 +80,7 @@ KnownMounts MountNotes::known_for(std::string_view project_id) const {
   return known;
 }
 
-void MountNotes::note(std::string_view project_id, const fs::path& mount) {
+void MountRepository::note(std::string_view project_id, const fs::path& mount) {
   const auto before = db_.value<std::optional<std::string>>("SELECT value FROM setting WHERE owner = ? AND key = ?",
                                                             owner_, project_id);
   if (mount != before.value_or("")) {
@@ -90,7 +90,7 @@ void MountNotes::note(std::string_view project_id, const fs::path& mount) {
 }
 
 /// Leaves one row for each folder, however many projects were deleted.
-void MountNotes::outlive(std::string_view project_id) {
+void MountRepository::outlive(std::string_view project_id) {
   db_.execute("UPDATE OR REPLACE setting SET key = value WHERE owner = ? AND key = ?", owner_, project_id);
 }
 

@@ -46,9 +46,9 @@ class DestinationDisk {
 
 /// Keeps where disks were mounted, in the core's database. What was noted on another machine doesn't count: a folder
 /// that had a disk of its own there may be a plain one here. Belongs to the loop's thread.
-class MountNotes {
+class MountRepository {
  public:
-  explicit MountNotes(storage::Database& core_db);
+  explicit MountRepository(storage::Database& core_db);
 
   KnownMounts known_for(std::string_view project_id) const;
 

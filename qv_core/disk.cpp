@@ -6,7 +6,7 @@
 #include <mutex>
 #include <string>
 
-#include "qv_core/support/turns.hpp"
+#include "qv_core/support/path_mutex.hpp"
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/folder.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -52,7 +52,7 @@ fs::path top_above(const fs::path& file) {
 
 std::optional<Disk> Disk::of(const fs::path& folder, std::string_view mark) {
   const std::string name = fmt::format("{}{}", qv_sdk::work::TRIAL_PREFIX, mark);
-  const std::lock_guard turn(turn_at(folder / name));  // several may ask at once
+  const std::lock_guard turn(mutex_for(folder / name));  // several may ask at once
   try {
     const Folder place(qv_sdk::platform::real_path(folder));
     place.remove(name);

@@ -23,7 +23,7 @@ constexpr int MOST_DISKS = 10;  ///< that links may lead to, one after the other
 
 }  // namespace
 
-DiskSilent::DiskSilent(const fs::path& folder)
+DiskTimeout::DiskTimeout(const fs::path& folder)
     : std::runtime_error(fmt::format("The folder “{}” doesn't answer. Its disk or server may be asleep or away.",
                                      text::replace_invalid(folder.string()))),
       folder_(text::replace_invalid(folder.string())) {}
@@ -38,7 +38,7 @@ struct DiskThreads::Question {
 DiskThreads::DiskThreads(loop::Executor executor, RealSeconds patience)
     : executor_(std::move(executor)), patience_(patience), questions_(executor_, "the questions to disks") {}
 
-awaitable<loop::Pool*> DiskThreads::of(fs::path folder) {
+awaitable<loop::ThreadPool*> DiskThreads::of(fs::path folder) {
   fs::path place = fs::current_path() / folder;
   for (int disks = 1;; ++disks) {
     const auto mounts = mounts_now();
@@ -49,7 +49,7 @@ awaitable<loop::Pool*> DiskThreads::of(fs::path folder) {
       questions_.start(ask(disk, question, mounts));
     }
     if (!co_await question->answered.wait([&] { return question->is_answered; }, latest)) {
-      throw DiskSilent(folder);
+      throw DiskTimeout(folder);
     }
     if (!question->elsewhere || disks == MOST_DISKS) {
       co_return &disk.threads;
@@ -79,12 +79,12 @@ awaitable<void> DiskThreads::ask(Disk& disk, std::shared_ptr<Question> question,
   question->answered.notify();
 }
 
-awaitable<loop::Pool*> DiskThreads::wait_for(fs::path folder, RealSeconds most) {
+awaitable<loop::ThreadPool*> DiskThreads::wait_for(fs::path folder, RealSeconds most) {
   constexpr RealSeconds PAUSE(1);
   for (const loop::Deadline latest = loop::after(most);; co_await loop::sleep(PAUSE)) {
     try {
       co_return co_await of(folder);
-    } catch (const DiskSilent&) {
+    } catch (const DiskTimeout&) {
       if (loop::now() >= latest) {
         throw;
       }
@@ -92,35 +92,38 @@ awaitable<loop::Pool*> DiskThreads::wait_for(fs::path folder, RealSeconds most) 
   }
 }
 
-awaitable<void> DiskThreads::until_silent(fs::path folder, RealSeconds most) {
+awaitable<void> DiskThreads::until_timeout(fs::path folder, RealSeconds most) {
   try {
     while (true) {
       co_await loop::sleep(patience_);
       co_await wait_for(folder, most);
     }
-  } catch (const DiskSilent&) {  // as expected  NOLINT(bugprone-empty-catch)
+  } catch (const DiskTimeout&) {  // as expected  NOLINT(bugprone-empty-catch)
   }
 }
 
-awaitable<std::vector<DiskThreads::Way>> DiskThreads::places_of(std::vector<fs::path> folders, RealSeconds most) {
-  const auto places = std::make_shared<std::vector<Way>>();
-  std::vector<Way> ways;
-  std::ranges::transform(folders, std::back_inserter(ways), [](const fs::path& folder) { return Way(folder, folder); });
+awaitable<std::vector<DiskThreads::ResolvedPath>> DiskThreads::resolve(std::vector<fs::path> folders,
+                                                                       RealSeconds most) {
+  const auto places = std::make_shared<std::vector<ResolvedPath>>();
+  std::vector<ResolvedPath> ways;
+  std::ranges::transform(folders, std::back_inserter(ways),
+                         [](const fs::path& folder) { return ResolvedPath(folder, folder); });
   co_await loop::with_limit(follow(std::move(ways), 1, places), most);
   co_return std::move(*places);
 }
 
 /// Each disk is asked in its own threads, and for all its folders at once. `disks` is how many the ways have come to.
-awaitable<void> DiskThreads::follow(std::vector<Way> ways, int disks, std::shared_ptr<std::vector<Way>> places) {
+awaitable<void> DiskThreads::follow(std::vector<ResolvedPath> ways, int disks,
+                                    std::shared_ptr<std::vector<ResolvedPath>> places) {
   const auto mounts = mounts_now();
-  std::map<fs::path, std::vector<Way>> by_disk;
-  for (Way& way : ways) {
+  std::map<fs::path, std::vector<ResolvedPath>> by_disk;
+  for (ResolvedPath& way : ways) {
     by_disk[mounts->above(way.second).folder].push_back(std::move(way));
   }
-  const auto follow_on = [=, this](fs::path disk, std::vector<Way> some) -> awaitable<void> {
+  const auto follow_on = [=, this](fs::path disk, std::vector<ResolvedPath> some) -> awaitable<void> {
     const auto look = [mounts, some = std::move(some)] {
-      std::vector<Way> found;
-      std::vector<Way> others;
+      std::vector<ResolvedPath> found;
+      std::vector<ResolvedPath> others;
       for (const auto& [folder, path] : some) {
         if (qv_sdk::platform::is_free_of_links(path)) {
           found.emplace_back(folder, path);
@@ -138,7 +141,7 @@ awaitable<void> DiskThreads::follow(std::vector<Way> ways, int disks, std::share
       if (!others.empty() && disks < MOST_DISKS) {
         co_await follow(std::move(others), disks + 1, places);
       }
-    } catch (const DiskSilent&) {  // its folders are left out  NOLINT(bugprone-empty-catch)
+    } catch (const DiskTimeout&) {  // its folders are left out  NOLINT(bugprone-empty-catch)
     }
   };
   std::vector<awaitable<void>> works;

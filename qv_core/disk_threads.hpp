@@ -14,16 +14,16 @@
 
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/loop/condition.hpp"
-#include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/platform/disks.hpp"
 
 namespace qv_core {
 
 /// Thrown if a disk doesn't answer. `what()` is a sentence for a person, with the folder.
-class DiskSilent : public std::runtime_error {
+class DiskTimeout : public std::runtime_error {
  public:
-  explicit DiskSilent(const std::filesystem::path& folder);
+  explicit DiskTimeout(const std::filesystem::path& folder);
 
   /// Returns the folder as text, without what isn't UTF-8.
   const std::string& folder() const { return folder_; }
@@ -43,29 +43,29 @@ class DiskThreads {
   explicit DiskThreads(loop::Executor executor, RealSeconds patience = PATIENCE);
 
   /// Returns the threads for work in this folder, which needn't exist. First waits until its disk answers. Throws
-  /// DiskSilent if it hasn't for `patience`, and then at once until it does. The threads last as long as this object.
-  awaitable<loop::Pool*> of(std::filesystem::path folder);
+  /// DiskTimeout if it hasn't for `patience`, and then at once until it does. The threads last as long as this object.
+  awaitable<loop::ThreadPool*> of(std::filesystem::path folder);
 
-  /// Waits like `of`, and then calls `work` like `loop::Pool::run`. Work that has begun isn't limited: it may be a
-  /// deletion.
+  /// Waits like `of`, and then calls `work` like `loop::ThreadPool::run`. Work that has begun isn't limited: it may be
+  /// a deletion.
   template <qv_sdk::PlainFunction Work>
   awaitable<std::invoke_result_t<Work>> run(std::filesystem::path folder, Work work) {
-    loop::Pool* const threads = co_await of(std::move(folder));
+    loop::ThreadPool* const threads = co_await of(std::move(folder));
     co_return co_await threads->run(std::move(work));
   }
 
   /// Like `of`, but gives the disk at least this much time. For work that nobody waits for.
-  awaitable<loop::Pool*> wait_for(std::filesystem::path folder, RealSeconds most);
+  awaitable<loop::ThreadPool*> wait_for(std::filesystem::path folder, RealSeconds most);
 
   /// Returns once `wait_for` would throw. For work on the disk that isn't done in these threads.
-  awaitable<void> until_silent(std::filesystem::path folder, RealSeconds most = {});
+  awaitable<void> until_timeout(std::filesystem::path folder, RealSeconds most = {});
 
   /// An absolute path, and one that leads to the same place.
-  using Way = std::pair<std::filesystem::path, std::filesystem::path>;
+  using ResolvedPath = std::pair<std::filesystem::path, std::filesystem::path>;
 
   /// Returns each of these absolute paths with the place to which it leads now, with every link resolved. Leaves out
   /// what isn't known after `most`, since some disks may not answer.
-  awaitable<std::vector<Way>> places_of(std::vector<std::filesystem::path> folders, RealSeconds most);
+  awaitable<std::vector<ResolvedPath>> resolve(std::vector<std::filesystem::path> folders, RealSeconds most);
 
   /// Rejects new work. Work that has begun gets a moment to end, and is left behind then.
   awaitable<void> close();
@@ -74,7 +74,7 @@ class DiskThreads {
   struct Disk {
     explicit Disk(boost::asio::io_context& loop) : threads(loop, MOST_THREADS) {}
 
-    loop::Pool threads;
+    loop::ThreadPool threads;
     std::list<loop::Deadline> unanswered{};  ///< by when each open question should have an answer, the oldest first
   };
   struct Question;
@@ -82,7 +82,7 @@ class DiskThreads {
   awaitable<void> ask(Disk& disk, std::shared_ptr<Question> question,
                       std::shared_ptr<const qv_sdk::platform::Mounts> mounts);
 
-  awaitable<void> follow(std::vector<Way> ways, int disks, std::shared_ptr<std::vector<Way>> places);
+  awaitable<void> follow(std::vector<ResolvedPath> ways, int disks, std::shared_ptr<std::vector<ResolvedPath>> places);
 
   std::shared_ptr<const qv_sdk::platform::Mounts> mounts_now();
 

@@ -36,7 +36,7 @@ awaitable<void> FormSecrets::apply_all() {
     }
   }
   for (const std::string& id : plugin_ids) {
-    co_await loop::next_turn();
+    co_await loop::yield();
     projects_.together([&] { apply(id); });
   }
 }
@@ -69,7 +69,7 @@ void FormSecrets::apply(const std::string& plugin_id) {
   rewrite("domain_choice", "host", "settings", plugin_id, settings);
   rewrite("domain_choice", "host", "section_settings", plugin_id, sections);
   for (const std::string& id : changed) {
-    projects_.announce(id, "updated");
+    projects_.publish_change(id, "updated");
   }
 }
 

@@ -22,7 +22,7 @@ std::string service_url(const char* variable, std::string_view built_in) {
 
 http::Request request(std::string url) {
   if (url.starts_with('/')) {
-    throw http::Failure(http::Trouble::ADDRESS, "this build doesn't know the address of the service");
+    throw http::RequestError(http::ErrorKind::ADDRESS, "this build doesn't know the address of the service");
   }
   return {.url = std::move(url),
           .headers = {{"User-Agent", fmt::format("Quivane/{}", qv_sdk::VERSION)}},

@@ -288,7 +288,7 @@ awaitable<void> ProjectRepository::follow_links() {
   for (const Row& row : db_.query("SELECT DISTINCT destination FROM project")) {
     destinations.push_back(load_destination(column<std::string>(row, "destination")));
   }
-  const auto places = co_await disks_.places_of(std::move(destinations), RealSeconds(1));
+  const auto places = co_await disks_.resolve(std::move(destinations), RealSeconds(1));
   for (const auto& [destination, place] : places) {
     const auto known = moved_.find(destination);
     if (place == (known == moved_.end() ? destination : known->second)) {
@@ -316,11 +316,11 @@ void ProjectRepository::together(const std::function<void()>& changes) {
   try {
     db_.transaction([&] { changes(); });
   } catch (...) {
-    unannounced_.clear();
+    unpublished_.clear();
     throw;
   }
-  for (const auto& [id, what] : std::exchange(unannounced_, {})) {
-    announce(id, what);
+  for (const auto& [id, what] : std::exchange(unpublished_, {})) {
+    publish_change(id, what);
   }
 }
 
@@ -388,7 +388,7 @@ Project ProjectRepository::insert(const std::optional<std::string>& given_id, co
     }
   });
   ++generation_;
-  announce(id, "created");
+  publish_change(id, "created");
   return get(id);
 }
 
@@ -442,7 +442,7 @@ bool ProjectRepository::describe_if_unset(std::string_view id, std::string_view 
   if (draft.empty() || db_.execute(UPDATE, draft, id) == 0) {
     return false;
   }
-  announce(id, "updated");
+  publish_change(id, "updated");
   return true;
 }
 
@@ -473,7 +473,7 @@ void ProjectRepository::note_destination_created(std::string_view id) {
 void ProjectRepository::note_files(std::string_view id, std::int64_t count, std::int64_t size) {
   if (db_.execute("UPDATE project SET files_count = ?, files_size = ? WHERE id = ?", count, size, id) > 0) {
     ++generation_;
-    announce(id, "updated");
+    publish_change(id, "updated");
   }
 }
 
@@ -487,7 +487,7 @@ awaitable<void> ProjectRepository::remove(std::string id, std::function<void()> 
     mounts_.outlive(id);
     db_.execute("DELETE FROM project WHERE id = ?", id);
     ++generation_;
-    announce(id, "deleted");
+    publish_change(id, "deleted");
   });
   co_await hooks_.before_drop(folder);
   co_await hooks_.until_durable();  // otherwise a power cut could bring the project back, without its records
@@ -509,9 +509,9 @@ awaitable<void> ProjectRepository::finish_deletions() {
   }
 }
 
-void ProjectRepository::announce(std::string_view id, std::string_view what) {
+void ProjectRepository::publish_change(std::string_view id, std::string_view what) {
   if (db_.in_transaction()) {
-    unannounced_.emplace_back(id, what);
+    unpublished_.emplace_back(id, what);
     return;
   }
   try {
@@ -523,7 +523,7 @@ void ProjectRepository::announce(std::string_view id, std::string_view what) {
 
 Project ProjectRepository::changed(std::string_view id) {
   Project project = get(id);
-  announce(id, "updated");
+  publish_change(id, "updated");
   return project;
 }
 

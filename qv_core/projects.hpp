@@ -18,7 +18,7 @@
 #include "qv_core/project_settings.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 /// Projects: what a person wants to have downloaded, as they typed it. The core's database has everything from which a
 /// project can be made again. The records of its runs and files are in the project's own folder, which is created when
@@ -124,7 +124,7 @@ class ProjectRepository {
     };
   };
 
-  ProjectRepository(storage::Database& core_db, ProjectSettings settings, CorePaths paths, loop::Pool& pool,
+  ProjectRepository(storage::Database& core_db, ProjectSettings settings, CorePaths paths, loop::ThreadPool& pool,
                     DiskThreads& disks, Hooks hooks)
       : db_(core_db),
         settings_(std::move(settings)),
@@ -219,7 +219,7 @@ class ProjectRepository {
   /// Removes the folders of deleted projects that a killed core has left.
   awaitable<void> finish_deletions();
 
-  void announce(std::string_view id, std::string_view what);
+  void publish_change(std::string_view id, std::string_view what);
 
  private:
   template <class... Id>
@@ -241,11 +241,11 @@ class ProjectRepository {
   storage::Database& db_;
   ProjectSettings settings_;
   CorePaths paths_;
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   DiskThreads& disks_;
   Hooks hooks_;
-  MountNotes mounts_;
-  std::vector<std::pair<std::string, std::string>> unannounced_;  ///< to be announced after the commit
+  MountRepository mounts_;
+  std::vector<std::pair<std::string, std::string>> unpublished_;  ///< to be announced after the commit
   std::uint64_t generation_ = 0;
   std::map<std::filesystem::path, std::filesystem::path> moved_;  ///< destinations behind links, and where those lead
 };

@@ -66,7 +66,7 @@ void TrashRepository::remember(const Project& project, bool files_removed) {
   } else {
     LOG.warning("the trash's limit can't be read, so no record makes room");
   }
-  projects_.announce(project.id, "trashed");
+  projects_.publish_change(project.id, "trashed");
 }
 
 template <class... Values>
@@ -97,7 +97,7 @@ Project TrashRepository::restore(std::string_view id) {
       project = projects_.set_description(project.id, record.description);
     }
     forget(id);
-    projects_.announce(project.id, "restored");
+    projects_.publish_change(project.id, "restored");
   });
   return project;
 }

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "qv_sdk/support/forks.hpp"
+#include "qv_sdk/support/fork_check.hpp"
 #include "qv_sdk/support/ordered_map.hpp"
 #include "qv_sdk/text/json.hpp"
 
@@ -51,7 +51,7 @@ class Board {
   std::size_t size() const;
 
  private:
-  mutable OwnMutex mutex_;
+  mutable ForkCheckedMutex mutex_;
   OrderedMap<Row> rows_;
 };
 

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "qv_sdk/messages.hpp"
-#include "qv_sdk/support/daemon.hpp"
+#include "qv_sdk/support/detached_thread.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
 /// Sends every frame from a worker to the core, except for the handshake. Nothing here needs the interpreter's lock, so
@@ -124,7 +124,7 @@ class WorkerChannel {
 
  private:
   std::shared_ptr<OutboundBuffer> buffer_;
-  Daemon thread_;
+  DetachedThread thread_;
 };
 
 }  // namespace qv_sdk

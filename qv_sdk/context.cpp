@@ -35,19 +35,19 @@ bool is_about_items(std::string_view method) {
 
 }  // namespace
 
-ProbeContext::Pending::Pending(ProbeContext& context, std::string_view prefix)
+ProbeContext::PendingReply::PendingReply(ProbeContext& context, std::string_view prefix)
     : id(fmt::format("{}{}", prefix, ++context.last_id_)), context_(context) {
   context_.refuse_in_a_fork();
   const std::lock_guard lock(context_.mutex_);
   context_.pending_.emplace(id, this);
 }
 
-ProbeContext::Pending::~Pending() {
+ProbeContext::PendingReply::~PendingReply() {
   const std::lock_guard lock(context_.mutex_);
   context_.pending_.erase(id);
 }
 
-void ProbeContext::send_request(const Pending& request, std::string_view method, JsonObject params) {
+void ProbeContext::send_request(const PendingReply& request, std::string_view method, JsonObject params) {
   if (is_about_items(method)) {
     buffer_->flush_records();
   }
@@ -55,7 +55,7 @@ void ProbeContext::send_request(const Pending& request, std::string_view method,
 }
 
 /// Throws RpcError if the core has refused the request.
-Json ProbeContext::result_of(Pending& request, std::string_view method) {
+Json ProbeContext::result_of(PendingReply& request, std::string_view method) {
   if (request.reply->error) {
     throw RpcError(fmt::format("{}: {}", method, *request.reply->error));
   }
@@ -63,7 +63,7 @@ Json ProbeContext::result_of(Pending& request, std::string_view method) {
 }
 
 Json ProbeContext::call(std::string_view method, JsonObject params) {
-  Pending request(*this, REQUEST);
+  PendingReply request(*this, REQUEST);
   send_request(request, method, std::move(params));
   const bool ends_with_stop = method == requests::CATALOG_INSTALL;
   bool is_answered = false;
@@ -127,7 +127,7 @@ void ProbeContext::notify() {
 }
 
 Json RunContext::call_patiently(std::string_view method, JsonObject params) {
-  Pending request(*this, REQUEST);
+  PendingReply request(*this, REQUEST);
   send_request(request, method, std::move(params));
   const auto is_answered = [&] { return request.reply.has_value(); };
   const auto is_over = [&] { return is_answered() || stopping(); };
@@ -180,15 +180,15 @@ void RunContext::conclude() {
   }
 }
 
-std::shared_ptr<const void> RunContext::take_pumps_turn() {
+std::shared_ptr<const void> RunContext::claim_pump() {
   const std::lock_guard lock(state_mutex_);
-  if (!pumps_turn_.expired()) {
+  if (!pump_claim_.expired()) {
     raise_if_stopping();
     throw std::logic_error(
         "this run has a pump already: submit these files to it, too. Its hooks can tell them apart by `known`");
   }
   auto turn = std::make_shared<const int>();
-  pumps_turn_ = turn;
+  pump_claim_ = turn;
   return turn;
 }
 
@@ -248,7 +248,7 @@ bool RunContext::wait_for_person(const std::function<bool()>& is_met, ClockSecon
 }
 
 Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, ClockSeconds ceiling) {
-  const Pending asked(*this, QUESTION);
+  const PendingReply asked(*this, QUESTION);
   const auto withdraw = [&] { relay({{"event", "asked"}, {"ask_id", asked.id}}); };
   try {
     Json answer = answer_to(asked, question, patience, ceiling);
@@ -260,7 +260,7 @@ Json RunContext::ask_person(const JsonObject& question, ClockSeconds patience, C
   }
 }
 
-Json RunContext::answer_to(const Pending& asked, const JsonObject& question, ClockSeconds patience,
+Json RunContext::answer_to(const PendingReply& asked, const JsonObject& question, ClockSeconds patience,
                            ClockSeconds ceiling) {
   const bool has_ended_early = wait_for_person([this] { return viewers_ > 0 || stopping(); }, patience);
   raise_if_stopping();

@@ -16,7 +16,7 @@
 #include "qv_sdk/channel.hpp"
 #include "qv_sdk/clock_scale.hpp"
 #include "qv_sdk/requests.hpp"
-#include "qv_sdk/support/forks.hpp"
+#include "qv_sdk/support/fork_check.hpp"
 
 /// The native half of the context that a plug-in is given with each command: its connection to the core, for as long as
 /// the command lasts. What a plug-in only reads, such as its sources and settings, stays on the Python side:
@@ -97,12 +97,12 @@ class ProbeContext {
 
   /// A request or a question that waits for its reply. While this object exists, `deliver` finds it by its id. Only the
   /// first reply counts.
-  class Pending {
+  class PendingReply {
    public:
-    Pending(ProbeContext& context, std::string_view prefix);
-    Pending(const Pending&) = delete;
-    Pending& operator=(const Pending&) = delete;
-    ~Pending();
+    PendingReply(ProbeContext& context, std::string_view prefix);
+    PendingReply(const PendingReply&) = delete;
+    PendingReply& operator=(const PendingReply&) = delete;
+    ~PendingReply();
 
     const std::string id;
     std::optional<Reply> reply;  ///< read it only in the predicate of `wait_until`, or once that has found it set
@@ -111,8 +111,8 @@ class ProbeContext {
     ProbeContext& context_;
   };
 
-  void send_request(const Pending& request, std::string_view method, text::JsonObject params);
-  static text::Json result_of(Pending& request, std::string_view method);
+  void send_request(const PendingReply& request, std::string_view method, text::JsonObject params);
+  static text::Json result_of(PendingReply& request, std::string_view method);
   void deliver(std::string_view id, Reply reply);
 
   /// Blocks until `is_met` returns true. Returns false if the time runs out first. Code that changes what `is_met`
@@ -128,13 +128,13 @@ class ProbeContext {
  private:
   const std::shared_ptr<OutboundBuffer> buffer_;
   const RealSeconds rpc_timeout_;
-  const OwnProcess process_;
+  const ForkCheck process_;
   std::atomic<bool> is_stopping_ = false;
   std::atomic<std::uint64_t> last_id_ = 0;
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::map<std::string_view, Pending*> pending_;
+  std::map<std::string_view, PendingReply*> pending_;
 };
 
 /// The context of a run. All that the plug-in tells the core and the viewers goes through it.
@@ -176,7 +176,7 @@ class RunContext final : public ProbeContext {
   void conclude();
 
   /// Returns an object that a pump keeps while it works. Throws std::logic_error while another pump has one.
-  std::shared_ptr<const void> take_pumps_turn();
+  std::shared_ptr<const void> claim_pump();
 
   // Progress.
 
@@ -241,7 +241,7 @@ class RunContext final : public ProbeContext {
   /// Like `wait_until`, but keeps the run alive: a person may take longer than the core waits for a silent run.
   bool wait_for_person(const std::function<bool()>& is_met, ClockSeconds most);
 
-  text::Json answer_to(const Pending& asked, const text::JsonObject& question, ClockSeconds patience,
+  text::Json answer_to(const PendingReply& asked, const text::JsonObject& question, ClockSeconds patience,
                        ClockSeconds ceiling);
 
   const std::string run_id_;
@@ -251,9 +251,9 @@ class RunContext final : public ProbeContext {
   std::atomic<std::int64_t> viewers_ = 0;
   std::atomic<RealSeconds> last_sign_of_life_ = real_monotonic();
 
-  mutable OwnMutex state_mutex_;
+  mutable ForkCheckedMutex state_mutex_;
   std::optional<text::JsonObject> failure_;  ///< the outcome that `conclude` is to send
-  std::weak_ptr<const void> pumps_turn_;     ///< of the pump that is at work
+  std::weak_ptr<const void> pump_claim_;     ///< of the pump that is at work
   OrderedMap<Transfer> transfers_;
   std::shared_ptr<const WaitingSource> waits_;
   std::shared_ptr<const RelayHandler> on_relay_;

@@ -28,19 +28,19 @@ std::string name_of(fs::path folder) {
   return folder.filename().string();
 }
 
-std::string required_str(const Json& raw, std::string_view key, const Place& file) {
+std::string required_str(const Json& raw, std::string_view key, const Location& file) {
   return trimmed(raw[key], file, "{} is required and must be a non-empty string", key);
 }
 
 /// Throws for an empty text, rather than read it as absent: there was a key, and it got lost.
-std::optional<std::string> optional_key(const Json& raw, std::string_view key, const Place& file) {
+std::optional<std::string> optional_key(const Json& raw, std::string_view key, const Location& file) {
   if (raw[key].is_null()) {
     return std::nullopt;
   }
   return trimmed(raw[key], file, "{} must be a non-empty string when it is present", key);
 }
 
-std::string plugin_id(const Json& raw, const fs::path& directory, const Place& file) {
+std::string plugin_id(const Json& raw, const fs::path& directory, const Location& file) {
   std::string id = required_str(raw, "id", file);
   if (!is_plugin_id(id)) {
     file.refuse("id must be lowercase words joined by '-', got {}", quote(id));
@@ -51,7 +51,7 @@ std::string plugin_id(const Json& raw, const fs::path& directory, const Place& f
   return id;
 }
 
-std::vector<std::string> addresses(const Json& value, const Place& file) {
+std::vector<std::string> addresses(const Json& value, const Location& file) {
   constexpr std::string_view NO_LIST = "addresses must be a list of non-empty strings";
   if (!value.is_null() && !value.is<JsonArray>()) {
     file.refuse(NO_LIST);
@@ -66,14 +66,14 @@ std::vector<std::string> addresses(const Json& value, const Place& file) {
   return masks;
 }
 
-std::int64_t protocol(const Json& value, const Place& file) {
+std::int64_t protocol(const Json& value, const Location& file) {
   if (!value.is<std::int64_t>()) {
     file.refuse("protocol is required and must be an integer");
   }
   return value.as<std::int64_t>();
 }
 
-std::string relative_file(const Json& raw, std::string_view key, const Place& file) {
+std::string relative_file(const Json& raw, std::string_view key, const Location& file) {
   try {
     return std::string(ensure_relative(required_str(raw, key, file), key));
   } catch (const RelativePathError& error) {
@@ -81,9 +81,9 @@ std::string relative_file(const Json& raw, std::string_view key, const Place& fi
   }
 }
 
-HostDeclaration host(const Json& entry, const Place& file) {
+HostDeclaration host(const Json& entry, const Location& file) {
   std::string mask = trimmed(entry["mask"], file, "hosts entry needs a non-empty mask");
-  const Place place = file.at("hosts[{}]", entry["mask"].as<std::string>());
+  const Location place = file.at("hosts[{}]", entry["mask"].as<std::string>());
   const Json connections = member_or(entry, "connections", DEFAULT_HOST_CONNECTIONS);
   if (!connections.is<std::int64_t>() || connections.as<std::int64_t>() < 1) {
     place.refuse(".connections must be an integer >= 1");
@@ -95,18 +95,18 @@ HostDeclaration host(const Json& entry, const Place& file) {
   return {std::move(mask), connections.as<std::int64_t>(), *min_interval, !entry["connections"].is_null()};
 }
 
-Predicate predicate(const Json& entry, const Place& file) {
+Predicate predicate(const Json& entry, const Location& file) {
   const auto kind = required_word<PredicateKind>(entry["kind"], file.at("predicate kind must be"));
   const std::string_view key = PREDICATE_SUBJECT.at(static_cast<std::size_t>(kind)).second;
   return {kind, trimmed(entry[key], file, "predicate {} needs a non-empty {}", text::text_of(kind), quote(key)),
           as_written(entry["label"])};
 }
 
-JournalCategory category(const Json& entry, const Place& file) {
+JournalCategory category(const Json& entry, const Location& file) {
   return {trimmed(entry["id"], file, "journal category needs a non-empty id"), as_written(entry["label"])};
 }
 
-EngineUpdate engine_update(const Json& entry, const Place& file, std::set<std::string>& seen) {
+EngineUpdate engine_update(const Json& entry, const Location& file, std::set<std::string>& seen) {
   const std::string package = as_written(entry["package"]).value_or("");
   if (!packaging::is_package_name(package)) {
     file.refuse("engine_updates entry needs a package name, got {}", repr(entry["package"]));
@@ -119,7 +119,7 @@ EngineUpdate engine_update(const Json& entry, const Place& file, std::set<std::s
   return {package, channel};
 }
 
-i18n::Tables tables(Json value, const Place& file) {
+i18n::Tables tables(Json value, const Location& file) {
   try {
     return i18n::read_tables(std::move(value));
   } catch (const std::invalid_argument& error) {
@@ -134,7 +134,7 @@ Json taken(Json& raw, std::string_view key) {
 }
 
 Json document(const fs::path& path) {
-  const Place file(path.string());
+  const Location file(path.string());
   try {
     // A default of NaN would reach the list of all plug-ins, which no browser could read then.
     return text::read_json(platform::read_file(path), {.finite_numbers = true});
@@ -179,7 +179,7 @@ Manifest load_manifest(const fs::path& directory) {
 // The order decides which of several faults an author is told about.
 Manifest parse_manifest(Json raw, const fs::path& directory) {
   const std::string where = (directory / MANIFEST_NAME).string();
-  const Place file(where);
+  const Location file(where);
   if (!raw.is<JsonObject>()) {
     file.refuse("manifest must be an object");
   }
@@ -204,15 +204,16 @@ Manifest parse_manifest(Json raw, const fs::path& directory) {
   manifest.per_address_settings = flag(raw["per_address_settings"], "per_address_settings", file);
   manifest.offers_searches = flag(raw["offers_searches"], "offers_searches", file);
   manifest.offers_tools = flag(raw["offers_tools"], "offers_tools", file);
-  manifest.engine_updates = list(
-      "engine_updates", [&](const Json& entry, const Place& place) { return engine_update(entry, place, packages); });
+  manifest.engine_updates = list("engine_updates", [&](const Json& entry, const Location& place) {
+    return engine_update(entry, place, packages);
+  });
   manifest.i18n = tables(taken(raw, "i18n"), file);
   return manifest;
 }
 
 void check_protocol(const Manifest& manifest, std::int64_t expected) {
   if (manifest.protocol != expected) {
-    Place(manifest.id).refuse("plugin speaks protocol {}, this core speaks {}", manifest.protocol, expected);
+    Location(manifest.id).refuse("plugin speaks protocol {}, this core speaks {}", manifest.protocol, expected);
   }
 }
 

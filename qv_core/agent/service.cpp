@@ -3,7 +3,7 @@
 #include "qv_core/mcp/instructions.hpp"
 #include "qv_core/platform/process.hpp"
 #include "qv_sdk/loop/closing.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/requests.hpp"
 
 namespace qv_core::agent {
@@ -143,8 +143,8 @@ awaitable<mcp::CallOutcome> AgentService::ask_apart(std::string plugin_id, std::
 }
 
 awaitable<mcp::Added> AgentService::connect(std::string client) {
-  const loop::Lock::Turn turn(connecting_);
-  co_await turn.comes();
+  const loop::Mutex::Lock lock(connect_mutex_);
+  co_await lock.acquire();
   co_return co_await pool_.run([client = std::move(client), bridge = bridge_, folders = mcp::Folders::here()] {
     return mcp::add_server(client, bridge, folders, platform::os_name());
   });

@@ -27,7 +27,7 @@ class AgentService {
     Broadcaster& events;
     const CorePaths& paths;
     loop::Executor executor;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     qv_sdk::Clock& clock;
     plugins::PluginRegistry& plugins;
     engines::Leases& engines;
@@ -86,10 +86,10 @@ class AgentService {
   std::shared_ptr<const qv_sdk::Manifest> manifest(std::string_view plugin_id) const;
 
   plugins::PluginRegistry& plugins_;
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   const plugins::ToolWorkers::Make make_apart_;
   const mcp::Command bridge_;
-  loop::Lock connecting_;
+  loop::Mutex connect_mutex_;
   const mcp::Words words_;
 };
 

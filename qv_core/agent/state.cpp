@@ -32,19 +32,19 @@ void AgentState::stop() {
   ++stops_;
   stopping_.notify();
   db_.execute("UPDATE agent_state SET stopped = 1 WHERE id = 1");
-  announce();
+  publish_state();
 }
 
 void AgentState::resume() {
   db_.execute("UPDATE agent_state SET stopped = 0 WHERE id = 1");
   is_stopped_ = false;
-  announce();
+  publish_state();
 }
 
 void AgentState::note_hello() {
   if (!connected()) {
     db_.execute("UPDATE agent_state SET connected_at = ? WHERE id = 1", iso_now<microseconds>());
-    announce();
+    publish_state();
   }
 }
 
@@ -53,7 +53,7 @@ void AgentState::note_call(std::string_view client) {
   const bool was_active = active();
   last_call_ = clock_.monotonic();
   if (watch_.done()) {
-    watch_.start(announce_quiet());
+    watch_.start(publish_when_idle());
   }
   if (!client.empty()) {
     db_.execute("UPDATE agent_state SET last_client = ?, last_call_at = ? WHERE id = 1",
@@ -62,15 +62,15 @@ void AgentState::note_call(std::string_view client) {
   if (!connected()) {
     note_hello();
   } else if (!was_active) {
-    announce();
+    publish_state();
   }
 }
 
-awaitable<void> AgentState::announce_quiet() {
+awaitable<void> AgentState::publish_when_idle() {
   while (active()) {
     co_await clock_.sleep(*last_call_ + ACTIVE_FOR - clock_.monotonic());
   }
-  announce();
+  publish_state();
 }
 
 text::JsonObject AgentState::to_dict() const {

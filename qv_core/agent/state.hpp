@@ -59,8 +59,8 @@ class AgentState {
   awaitable<void> close();
 
  private:
-  void announce() { events_.publish(AGENT_STATE, to_dict()); }
-  awaitable<void> announce_quiet();
+  void publish_state() { events_.publish(AGENT_STATE, to_dict()); }
+  awaitable<void> publish_when_idle();
 
   storage::Database& db_;
   Broadcaster& events_;

@@ -6,7 +6,7 @@
 #include "qv_core/api/security.hpp"
 #include "qv_core/http/media_types.hpp"
 #include "qv_core/http/served_file.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -33,24 +33,24 @@ constexpr const char* NO_INTERFACE =
 /// The host name by which a browser has entered is a secret, so no other site may learn it from a link or a picture.
 const http::Headers NO_REFERRER_ELSEWHERE = {{"Referrer-Policy", "same-origin"}};
 
-struct Found {
+struct SpaFile {
   http::ServedFile file;
   std::string_view media_type;
 };
 
-std::optional<Found> open_within(const fs::path& folder, const std::string& path) {
+std::optional<SpaFile> open_within(const fs::path& folder, const std::string& path) {
   try {
     auto file = http::ServedFile::open(qv_sdk::resolve_within(folder, "./" + path));
     if (!file) {
       return std::nullopt;
     }
-    return Found{*std::move(file), http::media_type_of(path)};
+    return SpaFile{*std::move(file), http::media_type_of(path)};
   } catch (const qv_sdk::PathEscapeError&) {
     return std::nullopt;  // a link that leads out of the folder
   }
 }
 
-std::optional<Found> find(const fs::path& folder, const std::string& path) {
+std::optional<SpaFile> find(const fs::path& folder, const std::string& path) {
   if (auto found = open_within(folder, path)) {
     return found;
   }
@@ -75,14 +75,14 @@ SpaFiles::SpaFiles(fs::path folder) : folder_(std::move(folder)) {
   }
 }
 
-awaitable<http::Response> SpaFiles::answer(const http::Request& request, loop::Pool& pool) const {
+awaitable<http::Response> SpaFiles::handle(const http::Request& request, loop::ThreadPool& pool) const {
   if (request.method != "GET" && request.method != "HEAD") {
     http::Response refusal = http::HttpError(405, "Method Not Allowed").response();
     refusal.headers.add("Allow", "GET, HEAD");
     co_return refusal;
   }
   const std::string path(text::trim_end(std::string_view(request.target.path()).substr(1), "/"));
-  const std::optional<Found> found = co_await pool.run([folder = folder_, path] { return find(folder, path); });
+  const std::optional<SpaFile> found = co_await pool.run([folder = folder_, path] { return find(folder, path); });
   if (!found) {
     throw http::HttpError(404, "Not Found");
   }
@@ -119,7 +119,7 @@ awaitable<http::Response> App::answer(const http::Request& request) {
     co_return co_await loop::finally(*std::move(routed), [this] { return services_->until_durable(); });
   }
   if (spa_) {
-    co_return co_await spa_->answer(request, services_->pool);
+    co_return co_await spa_->handle(request, services_->pool);
   }
   throw http::HttpError(404, opens_interface(request) ? NO_INTERFACE : "Not Found");
 }

@@ -11,7 +11,7 @@
 #include "qv_core/http/request.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core::api {
 
@@ -23,7 +23,7 @@ class SpaFiles {
   /// Throws std::runtime_error unless `folder` is a folder: a core that shows nothing should not seem to have started.
   explicit SpaFiles(std::filesystem::path folder);
 
-  awaitable<http::Response> answer(const http::Request& request, loop::Pool& pool) const;
+  awaitable<http::Response> handle(const http::Request& request, loop::ThreadPool& pool) const;
 
  private:
   std::filesystem::path folder_;

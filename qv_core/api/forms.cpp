@@ -9,17 +9,17 @@ using qv_sdk::text::array_of;
 using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
-std::optional<std::string_view> resolved(std::optional<std::string_view> key, const Words& words) {
+std::optional<std::string_view> resolved(std::optional<std::string_view> key, const Translations& words) {
   return key && words.tables != nullptr ? resolve(*words.tables, *key, words.locale) : key;
 }
 
-std::string_view caption(std::optional<std::string_view> key, std::string_view id, const Words& words) {
+std::string_view caption(std::optional<std::string_view> key, std::string_view id, const Translations& words) {
   const std::string_view found = resolved(key, words).value_or("");
   return found.empty() ? id : found;
 }
 
 /// An option is the author's own object, so its other members are sent unchanged.
-Json resolved_option(Json option, const Words& words) {
+Json resolved_option(Json option, const Translations& words) {
   if (const auto* const key = option["label"].get_if<std::string>()) {
     if (const auto label = resolved(*key, words)) {
       option.get_if<JsonObject>()->set("label", *label);
@@ -28,11 +28,11 @@ Json resolved_option(Json option, const Words& words) {
   return option;
 }
 
-Json resolved_options(const auto& options, const Words& words) {
+Json resolved_options(const auto& options, const Translations& words) {
   return array_of(options, [&](const Json& option) { return resolved_option(option, words); });
 }
 
-JsonObject resolved_subject(const qv_sdk::RuleSubject& subject, const Words& words) {
+JsonObject resolved_subject(const qv_sdk::RuleSubject& subject, const Translations& words) {
   const auto part_dict = [&](const qv_sdk::RulePart& part) {
     return JsonObject{{"id", part.id}, {"label", caption(part.label, part.id, words)}, {"named", part.named}};
   };
@@ -50,7 +50,7 @@ JsonObject resolved_subject(const qv_sdk::RuleSubject& subject, const Words& wor
   };
 }
 
-Json tick_dict(const qv_sdk::SettingField& field, const Words& words) {
+Json tick_dict(const qv_sdk::SettingField& field, const Translations& words) {
   if (!field.wizard) {
     return nullptr;
   }
@@ -58,7 +58,7 @@ Json tick_dict(const qv_sdk::SettingField& field, const Words& words) {
   return JsonObject{{"label", caption(label, field.id, words)}, {"help", resolved(help, words)}, {"means", means}};
 }
 
-JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words, const JsonObject& secrets) {
+JsonObject field_dict(const qv_sdk::SettingField& field, const Translations& words, const JsonObject& secrets) {
   JsonObject form{
       {"id", field.id},
       {"type", field.type},
@@ -93,7 +93,7 @@ JsonObject field_dict(const qv_sdk::SettingField& field, const Words& words, con
 
 }  // namespace
 
-JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& words, const JsonObject& secrets) {
+JsonObject section_dict(const qv_sdk::SettingSection& section, const Translations& words, const JsonObject& secrets) {
   return {
       {"id", section.id},
       {"label", resolved(section.label, words)},
@@ -103,7 +103,7 @@ JsonObject section_dict(const qv_sdk::SettingSection& section, const Words& word
   };
 }
 
-JsonObject menu_dict(const qv_sdk::Menu& menu, const Words& words) {
+JsonObject menu_dict(const qv_sdk::Menu& menu, const Translations& words) {
   const auto candidate_dict = [&](const qv_sdk::Offer& offer) {
     return JsonObject{{"id", offer.id}, {"label", resolved(offer.label, words)}, {"help", resolved(offer.help, words)}};
   };

@@ -31,7 +31,7 @@ std::optional<std::int64_t> port_of(std::optional<std::int64_t> process, const f
   }
 }
 
-void wait_for(platform::ProcessLock& lock, const fs::path& install_dir, const Patience& patience) {
+void wait_for(platform::ProcessLock& lock, const fs::path& install_dir, const ClaimTimeouts& patience) {
   const RealSeconds start = qv_sdk::real_monotonic();
   RealSeconds last_silent = start;  // when the holder was last seen not to listen
   bool is_said = false;
@@ -58,7 +58,7 @@ void wait_for(platform::ProcessLock& lock, const fs::path& install_dir, const Pa
 
 }  // namespace
 
-void claim_installation(const fs::path& install_dir, const Patience& patience) {
+void claim_installation(const fs::path& install_dir, const ClaimTimeouts& patience) {
   // Destroyed as the process exits, after all that may still write. The system itself would release the lock only once
   // every thread has ended, and one may wait for a share whose server is away.
   static std::optional<platform::ProcessLock> lock;

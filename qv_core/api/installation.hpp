@@ -20,13 +20,13 @@ class InstallationInUse : public std::runtime_error {
 };
 
 /// How long `claim_installation` keeps trying while another core has the installation.
-struct Patience {
+struct ClaimTimeouts {
   qv_sdk::RealSeconds with_one_that_ends{60.0};    ///< its workers may take a while to leave
   qv_sdk::RealSeconds with_one_that_listens{2.0};  ///< it may have been told to stop at this moment
 };
 
 /// Locks the installation until this process exits. Blocks while another core has it, and throws InstallationInUse when
 /// that takes too long. If the file system can't lock, this logs a warning and returns.
-void claim_installation(const std::filesystem::path& install_dir, const Patience& patience = {});
+void claim_installation(const std::filesystem::path& install_dir, const ClaimTimeouts& patience = {});
 
 }  // namespace qv_core::api

@@ -49,7 +49,7 @@ bool converted(std::string_view value, std::string_view kind, std::string_view n
   return is_yes;
 }
 
-std::string_view segment_named(const Given& given, std::string_view name) {
+std::string_view segment_named(const RequestParameters& given, std::string_view name) {
   for (const auto& [its_name, segment] : given.segments) {
     if (its_name == name) {
       return segment;
@@ -69,7 +69,7 @@ text::Json read_body(std::string_view text) {
   }
 }
 
-JsonObject Body::bind(Given& given) {
+JsonObject Body::bind(RequestParameters& given) {
   auto body = OptionalBody::bind(given);
   if (!body) {
     refuse("the body is required, as a JSON object");
@@ -77,7 +77,7 @@ JsonObject Body::bind(Given& given) {
   return *std::move(body);
 }
 
-std::optional<JsonObject> OptionalBody::bind(Given& given) {
+std::optional<JsonObject> OptionalBody::bind(RequestParameters& given) {
   if (auto* const object = given.body.get_if<JsonObject>()) {
     return std::move(*object);
   }

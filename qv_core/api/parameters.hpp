@@ -15,7 +15,7 @@
 namespace qv_core::api {
 
 /// The parts of a request from which its route's parameters are parsed.
-struct Given {
+struct RequestParameters {
   const http::Target& target;
   std::vector<std::pair<std::string_view, std::string_view>> segments;  ///< by their names in the route's path
   qv_sdk::text::Json body;  ///< null if there is none, or the route declares none
@@ -34,7 +34,7 @@ std::int64_t converted(std::string_view value, std::string_view kind, std::strin
 template <>
 bool converted(std::string_view value, std::string_view kind, std::string_view name);
 
-std::string_view segment_named(const Given& given, std::string_view name);
+std::string_view segment_named(const RequestParameters& given, std::string_view name);
 [[noreturn]] void refuse_missing(std::string_view name);
 
 /// The path segment that is written as "{name}" in the route's path.
@@ -42,7 +42,7 @@ template <class T = std::string>
 struct Path {
   std::string_view name;
 
-  T bind(const Given& given) const { return converted<T>(segment_named(given, name), "path", name); }
+  T bind(const RequestParameters& given) const { return converted<T>(segment_named(given, name), "path", name); }
 };
 
 /// A query parameter. It is required unless it has a fallback.
@@ -51,7 +51,7 @@ struct Query {
   std::string_view name;
   std::optional<T> fallback{};
 
-  T bind(const Given& given) const {
+  T bind(const RequestParameters& given) const {
     if (const auto value = given.target.parameter(name)) {
       return converted<T>(*value, "query", name);
     }
@@ -66,7 +66,7 @@ template <class T = std::string>
 struct OptionalQuery {
   std::string_view name;
 
-  std::optional<T> bind(const Given& given) const {
+  std::optional<T> bind(const RequestParameters& given) const {
     const auto value = given.target.parameter(name);
     return value ? std::optional(converted<T>(*value, "query", name)) : std::nullopt;
   }
@@ -74,11 +74,11 @@ struct OptionalQuery {
 
 /// The whole body, which must be a JSON object. A handler whose route doesn't declare it may read the body itself.
 struct Body {
-  static qv_sdk::text::JsonObject bind(Given& given);
+  static qv_sdk::text::JsonObject bind(RequestParameters& given);
 };
 
 struct OptionalBody {
-  static std::optional<qv_sdk::text::JsonObject> bind(Given& given);
+  static std::optional<qv_sdk::text::JsonObject> bind(RequestParameters& given);
 };
 
 /// Returns a member of a body as text. Null gives an empty text, like a missing member, rather than "None".

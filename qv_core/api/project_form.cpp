@@ -31,7 +31,7 @@ awaitable<bool> holds_something(DiskThreads& disks, fs::path folder) {
   };
   try {
     co_return (co_await loop::with_limit(disks.run(folder, look), MOMENT)).value_or(false);
-  } catch (const DiskSilent&) {
+  } catch (const DiskTimeout&) {
     co_return false;
   }
 }

@@ -8,7 +8,7 @@
 #include "qv_core/filename.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/mcp/client_config.hpp"
-#include "qv_core/platform/room.hpp"
+#include "qv_core/platform/space.hpp"
 #include "qv_core/run/file_changes.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/settings/checks.hpp"
@@ -84,17 +84,17 @@ void throw_as_http(const std::exception_ptr& failure) {
     throw http::HttpError(413, refusal.what());
   } catch (const bookmarks::BadBookmark& refusal) {
     throw http::HttpError(422, refusal.what());
-  } catch (const DiskSilent& failure) {
+  } catch (const DiskTimeout& failure) {
     throw http::HttpError(503, failure.what());
   } catch (const qv_sdk::SealingFailed& failure) {  // a 500 with its message, since only the person can mend it
     throw http::HttpError(500, failure.what());
   } catch (const storage::DatabaseError& failure) {
-    if (failure.is_lack_of_room()) {
+    if (failure.is_out_of_space()) {
       throw http::HttpError(507, text::replace_invalid(failure.what()));
     }
     throw;
   } catch (const std::filesystem::filesystem_error& failure) {
-    if (platform::is_lack_of_room(failure.code())) {
+    if (platform::is_out_of_space(failure.code())) {
       throw http::HttpError(507,
                             "there is no room left on the disk for " + text::replace_invalid(failure.path1().string()));
     }

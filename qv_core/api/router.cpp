@@ -58,12 +58,12 @@ awaitable<http::Response> written(const Call& call, text::Json value, unsigned s
 
 }  // namespace
 
-std::optional<Given> Route::match(const http::Request& request, std::string_view path) const {
+std::optional<RequestParameters> Route::match(const http::Request& request, std::string_view path) const {
   const bool is_head = request.method == "HEAD" && method_ == "GET";  // the server leaves out the body
   if (request.method != method_ && !is_head) {
     return std::nullopt;
   }
-  Given given{request.target, {}, {}};
+  RequestParameters given{request.target, {}, {}};
   for (std::string_view pattern = path_; text::consume_prefix(path, text::cut_off(pattern, "{"));) {
     if (pattern.empty()) {
       return path.empty() ? std::optional(std::move(given)) : std::nullopt;
@@ -78,14 +78,14 @@ std::optional<Given> Route::match(const http::Request& request, std::string_view
   return std::nullopt;
 }
 
-awaitable<http::Response> Route::answer(const Call& call, Given given) const {
+awaitable<http::Response> Route::handle(const Call& call, RequestParameters given) const {
   try {
     if (takes_body_) {
       given.body = co_await body_of(call);
     }
-    std::optional<Answer> answer;
-    if (is_only_while_wanted_) {
-      answer = co_await loop::with_limit(run_(call, given), call.request.until_unwanted());
+    std::optional<HandlerResult> answer;
+    if (cancels_on_disconnect_) {
+      answer = co_await loop::with_limit(run_(call, given), call.request.until_abandoned());
     } else {
       answer = co_await run_(call, given);
     }
@@ -105,7 +105,7 @@ std::optional<awaitable<http::Response>> Router::dispatch(const Call& call) cons
   if (std::string_view path = call.request.target.path(); text::consume_prefix(path, API_PREFIX)) {
     for (const Route& route : routes_) {
       if (auto given = route.match(call.request, path)) {
-        return route.answer(call, *std::move(given));
+        return route.handle(call, *std::move(given));
       }
     }
   }

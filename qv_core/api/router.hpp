@@ -48,7 +48,7 @@ class Route {
       : method_(method),
         path_(path),
         takes_body_(((std::same_as<Parameters, Body> || std::same_as<Parameters, OptionalBody>) || ...)),
-        run_([=](const Call& call, [[maybe_unused]] Given& given) -> awaitable<Answer> {
+        run_([=](const Call& call, [[maybe_unused]] RequestParameters& given) -> awaitable<HandlerResult> {
           std::tuple arguments{std::cref(call), parameters.bind(given)...};
           auto result = std::apply(handler, std::move(arguments));
           if constexpr (requires { result.await_resume(); }) {
@@ -59,33 +59,33 @@ class Route {
         }) {}
 
   /// Sets the status for the handler's JSON. The default is 200.
-  Route answering(unsigned status) && {
+  Route with_status(unsigned status) && {
     status_ = status;
     return std::move(*this);
   }
 
   /// Cancels the handler as soon as nobody waits for its answer any more. Only for handlers that leave nothing half
   /// done wherever they are cancelled.
-  Route while_wanted() && {
-    is_only_while_wanted_ = true;
+  Route cancel_on_disconnect() && {
+    cancels_on_disconnect_ = true;
     return std::move(*this);
   }
 
   /// Returns the request's parameters without its body, or `std::nullopt` if this route doesn't match. `path` is what
   /// follows the API's prefix.
-  std::optional<Given> match(const http::Request& request, std::string_view path) const;
+  std::optional<RequestParameters> match(const http::Request& request, std::string_view path) const;
 
-  awaitable<http::Response> answer(const Call& call, Given given) const;
+  awaitable<http::Response> handle(const Call& call, RequestParameters given) const;
 
  private:
-  using Answer = std::variant<http::Response, qv_sdk::text::Json>;
+  using HandlerResult = std::variant<http::Response, qv_sdk::text::Json>;
 
   std::string_view method_;
   std::string_view path_;
   bool takes_body_;
-  bool is_only_while_wanted_ = false;
+  bool cancels_on_disconnect_ = false;
   unsigned status_ = 200;
-  std::function<awaitable<Answer>(const Call&, Given&)> run_;
+  std::function<awaitable<HandlerResult>(const Call&, RequestParameters&)> run_;
 };
 
 class Router {

@@ -21,12 +21,12 @@ Router build_router() {
       Route("GET", "/capabilities", capabilities),
       Route("GET", "/defaults", defaults),
       Route("GET", "/updates", update_status),
-      Route("POST", "/updates/check", check_updates).while_wanted(),
+      Route("POST", "/updates/check", check_updates).cancel_on_disconnect(),
 
       Route("GET", "/events", stream_events, locale),
 
       Route("GET", "/projects", list_projects, locale),
-      Route("POST", "/projects", create_project, Body(), locale).answering(201),
+      Route("POST", "/projects", create_project, Body(), locale).with_status(201),
       Route("GET", "/projects/{project}", get_project, project, locale),
       Route("PATCH", "/projects/{project}", update_project, project, Body(), locale),
       Route("DELETE", "/projects/{project}", delete_project, project, Query<bool>{"files", false}),
@@ -43,7 +43,7 @@ Router build_router() {
       Route("GET", "/projects/{project}/file", project_file, project, Query<>{"key"}),
       Route("GET", "/projects/{project}/file/where", project_file_where, project, Query<>{"key"}),
 
-      Route("GET", "/projects/{project}/thumb", project_thumb, project, Query<>{"item"}).while_wanted(),
+      Route("GET", "/projects/{project}/thumb", project_thumb, project, Query<>{"item"}).cancel_on_disconnect(),
       Route("POST", "/projects/{project}/cover", set_project_cover, project, Body(), locale),
       Route("GET", "/projects/{project}/cover", project_cover, project),
 
@@ -62,7 +62,7 @@ Router build_router() {
 
       Route("GET", "/trash", list_trash),
       Route("DELETE", "/trash", empty_trash),
-      Route("POST", "/trash/{record}/restore", restore_from_trash, record, locale).answering(201),
+      Route("POST", "/trash/{record}/restore", restore_from_trash, record, locale).with_status(201),
       Route("DELETE", "/trash/{record}", forget_deleted, record),
 
       Route("GET", "/settings", read_settings, locale),
@@ -78,7 +78,7 @@ Router build_router() {
       Route("GET", "/catalog/status", catalog_status),
       Route("POST", "/catalog/request", request_recipe, Body()),
       Route("POST", "/catalog/install", catalog_install, Body()),
-      Route("GET", "/projects/{project}/catalog", project_catalog, project).while_wanted(),
+      Route("GET", "/projects/{project}/catalog", project_catalog, project).cancel_on_disconnect(),
       Route("POST", "/projects/{project}/catalog/signal", signal_catalog, project),
 
       Route("POST", "/mcp", answer_mcp),
@@ -93,12 +93,12 @@ Router build_router() {
             Query<std::int64_t>{"limit", agent::PAGE}),
       Route("DELETE", "/agent/activity", clear_agent_activity),
 
-      Route("GET", "/searches", list_searches, locale).while_wanted(),
-      Route("POST", "/detect", detect, Body(), locale).while_wanted(),
-      Route("POST", "/ask-about", ask_about, Body(), locale).while_wanted(),
+      Route("GET", "/searches", list_searches, locale).cancel_on_disconnect(),
+      Route("POST", "/detect", detect, Body(), locale).cancel_on_disconnect(),
+      Route("POST", "/ask-about", ask_about, Body(), locale).cancel_on_disconnect(),
 
       Route("GET", "/bookmarks", list_bookmarks),
-      Route("POST", "/bookmarks", add_bookmark, Body()).answering(201),
+      Route("POST", "/bookmarks", add_bookmark, Body()).with_status(201),
       Route("PATCH", "/bookmarks/{bookmark}", edit_bookmark, bookmark, Body()),
       Route("POST", "/bookmarks/{bookmark}/move", move_bookmark, bookmark, Body()),
       Route("DELETE", "/bookmarks/{bookmark}", remove_bookmark, bookmark),

@@ -13,7 +13,7 @@
 #include "qv_core/platform/process.hpp"
 #include "qv_core/token.hpp"
 #include "qv_sdk/addresses.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/platform/memory.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/sealing.hpp"
@@ -133,7 +133,7 @@ awaitable<void> AnnouncingServer::serve_until_asked() {
            http::authority(http_.endpoint().address().to_string(), http_.port()), token_path(install_dir).string());
   co_await asking_.wait([this] { return is_asked_to_stop_; });
   mcp::listen::withdraw(install_dir);
-  app_.services().call_off_tools();
+  app_.services().stop_tools();
 }
 
 }  // namespace qv_core::api

@@ -45,7 +45,7 @@ bool browser_for_plugins() {
 }
 
 /// First moves the folders that older versions of the core have left under other names, while nothing has them open.
-plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::Pool& pool, storage::Database& core_db,
+plugins::PluginRegistry open_plugins(const CorePaths& paths, loop::ThreadPool& pool, storage::Database& core_db,
                                      qv_sdk::Sealer& sealer) {
   plugins::move_state_folders(paths.projects_dir);
   plugins::move_editor_folders(paths);
@@ -80,7 +80,7 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       port(context.port),
       pool(loop.pool()),
       disks(loop.executor()),
-      spare_room(paths.install_dir),
+      reserved_space(paths.install_dir),
       core_db(storage::open_core_db(paths.install_dir)),
       core_db_flusher(core_db, loop.executor(), pool, qv_sdk::system_clock()),
       sealer(context.key_file),
@@ -93,10 +93,11 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
             engine_updates.wake();
           }),
       settings({core_db, sealer, all_settings(paths, plugins)}),
-      saving(settings, pool, disks, [this] { return downloads(); },
-             {.adopt = std::bind_front(&CoreServices::adopt_core_settings, this),
-              .tell = [this](std::string_view address, const auto& change) { return runs.tell(address, change); },
-              .judge_plugins = [this] { return reload_plugins(); }}),
+      settings_saver(settings, pool, disks, [this] { return downloads(); },
+                     {.apply_core_settings = std::bind_front(&CoreServices::adopt_core_settings, this),
+                      .notify_worker = [this](std::string_view address,
+                                              const auto& change) { return runs.send_settings(address, change); },
+                      .check_plugins = [this] { return reload_plugins(); }}),
       common_methods(settings),
       http(loop.executor()),
       drawing(loop.executor(), qv_sdk::system_clock()),
@@ -116,17 +117,17 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
                pool, disks,
                {.downloads = [this] { return downloads().in_force; },
                 .subfolders = [this] { return project_subfolders(); },
-                .on_changed = std::bind_front(&CoreServices::announce, this),
+                .on_changed = std::bind_front(&CoreServices::publish_change, this),
                 .until_durable = std::bind_front(&CoreServices::until_durable, this),
                 .before_drop = std::bind_front(&thumbs::ThumbQueue::release, &thumbs)}),
       form_secrets(core_db, sealer, remembered, std::bind_front(&CoreServices::settings_fields, this), projects),
       trash(core_db, projects, [this] { return trash_limit(); }),
       bookmarks(core_db, events),
       lifetime(core_db),
-      runs(core_db, {loop.executor(), paths, pool, disks, qv_sdk::system_clock(), projects, files_in_hand,
+      runs(core_db, {loop.executor(), paths, pool, disks, qv_sdk::system_clock(), projects, file_reservations,
                      common_methods, engines, thumbs, covers, plugins, lifetime, events}),
-      files({paths, pool, disks, projects, files_in_hand, runs, events, spare_room, thumbs, covers}),
-      deletions({core_db, pool, projects, trash, runs, files, spare_room,
+      files({paths, pool, disks, projects, file_reservations, runs, events, reserved_space, thumbs, covers}),
+      deletions({core_db, pool, projects, trash, runs, files, reserved_space,
                  std::bind_front(&CoreServices::until_durable, this)}),
       questions({paths, pool, plugins, settings, events, qv_sdk::system_clock(), engines}),
       agent({.core_db = core_db,
@@ -174,15 +175,15 @@ CoreServices::CoreServices(loop::EventLoop& loop, const CoreContext& context)
       project_recipes({paths, projects, runs, agent.caller, catalog, submitter}),
       tidying("the spare room and memory", qv_sdk::system_clock(),
               [this]() -> awaitable<ClockSeconds> {
-                co_await pool.run([room = spare_room] {
-                  room.keep();
+                co_await pool.run([room = reserved_space] {
+                  room.reserve();
                   qv_sdk::platform::give_back_freed_memory();
                 });
                 co_return TIDY_EVERY;
               }),
       background(loop.executor(), "background-work") {
   common_methods.writes_through([this](std::string owner, JsonObject values) -> awaitable<settings::Keys> {
-    settings::Keys changed = co_await saving.apply_settings(std::move(owner), std::move(values));
+    settings::Keys changed = co_await settings_saver.apply_settings(std::move(owner), std::move(values));
     co_await until_durable();  // a plug-in may have stored the only login that still works
     co_return changed;
   });
@@ -223,7 +224,7 @@ awaitable<void> CoreServices::close() {
       {"the thumbnails", [this] { return thumbs.close(); }},
       {"the drawing of pictures", [this] { return drawing.close(); }},
       {"the keeping of spare room and memory", [this] { return tidying.stop(); }},
-      {"the spare room", [this] { return pool.run([room = spare_room] { room.give_back(); }); }},
+      {"the spare room", [this] { return pool.run([room = reserved_space] { room.release(); }); }},
       {"the runs", [this] { return runs.shutdown(); }},
       {"the work on people's disks", [this] { return disks.close(); }},
       {"the flushing of the core database", [this] { return core_db_flusher.close(); }},
@@ -291,7 +292,7 @@ ipc::RpcHandler CoreServices::answers_for_tools_of(const std::string& plugin_id)
 
 awaitable<void> CoreServices::fetch_cover(std::string project_id, std::string url) {
   if (co_await covers.fetch(paths.project_dir(project_id), std::move(url))) {
-    announce(project_id, "updated");
+    publish_change(project_id, "updated");
   }
 }
 
@@ -320,7 +321,7 @@ awaitable<JsonObject> CoreServices::capabilities() {
   };
 }
 
-void CoreServices::announce(std::string_view project_id, std::string_view what) {
+void CoreServices::publish_change(std::string_view project_id, std::string_view what) {
   events.publish(PROJECT_CHANGED, {{"project_id", project_id}, {"what", what}});
 }
 

@@ -24,13 +24,13 @@
 #include "qv_core/remembered.hpp"
 #include "qv_core/run/deletions.hpp"
 #include "qv_core/run/file_changes.hpp"
-#include "qv_core/run/files_in_hand.hpp"
+#include "qv_core/run/file_reservations.hpp"
 #include "qv_core/run/manager.hpp"
 #include "qv_core/run/thumb_outcomes.hpp"
-#include "qv_core/settings/saving.hpp"
+#include "qv_core/settings/saver.hpp"
 #include "qv_core/storage/database.hpp"
 #include "qv_core/storage/flusher.hpp"
-#include "qv_core/storage/spare_room.hpp"
+#include "qv_core/storage/reserved_space.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/covers.hpp"
 #include "qv_core/thumbs/queue.hpp"
@@ -58,7 +58,7 @@ class CoreServices {
 
   /// Ends the workers of plug-ins' tools. Called when the core is told to stop, so that no request goes on waiting for
   /// a tool.
-  void call_off_tools() { background.start(agent.workers.close()); }
+  void stop_tools() { background.start(agent.workers.close()); }
 
   /// Stops everything in order, and closes the database last.
   awaitable<void> close();
@@ -93,14 +93,14 @@ class CoreServices {
   awaitable<qv_sdk::text::JsonObject> capabilities();
 
   /// Tells every interface that a project was "created", "updated", "deleted", "trashed" or "restored".
-  void announce(std::string_view project_id, std::string_view what);
+  void publish_change(std::string_view project_id, std::string_view what);
 
   const CorePaths paths;
   const std::uint16_t port;
-  loop::Pool& pool;
+  loop::ThreadPool& pool;
   DiskThreads disks;
 
-  storage::SpareRoom spare_room;
+  storage::ReservedSpace reserved_space;
   storage::Database core_db;
   storage::Flusher core_db_flusher;
   qv_sdk::Sealer sealer;
@@ -108,7 +108,7 @@ class CoreServices {
   engines::EngineStore engines;
   Broadcaster events;
   settings::SettingsService settings;
-  settings::Saving saving;
+  settings::SettingsSaver settings_saver;
   messaging::CommonMethods common_methods;  ///< what any worker may ask of the core
 
   qv_sdk::http::Client http;
@@ -125,7 +125,7 @@ class CoreServices {
   TrashRepository trash;
   bookmarks::Bookmarks bookmarks;
   Lifetime lifetime;
-  run::FilesInHand files_in_hand;
+  run::FileReservations file_reservations;
   run::RunManager runs;
   run::FileChanges files;
   run::Deletions deletions;
@@ -136,8 +136,8 @@ class CoreServices {
   catalog::CatalogUpdater catalog;
   catalog::Submitter submitter;
   catalog::ProjectRecipes project_recipes;
-  loop::BackgroundLoop tidying;  ///< refills the spare room after a full disk, and gives freed memory back
-  loop::TaskGroup background;    ///< owns the tasks that nobody waits for
+  loop::PeriodicTask tidying;  ///< refills the spare room after a full disk, and gives freed memory back
+  loop::TaskGroup background;  ///< owns the tasks that nobody waits for
 
  private:
   bool asks_nothing(std::string_view plugin_id) const;

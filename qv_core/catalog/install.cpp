@@ -6,7 +6,7 @@
 
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/sha256.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/support/logger.hpp"
 
@@ -27,7 +27,8 @@ void write(const fs::path& file, std::string_view bytes) {
 
 void write_downloaded(const fs::path& file, std::string_view bytes, std::string_view sha256) {
   if (const std::string found = sha256_of(bytes); found != sha256) {
-    throw Damaged(fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), found, sha256));
+    throw DamagedDownload(
+        fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), found, sha256));
   }
   write(file, bytes);
 }
@@ -79,7 +80,7 @@ awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path
     throw std::runtime_error(outcome.text);
   }
   if (!co_await sources.pool.run([=] { return is_intact(folder, entry); })) {
-    throw Damaged("its plug-in has changed the files that it was to check");
+    throw DamagedDownload("its plug-in has changed the files that it was to check");
   }
 }
 

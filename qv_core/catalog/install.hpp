@@ -7,7 +7,7 @@
 
 #include "qv_core/catalog/local_catalog.hpp"
 #include "qv_core/mcp/outcome.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core::catalog {
 
@@ -20,7 +20,7 @@ struct Sources {
   std::function<awaitable<mcp::CallOutcome>(std::string plugin_id, std::string tool,
                                             qv_sdk::text::JsonObject arguments)>
       ask;
-  loop::Pool& pool;
+  loop::ThreadPool& pool;
 };
 
 /// Fetches the files of an entry, has its plug-in check them, and installs them. Throws InstallRefused.

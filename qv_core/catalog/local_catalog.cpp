@@ -68,7 +68,7 @@ std::optional<Index> LocalCatalog::last_index() const {
   return envelope ? std::optional(open_index(*envelope, keys_)) : std::nullopt;
 }
 
-LocalCatalog::Last LocalCatalog::last() const {
+LocalCatalog::LastIndex LocalCatalog::last() const {
   try {
     if (std::optional<Index> index = last_index()) {
       return {std::make_shared<const Index>(*std::move(index)), store_.state().etag};
@@ -79,7 +79,8 @@ LocalCatalog::Last LocalCatalog::last() const {
   return {};
 }
 
-LocalCatalog::Changes LocalCatalog::follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh) {
+LocalCatalog::Changes LocalCatalog::follow(const LastIndex& last,
+                                           const std::optional<CatalogService::Envelope>& fresh) {
   const std::scoped_lock lock(changing_);
   Changes changes;
   const std::shared_ptr<const Index> index = fresh ? accept(*fresh) : last.index;

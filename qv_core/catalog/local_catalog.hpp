@@ -58,11 +58,11 @@ class LocalCatalog {
   void begin(const std::filesystem::path& snapshot);
 
   /// The last accepted index, and the ETag that the service gave it.
-  struct Last {
+  struct LastIndex {
     std::shared_ptr<const Index> index{};  ///< null if there is none, or if it is no longer valid
     std::optional<std::string> etag{};
   };
-  Last last() const;
+  LastIndex last() const;
 
   /// What `follow` has removed, and which installed recipes have a newer version that this program can install.
   struct Changes {
@@ -72,7 +72,7 @@ class LocalCatalog {
 
   /// Applies an answer of the service: accepts the fresh index or, without one, goes by `last`, which the service has
   /// confirmed. Removes the recipes that the index no longer lists. A fresh index that is refused changes nothing.
-  Changes follow(const Last& last, const std::optional<CatalogService::Envelope>& fresh);
+  Changes follow(const LastIndex& last, const std::optional<CatalogService::Envelope>& fresh);
 
   /// Returns the entry of the last index if it still has to be installed, and `std::nullopt` if that version or a newer
   /// one is installed. Throws InstallRefused if the index doesn't list it or isn't valid, or if it needs a newer

@@ -30,7 +30,7 @@ class ProjectRecipes {
     Submitter& submitter;
   };
 
-  explicit ProjectRecipes(const Services& core) : core_(core) {}
+  explicit ProjectRecipes(const Services& core) : services_(core) {}
 
   /// Returns what the plug-in says of the recipe: at least its "entry" and "version". The core adds "fix", the result
   /// of `CatalogUpdater::fix_for`. Returns an empty object if the recipe isn't from the catalogue.
@@ -40,9 +40,9 @@ class ProjectRecipes {
   awaitable<void> signal(std::string project_id) const;
 
  private:
-  awaitable<std::optional<std::int64_t>> landed(std::string project_id) const;
+  awaitable<std::optional<std::int64_t>> files_landed(std::string project_id) const;
 
-  const Services core_;
+  const Services services_;
 };
 
 }  // namespace qv_core::catalog

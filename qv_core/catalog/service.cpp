@@ -20,15 +20,15 @@ bool can_be_sent(const std::string& etag) {
   return !etag.empty() && etag.size() <= 1024 && qv_sdk::is_header_value(etag);
 }
 
-awaitable<std::string> read_capped(http::Answer answer, std::size_t most, std::string what) {
+awaitable<std::string> read_capped(http::Response answer, std::size_t most, std::string what) {
   try {
     co_return co_await http::read_all(std::move(answer), most);
-  } catch (const http::Failure& failure) {
-    if (failure.trouble() != http::Trouble::ANSWER) {
+  } catch (const http::RequestError& failure) {
+    if (failure.trouble() != http::ErrorKind::RESPONSE) {
       throw;
     }
   }
-  throw Damaged(fmt::format("{} is over {} bytes", what, most));
+  throw DamagedDownload(fmt::format("{} is over {} bytes", what, most));
 }
 
 }  // namespace
@@ -39,11 +39,11 @@ awaitable<std::optional<CatalogService::Envelope>> CatalogService::index(std::op
   if (is_conditional) {
     request.headers.push_back({"If-None-Match", *etag});
   }
-  http::Answer answer = (co_await http::follow(client_, std::move(request))).answer;
+  http::Response answer = (co_await http::follow(client_, std::move(request))).response;
   if (is_conditional && answer.status() == 304) {
     co_return std::nullopt;
   }
-  answer = http::successful(std::move(answer));
+  answer = http::require_success(std::move(answer));
   const auto tag = answer.header("etag");
   Envelope envelope{.etag = tag ? std::optional<std::string>(*tag) : std::nullopt};
   envelope.bytes = co_await read_capped(std::move(answer), MAX_ENVELOPE, "the index");

@@ -10,13 +10,13 @@
 namespace qv_core::catalog {
 
 /// The data that has arrived isn't what was asked for.
-class Damaged : public std::runtime_error {
+class DamagedDownload : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
 /// A client of the service that publishes the catalogue. It doesn't look into what the service sends. Every function
-/// throws http::Failure, and Damaged for an answer that is too large.
+/// throws http::Failure, and DamagedDownload for an answer that is too large.
 class CatalogService {
  public:
   struct Envelope {

@@ -68,8 +68,8 @@ awaitable<void> Submitter::post(std::string_view path, text::JsonObject message,
     http::Request request = outside::request(base_url_ + std::string(path));
     request.headers.push_back({"Content-Type", "application/json"});
     request.body = text::write_any_json(std::move(message), text::COMPACT);
-    status = (co_await http::follow(client_, std::move(request), http::Redirects::STAY_SECURE)).answer.status();
-  } catch (const http::Failure& failure) {
+    status = (co_await http::follow(client_, std::move(request), http::Redirects::STAY_SECURE)).response.status();
+  } catch (const http::RequestError& failure) {
     LOG.warning("catalogue {} not sent: {}", what, failure.what());
     throw SubmitFailed(fmt::format("{}: {}", what, failure.what()));
   }

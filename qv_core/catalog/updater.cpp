@@ -8,7 +8,7 @@
 
 #include "qv_core/daily.hpp"
 #include "qv_sdk/loop/closing.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::catalog {
@@ -31,39 +31,41 @@ struct CatalogUpdater::Install {
 };
 
 CatalogUpdater::CatalogUpdater(Services core)
-    : core_(std::move(core)),
-      tasks_(core_.executor, "the installs of recipes"),
-      rhythm_("catalog-update", core_.clock, [this] { return beat(); }, {{LOG, "The catalogue check failed"}}) {}
+    : services_(std::move(core)),
+      tasks_(services_.executor, "the installs of recipes"),
+      daily_check_("catalog-update", services_.clock, [this] { return check_if_due(); },
+                   {{LOG, "The catalogue check failed"}}) {}
 
 void CatalogUpdater::start() {
-  if (!core_.local->has_keys()) {
+  if (!services_.local->has_keys()) {
     LOG.info("Catalogue: this build carries no catalogue key; the catalogue is not checked");
   }
   tasks_.start(begin());
 }
 
 awaitable<void> CatalogUpdater::begin() {
-  co_await core_.sources.pool.run([local = core_.local, snapshot = core_.sources.snapshot] { local->begin(snapshot); });
+  co_await services_.sources.pool.run(
+      [local = services_.local, snapshot = services_.sources.snapshot] { local->begin(snapshot); });
   has_begun_ = true;
   beginning_.notify();
-  if (core_.local->has_keys()) {
-    rhythm_.start(core_.executor);
+  if (services_.local->has_keys()) {
+    daily_check_.start(services_.executor);
   }
 }
 
 awaitable<void> CatalogUpdater::stop() {
   return loop::close_in_order({
       {"the installs of recipes", [this] { return loop::stop_background(tasks_); }},
-      {"the checks of the catalogue", [this] { return rhythm_.stop(); }},
+      {"the checks of the catalogue", [this] { return daily_check_.stop(); }},
   });
 }
 
-awaitable<ClockSeconds> CatalogUpdater::beat() {
-  if (core_.enabled() && due_in() == RealSeconds::zero()) {
-    last_check_ = {core_.now(), core_.clock.monotonic()};
+awaitable<ClockSeconds> CatalogUpdater::check_if_due() {
+  if (services_.enabled() && due_in() == RealSeconds::zero()) {
+    last_check_ = {services_.now(), services_.clock.monotonic()};
     co_await check();
   }
-  co_return nap_within_day(core_.enabled() ? due_in() : DAY);
+  co_return nap_within_day(services_.enabled() ? due_in() : DAY);
 }
 
 /// Returns the time until the next check. A day in which the core was awake throughout is over, even if the wall clock
@@ -72,33 +74,33 @@ RealSeconds CatalogUpdater::due_in() const {
   if (!last_check_) {
     return {};
   }
-  const RealSeconds awake((core_.clock.monotonic() - last_check_->awake).count());
-  return std::min(left_of_day(last_check_->began, core_.now()), std::max<RealSeconds>(DAY - awake, {}));
+  const RealSeconds awake((services_.clock.monotonic() - last_check_->awake).count());
+  return std::min(left_of_day(last_check_->began, services_.now()), std::max<RealSeconds>(DAY - awake, {}));
 }
 
 awaitable<void> CatalogUpdater::check() {
-  const Sources& sources = core_.sources;
-  const LocalCatalog::Last last = co_await sources.pool.run([local = core_.local] { return local->last(); });
+  const Sources& sources = services_.sources;
+  const LocalCatalog::LastIndex last = co_await sources.pool.run([local = services_.local] { return local->last(); });
   std::optional<CatalogService::Envelope> fresh;
   try {
     fresh = co_await sources.service.index(last.etag);
-  } catch (const http::Failure& failure) {
+  } catch (const http::RequestError& failure) {
     is_reachable_ = false;
     LOG.info("Catalogue: no index this time: {}", failure.what());
     co_return;
-  } catch (const Damaged& error) {
+  } catch (const DamagedDownload& error) {
     is_reachable_ = true;
     LOG.warning("Catalogue: the index is not taken: {}", error.what());
     co_return;
   }
-  auto follow =
-      sources.pool.run([local = core_.local, last, fresh = std::move(fresh)] { return local->follow(last, fresh); });
+  auto follow = sources.pool.run(
+      [local = services_.local, last, fresh = std::move(fresh)] { return local->follow(last, fresh); });
   // Not before: a client that waits for this expects the number of the new index.
   const LocalCatalog::Changes changes = co_await loop::finally(std::move(follow), [this]() -> awaitable<void> {
     is_reachable_ = true;
     co_return;
   });
-  announce(changes.withdrawn);
+  publish_change(changes.withdrawn);
   for (const auto& [plugin_id, entry] : changes.outdated) {
     try {
       co_await install(plugin_id, entry);
@@ -114,7 +116,7 @@ awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry
   const auto [place, is_new] = installs_.try_emplace(key);
   if (is_new) {
     place->second = std::make_shared<Install>();
-    if (!tasks_.start(carry_out(key, place->second))) {
+    if (!tasks_.start(run_install(key, place->second))) {
       installs_.erase(place);
       throw InstallRefused(CLOSING);
     }
@@ -126,9 +128,9 @@ awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry
   }
 }
 
-awaitable<void> CatalogUpdater::carry_out(LocalCatalog::Key key, std::shared_ptr<Install> install) {
+awaitable<void> CatalogUpdater::run_install(LocalCatalog::Key key, std::shared_ptr<Install> install) {
   try {
-    co_await bring(key);
+    co_await fetch_and_install(key);
   } catch (const std::exception&) {
     install->failure = std::current_exception();
     if (loop::is_cancellation(install->failure)) {  // the install was cancelled, not those who wait for it
@@ -142,17 +144,17 @@ awaitable<void> CatalogUpdater::carry_out(LocalCatalog::Key key, std::shared_ptr
 
 /// Installs the recipe if it is missing. There may be a newer index by the end of that, so it looks again until nothing
 /// is missing.
-awaitable<void> CatalogUpdater::bring(LocalCatalog::Key key) {
+awaitable<void> CatalogUpdater::fetch_and_install(LocalCatalog::Key key) {
   const auto missing = [&] {
-    return core_.sources.pool.run([local = core_.local, key] { return local->missing(key); });
+    return services_.sources.pool.run([local = services_.local, key] { return local->missing(key); });
   };
   std::optional<Entry> entry = co_await missing();
   while (entry) {
     const std::int64_t tried = entry->version;
     std::exception_ptr refusal;
     try {
-      co_await catalog::install(core_.sources, core_.local, *std::move(entry));
-      announce({key.first});
+      co_await catalog::install(services_.sources, services_.local, *std::move(entry));
+      publish_change({key.first});
     } catch (const InstallRefused&) {
       refusal = std::current_exception();
     }
@@ -163,12 +165,12 @@ awaitable<void> CatalogUpdater::bring(LocalCatalog::Key key) {
   }
 }
 
-void CatalogUpdater::announce(const Plugins& changed) const {
+void CatalogUpdater::publish_change(const Plugins& changed) const {
   if (changed.empty()) {
     return;
   }
   try {
-    core_.changed(changed);
+    services_.changed(changed);
   } catch (const std::exception&) {
     LOG.because(std::current_exception())
         .error("Catalogue: the change to {} was not announced", fmt::join(changed, ", "));
@@ -177,9 +179,10 @@ void CatalogUpdater::announce(const Plugins& changed) const {
 
 awaitable<JsonObject> CatalogUpdater::status() const {
   const std::optional<bool> is_reachable = is_reachable_;  // before the state, which is then as new at least
-  const CatalogStore::State state = co_await core_.sources.pool.run([local = core_.local] { return local->state(); });
+  const CatalogStore::State state =
+      co_await services_.sources.pool.run([local = services_.local] { return local->state(); });
   co_return JsonObject{
-      {"enabled", core_.local->has_keys() && core_.enabled()},
+      {"enabled", services_.local->has_keys() && services_.enabled()},
       {"number", state.number == 0 ? Json() : Json(state.number)},
       {"checked_at", state.checked_at},
       {"reachable", is_reachable},
@@ -187,8 +190,9 @@ awaitable<JsonObject> CatalogUpdater::status() const {
 }
 
 awaitable<Json> CatalogUpdater::fix_for(std::string plugin_id, std::string entry, std::int64_t version) const {
-  return core_.sources.pool.run([local = core_.local, plugin_id = std::move(plugin_id), entry = std::move(entry),
-                                 version] { return local->fix_for(plugin_id, entry, version); });
+  return services_.sources.pool.run([local = services_.local, plugin_id = std::move(plugin_id),
+                                     entry = std::move(entry),
+                                     version] { return local->fix_for(plugin_id, entry, version); });
 }
 
 }  // namespace qv_core::catalog

@@ -40,7 +40,7 @@ class CatalogUpdater {
   void start();
 
   /// Call this when the result of `enabled` may have changed.
-  void wake() { rhythm_.wake(); }
+  void wake() { daily_check_.wake(); }
 
   awaitable<void> stop();
 
@@ -62,21 +62,21 @@ class CatalogUpdater {
   };
 
   awaitable<void> begin();
-  awaitable<ClockSeconds> beat();
+  awaitable<ClockSeconds> check_if_due();
   RealSeconds due_in() const;
   awaitable<void> check();
-  awaitable<void> carry_out(LocalCatalog::Key key, std::shared_ptr<Install> install);
-  awaitable<void> bring(LocalCatalog::Key key);
-  void announce(const Plugins& changed) const;
+  awaitable<void> run_install(LocalCatalog::Key key, std::shared_ptr<Install> install);
+  awaitable<void> fetch_and_install(LocalCatalog::Key key);
+  void publish_change(const Plugins& changed) const;
 
-  const Services core_;
+  const Services services_;
   bool has_begun_ = false;
   loop::Condition beginning_;
   std::optional<bool> is_reachable_;  ///< in the last check, once its result is stored; empty before the first
   std::optional<CheckTime> last_check_;
   std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< those under way
   loop::TaskGroup tasks_;
-  loop::BackgroundLoop rhythm_;
+  loop::PeriodicTask daily_check_;
 };
 
 }  // namespace qv_core::catalog

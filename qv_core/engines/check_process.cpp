@@ -47,8 +47,8 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
                                        .output = output_pipe->writing.number(),
                                        .errors = error_pipe->writing.number(),
                                        .in_background = true});
-  loop::Watched output(executor, std::move(output_pipe->reading));
-  loop::Watched errors(executor, std::move(error_pipe->reading));
+  loop::AsyncDescriptor output(executor, std::move(output_pipe->reading));
+  loop::AsyncDescriptor errors(executor, std::move(error_pipe->reading));
   output_pipe.reset();  // only the process holds the other ends now, so that its end is seen
   error_pipe.reset();
 
@@ -60,7 +60,7 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
   co_await loop::with_limit(loop::all(std::move(reading)), until_silent(process, deadline));
   if (!co_await process.wait(deadline)) {
     co_await ipc::force_kill_process(process);
-    throw Hung(fmt::format("no end within {} s", timeout.count()));
+    throw CheckTimedOut(fmt::format("no end within {} s", timeout.count()));
   }
   finished.code = process.poll().value();
   finished.output = text::replace_invalid(finished.output);

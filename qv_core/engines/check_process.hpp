@@ -20,15 +20,15 @@ struct FinishedCheck {
 };
 
 /// The process didn't end in time, and was killed.
-class Hung : public std::runtime_error {
+class CheckTimedOut : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
 /// Runs a command with the processor time that the core and its workers leave, and returns once it has ended. The
 /// process is killed if it takes longer than `timeout`, or if the waiting task is cancelled. The programs that it has
-/// started end with it, unless they have left its process group. Throws Hung, and a std::system_error if it can't be
-/// started.
+/// started end with it, unless they have left its process group. Throws CheckTimedOut, and a std::system_error if it
+/// can't be started.
 awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::Environment environment,
                                    RealSeconds timeout);
 

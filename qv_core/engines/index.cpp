@@ -62,7 +62,7 @@ std::optional<WheelFile> wheel_from(const Json& entry, std::string_view package,
       .requires_python = needed == nullptr || text::is_blank(*needed) ? std::nullopt : std::optional(*needed),
       .pure = name->is_pure,
       .size = size == nullptr ? std::nullopt : std::optional(*size)};
-} catch (const http::Failure&) {  // its address isn't valid
+} catch (const http::RequestError&) {  // its address isn't valid
   return std::nullopt;
 }
 
@@ -93,25 +93,25 @@ std::vector<Version> readable(const std::vector<std::string>& texts) {
 
 std::string index_url() { return outside::service_url(INDEX_URL_ENV, PUBLIC_INDEX); }
 
-awaitable<Listing> fetch_listing(http::Client& client, loop::Pool& pool, std::string index, std::string package) {
+awaitable<Listing> fetch_listing(http::Client& client, loop::ThreadPool& pool, std::string index, std::string package) {
   package = qv_sdk::packaging::canonical_package(package);
   const std::string page = fmt::format("{}/{}/", text::trim_end(index, "/"), package);
   try {
     http::Request request = outside::request(page);
     request.headers.push_back({"Accept", std::string(SIMPLE_JSON)});
-    http::Followed followed = co_await http::follow(client, std::move(request), http::Redirects::STAY_SECURE);
-    const int status = followed.answer.status();
+    http::FinalResponse followed = co_await http::follow(client, std::move(request), http::Redirects::STAY_SECURE);
+    const int status = followed.response.status();
     if (status == 404) {
       throw PackageNotListed(fmt::format("{}: the index has no {}", page, package));
     }
     if (status >= 400) {
-      throw http::Failure(http::Trouble::ANSWER, fmt::format("the index answered {}", status));
+      throw http::RequestError(http::ErrorKind::RESPONSE, fmt::format("the index answered {}", status));
     }
-    std::string body = co_await http::read_all(std::move(followed.answer), LONGEST_LISTING);
+    std::string body = co_await http::read_all(std::move(followed.response), LONGEST_LISTING);
     co_return co_await pool.run([body = std::move(body), package, base = std::move(followed.url)]() mutable {
       return read_listing(std::move(body), package, base);
     });
-  } catch (const http::Failure& failure) {
+  } catch (const http::RequestError& failure) {
     throw IndexUnreachable(fmt::format("{}: {}", page, failure.what()));
   }
 }
@@ -121,11 +121,11 @@ Listing read_listing(std::string body, std::string_view package, const std::stri
   try {
     answer = text::read_json(text::json_in_utf8(std::move(body)));
   } catch (const text::JsonError& error) {
-    throw http::Failure(http::Trouble::ANSWER, fmt::format("not JSON ({})", error.what()));
+    throw http::RequestError(http::ErrorKind::RESPONSE, fmt::format("not JSON ({})", error.what()));
   }
   const auto* const entries = answer["files"].get_if<text::JsonArray>();
   if (entries == nullptr) {
-    throw http::Failure(http::Trouble::ANSWER, "no list of files in the answer");
+    throw http::RequestError(http::ErrorKind::RESPONSE, "no list of files in the answer");
   }
   Listing listing;
   for (const Json& entry : *entries) {

@@ -9,7 +9,7 @@
 
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/http/client.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/packaging/version.hpp"
 #include "qv_sdk/text/dates.hpp"
@@ -52,7 +52,7 @@ std::string index_url();
 
 /// Asks the index for a package's wheels. Leaves out those of which the index doesn't say enough. Throws
 /// IndexUnreachable and PackageNotListed.
-awaitable<Listing> fetch_listing(qv_sdk::http::Client& client, loop::Pool& pool, std::string index,
+awaitable<Listing> fetch_listing(qv_sdk::http::Client& client, loop::ThreadPool& pool, std::string index,
                                  std::string package);
 
 /// Parses the answer of the index for a package. `url` is the address that it came from, to which its links may be

@@ -152,12 +152,12 @@ std::vector<std::string> refused_versions(const PluginState& state, std::string_
   return versions;
 }
 
-std::vector<Retired> retire(PluginState& state, const std::string& package, std::string why) {
+std::vector<RetiredCopy> retire(PluginState& state, const std::string& package, std::string why) {
   const ActiveCopy* const copy = state.active.find(package);
   if (copy == nullptr) {
     return {};
   }
-  std::vector<Retired> gone = {{package, copy->version, std::move(why)}};
+  std::vector<RetiredCopy> gone = {{package, copy->version, std::move(why)}};
   state.active.erase(package);
   std::vector<std::string> companions;
   for (const auto& [name, other] : state.active) {

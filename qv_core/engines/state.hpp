@@ -47,7 +47,7 @@ qv_sdk::text::JsonObject versions_beside(const PluginState& state, std::string_v
 /// their return would bring back the refused version, again and again.
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package);
 
-struct Retired {
+struct RetiredCopy {
   std::string package;
   std::string version;
   std::string why;
@@ -55,7 +55,7 @@ struct Retired {
 
 /// Removes the package's copy from `state.active`, if there is one, and with it those that were tried out beside it:
 /// they may not get along with the version that the plug-in ships. Returns all that were removed.
-std::vector<Retired> retire(PluginState& state, const std::string& package, std::string why);
+std::vector<RetiredCopy> retire(PluginState& state, const std::string& package, std::string why);
 
 /// The file exists but can't be read. It must never pass for a missing one: the copies that work would be removed.
 class UnreadableState : public std::runtime_error {

@@ -110,9 +110,9 @@ Lease EngineStore::lease(const Manifest& manifest, const std::vector<fs::path>& 
     return Lease();
   }
   for (const fs::path& archive : copies) {
-    ++(*held_)[archive.parent_path()];
+    ++(*lease_counts_)[archive.parent_path()];
   }
-  const auto give_back = [held = held_, copies] {
+  const auto give_back = [held = lease_counts_, copies] {
     for (const fs::path& archive : copies) {
       if (--(*held)[archive.parent_path()] == 0) {
         held->erase(archive.parent_path());
@@ -174,13 +174,13 @@ void EngineStore::activate(const std::string& plugin_id, std::string_view packag
 
 void EngineStore::deactivate(const std::string& plugin_id, std::string_view package, std::string_view why) {
   PluginState state = read(plugin_id);
-  const std::vector<Retired> gone = retire(state, std::string(package), std::string(why));
+  const std::vector<RetiredCopy> gone = retire(state, std::string(package), std::string(why));
   if (gone.empty()) {
     return;
   }
   state.checked_at.reset();  // the index may offer something between this version and the shipped one
   write(plugin_id, state);
-  for (const Retired& copy : gone) {
+  for (const RetiredCopy& copy : gone) {
     LOG.warning("Engine {} of {}: {} is no longer used, {}", copy.package, plugin_id, copy.version, copy.why);
   }
   changed_(plugin_id);
@@ -252,7 +252,7 @@ void EngineStore::remove_all_but(const std::set<std::string>& plugin_ids) {
       continue;
     }
     if (begins_with(folder, TRASH_PREFIX)) {
-      later_([folder] { remove_tree(folder); });
+      run_in_background_([folder] { remove_tree(folder); });
     } else if (!begins_with(folder, ".") && !plugin_ids.contains(plugin_id) && !is_held_inside(folder)) {
       LOG.info("Engines of {}: the plugin declares none now, its copies go", plugin_id);
       remove_folder(folder);
@@ -262,7 +262,7 @@ void EngineStore::remove_all_but(const std::set<std::string>& plugin_ids) {
 }
 
 bool EngineStore::is_held_inside(const fs::path& folder) const {
-  return std::ranges::any_of(*held_, [&](const auto& entry) { return entry.first.parent_path() == folder; });
+  return std::ranges::any_of(*lease_counts_, [&](const auto& entry) { return entry.first.parent_path() == folder; });
 }
 
 void EngineStore::settle_plugin(const Manifest& manifest) {
@@ -287,7 +287,7 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
     }
   }
   for (const auto& [package, reason] : stale) {
-    for (const Retired& copy : retire(state, package, reason)) {
+    for (const RetiredCopy& copy : retire(state, package, reason)) {
       LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.why);
     }
   }
@@ -331,7 +331,7 @@ void EngineStore::sweep(std::string_view plugin_id, const PluginState& state) {
     }
     std::error_code unknown;
     if (begins_with(entry, TRASH_PREFIX) || (!fs::is_directory(entry, unknown) && is_left_over(entry))) {
-      later_([entry] { remove_tree(entry); });
+      run_in_background_([entry] { remove_tree(entry); });
     } else if (fs::is_directory(entry, unknown)) {
       remove_folder(entry);
     }
@@ -340,7 +340,7 @@ void EngineStore::sweep(std::string_view plugin_id, const PluginState& state) {
 
 void EngineStore::write(std::string_view plugin_id, const PluginState& state) {
   write_state(plugin_dir(plugin_id), state);
-  later_([file = plugin_dir(plugin_id) / STATE_FILE] { flush(file); });
+  run_in_background_([file = plugin_dir(plugin_id) / STATE_FILE] { flush(file); });
 }
 
 /// Renames the folder and removes it later, so that its name is free at once and nobody finds half a copy under it.
@@ -353,7 +353,7 @@ void EngineStore::remove_folder(const fs::path& folder) {
     LOG.info("{} stays until the next sweep: {}", folder.string(), error.message());
     return;
   }
-  later_([trash] { remove_tree(trash); });
+  run_in_background_([trash] { remove_tree(trash); });
 }
 
 }  // namespace qv_core::engines

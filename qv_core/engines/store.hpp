@@ -31,17 +31,17 @@ using Manifests = std::vector<std::shared_ptr<const qv_sdk::Manifest>>;
 /// since a worker imports parts of an engine for as long as it lives.
 ///
 /// Belongs to the loop's thread. Every function is short and runs uninterrupted; folders that may be large are removed
-/// through `Later`.
+/// through `RunInBackground`.
 class EngineStore final : public Leases {
  public:
   /// Runs work on another thread, since it blocks on the disk. Nobody waits for its end.
-  using Later = std::function<void(std::function<void()>)>;
+  using RunInBackground = std::function<void(std::function<void()>)>;
 
   /// Called with a plug-in whose engines have changed.
   using Changed = std::function<void(const std::string& plugin_id)>;
 
-  EngineStore(std::filesystem::path root, Later later, Changed changed)
-      : root_(std::move(root)), later_(std::move(later)), changed_(std::move(changed)) {}
+  EngineStore(std::filesystem::path root, RunInBackground later, Changed changed)
+      : root_(std::move(root)), run_in_background_(std::move(later)), changed_(std::move(changed)) {}
 
   /// Returns a plug-in's state. Throws UnreadableState, as do the functions below that change the state, except for
   /// `settle`. Those also throw a std::filesystem::filesystem_error if it can't be written, and then nothing has
@@ -105,7 +105,7 @@ class EngineStore final : public Leases {
   std::vector<std::filesystem::path> archives_in(PluginState state, std::string_view plugin_id,
                                                  const std::vector<std::filesystem::path>& without) const;
   bool has_archive(std::string_view plugin_id, const ActiveCopy& copy) const;
-  bool is_held(const std::filesystem::path& folder) const { return held_->contains(folder); }
+  bool is_held(const std::filesystem::path& folder) const { return lease_counts_->contains(folder); }
   bool is_held_inside(const std::filesystem::path& folder) const;
   void settle_plugin(const qv_sdk::Manifest& manifest);
   void remove_all_but(const std::set<std::string>& plugin_ids);
@@ -114,13 +114,13 @@ class EngineStore final : public Leases {
   void write(std::string_view plugin_id, const PluginState& state);
   void remove_folder(const std::filesystem::path& folder);
 
-  using Held = std::map<std::filesystem::path, int>;
+  using LeaseCounts = std::map<std::filesystem::path, int>;
 
   std::filesystem::path root_;
-  Later later_;
+  RunInBackground run_in_background_;
   Changed changed_;
-  std::shared_ptr<Held> held_ =
-      std::make_shared<Held>();  ///< how many leases each copy has; they may outlast the store
+  std::shared_ptr<LeaseCounts> lease_counts_ =
+      std::make_shared<LeaseCounts>();  ///< how many leases each copy has; they may outlast the store
   std::uint64_t settlings_ = 0;
   std::map<std::string, std::string> releases_;  ///< the plug-ins' own versions when last settled
   qv_sdk::Claims<> installing_;                  ///< paths

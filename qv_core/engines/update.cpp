@@ -13,7 +13,7 @@
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/engine.hpp"
 #include "qv_sdk/http/fetch.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/platform/disks.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/platform/private_files.hpp"
@@ -35,9 +35,9 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 constexpr RealSeconds PACK_TIMEOUT{300.0};
 
 /// Writes a download to a file, and compares it with what the index has said of it.
-class Arrival {
+class WheelDownload {
  public:
-  Arrival(WheelFile wheel, const fs::path& path) : wheel_(std::move(wheel)), file_(path, File::Use::CREATE) {}
+  WheelDownload(WheelFile wheel, const fs::path& path) : wheel_(std::move(wheel)), file_(path, File::Use::CREATE) {}
 
   /// Throws as soon as more bytes arrive than the index said.
   void add(std::string_view bytes) {
@@ -59,7 +59,7 @@ class Arrival {
   }
 
  private:
-  [[noreturn]] static void refuse(const std::string& why) { throw http::Failure(http::Trouble::ANSWER, why); }
+  [[noreturn]] static void refuse(const std::string& why) { throw http::RequestError(http::ErrorKind::RESPONSE, why); }
   [[noreturn]] void refuse_size() const {
     refuse(fmt::format("{} bytes arrived, the index said {}", count_, *wheel_.size));
   }
@@ -71,9 +71,9 @@ class Arrival {
 };
 
 /// Writes the file piece by piece, so that a large one takes no more memory than a small one.
-awaitable<void> download(http::Client& client, loop::Pool& pool, WheelFile wheel, fs::path path) {
-  http::Answer answer = co_await http::get(client, outside::request(wheel.url));
-  const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<Arrival>(wheel, path); });
+awaitable<void> download(http::Client& client, loop::ThreadPool& pool, WheelFile wheel, fs::path path) {
+  http::Response answer = co_await http::get(client, outside::request(wheel.url));
+  const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<WheelDownload>(wheel, path); });
   for (std::string some; !(some = co_await answer.read()).empty();) {
     co_await pool.run([arrival, some = std::move(some)] { arrival->add(some); });
   }
@@ -95,12 +95,12 @@ std::string on_one_line(std::string_view errors) {
 }
 
 /// The install of one version. It refers to the constructor's arguments, which must outlive it.
-class Installing {
+class Installation {
  public:
   /// `settlings` is `EngineStore::settlings` from before the index was asked. If it has changed in the end, the result
   /// isn't used.
-  Installing(const UpdateServices& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
-      : core_(core),
+  Installation(const UpdateServices& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
+      : services_(core),
         engine_(engine),
         wheel_(wheel),
         version_(wheel.version.text()),
@@ -110,11 +110,11 @@ class Installing {
   awaitable<void> run(const fs::path& plugin_dir, Instant now) {
     try {
       conclude(co_await loop::finally(fetch_and_check(plugin_dir), [this] { return clean_up(); }), now);
-    } catch (const http::Failure& failure) {
+    } catch (const http::RequestError& failure) {
       LOG.warning("Engine {} of {}: {} did not download: {}", engine_.package, engine_.plugin_id, version_,
                   failure.what());
-    } catch (const Hung&) {
-      core_.store.discard(files_.copy);
+    } catch (const CheckTimedOut&) {
+      services_.store.discard(files_.copy);
       LOG.warning("Engine {} of {}: the check of {} did not finish in {:.0f} s", engine_.package, engine_.plugin_id,
                   version_, PACK_TIMEOUT.count());
     }
@@ -122,27 +122,27 @@ class Installing {
 
  private:
   awaitable<FinishedCheck> fetch_and_check(const fs::path& plugin_dir) {
-    co_await core_.pool.run([home = files_.copy.parent_path()] { qv_sdk::platform::create_private_folder(home); });
-    co_await download(core_.http, core_.pool, wheel_, files_.wheel);
+    co_await services_.pool.run([home = files_.copy.parent_path()] { qv_sdk::platform::create_private_folder(home); });
+    co_await download(services_.http, services_.pool, wheel_, files_.wheel);
     const Request request{.wheel = files_.wheel,
                           .out = files_.copy,
                           .plugin_dir = plugin_dir,
                           .package = engine_.package,
                           .version = version_,
-                          .replaced = version_in_use(core_.store.read(engine_.plugin_id), engine_.package),
+                          .replaced = version_in_use(services_.store.read(engine_.plugin_id), engine_.package),
                           .extras = engine_.extras};
-    co_await core_.pool.run([request, file = files_.request] { request.write(file); });
+    co_await services_.pool.run([request, file = files_.request] { request.write(file); });
     FinishedCheck finished = co_await run_check(
         pack_engine_command(files_.request),
-        environment_of_check(core_.store.archives_beside(engine_.plugin_id, engine_.package)), PACK_TIMEOUT);
+        environment_of_check(services_.store.archives_beside(engine_.plugin_id, engine_.package)), PACK_TIMEOUT);
     if (finished.code == 0) {  // a power cut must not empty files of a copy that is in use
-      co_await core_.pool.run([copy = files_.copy] { qv_sdk::platform::flush_disk_of(copy); });
+      co_await services_.pool.run([copy = files_.copy] { qv_sdk::platform::flush_disk_of(copy); });
     }
     co_return finished;
   }
 
   awaitable<void> clean_up() {
-    return core_.pool.run([wheel = files_.wheel, request = files_.request] {
+    return services_.pool.run([wheel = files_.wheel, request = files_.request] {
       std::error_code harmless;  // the next sweep removes what stays
       fs::remove(wheel, harmless);
       fs::remove(request, harmless);
@@ -150,19 +150,19 @@ class Installing {
   }
 
   void conclude(const FinishedCheck& finished, Instant now) {
-    const bool is_outdated = core_.store.settlings() != settlings_;
+    const bool is_outdated = services_.store.settlings() != settlings_;
     if (!is_outdated && finished.code == 0 && fs::is_regular_file(files_.copy / ARCHIVE_NAME)) {
-      core_.store.activate(engine_.plugin_id, engine_.package,
-                           {.version = version_,
-                            .folder = files_.copy.filename().string(),
-                            .sha256 = wheel_.sha256,
-                            .uploaded_at = utc_stamp(wheel_.uploaded_at),
-                            .installed_at = utc_stamp(now)});
+      services_.store.activate(engine_.plugin_id, engine_.package,
+                               {.version = version_,
+                                .folder = files_.copy.filename().string(),
+                                .sha256 = wheel_.sha256,
+                                .uploaded_at = utc_stamp(wheel_.uploaded_at),
+                                .installed_at = utc_stamp(now)});
       return;
     }
-    core_.store.discard(files_.copy);
+    services_.store.discard(files_.copy);
     if (!is_outdated && finished.code == REFUSED) {
-      core_.store.reject(engine_.plugin_id, engine_.package, version_, refusal_in(finished.output), now);
+      services_.store.reject(engine_.plugin_id, engine_.package, version_, refusal_in(finished.output), now);
       return;
     }
     LOG.warning("Engine {} of {}: the check of {} failed with {}: {}", engine_.package, engine_.plugin_id, version_,
@@ -170,7 +170,7 @@ class Installing {
                 is_outdated ? "the plugins or their engines have changed meanwhile" : on_one_line(finished.errors));
   }
 
-  const UpdateServices& core_;
+  const UpdateServices& services_;
   const Engine& engine_;
   const WheelFile& wheel_;
   const std::string version_;
@@ -196,7 +196,7 @@ awaitable<void> look(const UpdateServices& core, const Engine& engine, const fs:
   const auto wheel = co_await core.pool.run(  // on the pool, since there may be many files
       [listing = std::move(listing), wanted] { return newest(listing, wanted); });
   if (wheel) {
-    co_await Installing(core, engine, *wheel, settlings).run(plugin_dir, now);
+    co_await Installation(core, engine, *wheel, settlings).run(plugin_dir, now);
   }
 }
 

@@ -7,7 +7,7 @@
 #include "qv_core/engines/store.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_sdk/http/client.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core::engines {
 
@@ -15,7 +15,7 @@ namespace qv_core::engines {
 struct UpdateServices {
   EngineStore& store;
   qv_sdk::http::Client& http;
-  loop::Pool& pool;
+  loop::ThreadPool& pool;
   std::string index;  ///< address of the package index
 };
 

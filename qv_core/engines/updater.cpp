@@ -16,17 +16,18 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 }  // namespace
 
 EngineUpdater::EngineUpdater(Services core)
-    : core_(std::move(core)),
-      rhythm_("engine-update", core_.clock, [this] { return turn(); }, {{LOG, "The engine check failed"}}) {}
+    : services_(std::move(core)),
+      daily_check_("engine-update", services_.clock, [this] { return check_if_due(); },
+                   {{LOG, "The engine check failed"}}) {}
 
-awaitable<ClockSeconds> EngineUpdater::turn() {
+awaitable<ClockSeconds> EngineUpdater::check_if_due() {
   co_await check_what_is_due();
-  co_return nap_within_day(core_.enabled() ? next_due() : DAY);
+  co_return nap_within_day(services_.enabled() ? next_due() : DAY);
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
   // A check may take minutes. The setting and the plug-ins may have changed by then.
-  while (const auto manifest = core_.enabled() ? first_due() : nullptr) {
+  while (const auto manifest = services_.enabled() ? first_due() : nullptr) {
     co_await check(*manifest);
   }
 }
@@ -39,12 +40,12 @@ std::shared_ptr<const qv_sdk::Manifest> EngineUpdater::first_due() const {
 }
 
 awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
-  const std::uint64_t settlings = core_.store.settlings();
+  const std::uint64_t settlings = services_.store.settlings();
   try {
     for (const Engine& engine : engines_of(manifest)) {
-      co_await core_.update(engine, manifest.directory, core_.now());
-      if (!core_.enabled() ||
-          core_.store.settlings() != settlings) {  // then the check isn't complete, or the plug-in may have changed
+      co_await services_.update(engine, manifest.directory, services_.now());
+      if (!services_.enabled() ||
+          services_.store.settlings() != settlings) {  // then the check isn't complete, or the plug-in may have changed
         co_return;
       }
     }
@@ -53,16 +54,16 @@ awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
     LOG.because(std::current_exception()).error("The engine check of {} failed", manifest.id);
   }
   try {
-    core_.store.note_check(manifest.id, core_.now());
+    services_.store.note_check(manifest.id, services_.now());
     unwritten_.erase(manifest.id);
   } catch (const std::runtime_error& error) {
-    unwritten_[manifest.id] = core_.now();
+    unwritten_[manifest.id] = services_.now();
     LOG.warning("Engines of {}: the time of the check is not written: {}", manifest.id, error.what());
   }
 }
 
 Manifests EngineUpdater::declaring() const {
-  Manifests manifests = core_.manifests();
+  Manifests manifests = services_.manifests();
   std::erase_if(manifests, [](const auto& manifest) { return manifest->engine_updates.empty(); });
   return manifests;
 }
@@ -71,12 +72,12 @@ Manifests EngineUpdater::declaring() const {
 std::optional<RealSeconds> EngineUpdater::due_in(std::string_view plugin_id) const {
   std::optional<Instant> last;
   try {
-    last = parse_iso(core_.store.read(plugin_id).checked_at);
+    last = parse_iso(services_.store.read(plugin_id).checked_at);
   } catch (const UnreadableState&) {
     return std::nullopt;
   }
   const auto unwritten = unwritten_.find(plugin_id);
-  return left_of_day(unwritten == unwritten_.end() ? last : unwritten->second, core_.now());
+  return left_of_day(unwritten == unwritten_.end() ? last : unwritten->second, services_.now());
 }
 
 RealSeconds EngineUpdater::next_due() const {

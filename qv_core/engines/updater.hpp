@@ -28,15 +28,15 @@ class EngineUpdater {
   explicit EngineUpdater(Services core);
 
   /// Begins the daily checks. What is due is checked at once, if `enabled`.
-  void start() { rhythm_.start(core_.executor); }
+  void start() { daily_check_.start(services_.executor); }
 
   /// Call this when the setting or the plug-ins have changed: it looks at once for what is due.
-  void wake() { rhythm_.wake(); }
+  void wake() { daily_check_.wake(); }
 
-  awaitable<void> stop() { return rhythm_.stop(); }
+  awaitable<void> stop() { return daily_check_.stop(); }
 
  private:
-  awaitable<ClockSeconds> turn();
+  awaitable<ClockSeconds> check_if_due();
   awaitable<void> check_what_is_due();
   awaitable<void> check(const qv_sdk::Manifest& manifest);
   Manifests declaring() const;
@@ -44,9 +44,9 @@ class EngineUpdater {
   std::optional<RealSeconds> due_in(std::string_view plugin_id) const;
   RealSeconds next_due() const;
 
-  Services core_;
+  Services services_;
   std::map<std::string, qv_sdk::text::Instant, std::less<>> unwritten_;  ///< last checks that the store couldn't write
-  loop::BackgroundLoop rhythm_;
+  loop::PeriodicTask daily_check_;
 };
 
 }  // namespace qv_core::engines

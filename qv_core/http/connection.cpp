@@ -68,7 +68,7 @@ std::string head_of(const Response& response, const Framing& framing) {
 
 class Connection {
  public:
-  Connection(tcp::socket socket, Service& service)
+  Connection(tcp::socket socket, ServerState& service)
       : socket_(std::move(socket)), service_(service), buffer_(service.limits.header_bytes) {
     boost::system::error_code gone;  // ignored, since the first read fails then too
     socket_.set_option(tcp::no_delay(true), gone);
@@ -98,11 +98,11 @@ class Connection {
   bool waits_to_be_asked() const { return same_word(parser_->get()[beast::http::field::expect], "100-continue"); }
 
   tcp::socket socket_;
-  Service& service_;
+  ServerState& service_;
   beast::flat_buffer buffer_;
   std::optional<beast::http::request_parser<beast::http::string_body>> parser_;
   loop::Deadline deadline_ = loop::NEVER;
-  Idle idle_{{}, socket_};
+  IdleConnection idle_{{}, socket_};
   bool at_work_ = false;        ///< on a request that the server's stop should wait for
   bool body_is_asked_ = false;  ///< somebody has begun to read the request's body
   bool is_broken_ = false;      ///< a write is under way, or never ended
@@ -210,7 +210,7 @@ Request Connection::request() {
     request.headers.add("Host", authority(here.address().to_string(), here.port()));
   }
   request.read_body = std::bind_front(&Connection::read_body, this);
-  request.until_unwanted = [this] { return loop::race(until_client_leaves(), until_server_stops()); };
+  request.until_abandoned = [this] { return loop::race(until_client_leaves(), until_server_stops()); };
   return request;
 }
 
@@ -317,7 +317,7 @@ awaitable<void> Connection::until_server_stops() {
 
 }  // namespace
 
-bool Service::drop_longest_idle() {
+bool ServerState::drop_longest_idle() {
   if (idle.empty()) {
     return false;
   }
@@ -328,7 +328,7 @@ bool Service::drop_longest_idle() {
   return true;
 }
 
-awaitable<void> serve_connection(tcp::socket socket, Service& service) {
+awaitable<void> serve_connection(tcp::socket socket, ServerState& service) {
   Connection connection(std::move(socket), service);
   co_await loop::race(connection.converse(), connection.watch());
 }

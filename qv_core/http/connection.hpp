@@ -35,17 +35,17 @@ struct Limits {
 };
 
 /// A connection that waits for its client, in the list of all of them. Leaves the list when it is destroyed.
-struct Idle : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
+struct IdleConnection : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
   boost::asio::ip::tcp::socket& socket;
 };
 
 /// What the connections of one server share.
-struct Service {
+struct ServerState {
   Handler handler;
   Limits limits;
   bool stopping = false;
   loop::Condition changed{};
-  boost::intrusive::list<Idle, boost::intrusive::constant_time_size<false>> idle{};  ///< the longest first
+  boost::intrusive::list<IdleConnection, boost::intrusive::constant_time_size<false>> idle{};  ///< the longest first
 
   /// Closes the connection that has been idle longest. Returns false if none is idle. The descriptor is free a few
   /// turns of the loop later.
@@ -53,6 +53,6 @@ struct Service {
 };
 
 /// Answers one client's requests in their order, until the client leaves or exceeds `patience`, or the server stops.
-awaitable<void> serve_connection(boost::asio::ip::tcp::socket socket, Service& service);
+awaitable<void> serve_connection(boost::asio::ip::tcp::socket socket, ServerState& service);
 
 }  // namespace qv_core::http

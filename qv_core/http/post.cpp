@@ -42,7 +42,7 @@ void check(const beast::error_code& error) {
   }
 }
 
-Reply receive(LocalConnection& connection) {
+PostResponse receive(LocalConnection& connection) {
   beast::http::response_parser<beast::http::string_body> parser;
   parser.body_limit(std::numeric_limits<std::uint64_t>::max());
   parser.eager(true);
@@ -68,8 +68,8 @@ Reply receive(LocalConnection& connection) {
 
 }  // namespace
 
-Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
-           qv_sdk::RealSeconds patience) {
+PostResponse post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
+                  qv_sdk::RealSeconds patience) {
   LocalConnection connection = connect(port, patience);
   try {
     if (connection.send(head_of(port, target, headers, body.size()))) {

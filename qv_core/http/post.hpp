@@ -22,7 +22,7 @@ class ConnectionLost : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-struct Reply {
+struct PostResponse {
   unsigned status;
   std::string body;
 };
@@ -30,7 +30,7 @@ struct Reply {
 /// Sends one request to a server of this machine, and blocks until its whole answer has come. For a process that has no
 /// event loop. `patience` is for each wait, so a long answer may take longer. Throws the two errors above, and
 /// std::runtime_error for an answer that isn't HTTP, or ends too soon.
-Reply post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
-           qv_sdk::RealSeconds patience);
+PostResponse post(std::uint16_t port, std::string_view target, const Headers& headers, std::string_view body,
+                  qv_sdk::RealSeconds patience);
 
 }  // namespace qv_core::http

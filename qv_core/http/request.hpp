@@ -48,7 +48,7 @@ struct Request {
 
   /// Returns when nobody waits for the answer any more, since the client has gone or the server stops. Call it once the
   /// body is read. A client that has sent its next request already is taken to be there.
-  std::function<awaitable<void>()> until_unwanted{};
+  std::function<awaitable<void>()> until_abandoned{};
 
   std::optional<std::string_view> cookie(std::string_view name) const;
 };

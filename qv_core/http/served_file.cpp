@@ -50,7 +50,7 @@ std::optional<Range> read_range(std::string_view header, std::uint64_t size) {
   return std::nullopt;
 }
 
-awaitable<void> send_range(std::shared_ptr<const File> file, Range rest, loop::Pool& pool, const Send& send) {
+awaitable<void> send_range(std::shared_ptr<const File> file, Range rest, loop::ThreadPool& pool, const Send& send) {
   while (rest.begin < rest.end) {
     const std::string piece = co_await pool.run(
         [file, rest] { return file->read(rest.begin, std::min(rest.end - rest.begin, PIECE_BYTES)); });
@@ -95,7 +95,7 @@ bool ServedFile::is_unchanged(const Request& request) const {
   return since && modified() <= *since;
 }
 
-Response ServedFile::response(const Request& request, std::string_view media_type, loop::Pool& pool) const {
+Response ServedFile::response(const Request& request, std::string_view media_type, loop::ThreadPool& pool) const {
   const std::string tag = etag();
   const std::string date = text::write_http_date(modified());
   Response response{.headers = {{"Content-Type", std::string(media_type)}, {"Last-Modified", date}, {"ETag", tag}}};

@@ -9,7 +9,7 @@
 #include "qv_core/http/request.hpp"
 #include "qv_core/http/response.hpp"
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/platform/file.hpp"
 
 namespace qv_core::http {
@@ -32,7 +32,7 @@ class ServedFile {
 
   /// Returns the file with its type and its validators, or the one range of its bytes that the request asks for, or
   /// status 416 if the file has no such bytes. `pool` reads the file, and must outlive the sending.
-  Response response(const Request& request, std::string_view media_type, loop::Pool& pool) const;
+  Response response(const Request& request, std::string_view media_type, loop::ThreadPool& pool) const;
 
  private:
   explicit ServedFile(qv_sdk::platform::File file);

@@ -46,7 +46,7 @@ class Server {
 
   std::vector<boost::asio::ip::tcp::acceptor> acceptors_;
   boost::asio::ip::tcp::endpoint endpoint_;
-  Service service_;
+  ServerState service_;
   loop::TaskGroup tasks_;  ///< one for each acceptor, and one for each connection
   bool was_crowded_ = false;
 };

@@ -11,7 +11,7 @@ namespace qv_core::ipc {
 namespace {
 
 /// Returns the bytes that have come, `std::nullopt` if there are none yet, or an empty string at the end of the stream.
-std::optional<std::string> read_present(loop::Watched& pipe, std::size_t most) {
+std::optional<std::string> read_present(loop::AsyncDescriptor& pipe, std::size_t most) {
   std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;  // NOLINT(cppcoreguidelines-pro-type-member-init)
   const auto bytes = qv_sdk::platform::read_some(pipe.descriptor(), std::span(room).first(std::min(room.size(), most)));
   return bytes ? std::optional<std::string>(*bytes) : std::nullopt;
@@ -19,16 +19,16 @@ std::optional<std::string> read_present(loop::Watched& pipe, std::size_t most) {
 
 }  // namespace
 
-awaitable<void> write_bytes(loop::Watched& pipe, std::string_view bytes) {
+awaitable<void> write_bytes(loop::AsyncDescriptor& pipe, std::string_view bytes) {
   while (!bytes.empty()) {
     const std::size_t taken =
         qv_sdk::platform::write_some(pipe.descriptor(), bytes.substr(0, qv_sdk::platform::PIPE_CAPACITY));
     bytes.remove_prefix(taken);
-    co_await (taken == 0 ? pipe.until_writable() : loop::next_turn());
+    co_await (taken == 0 ? pipe.until_writable() : loop::yield());
   }
 }
 
-awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count) {
+awaitable<std::string> read_bytes(loop::AsyncDescriptor& pipe, std::size_t count) {
   std::string bytes;
   while (bytes.size() < count) {
     const auto some = read_present(pipe, count - bytes.size());
@@ -38,13 +38,13 @@ awaitable<std::string> read_bytes(loop::Watched& pipe, std::size_t count) {
       break;
     } else {
       bytes += *some;
-      co_await loop::next_turn();
+      co_await loop::yield();
     }
   }
   co_return bytes;
 }
 
-awaitable<void> read_last(loop::Watched& pipe, std::string& last, std::size_t most) {
+awaitable<void> read_last(loop::AsyncDescriptor& pipe, std::string& last, std::size_t most) {
   while (true) {
     const auto some = read_present(pipe, qv_sdk::platform::PIPE_CAPACITY);
     if (!some) {
@@ -58,7 +58,7 @@ awaitable<void> read_last(loop::Watched& pipe, std::string& last, std::size_t mo
     if (last.size() > 2 * most) {
       last.erase(0, last.size() - most);
     }
-    co_await loop::next_turn();
+    co_await loop::yield();
   }
 }
 

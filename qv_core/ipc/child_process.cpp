@@ -6,8 +6,8 @@
 
 #include "qv_core/ipc/bytes.hpp"
 #include "qv_core/platform/process.hpp"
+#include "qv_sdk/loop/async_descriptor.hpp"
 #include "qv_sdk/loop/race.hpp"
-#include "qv_sdk/loop/watched.hpp"
 #include "qv_sdk/platform/pipe.hpp"
 
 namespace qv_core::ipc {
@@ -35,7 +35,7 @@ struct ChildProcess::Reaper : std::enable_shared_from_this<Reaper> {
   }
 
   platform::Child child;
-  loop::Watched ending;
+  loop::AsyncDescriptor ending;
   std::function<void()> on_end;
   loop::Condition ended;
 };
@@ -56,11 +56,11 @@ std::optional<int> ChildProcess::poll() const { return reaper_->child.exit_code(
 
 bool ChildProcess::was_ended() const { return reaper_->child.was_ended(); }
 
-awaitable<void> ChildProcess::worn_out(RealSeconds work) const {
+awaitable<void> ChildProcess::until_cpu_used(RealSeconds work) const {
   constexpr RealSeconds SHORTEST_NAP{0.1};
-  const RealSeconds end = reaper_->child.worked() + work;
+  const RealSeconds end = reaper_->child.cpu_time() + work;
   const loop::Deadline deadline = loop::after(10 * work);
-  for (RealSeconds left = work; left.count() > 0; left = end - reaper_->child.worked()) {
+  for (RealSeconds left = work; left.count() > 0; left = end - reaper_->child.cpu_time()) {
     if (loop::now() >= deadline) {
       throw std::runtime_error("a process gets neither processor nor data");
     }
@@ -94,14 +94,15 @@ awaitable<std::optional<std::string>> output_of(std::vector<std::string> command
                                   .output = pipe->writing.number(),
                                   .in_background = true,
                                   .most_memory = limits.memory});
-  loop::Watched output(executor, std::move(pipe->reading));
+  loop::AsyncDescriptor output(executor, std::move(pipe->reading));
   pipe.reset();  // closes the core's copy of the writing end; with it open, `output` would never end
-  auto written = co_await loop::with_limit(read_bytes(output, limits.output + 1), process.worn_out(limits.work));
+  auto written =
+      co_await loop::with_limit(read_bytes(output, limits.output + 1), process.until_cpu_used(limits.cpu_time));
   if (!written || written->size() > limits.output || !co_await process.wait(loop::after(HARD_KILL_TIMEOUT))) {
     co_return std::nullopt;
   }
   if (process.was_ended()) {
-    throw EndedEarly("the program was ended before its time");
+    throw ProcessKilled("the program was ended before its time");
   }
   co_return process.poll() == 0 ? std::move(written) : std::nullopt;
 }

@@ -35,9 +35,9 @@ class ChildProcess {
   /// See `platform::Child::was_ended`.
   bool was_ended() const;
 
-  /// A limit for `loop::with_limit`: returns when the process has used `work` of processor time from now on. Throws
+  /// A limit for `loop::with_limit`: returns when the process has used `cpu_time` of processor time from now on. Throws
   /// std::runtime_error if that takes ten times as long: the process then waits for the machine, and isn't to blame.
-  awaitable<void> worn_out(RealSeconds work) const;
+  awaitable<void> until_cpu_used(RealSeconds work) const;
 
   /// Returns false if the process hasn't ended by the deadline.
   awaitable<bool> wait(loop::Deadline deadline);
@@ -60,21 +60,21 @@ class ChildProcess {
 awaitable<void> force_kill_process(ChildProcess& process, RealSeconds soft = SOFT_KILL_TIMEOUT);
 
 /// Thrown if somebody has ended a process before its time: a person, or the system where memory is short.
-class EndedEarly : public std::runtime_error {
+class ProcessKilled : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
 /// The most that an outside program may use, since it opens a stranger's files.
 struct Limits {
-  std::size_t output;  ///< bytes
-  std::size_t memory;  ///< bytes
-  RealSeconds work;    ///< processor time
+  std::size_t output;    ///< bytes
+  std::size_t memory;    ///< bytes
+  RealSeconds cpu_time;  ///< processor time
 };
 
 /// Runs a program at a low priority, and returns all that it writes to its standard output. Returns `std::nullopt` if
-/// the program fails or exceeds a limit. It is killed then, and also if the caller is cancelled. Throws EndedEarly, and
-/// std::runtime_error if the program can't be started or the machine has no time for it.
+/// the program fails or exceeds a limit. It is killed then, and also if the caller is cancelled. Throws ProcessKilled,
+/// and std::runtime_error if the program can't be started or the machine has no time for it.
 awaitable<std::optional<std::string>> output_of(std::vector<std::string> command, Limits limits);
 
 }  // namespace qv_core::ipc

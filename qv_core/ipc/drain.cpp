@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "qv_sdk/loop/watched.hpp"
+#include "qv_sdk/loop/async_descriptor.hpp"
 #include "qv_sdk/platform/pipe.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/trim.hpp"
@@ -185,7 +185,7 @@ class OutputDrain::Pump : public std::enable_shared_from_this<Pump> {
   }
 
   std::string name_;
-  loop::Watched pipe_;
+  loop::AsyncDescriptor pipe_;
   std::shared_ptr<Lines> lines_;
   Line line_;
 };

@@ -18,11 +18,11 @@ thread_local std::array<char, qv_sdk::platform::PIPE_CAPACITY> room;
 }  // namespace
 
 awaitable<bool> FrameReader::wait(loop::Deadline deadline) {
-  co_await loop::next_turn();
+  co_await loop::yield();
   while (!frames_.is_ready() && stage_ != Stage::ENDED) {
     // The pipe is read before the clock: a frame that has come in time counts, however late the core looks.
     if (fill()) {
-      co_await loop::next_turn();
+      co_await loop::yield();
       continue;
     }
     if (loop::now() >= deadline) {

@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/async_descriptor.hpp"
 #include "qv_sdk/loop/condition.hpp"
-#include "qv_sdk/loop/watched.hpp"
 #include "qv_sdk/protocol.hpp"
 
 namespace qv_core::ipc {
@@ -49,7 +49,7 @@ class FrameReader {
   void skim();
   void enter(Stage stage);
 
-  loop::Watched pipe_;
+  loop::AsyncDescriptor pipe_;
   qv_sdk::FrameBuffer frames_;
   Stage stage_ = Stage::OPEN;
   std::size_t last_bytes_ = SIZE_MAX;  ///< still to be read in the stage LAST_BYTES

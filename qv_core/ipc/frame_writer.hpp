@@ -5,7 +5,7 @@
 #include <string>
 
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/watched.hpp"
+#include "qv_sdk/loop/async_descriptor.hpp"
 #include "qv_sdk/protocol.hpp"
 
 namespace qv_core::ipc {
@@ -38,7 +38,7 @@ class FrameWriter {
   void flush();
   void flush_unattended();
 
-  loop::Watched pipe_;
+  loop::AsyncDescriptor pipe_;
   std::deque<std::string> waiting_;
   std::size_t waiting_bytes_ = 0;
   std::size_t written_ = 0;  ///< bytes of the first queued frame that are in the pipe already

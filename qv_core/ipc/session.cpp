@@ -3,7 +3,7 @@
 #include <fmt/core.h>
 
 #include "qv_core/ipc/start_slot.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/real.hpp"
 
@@ -18,11 +18,12 @@ constexpr qv_sdk::Logger LOG("qv_core.ipc.session");
 
 }  // namespace
 
-struct WorkerSession::Held {
-  Held(std::function<void()> callback, loop::Pool* reading) : on_close(std::move(callback)), pool(reading) {}
-  Held(const Held&) = delete;
-  Held& operator=(const Held&) = delete;
-  ~Held() { abandon(); }
+struct WorkerSession::SharedState {
+  SharedState(std::function<void()> callback, loop::ThreadPool* reading)
+      : on_close(std::move(callback)), pool(reading) {}
+  SharedState(const SharedState&) = delete;
+  SharedState& operator=(const SharedState&) = delete;
+  ~SharedState() { abandon(); }
 
   void closed() {
     if (const auto callback = std::exchange(on_close, nullptr)) {
@@ -42,7 +43,7 @@ struct WorkerSession::Held {
   }
 
   std::function<void()> on_close;
-  loop::Pool* const pool;
+  loop::ThreadPool* const pool;
   std::optional<loop::Executor> executor;  ///< this and the next two are set by `open`
   std::unique_ptr<WorkerProcess> worker;
   std::optional<OutputDrain> drain;
@@ -50,7 +51,7 @@ struct WorkerSession::Held {
 
 namespace {
 
-using Held = WorkerSession::Held;
+using Held = WorkerSession::SharedState;
 
 /// Waits until the worker has left, and kills it if it hasn't after `to_leave`. The drain is stopped after that, so
 /// that a traceback on the way out still reaches the log.
@@ -83,14 +84,15 @@ awaitable<std::optional<messages::Handshake>> read_handshake(WorkerProcess& work
   try {
     first = co_await read_message_async(worker, timeout);
   } catch (const WorkerSilent&) {
-    throw NotStarted(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())), false);
+    throw WorkerNotStarted(fmt::format("worker said nothing within {}s", qv_sdk::text::write_real(timeout.count())),
+                           false);
   }
   co_return first ? std::optional(messages::parse_handshake(*first)) : std::nullopt;
 }
 
 /// Returns why a worker has ended without a handshake, and logs how. Call it when all of the worker's output has been
 /// read.
-NotStarted last_words(const Held& held, std::string_view address) {
+WorkerNotStarted last_words(const Held& held, std::string_view address) {
   const int exit_code = held.worker->process.poll().value_or(-1);
   LOG.warning("worker {} did not start: {}", address,
               exit_code == 0  ? "its script ended without a call of serve()"
@@ -105,7 +107,7 @@ awaitable<WorkerSession> open(std::shared_ptr<Held> held, Command command, std::
   held->executor = co_await this_coro::executor;
   std::optional<messages::Handshake> handshake;
   bool is_leaving = false;  // without a handshake, by itself
-  std::optional<NotStarted> failure;
+  std::optional<WorkerNotStarted> failure;
   const auto start = [&]() -> awaitable<void> {
     StartSlot slot;
     co_await slot.acquire();
@@ -140,17 +142,17 @@ Sink worker_sink(std::string run_id) {
   };
 }
 
-WorkerSession::WorkerSession(std::shared_ptr<Held> held, messages::Handshake handshake, std::string address)
-    : held_(std::move(held)), handshake_(std::move(handshake)), address_(std::move(address)) {}
+WorkerSession::WorkerSession(std::shared_ptr<SharedState> held, messages::Handshake handshake, std::string address)
+    : state_(std::move(held)), handshake_(std::move(handshake)), address_(std::move(address)) {}
 
-WorkerProcess& WorkerSession::worker() const { return *held_->worker; }
+WorkerProcess& WorkerSession::worker() const { return *state_->worker; }
 
 void WorkerSession::send_control(std::string_view action, qv_sdk::text::JsonObject fields) {
   worker().writer.send_message(messages::control(action, address_, std::move(fields)));
 }
 
 awaitable<std::optional<Message>> WorkerSession::receive(std::optional<RealSeconds> timeout) {
-  std::optional<Message> message = co_await read_message_async(worker(), timeout, held_->pool);
+  std::optional<Message> message = co_await read_message_async(worker(), timeout, state_->pool);
   if (!message) {
     co_return std::nullopt;
   }
@@ -166,7 +168,7 @@ awaitable<int> WorkerSession::close(RealSeconds timeout) {
     LOG.debug("worker pid={} was not told to stop: {}", pid(), error.what());
   }
   worker().writer.finish();
-  return exit_code_after(loop::shield(*held_->executor, close_in_full(held_, timeout)), held_);
+  return exit_code_after(loop::shield(*state_->executor, close_in_full(state_, timeout)), state_);
 }
 
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options) {

@@ -48,7 +48,7 @@ struct SessionOptions {
   Environment env_extra{};
   Sink log_sink = worker_sink();
   RealSeconds handshake_timeout = HANDSHAKE_TIMEOUT;
-  loop::Pool* pool = nullptr;  ///< decodes large frames, which would hold up the loop; must outlive the session
+  loop::ThreadPool* pool = nullptr;  ///< decodes large frames, which would hold up the loop; must outlive the session
 
   /// Called exactly once, when the process has ended, was killed or never started: also if the opening fails, or if the
   /// session is destroyed without `close`. Must own what it uses, since it may be called after the session is gone.
@@ -57,9 +57,9 @@ struct SessionOptions {
 
 /// The worker ended without a handshake, or sent none in time. Most often, its script is at fault: if it ended,
 /// `what()` includes the reason from its error output.
-class NotStarted : public qv_sdk::messages::HandshakeError {
+class WorkerNotStarted : public qv_sdk::messages::HandshakeError {
  public:
-  NotStarted(const std::string& why, bool has_exited) : HandshakeError(why), has_exited_(has_exited) {}
+  WorkerNotStarted(const std::string& why, bool has_exited) : HandshakeError(why), has_exited_(has_exited) {}
 
   /// Returns whether the worker has ended by itself. Otherwise, it was killed, or too slow.
   bool has_exited() const { return has_exited_; }
@@ -72,9 +72,9 @@ class NotStarted : public qv_sdk::messages::HandshakeError {
 class WorkerSession {
  public:
   /// What the session shares with a pending `close`, which may outlive it.
-  struct Held;
+  struct SharedState;
 
-  WorkerSession(std::shared_ptr<Held> held, qv_sdk::messages::Handshake handshake, std::string address);
+  WorkerSession(std::shared_ptr<SharedState> held, qv_sdk::messages::Handshake handshake, std::string address);
   WorkerSession(WorkerSession&&) = default;
   WorkerSession& operator=(WorkerSession&&) = default;
   WorkerSession(const WorkerSession&) = delete;
@@ -121,13 +121,13 @@ class WorkerSession {
   awaitable<int> close(RealSeconds timeout = STOP_TIMEOUT);
 
  private:
-  std::shared_ptr<Held> held_;
+  std::shared_ptr<SharedState> state_;
   qv_sdk::messages::Handshake handshake_;
   std::string address_;
 };
 
-/// Starts a worker and waits for its handshake. `address` names the worker in each frame. Throws NotStarted, another
-/// HandshakeError, ProtocolError, or what `spawn_worker` throws.
+/// Starts a worker and waits for its handshake. `address` names the worker in each frame. Throws WorkerNotStarted,
+/// another HandshakeError, ProtocolError, or what `spawn_worker` throws.
 awaitable<WorkerSession> open_session(Command command, std::string address, SessionOptions options = {});
 
 }  // namespace qv_core::ipc

@@ -13,7 +13,7 @@
 #include "qv_core/ipc/frame_reader.hpp"
 #include "qv_core/ipc/frame_writer.hpp"
 #include "qv_core/platform/environment.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 /// A worker as a process with two pipes. Everything here runs on the loop's thread. Only the start of a process blocks
 /// it, for a moment: see `StartSlot`.
@@ -65,6 +65,6 @@ class WorkerSilent : public std::runtime_error {
 /// end the worker. Large frames are decoded in `pool`, if there is one; a caller that is cancelled then loses the
 /// frame.
 awaitable<std::optional<qv_sdk::Message>> read_message_async(WorkerProcess& worker, std::optional<RealSeconds> timeout,
-                                                             loop::Pool* pool = nullptr);
+                                                             loop::ThreadPool* pool = nullptr);
 
 }  // namespace qv_core::ipc

@@ -25,7 +25,7 @@ constexpr qv_core::RealSeconds MOST_WORK{1.0};
 struct Check {
   int depth = 0;
   unsigned steps = 0;
-  qv_core::RealSeconds began = qv_core::platform::thread_work();
+  qv_core::RealSeconds began = qv_core::platform::thread_cpu_time();
 };
 thread_local Check check;  ///< the one that this thread is running
 
@@ -50,7 +50,7 @@ class Descent {
   ~Descent() { --check.depth; }
 
   static void look_at_the_time() {
-    if (qv_core::platform::thread_work() - check.began > MOST_WORK) {
+    if (qv_core::platform::thread_cpu_time() - check.began > MOST_WORK) {
       throw qv_core::mcp::SchemaError("the arguments take too long to check");
     }
   }

@@ -111,7 +111,7 @@ std::size_t wrapping_of(std::string_view address) {
 }
 
 /// Returns whether a client that opens this address would reach somebody's own network, or this machine's files.
-awaitable<bool> leads_home(CoreFacts core, std::string source) {
+awaitable<bool> leads_home(CoreToolServices core, std::string source) {
   std::erase_if(source, [](char c) { return c >= '\0' && c <= ' '; });  // some drop a line break within a host's name
   while (const std::size_t size = wrapping_of(source)) {
     source.erase(0, size);
@@ -135,7 +135,7 @@ awaitable<bool> leads_home(CoreFacts core, std::string source) {
   });
 }
 
-awaitable<ToolResult> identify(CoreFacts core, JsonObject arguments) {
+awaitable<ToolResult> identify(CoreToolServices core, JsonObject arguments) {
   const std::string source = with_scheme(to_text(arguments["url"]));
   std::vector<Candidate> candidates;
   std::string_view advice = NOT_ASKED;
@@ -164,7 +164,7 @@ awaitable<ToolResult> identify(CoreFacts core, JsonObject arguments) {
       .untrusted = std::move(untrusted)};
 }
 
-awaitable<ToolResult> get_environment(CoreFacts core) {
+awaitable<ToolResult> get_environment(CoreToolServices core) {
   const bool has_window = core.window();
   co_return ToolResult{.result = JsonObject{{"version", qv_sdk::VERSION},
                                             {"os", platform::os_name()},
@@ -177,7 +177,7 @@ awaitable<ToolResult> get_environment(CoreFacts core) {
 
 }  // namespace
 
-std::vector<CoreTool> core_tools(const CoreFacts& core) {
+std::vector<CoreTool> core_tools(const CoreToolServices& core) {
   return {
       {identify_declaration(), [core](JsonObject arguments) { return identify(core, std::move(arguments)); }},
       {get_environment_declaration(), [core](const JsonObject& /*none*/) { return get_environment(core); }},

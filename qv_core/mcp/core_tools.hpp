@@ -16,8 +16,8 @@ using Words = std::function<std::string(const qv_sdk::Manifest* plugin, std::str
                                         const qv_sdk::text::JsonObject& params, std::string_view locale)>;
 
 /// What the core's own tools need of it. They call these functions each time, so the answers are current.
-struct CoreFacts {
-  loop::Pool& pool;
+struct CoreToolServices {
+  loop::ThreadPool& pool;
   std::function<awaitable<std::vector<questions::Candidate>>(std::string source)> ask;  ///< asks who takes an address
   std::function<std::vector<plugins::InstalledPlugin>(std::string_view source)> matching;  ///< whom `ask` would ask
   Words words;
@@ -29,6 +29,6 @@ struct CoreFacts {
 
 /// Returns the tools that the core itself offers: `identify` says who takes an address, and `get_environment` what this
 /// installation can do.
-std::vector<CoreTool> core_tools(const CoreFacts& core);
+std::vector<CoreTool> core_tools(const CoreToolServices& core);
 
 }  // namespace qv_core::mcp

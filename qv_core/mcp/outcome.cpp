@@ -91,7 +91,7 @@ Refused failed(std::string_view tool) {
   return {INTERNAL, fmt::format("The tool {} failed; the details are in Quivane's log.", text::quote(tool))};
 }
 
-Answered read_answer(std::string_view tool, JsonObject answer, bool is_for_agent) {
+ToolAnswer read_answer(std::string_view tool, JsonObject answer, bool is_for_agent) {
   Json activity = is_for_agent ? answer.move_out("activity") : Json();
   if (Json error = answer.move_out("error"); error.is<JsonObject>()) {
     return {refusal_of(tool, text::or_empty<JsonObject>(std::move(error)), is_for_agent).outcome(),

@@ -60,7 +60,7 @@ Refused closed();
 Refused failed(std::string_view tool);
 
 /// A tool's answer, parsed.
-struct Answered {
+struct ToolAnswer {
   CallOutcome outcome;
   qv_sdk::text::Json activity{};  ///< the line about an agent's call, if the tool gave one
 };
@@ -68,6 +68,6 @@ struct Answered {
 /// Parses the answer of a plug-in's worker, or of one of the core's own tools, which has the same form. If
 /// `is_for_agent`, texts that the tool marked as untrusted are rendered as such. An answer may have ten megabytes, so
 /// call this in the pool.
-Answered read_answer(std::string_view tool, qv_sdk::text::JsonObject answer, bool is_for_agent);
+ToolAnswer read_answer(std::string_view tool, qv_sdk::text::JsonObject answer, bool is_for_agent);
 
 }  // namespace qv_core::mcp

@@ -79,14 +79,14 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
 
 awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params, std::string client) const {
   if (method == "initialize") {
-    core_.on_hello();
-    co_return marked(handshake(params, co_await core_.instructions()));
+    services_.on_hello();
+    co_return marked(handshake(params, co_await services_.instructions()));
   }
   if (method == "ping") {
     co_return JsonObject();
   }
   if (method == "tools/list") {
-    co_return marked({{"tools", co_await core_.list_tools()}});
+    co_return marked({{"tools", co_await services_.list_tools()}});
   }
   if (method != "tools/call") {  // also `server/discover`, with which newer apps ask whether they need the handshake
     throw RpcError(METHOD_NOT_FOUND, "method not found: " + method);
@@ -99,12 +99,12 @@ awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params,
   if (!arguments) {
     throw RpcError(INVALID_PARAMS, "arguments must be an object");
   }
-  co_return wire_result(co_await core_.call_tool(name, *std::move(arguments), std::move(client)));
+  co_return wire_result(co_await services_.call_tool(name, *std::move(arguments), std::move(client)));
 }
 
 /// Marks an incomplete result, so that the bridge forgets no tools because of it.
 JsonObject McpProtocol::marked(JsonObject result) const {
-  if (!core_.is_complete()) {
+  if (!services_.is_complete()) {
     result.set("_meta", JsonObject{{INCOMPLETE, true}});
   }
   return result;

@@ -21,7 +21,7 @@ qv_sdk::text::JsonObject wire_result(CallOutcome outcome);
 /// be an app's first. A tool that refuses or fails gives a result that says so, not a JSON-RPC error.
 class McpProtocol {
  public:
-  struct Providers {
+  struct Services {
     std::function<awaitable<qv_sdk::text::JsonArray>()> list_tools;
     std::function<awaitable<CallOutcome>(std::string name, qv_sdk::text::JsonObject arguments, std::string client)>
         call_tool;
@@ -30,7 +30,7 @@ class McpProtocol {
     std::function<void()> on_hello;     ///< called when an AI app sends `initialize`
   };
 
-  explicit McpProtocol(Providers providers) : core_(std::move(providers)) {}
+  explicit McpProtocol(Services providers) : services_(std::move(providers)) {}
 
   /// Returns the answer to one message, or `std::nullopt` for a notification. `client` names the AI app. Throws only if
   /// cancelled.
@@ -41,7 +41,7 @@ class McpProtocol {
                                              std::string client) const;
   qv_sdk::text::JsonObject marked(qv_sdk::text::JsonObject result) const;
 
-  const Providers core_;
+  const Services services_;
 };
 
 }  // namespace qv_core::mcp

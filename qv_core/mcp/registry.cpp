@@ -44,7 +44,7 @@ bool Registered::needs_browser() const {
 }
 
 ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-                           const loop::Executor& executor, loop::Pool& pool, ListingPatience patience)
+                           const loop::Executor& executor, loop::ThreadPool& pool, ListingTimeouts patience)
     : core_tools_(std::move(core_tools)),
       plugins_(std::move(plugins)),
       workers_(workers),
@@ -67,7 +67,7 @@ awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::opt
       tool = tool ? tool : find_in(all(audience), name);
       return tool;
     }
-    const Offered* const offered = offered_by(*plugin_id);
+    const OfferedTools* const offered = offered_by(*plugin_id);
     tool = offered == nullptr ? nullptr : find_in(offered->tools, name);
     return tool;
   };
@@ -77,7 +77,7 @@ awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::opt
 
 awaitable<Tool> ToolRegistry::find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name,
                                       Audience audience) {
-  const Offered offered = co_await listing_of(worker, worker->manifest());
+  const OfferedTools offered = co_await listing_of(worker, worker->manifest());
   const Tool tool = find_in(offered.tools, name);
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
 }
@@ -86,7 +86,7 @@ awaitable<std::vector<std::string>> ToolRegistry::instructions() {
   co_await ask_until([] { return nullptr; }, patience_.instructions);
   std::vector<std::string> paragraphs;
   for (const InstalledPlugin& plugin : plugins_()) {
-    const Offered* const offered = offered_by(plugin.id());
+    const OfferedTools* const offered = offered_by(plugin.id());
     if (offered != nullptr && !offered->instructions.empty()) {
       paragraphs.push_back(offered->instructions);
     }
@@ -117,7 +117,7 @@ awaitable<void> ToolRegistry::close() {
   tell_askers();
 }
 
-const ToolRegistry::Offered* ToolRegistry::offered_by(std::string_view plugin_id) const {
+const ToolRegistry::OfferedTools* ToolRegistry::offered_by(std::string_view plugin_id) const {
   const auto listing = listings_.find(plugin_id);
   return listing == listings_.end() ? nullptr : &listing->second->offered;
 }
@@ -139,7 +139,7 @@ const std::vector<Tool>& ToolRegistry::core() {
 /// `patience` since it was asked. Waits for a plug-in that is known to be late only if `plugin_id` names it.
 ///
 /// Once `find_it` returns a tool, only the plug-ins before the tool's own matter, since the name may be theirs: those
-/// that have never answered and aren't known to be late get `ListingPatience::tools`.
+/// that have never answered and aren't known to be late get `ListingTimeouts::tools`.
 awaitable<void> ToolRegistry::ask_until(std::function<Tool()> find_it, RealSeconds patience,
                                         std::optional<std::string> plugin_id) {
   const loop::Deadline end = loop::after(patience);
@@ -183,7 +183,7 @@ awaitable<void> ToolRegistry::ask_until(std::function<Tool()> find_it, RealSecon
 
 awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing, Question question) {
   const std::string& id = listing->plugin->id;
-  std::optional<Offered> offered;
+  std::optional<OfferedTools> offered;
   try {
     offered =
         co_await loop::with_limit(listing_of(workers_.of(listing->plugin), listing->plugin), until_forgotten(listing));
@@ -208,8 +208,8 @@ awaitable<void> ToolRegistry::until_forgotten(std::shared_ptr<const Listing> lis
   co_await changed_.wait([&] { return listing->is_forgotten; });
 }
 
-awaitable<ToolRegistry::Offered> ToolRegistry::listing_of(std::shared_ptr<plugins::ToolWorker> worker,
-                                                          std::shared_ptr<const qv_sdk::Manifest> plugin) {
+awaitable<ToolRegistry::OfferedTools> ToolRegistry::listing_of(std::shared_ptr<plugins::ToolWorker> worker,
+                                                               std::shared_ptr<const qv_sdk::Manifest> plugin) {
   JsonObject listing = co_await worker->tools();
   co_return co_await pool_.run(
       [=, listing = std::move(listing)]() mutable { return read_listing(plugin, std::move(listing)); });
@@ -220,9 +220,9 @@ void ToolRegistry::tell_askers() {
   changed_.notify();
 }
 
-ToolRegistry::Offered ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
-                                                 JsonObject listing) {
-  Offered offered;
+ToolRegistry::OfferedTools ToolRegistry::read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
+                                                      JsonObject listing) {
+  OfferedTools offered;
   const auto declared = text::or_empty<JsonArray>(listing.move_out("tools"));
   for (std::size_t i = 0; i < declared.size(); ++i) {
     try {
@@ -250,7 +250,7 @@ std::vector<Tool> ToolRegistry::all(Audience audience) {
     owners.emplace(tool->name(), THE_CORE);
   }
   for (const InstalledPlugin& plugin : plugins_()) {
-    const Offered* const offered = offered_by(plugin.id());
+    const OfferedTools* const offered = offered_by(plugin.id());
     for (const Tool& tool : offered == nullptr ? std::vector<Tool>() : offered->tools) {
       if (is_for_core_alone(*tool)) {
         if (audience == Audience::CORE) {

@@ -50,7 +50,7 @@ struct Registered {
 using Tool = std::shared_ptr<const Registered>;
 
 /// How long a plug-in may take to list its tools, from when it is asked, before callers are answered without it.
-struct ListingPatience {
+struct ListingTimeouts {
   RealSeconds instructions{2.0};  ///< an AI app starts without the tools, or gives up, if `initialize` takes longer
   RealSeconds tools{10.0};
 };
@@ -64,7 +64,7 @@ struct ListingPatience {
 ///
 /// All callers share one question to a plug-in. It goes on after they have stopped waiting, so that the next caller
 /// finds its answer. Until then, the plug-in keeps the tools that it listed last. Once a question has failed after more
-/// than `ListingPatience::tools`, only a `find` that names the plug-in waits for it, until it has answered.
+/// than `ListingTimeouts::tools`, only a `find` that names the plug-in waits for it, until it has answered.
 ///
 /// Not thread-safe: use it on the loop's thread.
 class ToolRegistry {
@@ -73,14 +73,14 @@ class ToolRegistry {
 
   /// `plugins` returns those that are installed now.
   ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-               const loop::Executor& executor, loop::Pool& pool, ListingPatience patience = {});
+               const loop::Executor& executor, loop::ThreadPool& pool, ListingTimeouts patience = {});
 
   /// Returns the tools that this audience may call.
   awaitable<std::vector<Tool>> tools(Audience audience);
 
   /// Returns the tool, or null if there is none of that name that this audience may call. With a `plugin_id`, it must
   /// be that plug-in's. Otherwise it is the one that `tools` returns, so an earlier plug-in that has never listed its
-  /// tools gets `ListingPatience::tools` to do so.
+  /// tools gets `ListingTimeouts::tools` to do so.
   ///
   /// While no such tool is known, waits for longer than `tools` does: an AI app that outlives the core goes on calling
   /// the tools that it knows, before their plug-in has listed them again.
@@ -105,7 +105,7 @@ class ToolRegistry {
   awaitable<void> close();
 
  private:
-  struct Offered {
+  struct OfferedTools {
     std::vector<Tool> tools{};
     std::string instructions{};
   };
@@ -118,19 +118,20 @@ class ToolRegistry {
   /// What is known of a plug-in's tools, for as long as its manifest stays the same.
   struct Listing {
     std::shared_ptr<const qv_sdk::Manifest> plugin;
-    Offered offered{};          ///< its latest answer
+    OfferedTools offered{};     ///< its latest answer
     std::uint64_t edition = 0;  ///< the `edition_` in which that was asked for; 0 if it has never answered
     std::optional<Question> question{};
-    bool is_late = false;       ///< its last question failed after more than `ListingPatience::tools`
+    bool is_late = false;       ///< its last question failed after more than `ListingTimeouts::tools`
     bool is_forgotten = false;  ///< the plug-in is gone or has another manifest, so nobody needs the answer
   };
 
-  static Offered read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin, qv_sdk::text::JsonObject listing);
-  awaitable<Offered> listing_of(std::shared_ptr<plugins::ToolWorker> worker,
-                                std::shared_ptr<const qv_sdk::Manifest> plugin);
+  static OfferedTools read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
+                                   qv_sdk::text::JsonObject listing);
+  awaitable<OfferedTools> listing_of(std::shared_ptr<plugins::ToolWorker> worker,
+                                     std::shared_ptr<const qv_sdk::Manifest> plugin);
 
   const std::vector<Tool>& core();
-  const Offered* offered_by(std::string_view plugin_id) const;
+  const OfferedTools* offered_by(std::string_view plugin_id) const;
   std::vector<Tool> all(Audience audience);
   awaitable<void> ask_until(std::function<Tool()> find_it, RealSeconds patience,
                             std::optional<std::string> plugin_id = {});
@@ -143,8 +144,8 @@ class ToolRegistry {
   std::vector<Tool> core_;  ///< made of `core_tools_` on first use
   const Plugins plugins_;
   plugins::ToolWorkers& workers_;
-  loop::Pool& pool_;
-  const ListingPatience patience_;
+  loop::ThreadPool& pool_;
+  const ListingTimeouts patience_;
   std::uint64_t edition_ = 1;                                              ///< counts how often the plug-ins were read
   std::map<std::string, std::shared_ptr<Listing>, std::less<>> listings_;  ///< by the ids of plug-ins that were asked
   loop::TaskGroup questions_;

@@ -36,7 +36,7 @@ constexpr RealSeconds CALL_TIMEOUT{300.0};
 constexpr std::string_view SPACE = " \t\r\n\v\f";
 
 /// Thrown if nothing was delivered: there is no core, or it isn't this installation's.
-class Offline {};
+class NotDelivered {};
 
 /// Returns what `answer` returns for each request in the message, and `std::nullopt` if it has none. A batch is
 /// answered with a batch.
@@ -71,7 +71,7 @@ std::string encoded(std::string_view client) {
 
 /// Returns `std::nullopt` if the reply isn't in JSON-RPC, as when the HTTP server has refused the request. Passed on,
 /// such a reply would leave the app waiting for its answer.
-std::optional<Json> read_answer(const http::Reply& reply) {
+std::optional<Json> read_answer(const http::PostResponse& reply) {
   try {
     Json answer = text::read_json(reply.body, AS_WRITTEN);
     return reply.status < 400 || answer["jsonrpc"] == Json("2.0") ? std::optional(std::move(answer)) : std::nullopt;
@@ -80,20 +80,20 @@ std::optional<Json> read_answer(const http::Reply& reply) {
   }
 }
 
-struct Door {
+struct CoreAddress {
   std::uint16_t port;
   std::string token;
 };
 
 /// Returns how to reach the installation's core, or `std::nullopt` if none runs. Its process must be this person's,
 /// since it gets the token.
-std::optional<Door> find_core(const fs::path& install_dir) {
+std::optional<CoreAddress> find_core(const fs::path& install_dir) {
   try {
     const listen::Listening core = listen::read(install_dir);
     const std::string token = qv_sdk::read_file(token_path(install_dir));
     const auto port = static_cast<std::uint16_t>(core.port);
     const bool is_ours = port == core.port && platform::is_own_process(core.pid);
-    return is_ours ? std::optional(Door{port, std::string(text::trim(token))}) : std::nullopt;
+    return is_ours ? std::optional(CoreAddress{port, std::string(text::trim(token))}) : std::nullopt;
   } catch (const std::runtime_error&) {  // a file is missing or invalid
     return std::nullopt;
   }
@@ -117,7 +117,7 @@ std::optional<Json> Shim::forward(const Json& message) {
     std::optional<Json> answer = post(message);
     remember(install_dir_, message, answer.value_or(Json()));
     return answer;
-  } catch (const Offline&) {
+  } catch (const NotDelivered&) {
     return answer_each(message, [&](const JsonObject& request) { return offline_answer(install_dir_, request); });
   } catch (const http::ConnectionLost&) {
     return answer_each(message, lost_answer);
@@ -127,20 +127,20 @@ std::optional<Json> Shim::forward(const Json& message) {
 std::optional<Json> Shim::post(const Json& message) const {
   const auto core = find_core(install_dir_);
   if (!core) {
-    throw Offline();
+    throw NotDelivered();
   }
   const http::Headers headers{{"Authorization", "Bearer " + core->token},
                               {"Content-Type", "application/json"},
                               {"Accept", "application/json"},
                               {std::string(CLIENT_HEADER), encoded(client_)}};
-  http::Reply reply{};
+  http::PostResponse reply{};
   try {
     reply = http::post(core->port, "/api/mcp", headers, write_any_json(message, text::SPACED), CALL_TIMEOUT);
   } catch (const http::NotConnected&) {
-    throw Offline();
+    throw NotDelivered();
   }
   if (reply.status == 401 || reply.status == 403) {
-    throw Offline();  // some other server, which doesn't know our token
+    throw NotDelivered();  // some other server, which doesn't know our token
   }
   if (reply.status == 202) {
     return std::nullopt;

@@ -47,21 +47,21 @@ void aside(const std::function<void()>& work, const std::string& trouble) {
 
 awaitable<CallOutcome> ToolCaller::call(std::string name, JsonObject arguments, Caller caller) {
   caller.client = text::replace_invalid(caller.client);
-  const std::uint64_t stops = core_.state.stops();
-  if (!core_.journal) {
+  const std::uint64_t stops = services_.state.stops();
+  if (!services_.journal) {
     co_return co_await find_and_call(std::move(name), std::move(arguments), {std::move(caller), stops});
   }
   const loop::Deadline begin = loop::now();
   CallOutcome outcome = co_await find_and_call(name, arguments, {caller, stops});
   const auto record = [&] {
     const std::chrono::duration<double, std::milli> taken = loop::now() - begin;
-    core_.journal({{"client", caller.client},
-                   {"audience", caller.audience},
-                   {"tool", name},
-                   {"arguments", arguments},
-                   {"outcome", outcome.outcome},
-                   {"code", outcome.code},
-                   {"duration_ms", std::llrint(taken.count())}});
+    services_.journal({{"client", caller.client},
+                       {"audience", caller.audience},
+                       {"tool", name},
+                       {"arguments", arguments},
+                       {"outcome", outcome.outcome},
+                       {"code", outcome.code},
+                       {"duration_ms", std::llrint(taken.count())}});
   };
   aside(record, fmt::format("the agent's journal could not take the call to {}", name));
   co_return outcome;
@@ -72,11 +72,11 @@ awaitable<CallOutcome> ToolCaller::find_and_call(std::string name, JsonObject ar
     co_return stopped().outcome();
   }
   Tool tool;
-  Answered answered;
+  ToolAnswer answered;
   try {
-    tool = call.caller.worker ? co_await core_.registry.find_at(call.caller.worker, name, call.caller.audience)
-                              : co_await core_.registry.find(name, call.caller.audience, call.caller.plugin_id);
-    if (is_stopped(call) || (!tool && core_.workers.is_closed())) {
+    tool = call.caller.worker ? co_await services_.registry.find_at(call.caller.worker, name, call.caller.audience)
+                              : co_await services_.registry.find(name, call.caller.audience, call.caller.plugin_id);
+    if (is_stopped(call) || (!tool && services_.workers.is_closed())) {
       throw cut_off(call);  // closing may have ended the worker before it listed its tools
     }
     if (!tool) {
@@ -98,19 +98,19 @@ awaitable<CallOutcome> ToolCaller::find_and_call(std::string name, JsonObject ar
   co_return std::move(answered.outcome);
 }
 
-awaitable<Answered> ToolCaller::check_and_run(Tool tool, JsonObject arguments, Call call) {
+awaitable<ToolAnswer> ToolCaller::check_and_run(Tool tool, JsonObject arguments, Call call) {
   // Arguments and answers may have megabytes, so the pool handles both.
-  JsonObject given = co_await core_.pool.run([tool, arguments = std::move(arguments)]() mutable {
+  JsonObject given = co_await services_.pool.run([tool, arguments = std::move(arguments)]() mutable {
     JsonObject really_given = sent(tool->declaration.input_schema, std::move(arguments));
     check(tool->schema, really_given);
     return really_given;
   });
-  if (tool->needs_browser() && !core_.browser_available()) {
+  if (tool->needs_browser() && !services_.browser_available()) {
     throw co_await no_browser(tool, call.caller.audience);
   }
   JsonObject said = co_await run_within_limit(tool, std::move(given), call);
-  Answered answered =
-      co_await core_.pool.run([name = tool->name(), said = std::move(said), is_agent = call.is_agents()]() mutable {
+  ToolAnswer answered =
+      co_await services_.pool.run([name = tool->name(), said = std::move(said), is_agent = call.is_agents()]() mutable {
         return read_answer(name, std::move(said), is_agent);
       });
   if (!answered.outcome.is_error) {
@@ -123,7 +123,7 @@ awaitable<Answered> ToolCaller::check_and_run(Tool tool, JsonObject arguments, C
 
 awaitable<Refused> ToolCaller::no_browser(Tool tool, Audience audience) {
   text::JsonArray others;
-  for (const Tool& other : co_await core_.registry.tools(audience)) {
+  for (const Tool& other : co_await services_.registry.tools(audience)) {
     if (!other->needs_browser()) {
       others.emplace_back(other->name());
     }
@@ -142,7 +142,7 @@ awaitable<JsonObject> ToolCaller::run_within_limit(Tool tool, JsonObject argumen
       co_return *std::move(said);
     }
   } catch (const plugins::ToolWorkerError& error) {
-    if (error.code() == AGENT_STOPPED || core_.workers.is_closed()) {
+    if (error.code() == AGENT_STOPPED || services_.workers.is_closed()) {
       throw cut_off(call);
     }
     if (error.code() == INTERNAL) {
@@ -162,7 +162,7 @@ awaitable<JsonObject> ToolCaller::run_in_core(Tool tool, JsonObject arguments, C
   try {
     const auto result = co_await loop::with_limit(
         tool->handler(std::move(arguments)),
-        loop::race(core_.state.until_stopped_after(call.stops), core_.workers.until_closed()));
+        loop::race(services_.state.until_stopped_after(call.stops), services_.workers.until_closed()));
     co_return result ? result->to_dict() : throw cut_off(call);
   } catch (const qv_sdk::tools::ToolError& error) {
     co_return error.refusal().to_answer();
@@ -170,8 +170,8 @@ awaitable<JsonObject> ToolCaller::run_in_core(Tool tool, JsonObject arguments, C
 }
 
 awaitable<JsonObject> ToolCaller::run_in_plugin(Tool tool, JsonObject arguments, Call call) {
-  const auto worker = call.caller.worker ? call.caller.worker : core_.workers.of(tool->plugin);
-  qv_sdk::commands::ToolCall question{tool->name(), std::move(arguments), core_.locale(), call.caller.client};
+  const auto worker = call.caller.worker ? call.caller.worker : services_.workers.of(tool->plugin);
+  qv_sdk::commands::ToolCall question{tool->name(), std::move(arguments), services_.locale(), call.caller.client};
   auto said = co_await loop::with_limit(
       worker->call(std::move(question), {.is_stopped = [this, call] { return is_stopped(call); },
                                          .on_late_end = [this, tool] { forget_answers_of(tool); }}),
@@ -181,47 +181,48 @@ awaitable<JsonObject> ToolCaller::run_in_plugin(Tool tool, JsonObject arguments,
 
 /// Returns when a call's answer would no longer reach its caller, since the core is closing.
 awaitable<void> ToolCaller::until_too_late() {
-  co_await core_.workers.until_closed();
+  co_await services_.workers.until_closed();
   co_await loop::sleep(TO_ANSWER);
 }
 
 /// A stop is for agents alone: the person's own calls go on.
 bool ToolCaller::is_stopped(const Call& call) const {
-  return call.is_agents() && (core_.state.stopped() || core_.state.stops() != call.stops);
+  return call.is_agents() && (services_.state.stopped() || services_.state.stops() != call.stops);
 }
 
 /// Returns why a tool was made to end: the person has stopped the agent, or the core is closing.
 Refused ToolCaller::cut_off(const Call& call) const {
-  return core_.workers.is_closed() && !is_stopped(call) ? closed() : stopped();
+  return services_.workers.is_closed() && !is_stopped(call) ? closed() : stopped();
 }
 
 /// A lasting change by a plug-in may also change what it says about addresses.
 void ToolCaller::forget_answers_of(const Tool& tool) {
   if (tool->plugin && tool->declaration.hints.destructive) {
     const std::string& plugin_id = tool->plugin->id;
-    aside([&] { core_.changed(plugin_id); },
+    aside([&] { services_.changed(plugin_id); },
           fmt::format("what {} answers about addresses was not forgotten", plugin_id));
   }
 }
 
 void ToolCaller::note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const Json& activity,
                       const std::string& client) {
-  core_.state.note_call(client);
+  services_.state.note_call(client);
   const auto key = words_in(activity["key"]);
   const Json& line = key ? activity : Json();
   const Json& params = line["params"];
   const std::string called = text::replace_invalid(name);
-  core_.activity.add({.tool = called,
-                      .outcome = outcome.outcome,
-                      .line_key = key.value_or(FALLBACK_LINE),
-                      .line_params = params.is<JsonObject>() ? params.as<JsonObject>() : JsonObject{{"tool", called}},
-                      .plugin = tool && tool->plugin ? std::optional(tool->plugin->id) : std::nullopt,
-                      .client = client,
-                      .code = outcome.code,
-                      .site = words_in(line["site"]),
-                      .off_site = is_true(line["off_site"]),
-                      .page = words_in(line["page"]),
-                      .ask = words_in(line["ask"])});
+  services_.activity.add(
+      {.tool = called,
+       .outcome = outcome.outcome,
+       .line_key = key.value_or(FALLBACK_LINE),
+       .line_params = params.is<JsonObject>() ? params.as<JsonObject>() : JsonObject{{"tool", called}},
+       .plugin = tool && tool->plugin ? std::optional(tool->plugin->id) : std::nullopt,
+       .client = client,
+       .code = outcome.code,
+       .site = words_in(line["site"]),
+       .off_site = is_true(line["off_site"]),
+       .page = words_in(line["page"]),
+       .ask = words_in(line["ask"])});
 }
 
 }  // namespace qv_core::mcp

@@ -40,14 +40,14 @@ class ToolCaller {
     plugins::ToolWorkers& workers;
     agent::AgentState& state;
     agent::AgentActivity& activity;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     std::function<bool()> browser_available;
     std::function<std::string()> locale;                        ///< the person's language
     std::function<void(const std::string& plugin_id)> changed;  ///< its answers about addresses may have changed
     std::function<void(const qv_sdk::text::JsonObject& call)> journal{};  ///< notes every call, in a development core
   };
 
-  explicit ToolCaller(Services services) : core_(std::move(services)) {}
+  explicit ToolCaller(Services services) : services_(std::move(services)) {}
 
   /// Returns every failure of a tool as a refusal in the outcome. Throws only if cancelled.
   awaitable<CallOutcome> call(std::string name, qv_sdk::text::JsonObject arguments, Caller caller = {});
@@ -62,7 +62,7 @@ class ToolCaller {
   };
 
   awaitable<CallOutcome> find_and_call(std::string name, qv_sdk::text::JsonObject arguments, Call call);
-  awaitable<Answered> check_and_run(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<ToolAnswer> check_and_run(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<qv_sdk::text::JsonObject> run_within_limit(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<qv_sdk::text::JsonObject> run_in_core(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<qv_sdk::text::JsonObject> run_in_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
@@ -74,7 +74,7 @@ class ToolCaller {
             const std::string& client);
   void forget_answers_of(const Tool& tool);
 
-  const Services core_;
+  const Services services_;
 };
 
 }  // namespace qv_core::mcp

@@ -53,7 +53,7 @@ class Child {
   std::optional<int> exit_code() const { return exit_code_; }
 
   /// Returns the processor time that the process has used, or 0 once it is reaped.
-  std::chrono::nanoseconds worked() const;
+  std::chrono::nanoseconds cpu_time() const;
 
   /// Returns whether the exit code is that of a process which was ended from outside, as by a system that shuts down.
   /// Its end then says nothing about its work.

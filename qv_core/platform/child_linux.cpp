@@ -24,9 +24,9 @@ using qv_sdk::platform::checked;
 using qv_sdk::platform::Descriptor;
 
 /// Texts in the form that `execve` takes.
-class Words {
+class ArgumentArray {
  public:
-  explicit Words(std::vector<std::string> texts) : texts_(std::move(texts)) {
+  explicit ArgumentArray(std::vector<std::string> texts) : texts_(std::move(texts)) {
     for (std::string& text : texts_) {
       if (qv_sdk::text::has_nul(text)) {
         throw std::invalid_argument("a command or its environment holds a NUL");
@@ -35,9 +35,9 @@ class Words {
     }
     pointers_.push_back(nullptr);
   }
-  Words(const Words&) = delete;
-  Words& operator=(const Words&) = delete;
-  ~Words() = default;
+  ArgumentArray(const ArgumentArray&) = delete;
+  ArgumentArray& operator=(const ArgumentArray&) = delete;
+  ~ArgumentArray() = default;
 
   char* const* list() const { return pointers_.data(); }
 
@@ -55,10 +55,10 @@ std::vector<std::string> assignments(const Environment& environment) {
 }
 
 /// All that the child needs, made before it exists, since the child itself can't allocate.
-struct Prepared {
+struct ExecArguments {
   const Launch& launch;
-  Words command{launch.command};
-  Words environment{assignments(launch.environment)};
+  ArgumentArray command{launch.command};
+  ArgumentArray environment{assignments(launch.environment)};
   pid_t parent = getpid();
   std::optional<std::size_t> descriptor_limit = descriptor_limit_at_start();
   volatile int error = 0;  ///< the child writes its `errno` here if it fails to become the program
@@ -117,7 +117,7 @@ bool restore_signals() {
   return sigemptyset(&none) == 0 && sigprocmask(SIG_SETMASK, &none, nullptr) == 0;
 }
 
-[[noreturn, gnu::noinline]] void become(Prepared& prepared) {
+[[noreturn, gnu::noinline]] void become(ExecArguments& prepared) {
   if (die_with(prepared.parent) && setpgid(0, 0) == 0 && connect_descriptors(prepared.launch) &&
       restore_descriptor_limit(prepared.descriptor_limit) && limit_memory(prepared.launch.most_memory) &&
       restore_signals()) {
@@ -129,7 +129,7 @@ bool restore_signals() {
 
 /// Blocks until the child runs its program, or has failed to. `fork` would copy the page tables of the whole core, on
 /// its loop; `posix_spawn` can't tie the child to the core's life.
-[[gnu::noinline]] pid_t start(Prepared& prepared) {
+[[gnu::noinline]] pid_t start(ExecArguments& prepared) {
   sigset_t all;
   sigset_t before;
   sigfillset(&all);
@@ -149,7 +149,7 @@ Child::Child(const Launch& launch) {
   std::signal(SIGPIPE, SIG_IGN);  // writing to a child that has died mustn't end the core
   std::signal(SIGCHLD, SIG_DFL);  // if it were ignored, the system would reap the child, and free its id
 
-  Prepared prepared{launch};
+  ExecArguments prepared{launch};
   id_ = start(prepared);
   try {
     if (const int error = prepared.error; error != 0) {
@@ -182,7 +182,7 @@ void Child::reap() {
   }
 }
 
-std::chrono::nanoseconds Child::worked() const {
+std::chrono::nanoseconds Child::cpu_time() const {
   clockid_t clock{};
   timespec time{};
   if (exit_code_ || clock_getcpuclockid(id_, &clock) != 0 || clock_gettime(clock, &time) != 0) {

@@ -36,6 +36,6 @@ void raise_descriptor_limit();
 std::optional<std::size_t> descriptor_limit_at_start();
 
 /// Returns the processor time that the calling thread has used. Time that it waits on a busy machine doesn't count.
-qv_sdk::RealSeconds thread_work();
+qv_sdk::RealSeconds thread_cpu_time();
 
 }  // namespace qv_core::platform

@@ -82,7 +82,7 @@ void raise_descriptor_limit() {
 
 std::optional<std::size_t> descriptor_limit_at_start() { return limit_at_start; }
 
-qv_sdk::RealSeconds thread_work() {
+qv_sdk::RealSeconds thread_cpu_time() {
   timespec work{};
   qv_sdk::platform::checked(clock_gettime(CLOCK_THREAD_CPUTIME_ID, &work), "cannot read a thread's time");
   return std::chrono::seconds(work.tv_sec) + std::chrono::nanoseconds(work.tv_nsec);

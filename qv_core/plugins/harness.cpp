@@ -4,7 +4,7 @@
 
 #include "qv_core/plugins/worker.hpp"
 #include "qv_core/support/secrets.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/text/real.hpp"
@@ -62,8 +62,8 @@ awaitable<JsonObject> WorkerHarness::ask(Command question, std::string request_i
     co_return *std::move(answer);
   }
   co_await ipc::force_kill_process(session().worker().process);
-  throw Unanswered(fmt::format("worker pid={} did not answer {} within {}s and was killed", session().pid(), name,
-                               text::write_real(options_.question_timeout.count())));
+  throw QuestionFailed(fmt::format("worker pid={} did not answer {} within {}s and was killed", session().pid(), name,
+                                   text::write_real(options_.question_timeout.count())));
 }
 
 awaitable<JsonObject> WorkerHarness::answer_to(std::string request_id, const char* name) {
@@ -77,7 +77,7 @@ awaitable<JsonObject> WorkerHarness::answer_to(std::string request_id, const cha
     }
     co_await ipc::answer_request(session(), std::move(said), options_.rpc_handler);
   }
-  throw Unanswered(fmt::format("worker exited without answering {}", name));
+  throw QuestionFailed(fmt::format("worker exited without answering {}", name));
 }
 
 awaitable<JsonArray> WorkerHarness::probe(std::vector<std::string> urls) {

@@ -25,7 +25,7 @@ inline constexpr RealSeconds DEFAULT_SILENCE_TIMEOUT{30.0};    ///< for any one 
 inline constexpr RealSeconds DEFAULT_QUESTION_TIMEOUT{120.0};  ///< for an answer, however much else the worker says
 
 /// The worker ended without an answer, or was killed because it gave none in time.
-class Unanswered : public std::runtime_error {
+class QuestionFailed : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
@@ -41,7 +41,7 @@ struct HarnessOptions {
   std::optional<std::filesystem::path> home_dir{};  ///< these two go with each question, and not with a run
   std::optional<std::filesystem::path> catalog_dir{};
   std::reference_wrapper<engines::Leases> engines = engines::NO_ENGINES;
-  loop::Pool* pool = nullptr;  ///< as in `ipc::SessionOptions`
+  loop::ThreadPool* pool = nullptr;  ///< as in `ipc::SessionOptions`
 };
 
 /// One conversation with a plug-in's worker, for one task at a time. All that talks to the worker must run inside
@@ -57,7 +57,7 @@ class WorkerHarness {
   template <class Answer>
   awaitable<Answer> within(awaitable<Answer> conversation) {
     std::optional<Answer> answer;
-    co_await within(loop::keep_in(answer, std::move(conversation)));
+    co_await within(loop::store_result(answer, std::move(conversation)));
     co_return *std::move(answer);
   }
 
@@ -65,7 +65,7 @@ class WorkerHarness {
   ipc::WorkerSession& session();
 
   // Questions to the plug-in. They answer the worker's requests meanwhile, and ignore everything else that it says.
-  // Besides what a session throws, they throw Unanswered and UnknownMessageClass.
+  // Besides what a session throws, they throw QuestionFailed and UnknownMessageClass.
 
   /// Returns the verdicts as the plug-in sent them, in any order: match them to the addresses by their "url".
   awaitable<qv_sdk::text::JsonArray> probe(std::vector<std::string> urls);

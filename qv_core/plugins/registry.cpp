@@ -83,7 +83,7 @@ bool claims(const Manifest& manifest, std::string_view source) {
   });
 }
 
-PluginRegistry::PluginRegistry(fs::path root, loop::Pool& pool, GlobalValues values)
+PluginRegistry::PluginRegistry(fs::path root, loop::ThreadPool& pool, GlobalValues values)
     : root_(std::move(root)), pool_(pool), values_(std::move(values)) {
   const Discovery found = discover_plugins(root_);
   found_ = evaluated(found, values_for(found));

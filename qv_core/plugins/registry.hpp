@@ -11,7 +11,7 @@
 
 #include "qv_core/plugins/requirements.hpp"
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/manifest.hpp"
 
 /// Finds the installed plug-ins and reads their manifests. None of their code is run, so a plug-in that lacks its
@@ -57,7 +57,7 @@ class PluginRegistry {
   using GlobalValues = std::function<qv_sdk::text::JsonObject(const qv_sdk::Manifest&)>;
 
   /// Reads and checks all plug-ins, and blocks the caller's thread meanwhile.
-  PluginRegistry(std::filesystem::path root, loop::Pool& pool, GlobalValues values);
+  PluginRegistry(std::filesystem::path root, loop::ThreadPool& pool, GlobalValues values);
 
   /// Reads and checks all plug-ins again, in the pool, and then replaces the result in one step. Of several reloads at
   /// once, the one that began last wins.
@@ -76,7 +76,7 @@ class PluginRegistry {
   std::vector<qv_sdk::text::JsonObject> values_for(const Discovery& found) const;
 
   std::filesystem::path root_;
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   GlobalValues values_;
   Discovery found_;
   std::uint64_t reloads_begun_ = 0;

@@ -1,7 +1,7 @@
 #include "qv_core/plugins/tool_process.hpp"
 
 #include "qv_sdk/loop/background.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_core::plugins {
@@ -26,17 +26,17 @@ ToolProcess::ToolProcess(const loop::Executor& executor, std::string name, ipc::
 std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, std::string name,
                                                 awaitable<ipc::WorkerSession> opening, ipc::RpcHandler handler) {
   std::shared_ptr<ToolProcess> process(new ToolProcess(executor, std::move(name), std::move(handler)));
-  process->life_.emplace(executor, "tools-" + process->name_, live(process, std::move(opening)));
+  process->life_.emplace(executor, "tools-" + process->name_, run(process, std::move(opening)));
   return process;
 }
 
 awaitable<void> ToolProcess::until_ready() {
-  co_await changed_.wait([this] { return (session_ && !is_stopped_ && left_.empty()) || is_over_; });
+  co_await changed_.wait([this] { return (session_ && !is_stopped_ && abandoned_.empty()) || is_over_; });
 }
 
 awaitable<void> ToolProcess::until_gone() { co_await life_->wait(); }
 
-awaitable<void> ToolProcess::live(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening) {
+awaitable<void> ToolProcess::run(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening) {
   co_await loop::finally(self->serve(std::move(opening)), [&] { return self->wind_up(); });
 }
 
@@ -85,7 +85,7 @@ void ToolProcess::take_answer(ipc::Rpc answer) {
 }
 
 void ToolProcess::end_left(const std::string& id) {
-  const auto left = left_.extract(id);
+  const auto left = abandoned_.extract(id);
   changed_.notify();
   if (left && left.mapped()) {
     left.mapped()();
@@ -95,8 +95,8 @@ void ToolProcess::end_left(const std::string& id) {
 void ToolProcess::set_over() {
   is_over_ = true;
   changed_.notify();
-  while (!left_.empty()) {
-    end_left(left_.begin()->first);
+  while (!abandoned_.empty()) {
+    end_left(abandoned_.begin()->first);
   }
 }
 
@@ -117,7 +117,7 @@ awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string frame, std::st
     co_await changed_.wait([&] { return question.answer || is_over_; });
   } catch (...) {
     question_ = nullptr;
-    left_.emplace(question.id, std::move(on_late_end));
+    abandoned_.emplace(question.id, std::move(on_late_end));
     if (question.answer || is_over_) {
       end_left(question.id);
     }
@@ -142,7 +142,7 @@ awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds 
     co_await self->changed_.wait([&] { return self->is_over_; }, loop::after(patience));
   }
   co_await loop::stop_background(*self->life_);
-  if (!self->is_over_) {  // `live` was cancelled before it began
+  if (!self->is_over_) {  // `run` was cancelled before it began
     self->set_over();
   }
 }

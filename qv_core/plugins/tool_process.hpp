@@ -61,7 +61,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
 
   ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler);
 
-  static awaitable<void> live(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening);
+  static awaitable<void> run(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening);
   static awaitable<void> end(std::shared_ptr<ToolProcess> self, RealSeconds patience);
   awaitable<void> serve(awaitable<ipc::WorkerSession> opening);
   awaitable<void> read();
@@ -75,9 +75,9 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   const ipc::RpcHandler handler_;
   std::optional<ipc::WorkerSession> session_;
   std::exception_ptr failure_;
-  Question* question_ = nullptr;                       ///< the one whose caller waits
-  std::map<std::string, std::function<void()>> left_;  ///< `on_late_end` of the questions whose callers have left
-  loop::TaskGroup requests_;                           ///< the worker's own, answered while reading goes on
+  Question* question_ = nullptr;                            ///< the one whose caller waits
+  std::map<std::string, std::function<void()>> abandoned_;  ///< `on_late_end` of the questions whose callers have left
+  loop::TaskGroup requests_;                                ///< the worker's own, answered while reading goes on
   bool is_over_ = false;
   bool is_stopped_ = false;
   bool has_answered_ = false;

@@ -38,8 +38,8 @@ awaitable<JsonObject> ToolWorker::tools() {
     const std::string id = next_id();
     std::string frame = co_await frame_of(std::make_shared<const commands::Tools>(), id);
     const CallHooks none;
-    const loop::Lock::Turn turn(lock_);
-    if (!co_await turn.comes(deadline)) {
+    const loop::Mutex::Lock lock(mutex_);
+    if (!co_await lock.acquire(deadline)) {
       throw std::runtime_error(late + ": it was busy");
     }
     auto answer = co_await loop::with_limit(request(std::move(frame), id, none), RealSeconds(deadline - loop::now()));
@@ -60,8 +60,8 @@ awaitable<JsonObject> ToolWorker::call(commands::ToolCall call, CallHooks hooks)
   {
     const std::string id = next_id();
     std::string frame = co_await frame_of(command, id);
-    const loop::Lock::Turn turn(lock_);
-    co_await turn.comes();
+    const loop::Mutex::Lock lock(mutex_);
+    co_await lock.acquire();
     if (auto answer = co_await request(std::move(frame), id, hooks)) {
       co_return *std::move(answer);
     }
@@ -136,14 +136,14 @@ awaitable<std::shared_ptr<ToolProcess>> ToolWorker::running(const std::function<
 
 void ToolWorker::start() {
   if (process_ && process_->has_answered()) {
-    fruitless_ = 0;
+    failed_starts_ = 0;
   }
-  if (fruitless_ >= MAX_FRUITLESS_STARTS) {
+  if (failed_starts_ >= MAX_FRUITLESS_STARTS) {
     throw WorkerUnavailable(
         fmt::format("{}: the tool worker was started {} times without answering; restart Quivane to try again",
-                    manifest_->id, fruitless_));
+                    manifest_->id, failed_starts_));
   }
-  ++fruitless_;
+  ++failed_starts_;
   process_ = ToolProcess::start(
       options_.executor, manifest_->id,
       open_worker(*manifest_, messages::tools_address(manifest_->id), options_.engines, {.pool = &options_.pool}),
@@ -151,7 +151,7 @@ void ToolWorker::start() {
 }
 
 awaitable<void> ToolWorker::stop() {
-  fruitless_ = 0;  // the latest start wasn't given the time to answer
+  failed_starts_ = 0;  // the latest start wasn't given the time to answer
   if (process_) {
     co_await process_->stop(ipc::STOP_TIMEOUT);
   }
@@ -170,8 +170,8 @@ std::shared_ptr<ToolWorker> ToolWorker::successor() const {
 }
 
 awaitable<void> ToolWorker::stop_when_idle() {
-  const loop::Lock::Turn turn(lock_);
-  co_await turn.comes();
+  const loop::Mutex::Lock lock(mutex_);
+  co_await lock.acquire();
   co_await stop();
 }
 

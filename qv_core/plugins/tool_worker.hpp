@@ -11,8 +11,8 @@
 
 #include "qv_core/engines/leases.hpp"
 #include "qv_core/ipc/requests.hpp"
-#include "qv_sdk/loop/lock.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/mutex.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/manifest.hpp"
 #include "qv_sdk/tools/answer.hpp"
 
@@ -66,7 +66,7 @@ class ToolWorker {
  public:
   struct Options {
     loop::Executor executor;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     ipc::RpcHandler rpc_handler;                      ///< for what the worker asks of the core
     std::function<std::filesystem::path()> home_dir;  ///< called in the pool; creates the plug-in's data folder
     std::optional<std::filesystem::path> catalog_dir{};
@@ -112,11 +112,11 @@ class ToolWorker {
   const std::shared_ptr<const qv_sdk::Manifest> manifest_;
   const Options options_;
   std::shared_ptr<ToolProcess> process_;  ///< the latest
-  int fruitless_ = 0;                     ///< starts since the last answer
+  int failed_starts_ = 0;                 ///< starts since the last answer
   std::int64_t last_id_ = 0;              ///< of a question; never used twice, so that a late answer is recognised
   bool has_handed_over_ = false;
   std::shared_ptr<ToolWorker> successor_;
-  loop::Lock lock_;
+  loop::Mutex mutex_;
 };
 
 }  // namespace qv_core::plugins

@@ -45,7 +45,7 @@ void ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& 
     }
     const std::shared_ptr<ToolWorker> successor = now ? make_(now) : nullptr;
     worker->hand_over(successor);
-    retirements_.start(see_off(retired_.insert(retired_.end(), worker)));
+    retirements_.start(stop_retired(retired_.insert(retired_.end(), worker)));
     if (successor) {
       entry->second = successor;
     } else {
@@ -54,7 +54,7 @@ void ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& 
   }
 }
 
-awaitable<void> ToolWorkers::see_off(std::list<std::shared_ptr<ToolWorker>>::iterator retired) {
+awaitable<void> ToolWorkers::stop_retired(std::list<std::shared_ptr<ToolWorker>>::iterator retired) {
   co_await (*retired)->stop_when_idle();
   retired_.erase(retired);
 }

@@ -39,7 +39,7 @@ class ToolWorkers {
   awaitable<void> until_closed();
 
  private:
-  awaitable<void> see_off(std::list<std::shared_ptr<ToolWorker>>::iterator retired);
+  awaitable<void> stop_retired(std::list<std::shared_ptr<ToolWorker>>::iterator retired);
 
   const Make make_;
   std::map<std::string, std::shared_ptr<ToolWorker>, std::less<>> workers_;

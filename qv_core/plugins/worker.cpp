@@ -19,7 +19,7 @@ awaitable<ipc::WorkerSession> open_worker(const qv_sdk::Manifest& manifest, std:
         engines.refuse(manifest, without.back(), first_error);
       }
       co_return session;
-    } catch (const ipc::NotStarted& failure) {
+    } catch (const ipc::WorkerNotStarted& failure) {
       if (!failure.has_exited() || lease.newest().empty()) {
         throw;
       }

@@ -7,7 +7,7 @@
 #include "qv_core/questions/readable.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_sdk/domains.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/messages.hpp"
 #include "qv_sdk/probe.hpp"
@@ -41,22 +41,23 @@ awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question,
 }  // namespace
 
 Questions::Questions(const Services& services)
-    : core_(services), reading_(core_.settings), installing_(core_.settings), verdicts_(core_.clock) {}
+    : services_(services), reading_(services_.settings), installing_(services_.settings), verdicts_(services_.clock) {}
 
 template <class Ask>
 std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin plugin, messaging::CommonMethods& methods,
                                                               Ask ask) {
-  const auto home_dir = co_await core_.pool.run([paths = core_.paths, id = plugin.id()] { return paths.home_dir(id); });
+  const auto home_dir =
+      co_await services_.pool.run([paths = services_.paths, id = plugin.id()] { return paths.home_dir(id); });
   const std::string address = plugins::fresh_address();
   const std::string owner = qv_sdk::messages::plugin_address(plugin.id());
   WorkerHarness harness(plugin.manifest, {.address = address,
                                           .rpc_handler = methods.answers_for(address, owner),
                                           .home_dir = home_dir,
-                                          .catalog_dir = core_.paths.catalog_dir(plugin.id()),
-                                          .engines = core_.engines,
-                                          .pool = &core_.pool});
+                                          .catalog_dir = services_.paths.catalog_dir(plugin.id()),
+                                          .engines = services_.engines,
+                                          .pool = &services_.pool});
   co_return co_await loop::finally(harness.within(ask(harness)), [&]() -> awaitable<void> {
-    core_.settings.forget_reader(address);
+    services_.settings.forget_reader(address);
     co_return;
   });
 }
@@ -92,7 +93,7 @@ awaitable<std::vector<JsonObject>> Questions::probe(InstalledPlugin plugin, std:
 
 awaitable<std::vector<Candidate>> Questions::ask_candidates(std::string source) {
   std::vector<Candidate> candidates;
-  for (InstalledPlugin& plugin : core_.plugins.candidates_for(source)) {
+  for (InstalledPlugin& plugin : services_.plugins.candidates_for(source)) {
     candidates.push_back({std::move(plugin)});
   }
   std::vector<awaitable<void>> questions;
@@ -131,7 +132,7 @@ awaitable<AskAbout> Questions::ask_about(InstalledPlugin plugin, std::string url
       co_await if_answered(converse(plugin, installing_, ask),
                            fmt::format("plugin {} did not answer ask_about for {}", plugin.id(), host_in(url)));
   if (answer) {
-    asked = co_await core_.pool.run([id = plugin.id(), url, answer = *std::move(answer)] {
+    asked = co_await services_.pool.run([id = plugin.id(), url, answer = *std::move(answer)] {
       return AskAbout{url, readable_sections(answer["settings_schema"], id), qv_sdk::read_menu(answer["menu"]),
                       readable_words(answer["i18n"], id)};
     });
@@ -149,14 +150,14 @@ awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
   if (!answer) {
     co_return Offers();
   }
-  co_return co_await core_.pool.run([id = plugin.id(), answer = *std::move(answer)] {
+  co_return co_await services_.pool.run([id = plugin.id(), answer = *std::move(answer)] {
     return Offers{objects_in(answer["searches"]), readable_words(answer["i18n"], id)};
   });
 }
 
 void Questions::catalog_changed(const std::set<std::string>& plugin_ids) {
   std::ranges::for_each(plugin_ids, [this](const std::string& id) { forget_probes(id); });
-  core_.events.publish(CATALOG_CHANGED, {{"plugins", text::array_of(plugin_ids)}});
+  services_.events.publish(CATALOG_CHANGED, {{"plugins", text::array_of(plugin_ids)}});
 }
 
 std::string Questions::preview_for(std::string_view plugin_id, const std::vector<std::string>& urls) const {

@@ -39,7 +39,7 @@ class Questions {
  public:
   struct Services {
     const CorePaths& paths;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     plugins::PluginRegistry& plugins;
     settings::SettingsService& settings;
     Broadcaster& events;
@@ -86,7 +86,7 @@ class Questions {
 
   awaitable<void> judge(Candidate& candidate, std::string source);
 
-  Services core_;
+  Services services_;
   messaging::CommonMethods reading_;
   messaging::CommonMethods installing_;
   Verdicts verdicts_;

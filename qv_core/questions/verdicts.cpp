@@ -9,8 +9,8 @@ using qv_sdk::text::Json;
 using qv_sdk::text::JsonObject;
 
 std::optional<JsonObject> Verdicts::recall(std::string_view plugin_id, std::string_view url) const {
-  const auto found = heard_.find(Key(plugin_id, url));
-  if (found == heard_.end()) {
+  const auto found = verdicts_.find(Key(plugin_id, url));
+  if (found == verdicts_.end()) {
     return std::nullopt;
   }
   const auto& [verdict, at] = found->second;
@@ -26,8 +26,8 @@ std::optional<JsonObject> Verdicts::recall(std::string_view plugin_id, std::stri
 }
 
 std::string Verdicts::preview_of(std::string_view plugin_id, std::string_view url) const {
-  const auto found = heard_.find(Key(plugin_id, url));
-  return found == heard_.end() ? "" : text_or_empty(found->second.verdict["preview_url"]);
+  const auto found = verdicts_.find(Key(plugin_id, url));
+  return found == verdicts_.end() ? "" : text_or_empty(found->second.verdict["preview_url"]);
 }
 
 std::uint64_t Verdicts::edition_of(std::string_view plugin_id) const {
@@ -39,20 +39,20 @@ void Verdicts::remember(std::string_view plugin_id, std::uint64_t edition, std::
   if (edition != edition_of(plugin_id)) {
     return;
   }
-  if (heard_.size() >= PROBE_CACHE_LIMIT) {
-    heard_.clear();  // simpler than to drop the least recently used; what is asked now fills it again
+  if (verdicts_.size() >= PROBE_CACHE_LIMIT) {
+    verdicts_.clear();  // simpler than to drop the least recently used; what is asked now fills it again
   }
-  heard_.insert_or_assign(Key(plugin_id, url), Heard{std::move(verdict), clock_.monotonic()});
+  verdicts_.insert_or_assign(Key(plugin_id, url), StoredVerdict{std::move(verdict), clock_.monotonic()});
 }
 
 void Verdicts::forget(std::string_view plugin_id) {
   ++forgotten_[std::string(plugin_id)];
-  std::erase_if(heard_, [&](const auto& entry) { return entry.first.first == plugin_id; });
+  std::erase_if(verdicts_, [&](const auto& entry) { return entry.first.first == plugin_id; });
 }
 
 void Verdicts::forget_all() {
   ++all_forgotten_;
-  heard_.clear();
+  verdicts_.clear();
 }
 
 }  // namespace qv_core::questions

@@ -44,13 +44,13 @@ class Verdicts {
  private:
   using Key = std::pair<std::string, std::string>;
 
-  struct Heard {
+  struct StoredVerdict {
     qv_sdk::text::JsonObject verdict;
     qv_sdk::ClockSeconds at;
   };
 
   qv_sdk::Clock& clock_;
-  std::map<Key, Heard> heard_;
+  std::map<Key, StoredVerdict> verdicts_;
   std::map<std::string, std::uint64_t, std::less<>> forgotten_;  ///< how often, by plug-in
   std::uint64_t all_forgotten_ = 0;
 };

@@ -13,10 +13,10 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 }  // namespace
 
 CoverDrawing::CoverDrawing(const RunServices& core, const Project& project)
-    : core_(core),
+    : services_(core),
       project_(project),
-      home_(std::make_shared<const thumbs::ThumbHome>(core.paths.project_dir(project.id), project.destination,
-                                                      project.plugin_id.value_or(""))) {}
+      home_(std::make_shared<const thumbs::ThumbProject>(core.paths.project_dir(project.id), project.destination,
+                                                         project.plugin_id.value_or(""))) {}
 
 void CoverDrawing::offer(std::string_view key, std::string_view path) {
   if (is_settled_ || taken_up_ == COVER_TRIES) {
@@ -25,7 +25,7 @@ void CoverDrawing::offer(std::string_view key, std::string_view path) {
   ++taken_up_;
   waiting_.push_back(home_->request_for(std::string(key), path));
   if (!task_ || task_->done()) {
-    task_.emplace(core_.executor, "cover-" + project_.id, draw_offered());
+    task_.emplace(services_.executor, "cover-" + project_.id, draw_offered());
   }
 }
 
@@ -45,7 +45,7 @@ awaitable<void> CoverDrawing::finish() {
   const auto look = [](ProjectRegistry& records) {
     return records.thumbs().representatives(thumbs::RENDERABLE_EXTENSIONS, COVER_TRIES);
   };
-  const Files files = co_await core_.pool.run([look, project_dir = home_->project_dir] {
+  const Files files = co_await services_.pool.run([look, project_dir = home_->project_dir] {
     // The cover that this run has drawn may have been thrown away with its file.
     return thumbs::has_cover(project_dir) ? Files() : try_records(project_dir, "", look).value_or(Files());
   });
@@ -57,20 +57,20 @@ awaitable<void> CoverDrawing::finish() {
 
 awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
   const auto look = [project_dir = picture.project_dir] { return thumbs::has_cover(project_dir); };
-  const auto origin = core_.covers.origin(picture.project_dir, picture.key);
+  const auto origin = services_.covers.origin(picture.project_dir, picture.key);
   try {
-    is_settled_ = co_await core_.pool.run(look);
+    is_settled_ = co_await services_.pool.run(look);
     if (is_settled_) {
       co_return;
     }
-    const auto found = co_await loop::with_limit(picture_of(picture), core_.clock, COVER_BUDGET);
+    const auto found = co_await loop::with_limit(picture_of(picture), services_.clock, COVER_BUDGET);
     if (!found) {
       LOG.info("cover for project {} gave up waiting on its picture", project_.id);
-    } else if (*found && co_await core_.covers.save(origin, **found, /*replace=*/false)) {
+    } else if (*found && co_await services_.covers.save(origin, **found, /*replace=*/false)) {
       is_settled_ = true;
-      core_.projects.announce(project_.id, "updated");
+      services_.projects.publish_change(project_.id, "updated");
     } else {
-      is_settled_ = co_await core_.pool.run(look);
+      is_settled_ = co_await services_.pool.run(look);
     }
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
@@ -81,13 +81,13 @@ awaitable<void> CoverDrawing::draw(thumbs::ThumbRequest picture) {
 /// Returns the thumbnail of a file, or `std::nullopt` if there is none and none can be made. Has it made at once, since
 /// the file may wait behind a thousand others in the queue.
 awaitable<std::optional<std::string>> CoverDrawing::picture_of(thumbs::ThumbRequest picture) {
-  if (auto cached = co_await core_.thumbs.read(picture.project_dir, picture.key)) {
+  if (auto cached = co_await services_.thumbs.read(picture.project_dir, picture.key)) {
     co_return cached;
   }
-  if (!co_await core_.thumbs.can_make(picture.source)) {
+  if (!co_await services_.thumbs.can_make(picture.source)) {
     co_return std::nullopt;
   }
-  auto made = co_await core_.thumbs.make_now(picture);
+  auto made = co_await services_.thumbs.make_now(picture);
   co_return made ? std::move(made->data) : std::nullopt;
 }
 

@@ -22,7 +22,7 @@ class CoverDrawing {
   CoverDrawing(const RunServices& core, const Project& project);
 
   /// What the project's thumbnails have in common.
-  const std::shared_ptr<const thumbs::ThumbHome>& home() const { return home_; }
+  const std::shared_ptr<const thumbs::ThumbProject>& home() const { return home_; }
 
   /// To be called when a file has landed that can have a thumbnail. Returns at once, and draws the cover beside the
   /// run.
@@ -37,9 +37,9 @@ class CoverDrawing {
   awaitable<void> draw(thumbs::ThumbRequest picture);
   awaitable<std::optional<std::string>> picture_of(thumbs::ThumbRequest picture);
 
-  const RunServices& core_;
+  const RunServices& services_;
   const Project& project_;
-  std::shared_ptr<const thumbs::ThumbHome> home_;
+  std::shared_ptr<const thumbs::ThumbProject> home_;
   std::deque<thumbs::ThumbRequest> waiting_;
   std::size_t taken_up_ = 0;
   bool is_settled_ = false;  ///< there is a cover

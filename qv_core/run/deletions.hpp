@@ -27,16 +27,16 @@ class Deletions {
  public:
   struct Services {
     storage::Database& core_db;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     ProjectRepository& projects;
     TrashRepository& trash;
     RunManager& runs;
     FileChanges& files;
-    storage::SpareRoom spare_room;
+    storage::ReservedSpace spare_room;
     std::function<awaitable<void>()> until_durable;
   };
 
-  explicit Deletions(Services services) : core_(std::move(services)) {}
+  explicit Deletions(Services services) : services_(std::move(services)) {}
 
   /// Moves the project to the trash, and removes its own folder, its partial files if their disk answers, and, if
   /// wanted, all files that it has downloaded. Throws RunError if it runs or is being deleted already. Throws FileError
@@ -51,24 +51,24 @@ class Deletions {
 
  private:
   /// A deletion that also removes the project's files.
-  struct Begun {
+  struct Deletion {
     std::int64_t line = 0;  ///< in the core's journal
     Project project;        ///< as it was then
-    Hold hold;
+    DeletionHold hold;
     bool are_files_gone = false;
     std::optional<RemovalState> earlier{};  ///< of another launch of the core, if that has begun it
   };
 
-  std::vector<Begun> interrupted();
-  awaitable<void> finish(std::vector<Begun> interrupted);
-  awaitable<void> claim_room();
-  awaitable<cleanup::Removal> remove_with_files(const Begun& begun);
+  std::vector<Deletion> interrupted();
+  awaitable<void> finish(std::vector<Deletion> interrupted);
+  awaitable<void> reserve_space();
+  awaitable<cleanup::Removal> remove_with_files(const Deletion& begun);
   awaitable<void> remove_partial_files(const Project& project);
-  void note(const Begun& begun, const RemovalState& state);
+  void note(const Deletion& begun, const RemovalState& state);
   awaitable<void> drop(const std::string& project_id, bool files_removed);
-  void call_off(const Begun& begun);
+  void cancel(const Deletion& begun);
 
-  Services core_;
+  Services services_;
 };
 
 }  // namespace qv_core::run

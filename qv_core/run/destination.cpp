@@ -2,7 +2,7 @@
 
 #include <fmt/core.h>
 
-#include "qv_core/platform/room.hpp"
+#include "qv_core/platform/space.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/utf8.hpp"
 
@@ -15,7 +15,7 @@ namespace {
 /// Returns the error that a transfer would have reported for such a folder, with its i18n key.
 RunError unwritable(const fs::path& folder, const std::error_code& reason) {
   const std::string name = qv_sdk::text::replace_invalid(folder.string());
-  if (platform::is_lack_of_room(reason)) {
+  if (platform::is_out_of_space(reason)) {
     return RunError("there is no room left in " + name, "transfer.no_room", {{"folder", name}});
   }
   return RunError(fmt::format("nothing can be saved in {}: {}", name, reason.message()), "transfer.folder_unwritable",

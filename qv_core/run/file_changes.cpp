@@ -13,7 +13,7 @@
 #include "qv_core/storage/core_db.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_sdk/commands.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/platform/real_path.hpp"
 #include "qv_sdk/support/logger.hpp"
@@ -76,7 +76,7 @@ void move_file(const fs::path& destination, const std::string& current, const st
 /// its own, and so may its place in each index.
 std::int64_t room_for_discarding(std::size_t files, const fs::path& project_db) {
   const auto scattered = static_cast<std::int64_t>(files) * 6 * 4096;
-  return storage::SpareRoom::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
+  return storage::ReservedSpace::A_CHANGE + std::min(scattered, static_cast<std::int64_t>(fs::file_size(project_db)));
 }
 
 Paths sorted(std::vector<std::string> paths = {}) {
@@ -148,7 +148,7 @@ awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Mar
   if (!keys) {
     co_return co_await mark_all(std::move(project_id), marks);
   }
-  for (const std::weak_ptr<MarkingAll>& each : markings_) {
+  for (const std::weak_ptr<MarkAllRequest>& each : markings_) {
     if (const auto marking = each.lock(); marking && marking->project_id == project_id) {
       marking->later.emplace_back(keys, marks);
     }
@@ -159,11 +159,11 @@ awaitable<std::int64_t> FileChanges::mark(std::string project_id, Keys keys, Mar
 /// This may come to a file that was marked by its key after this had begun, and would undo that. So what was marked
 /// meanwhile is written once more, and the interfaces hear of it once more too.
 awaitable<std::int64_t> FileChanges::mark_all(std::string project_id, Marks marks) {
-  const auto marking = std::make_shared<MarkingAll>(project_id);
+  const auto marking = std::make_shared<MarkAllRequest>(project_id);
   std::erase_if(markings_, [](const auto& each) { return each.expired(); });
   markings_.push_back(marking);
   qv_sdk::Claims<>::Claim turn;
-  co_await turn_is_over_.wait([&] { return (turn = marking_turns_.try_claim(project_id)) != nullptr; });
+  co_await locks_changed_.wait([&] { return (turn = marking_locks_.try_claim(project_id)) != nullptr; });
   const std::int64_t marked = co_await write_marks(project_id, nullptr, marks);
   while (!marking->later.empty()) {  // more may come meanwhile
     const auto [keys, later] = marking->later.front();
@@ -174,8 +174,8 @@ awaitable<std::int64_t> FileChanges::mark_all(std::string project_id, Marks mark
 }
 
 awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys keys, Marks marks) {
-  const auto write = [=, project_dir = core_.paths.project_dir(project_id),
-                      plugin_id = core_.projects.get(project_id).plugin_id] {
+  const auto write = [=, project_dir = services_.paths.project_dir(project_id),
+                      plugin_id = services_.projects.get(project_id).plugin_id] {
     const std::int64_t marked = with_existing_records(project_dir, plugin_id, [&](ProjectRegistry& records) {
       return keys ? records.files().mark(*keys, marks) : records.files().mark_everything(marks);
     });
@@ -189,38 +189,39 @@ awaitable<std::int64_t> FileChanges::write_marks(std::string project_id, Keys ke
     }
     return std::pair(marked, std::move(event));
   };
-  auto [marked, event] = co_await core_.pool.run(write);
+  auto [marked, event] = co_await services_.pool.run(write);
   if (marked > 0) {
-    core_.events.publish(ITEMS_MARKED, std::move(event));
+    services_.events.publish(ITEMS_MARKED, std::move(event));
   }
   co_return marked;
 }
 
-awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, Keys keys) {
-  const Turn turn = co_await turn_of(project_id);
-  loop::Pool& disk = turn.owners->threads();
+awaitable<FileChanges::DiscardResult> FileChanges::discard(std::string project_id, Keys keys) {
+  const LockedProject turn = co_await lock_project(project_id);
+  loop::ThreadPool& disk = turn.owners->threads();
   const auto plugin_id = turn.project.plugin_id;
-  const fs::path project_dir = core_.paths.project_dir(project_id);
+  const fs::path project_dir = services_.paths.project_dir(project_id);
   std::optional<fs::path> state_dir;
-  if (plugin_id && !core_.runs.is_running(project_id)) {  // a live pump holds its partial files, and knows them best
+  if (plugin_id &&
+      !services_.runs.is_running(project_id)) {  // a live pump holds its partial files, and knows them best
     state_dir = qv_sdk::commands::state_dir_of(project_dir, *plugin_id);
   }
-  const auto find = [=, destination = turn.project.destination, room = core_.spare_room,
-                     core_db = core_.paths.install_dir / storage::CORE_DB_NAME](ProjectRegistry& records) {
+  const auto find = [=, destination = turn.project.destination, room = services_.spare_room,
+                     core_db = services_.paths.install_dir / storage::CORE_DB_NAME](ProjectRegistry& records) {
     const fs::path project_db = project_dir / storage::PROJECT_DB_NAME;
     room.claim(core_db);
     room.claim(project_db, room_for_discarding(keys->size(), project_db));
     return files_of(records, *keys, destination, state_dir);
   };
   const Found found = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, find); });
-  Discarded done{.removal = co_await remove_files(*turn.owners, {.paths = found.paths})};
+  DiscardResult done{.removal = co_await remove_files(*turn.owners, {.paths = found.paths})};
   if (done.removal.files_kept > 0) {
     co_await pass_on_versions(turn.project, turn.owners->neighbours(), found.paths);
   }
 
   // The records come last: if the core ends meanwhile, the person finds what is left in the list, and can go on.
-  co_await core_.thumbs.discard(project_dir, keys);
-  const bool wants_cover = co_await core_.covers.discard(project_dir, keys);
+  co_await services_.thumbs.discard(project_dir, keys);
+  const bool wants_cover = co_await services_.covers.discard(project_dir, keys);
   const auto put_on_record = [&]() -> awaitable<std::optional<Holdings>> {
     const auto discard = [=](ProjectRegistry& records) { return records.files().discard(*keys); };
     auto [items, late] = co_await disk.run([=] { return with_existing_records(project_dir, plugin_id, discard); });
@@ -231,41 +232,41 @@ awaitable<FileChanges::Discarded> FileChanges::discard(std::string project_id, K
       records.journal().write("items.discarded", {{"count", done.items}, {"files_removed", done.removal.files_removed}},
                               "core");
       if (!begun.empty()) {
-        transfer::forget_traces_in(*state_dir, begun);  // a browser may be the next to use such a name
+        transfer::remove_traces_in(*state_dir, begun);  // a browser may be the next to use such a name
       }
       return std::optional(records.holdings());
     };
-    co_return co_await disk.run([=, room = core_.spare_room] {
+    co_return co_await disk.run([=, room = services_.spare_room] {
       const auto held = with_existing_records(project_dir, plugin_id, conclude);
-      room.keep();  // only now, since the records' log needed some of the room that the files have left
+      room.reserve();  // only now, since the records' log needed some of the room that the files have left
       return held;
     });
   };
-  core_.runs.expect_recount(project_id);
-  const auto recount = [&] { return core_.runs.recount(project_id); };
+  services_.runs.expect_recount(project_id);
+  const auto recount = [&] { return services_.runs.recount(project_id); };
   const auto held = co_await loop::finally(put_on_record(), recount);  // a failure may have written some
 
-  const Project project = core_.projects.get(project_id);  // throws if the project is gone: nobody is told then
+  const Project project = services_.projects.get(project_id);  // throws if the project is gone: nobody is told then
   if (held) {
-    core_.runs.note_files(project_id, *held);
+    services_.runs.note_files(project_id, *held);
   }
   if (wants_cover) {
-    core_.projects.announce(project_id, "updated");
-    core_.runs.renew_cover(project);
+    services_.projects.publish_change(project_id, "updated");
+    services_.runs.renew_cover(project);
   }
   if (done.items > 0) {
-    core_.events.publish(ITEMS_GONE, {{"project_id", project_id},
-                                      {"count", done.items},
-                                      {"keys", keys->size() > GONE_KEYS_CAP ? Json() : Json(array_of(*keys))}});
+    services_.events.publish(ITEMS_GONE, {{"project_id", project_id},
+                                          {"count", done.items},
+                                          {"keys", keys->size() > GONE_KEYS_CAP ? Json() : Json(array_of(*keys))}});
   }
   co_return done;
 }
 
 awaitable<std::string> FileChanges::rename(std::string project_id, std::string key, std::string name) {
-  const Turn turn = co_await turn_of(project_id);
+  const LockedProject turn = co_await lock_project(project_id);
   const auto with_records = [&](auto work) {
     return turn.owners->threads().run([work = std::move(work), plugin_id = turn.project.plugin_id,
-                                       project_dir = core_.paths.project_dir(project_id)] {
+                                       project_dir = services_.paths.project_dir(project_id)] {
       return with_existing_records(project_dir, plugin_id, work);
     });
   };
@@ -275,19 +276,19 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
     throw FileError(NO_FILE);
   }
   const std::string path = current->substr(0, current->size() - after_last(*current, "/").size()) + name;
-  const FilesInHand::Sweep sweep = turn.owners->sweep({*current, path});
-  Held others = turn.owners->lent({*current});
+  const FileReservations::RemovalGuard sweep = turn.owners->begin_removal({*current, path});
+  FilesOfOthers others = turn.owners->reserved({*current});
   others.merge(co_await turn.owners->on_record(sorted({*current})));
   if (!others.empty()) {
     throw FileError(fmt::format("the project “{}” has this file, too, and wouldn't find it under another name",
                                 others.begin()->second));
   }
   co_await with_records([=, current = *current, destination = turn.project.destination](ProjectRegistry& records) {
-    records.files().announce_rename(key, path);
+    records.files().note_rename(key, path);
     try {
       move_file(destination, current, path);
     } catch (const std::exception&) {
-      records.files().announce_rename(key, {});
+      records.files().note_rename(key, {});
       throw;
     }
     try {
@@ -297,13 +298,14 @@ awaitable<std::string> FileChanges::rename(std::string project_id, std::string k
       throw;
     }
   });
-  core_.events.publish(ITEMS_RENAMED, {{"project_id", project_id}, {"key", key}, {"path", path}});
+  services_.events.publish(ITEMS_RENAMED, {{"project_id", project_id}, {"key", key}, {"path", path}});
   co_return path;
 }
 
-awaitable<cleanup::Removal> FileChanges::remove_all(const Turn& turn, RemovalState state,
+awaitable<cleanup::Removal> FileChanges::remove_all(const LockedProject& turn, RemovalState state,
                                                     std::function<void(const RemovalState&)> note) {
-  const auto read = [project_dir = core_.paths.project_dir(turn.project.id), destination = turn.project.destination] {
+  const auto read = [project_dir = services_.paths.project_dir(turn.project.id),
+                     destination = turn.project.destination] {
     try {
       return all_files(project_dir, destination);
     } catch (const storage::DatabaseError&) {
@@ -319,34 +321,35 @@ awaitable<cleanup::Removal> FileChanges::remove_all(const Turn& turn, RemovalSta
   if (removal.files_kept > 0) {
     co_await pass_on_versions(turn.project, turn.owners->neighbours(), paths);
   }
-  co_await core_.pool.run([room = core_.spare_room] { room.keep(); });
+  co_await services_.pool.run([room = services_.spare_room] { room.reserve(); });
   co_return removal;
 }
 
-awaitable<bool> FileChanges::remove_destination(const Turn& turn) {
+awaitable<bool> FileChanges::remove_destination(const LockedProject& turn) {
   if (!turn.project.destination_created ||
       std::ranges::any_of(turn.owners->neighbours(), &Neighbour::lies_in_destination)) {
     co_return false;
   }
   const fs::path& destination = turn.project.destination;
   try {
-    co_return co_await core_.disks.run(destination, [destination] { return cleanup::remove_if_empty(destination); });
-  } catch (const DiskSilent&) {  // the files have gone by now, and the project must follow them
+    co_return co_await services_.disks.run(destination,
+                                           [destination] { return cleanup::remove_if_empty(destination); });
+  } catch (const DiskTimeout&) {  // the files have gone by now, and the project must follow them
     co_return false;
   }
 }
 
 awaitable<void> FileChanges::remove_partial(std::string project_id) {
-  const fs::path project_dir = core_.paths.project_dir(project_id);
+  const fs::path project_dir = services_.paths.project_dir(project_id);
   const auto has_traces = [project_dir] {
     return std::ranges::any_of(entries_of(qv_sdk::commands::state_dir_of(project_dir, "")), [](const fs::path& folder) {
       return !transfer::traces_in(folder).value_or(transfer::Traces()).empty();
     });
   };
-  if (!co_await core_.pool.run(has_traces)) {
+  if (!co_await services_.pool.run(has_traces)) {
     co_return;
   }
-  const Turn turn = co_await turn_of(std::move(project_id));
+  const LockedProject turn = co_await lock_project(std::move(project_id));
   const auto find = [project_dir, destination = turn.project.destination] {
     return partial_files(project_dir, destination);
   };
@@ -357,13 +360,13 @@ awaitable<void> FileChanges::pass_on_versions(Project project, std::vector<Neigh
   if (neighbours.empty()) {
     co_return;
   }
-  const auto pass_on = [=, core_paths = core_.paths, neighbours = std::move(neighbours)] {
+  const auto pass_on = [=, core_paths = services_.paths, neighbours = std::move(neighbours)] {
     const auto all = [](const ProjectRegistry& records) { return records.downloaded_paths({}); };
     run::pass_on_versions(core_paths, project, neighbours,
                           paths ? *paths : with_existing_records(core_paths.project_dir(project.id), "", all));
   };
   try {
-    co_await core_.disks.run(project.destination, pass_on);
+    co_await services_.disks.run(project.destination, pass_on);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception())
@@ -371,23 +374,24 @@ awaitable<void> FileChanges::pass_on_versions(Project project, std::vector<Neigh
   }
 }
 
-awaitable<FileChanges::Turn> FileChanges::turn_of(std::string project_id) {
-  const Project project = core_.projects.get(project_id);
-  loop::Pool* const threads = co_await core_.disks.of(project.destination);  // a turn that hangs there would never end
-  co_await core_.projects.follow_links();
-  const auto look = [home = core_.projects.disk_of(project), project_id] {
+awaitable<FileChanges::LockedProject> FileChanges::lock_project(std::string project_id) {
+  const Project project = services_.projects.get(project_id);
+  loop::ThreadPool* const threads =
+      co_await services_.disks.of(project.destination);  // a turn that hangs there would never end
+  co_await services_.projects.follow_links();
+  const auto look = [home = services_.projects.disk_of(project), project_id] {
     const auto disk = home.is_away() ? std::nullopt : Disk::of(home.destination(), project_id);
     return home.is_away() ? std::nullopt : disk;  // it may have gone meanwhile
   };
   const auto disk = co_await threads->run(look);
   if (disk) {
-    core_.projects.note_mount(project_id, disk->mount);
+    services_.projects.note_mount(project_id, disk->mount);
   }
-  auto owners =
-      std::make_unique<Owners>(Owners::Core{core_.paths, core_.pool, core_.disks, core_.projects, core_.in_hand},
-                               project, disk.value_or(Disk::unknown()), *threads);
-  auto turn = co_await owners->turn();
-  co_return Turn{std::move(owners), std::move(turn), core_.projects.get(project_id)};
+  auto owners = std::make_unique<Owners>(
+      Owners::Services{services_.paths, services_.pool, services_.disks, services_.projects, services_.reservations},
+      project, disk.value_or(Disk::unknown()), *threads);
+  auto turn = co_await owners->lock_folder();
+  co_return LockedProject{std::move(owners), std::move(turn), services_.projects.get(project_id)};
 }
 
 }  // namespace qv_core::run

@@ -14,7 +14,7 @@
 #include "qv_core/run/manager.hpp"
 #include "qv_core/run/owners.hpp"
 #include "qv_core/run/removal.hpp"
-#include "qv_core/storage/spare_room.hpp"
+#include "qv_core/storage/reserved_space.hpp"
 
 namespace qv_core {
 class DiskThreads;
@@ -33,24 +33,24 @@ class FileChanges {
  public:
   struct Services {
     CorePaths paths;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     DiskThreads& disks;
     ProjectRepository& projects;
-    FilesInHand& in_hand;
+    FileReservations& reservations;
     RunManager& runs;
     Broadcaster& events;
-    storage::SpareRoom spare_room;
+    storage::ReservedSpace spare_room;
     thumbs::ThumbQueue& thumbs;
     thumbs::Covers& covers;
   };
 
-  explicit FileChanges(Services services) : core_(std::move(services)) {}
+  explicit FileChanges(Services services) : services_(std::move(services)) {}
 
   /// Marks these files, or all files if `keys` is null. Returns how many files those are. Marking a million takes
   /// seconds: what is marked by its key meanwhile keeps that later mark.
   awaitable<std::int64_t> mark(std::string project_id, Keys keys, Marks marks);
 
-  struct Discarded {
+  struct DiscardResult {
     std::int64_t items = 0;
     cleanup::Removal removal{};
   };
@@ -59,7 +59,7 @@ class FileChanges {
   /// stay because another project has them, too. Throws FileError if nobody knows that. Their thumbnails go too, and a
   /// cover that was made of one. So do their partial files, unless a run is working on the project. On a full disk,
   /// files go only if that can be put on record.
-  awaitable<Discarded> discard(std::string project_id, Keys keys);
+  awaitable<DiscardResult> discard(std::string project_id, Keys keys);
 
   /// Gives a file another name in its folder. Returns its new path from the destination. Throws FileError if the file
   /// isn't there, if another file has that name, or if another project has the file, too: it would lose it.
@@ -67,14 +67,14 @@ class FileChanges {
 
   /// Held by the one task that may move or delete files of a project and its neighbours: between reading a path and
   /// deleting what lies there, another file could come to lie there. `project` is as it was when the turn began.
-  struct Turn {
+  struct LockedProject {
     std::unique_ptr<Owners> owners;
-    FilesInHand::Turn turn;
+    FileReservations::FolderLock turn;
     Project project;
   };
 
   /// Throws DiskSilent if the destination's disk doesn't answer.
-  awaitable<Turn> turn_of(std::string project_id);
+  awaitable<LockedProject> lock_project(std::string project_id);
 
   // For deletions. The caller keeps the project from running. If the task is cancelled, the files that are left by then
   // stay.
@@ -83,12 +83,12 @@ class FileChanges {
   /// may run meanwhile. The caller has made sure that the deletion can be put on record. Throws FileError if the
   /// records of the project or of a neighbour can't be read. `note` is called before the first file goes, and whenever
   /// more are gone.
-  awaitable<cleanup::Removal> remove_all(const Turn& turn, RemovalState state,
+  awaitable<cleanup::Removal> remove_all(const LockedProject& turn, RemovalState state,
                                          std::function<void(const RemovalState&)> note);
 
   /// Removes the project's destination if the core has made it, no other project uses it, and nothing is left there.
   /// Returns whether the folder was removed.
-  awaitable<bool> remove_destination(const Turn& turn);
+  awaitable<bool> remove_destination(const LockedProject& turn);
 
   /// Deletes the partial files, which nothing can continue once the project's own folder is gone.
   awaitable<void> remove_partial(std::string project_id);
@@ -99,17 +99,17 @@ class FileChanges {
 
  private:
   /// A request to mark all files of a project. Those for one project are carried out one after the other.
-  struct MarkingAll {
+  struct MarkAllRequest {
     std::string project_id;
     std::deque<std::pair<Keys, Marks>> later{};  ///< what was marked by keys since the request
   };
   awaitable<std::int64_t> mark_all(std::string project_id, Marks marks);
   awaitable<std::int64_t> write_marks(std::string project_id, Keys keys, Marks marks);
 
-  Services core_;
-  loop::Condition turn_is_over_;
-  qv_sdk::Claims<> marking_turns_{[this] { turn_is_over_.notify(); }};
-  std::vector<std::weak_ptr<MarkingAll>> markings_;
+  Services services_;
+  loop::Condition locks_changed_;
+  qv_sdk::Claims<> marking_locks_{[this] { locks_changed_.notify(); }};
+  std::vector<std::weak_ptr<MarkAllRequest>> markings_;
 };
 
 }  // namespace qv_core::run

@@ -9,15 +9,16 @@ constexpr qv_sdk::Logger LOG("qv_core.run.file_counts");
 
 }  // namespace
 
-awaitable<std::optional<Left>> count_what_is_left(loop::Pool& pool, const CorePaths& paths, const Project& project) {
+awaitable<std::optional<CountsAfterRun>> count_after_run(loop::ThreadPool& pool, const CorePaths& paths,
+                                                         const Project& project) {
   return pool.run([project_dir = paths.project_dir(project.id), plugin_id = project.plugin_id.value_or("")] {
     return try_records(project_dir, plugin_id, [](ProjectRegistry& records) {
-      return Left{.files = records.holdings(), .items = records.tally()};
+      return CountsAfterRun{.files = records.holdings(), .items = records.snapshot()};
     });
   });
 }
 
-awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Pool& pool, CorePaths paths) {
+awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::ThreadPool& pool, CorePaths paths) {
   std::vector<Project> uncounted = projects.list();
   std::erase_if(uncounted, [](const Project& project) { return project.files_count || !project.plugin_id; });
   if (!uncounted.empty()) {

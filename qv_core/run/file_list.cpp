@@ -275,8 +275,8 @@ std::int64_t FileList::mark_everything(const Marks& marks) {
   return db_.value<std::int64_t>("SELECT COUNT(*) FROM item WHERE plugin_id = ?", plugin_id_);
 }
 
-FileList::Discarded FileList::discard(std::span<const std::string> keys) {
-  Discarded done;
+FileList::DiscardedItems FileList::discard(std::span<const std::string> keys) {
+  DiscardedItems done;
   done.items = storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
     constexpr std::string_view SET = "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?";
     const std::size_t before = done.paths.size();
@@ -293,7 +293,7 @@ FileList::Discarded FileList::discard(std::span<const std::string> keys) {
 }
 
 /// The column for the name of a partial file is free once the file has landed.
-void FileList::announce_rename(std::string_view key, const std::optional<std::string>& path) {
+void FileList::note_rename(std::string_view key, const std::optional<std::string>& path) {
   db_.execute("UPDATE item SET part_path = ? WHERE path = ?", path, path_of(key));
 }
 

@@ -90,7 +90,7 @@ class FileList {
   /// was seen. One that was fetched anew since then counts as unseen.
   std::int64_t mark_everything(const Marks& marks);
 
-  struct Discarded {
+  struct DiscardedItems {
     std::int64_t items = 0;
     std::vector<std::string> paths{};  ///< that they had on record until now
   };
@@ -98,11 +98,11 @@ class FileList {
   // These also change the items of other plug-ins that have the same files. Only they would look for them otherwise.
 
   /// Notes that the person has thrown these away, so that no run fetches them again.
-  Discarded discard(std::span<const std::string> keys);
+  DiscardedItems discard(std::span<const std::string> keys);
 
   /// Notes that a file is about to get another path, or with `std::nullopt` that it isn't any more. If the core is
   /// killed before it calls `rename`, the project's next run finds out where the file is.
-  void announce_rename(std::string_view key, const std::optional<std::string>& path);
+  void note_rename(std::string_view key, const std::optional<std::string>& path);
   void rename(std::string_view key, const std::string& path);
 
  private:

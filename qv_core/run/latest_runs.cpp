@@ -37,7 +37,7 @@ awaitable<LatestRuns::ByProject> LatestRuns::of(std::vector<std::string> project
       }
     }
     if (i % AT_ONCE == AT_ONCE - 1) {
-      co_await loop::next_turn();
+      co_await loop::yield();
     }
   }
 

@@ -10,7 +10,7 @@
 #include "qv_core/run/history.hpp"
 #include "qv_core/run/queue.hpp"
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core::run {
 
@@ -21,7 +21,7 @@ class LatestRuns {
  public:
   using ByProject = std::unordered_map<std::string, std::shared_ptr<const RunStatus>>;
 
-  LatestRuns(History& history, loop::Pool& pool, CorePaths paths)
+  LatestRuns(History& history, loop::ThreadPool& pool, CorePaths paths)
       : history_(history), pool_(pool), paths_(std::move(paths)) {}
 
   void note(std::shared_ptr<const RunStatus> ended) {
@@ -52,7 +52,7 @@ class LatestRuns {
   void keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs);
 
   History& history_;
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   CorePaths paths_;
   ByProject known_;                            ///< null for a project that has never run
   std::unordered_set<std::string> unchecked_;  ///< projects whose counts were kept by an earlier launch

@@ -9,7 +9,7 @@
 #include "qv_core/support/secrets.hpp"
 #include "qv_sdk/loop/background.hpp"
 #include "qv_sdk/loop/closing.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/messages.hpp"
 #include "qv_sdk/support/logger.hpp"
 #include "qv_sdk/text/quote.hpp"
@@ -29,7 +29,7 @@ constexpr ClockSeconds TRY_AGAIN_EVERY{10.0};
 /// database.
 bool may_pass(const std::exception& error) {
   const auto* const refusal = dynamic_cast<const storage::DatabaseError*>(&error);
-  return refusal != nullptr && (refusal->is_lack_of_room() || refusal->is_busy());
+  return refusal != nullptr && (refusal->is_out_of_space() || refusal->is_busy());
 }
 
 void log_end(const RunStatus& run) {
@@ -48,21 +48,21 @@ RunManager::RunManager(storage::Database& core_db, RunServices services)
       latest_(history_, services_.pool, services_.paths),
       published_queue_(queue_payload()),
       runs_(services_.executor, "runs"),
-      rhythms_(services_.executor, "the rhythms of the runs"),
+      background_(services_.executor, "the rhythms of the runs"),
       late_writes_("what a full disk or a locked database has held up", services_.clock,
                    [this, &core_db]() -> awaitable<ClockSeconds> {
                      queue_.save_if_owed();
                      if (!core_db.is_locked()) {  // otherwise the loop would wait for the lock, again and again
-                       write_owed();
+                       write_pending();
                        shift_window();
                      }
                      co_return TRY_AGAIN_EVERY;
                    }),
-      offer_(services_.events, services_.clock, rhythms_) {}
+      offer_(services_.events, services_.clock, background_) {}
 
 // The window.
 
-Placement RunManager::start(const Project& project, const Wish& wish) {
+Placement RunManager::start(const Project& project, const RunRequest& wish) {
   const auto refuse_if = [&](bool is_so, std::string_view why) {
     if (is_so) {
       throw RunError(fmt::format("project {} {}", quote(project.name), why));
@@ -95,11 +95,11 @@ bool RunManager::cancel_queued(std::string_view project_id) {
   return was_waiting;
 }
 
-Hold RunManager::hold_for_deletion(const Project& project) {
+DeletionHold RunManager::hold_for_deletion(const Project& project) {
   if (is_running(project.id)) {
     throw RunError("stop the run before deleting the project");
   }
-  Hold hold = being_deleted_.try_claim(project.id);
+  DeletionHold hold = being_deleted_.try_claim(project.id);
   if (!hold) {
     throw RunError(fmt::format("project {} is being deleted", quote(project.name)));
   }
@@ -126,7 +126,7 @@ std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
     }
     const QueueEntry& next = waiting.front();
     const bool has_caller = next.project_id == asked_for;
-    if (!has_caller && !owed_.empty()) {
+    if (!has_caller && !pending_writes_.empty()) {
       break;  // the database has just refused what an earlier run has left, and would refuse this one too
     }
     try {
@@ -163,19 +163,20 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   }
   const std::string id = random_hex(RUN_ID_BYTES);
   const auto note_resumable = [this, id](bool resumable) {
-    owed_.push_back(
+    pending_writes_.push_back(
         {id, "whether it can be continued", [this, id, resumable] { history_.note_resumable(id, resumable); }});
-    write_owed();
+    write_pending();
   };
-  const auto run = std::make_shared<Run>(Run::Order{.id = id,
-                                                    .project = std::move(project),
-                                                    .manifest = std::move(manifest),
-                                                    .settings = settings_,
-                                                    .resumed = entry.resume,
-                                                    .resumable = entry.resume && latest_.is_resumable(entry.project_id),
-                                                    .asked_by = entry.asked_by,
-                                                    .refusal = refusal},
-                                         services_, note_resumable);
+  const auto run =
+      std::make_shared<Run>(Run::Options{.id = id,
+                                         .project = std::move(project),
+                                         .manifest = std::move(manifest),
+                                         .settings = settings_,
+                                         .resumed = entry.resume,
+                                         .resumable = entry.resume && latest_.is_resumable(entry.project_id),
+                                         .asked_by = entry.asked_by,
+                                         .refusal = refusal},
+                            services_, note_resumable);
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
   latest_.expect_recount(entry.project_id);
   if (!refusal.empty()) {
@@ -187,7 +188,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   runs_.start(supervise(run));
   services_.events.publish(RUN_BEGAN, run->status().to_dict());
   if (!std::exchange(is_ticking_, true)) {
-    rhythms_.start(tick());
+    background_.start(tick());
   }
 }
 
@@ -243,14 +244,14 @@ void RunManager::note_refusal(const std::string& project_id, std::string_view re
 
 awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
   return loop::finally(run->execute(), [this, run]() -> awaitable<void> {
-    conclude(*run, co_await count_what_is_left(services_.pool, services_.paths, run->project()));
+    conclude(*run, co_await count_after_run(services_.pool, services_.paths, run->project()));
     co_await run->finish_cover();
   });
 }
 
 /// Nothing else may happen between these steps, and none of them may keep the later ones from happening: with a run
 /// that never left, the project could never run again, and others would wait behind it for good.
-void RunManager::conclude(Run& run, const std::optional<Left>& left) {
+void RunManager::conclude(Run& run, const std::optional<CountsAfterRun>& left) {
   run.end(left ? std::optional(left->items) : std::nullopt);
   RunStatus last = run.status();
   JsonObject told = last.to_dict();
@@ -262,19 +263,20 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
   log_end(status);
   ended_.emplace(status.id, final_status);
   latest_.note(final_status);
-  owed_.push_back(
+  pending_writes_.push_back(
       {status.id, "its end", [this, final_status, now = iso_now()] { history_.finish(*final_status, now); }});
-  owed_.push_back({status.id, "what it has fetched",
-                   [this, final_status] { services_.lifetime.add(final_status->landed, final_status->bytes_done); }});
-  owe_holdings(status.id, status.project_id, left);
-  write_owed();
-  std::erase_if(live_, [&](const Live& each) { return each.run.get() == &run; });
+  pending_writes_.push_back({status.id, "what it has fetched", [this, final_status] {
+                               services_.lifetime.add(final_status->landed, final_status->bytes_done);
+                             }});
+  queue_totals(status.id, status.project_id, left);
+  write_pending();
+  std::erase_if(live_, [&](const LiveRun& each) { return each.run.get() == &run; });
   if (!is_closing_) {
     queue_.remove(status.project_id);
     publish_queue();
   }
-  if (run.arrivals().are_owed()) {
-    announce_arrivals(run);
+  if (run.arrivals().has_unpublished()) {
+    publish_arrivals(run);
   }
   services_.events.publish(RUN_ENDED, std::move(told));
   if (!is_closing_) {
@@ -284,23 +286,23 @@ void RunManager::conclude(Run& run, const std::optional<Left>& left) {
 
 /// Counts what a project holds whose last run was killed with the core: nobody has done so at the run's end.
 awaitable<void> RunManager::count_after_kill(std::string run_id, Project project) {
-  owe_holdings(run_id, project.id, co_await count_what_is_left(services_.pool, services_.paths, project));
-  write_owed();
+  queue_totals(run_id, project.id, co_await count_after_run(services_.pool, services_.paths, project));
+  write_pending();
 }
 
-void RunManager::owe_holdings(const std::string& run_id, const std::string& project_id,
-                              const std::optional<Left>& left) {
+void RunManager::queue_totals(const std::string& run_id, const std::string& project_id,
+                              const std::optional<CountsAfterRun>& left) {
   if (left) {
-    owed_.push_back(
+    pending_writes_.push_back(
         {run_id, "what its project holds", [this, project_id, held = left->files] { note_files(project_id, held); }});
   }
 }
 
 /// Writes what is owed in order, so that the latest run has the last word. Stops at the first write that has to wait
 /// for the disk or the database.
-void RunManager::write_owed() {
-  for (; !owed_.empty(); owed_.pop_front()) {
-    Owed& next = owed_.front();
+void RunManager::write_pending() {
+  for (; !pending_writes_.empty(); pending_writes_.pop_front()) {
+    PendingWrite& next = pending_writes_.front();
     try {
       next.write();
     } catch (const std::exception& error) {
@@ -319,17 +321,17 @@ void RunManager::write_owed() {
 
 awaitable<void> RunManager::shutdown() {
   is_closing_ = true;
-  for (const Live& each : live_) {
+  for (const LiveRun& each : live_) {
     each.run->request_stop();
   }
   co_await runs_.wait(loop::after(LONGEST_ENDING));
   co_await loop::close_in_order({
       {"the runs", [this] { return loop::stop_background(runs_); }},
-      {"the rhythms of the runs", [this] { return loop::stop_background(rhythms_); }},
+      {"the rhythms of the runs", [this] { return loop::stop_background(background_); }},
       {"the late writes", [this] { return late_writes_.stop(); }},
       {"the ends of runs",
        [this]() -> awaitable<void> {
-         write_owed();
+         write_pending();
          co_return;
        }},
       {"the queue", [this] { return queue_.close(); }},
@@ -340,7 +342,7 @@ awaitable<void> RunManager::shutdown() {
 
 Run& RunManager::find_live(std::string_view run_id) const {
   const auto found =
-      std::ranges::find(live_, run_id, [](const Live& each) { return std::string_view(each.run->id()); });
+      std::ranges::find(live_, run_id, [](const LiveRun& each) { return std::string_view(each.run->id()); });
   if (found == live_.end()) {
     throw UnknownRun(fmt::format("no live run {}", run_id));
   }
@@ -348,21 +350,21 @@ Run& RunManager::find_live(std::string_view run_id) const {
 }
 
 std::shared_ptr<Run> RunManager::run_of(std::string_view project_id) const {
-  const auto found =
-      std::ranges::find(live_, project_id, [](const Live& each) { return std::string_view(each.run->project().id); });
+  const auto found = std::ranges::find(live_, project_id,
+                                       [](const LiveRun& each) { return std::string_view(each.run->project().id); });
   return found == live_.end() ? nullptr : found->run;
 }
 
 ProjectIds RunManager::running_projects() const {
   ProjectIds ids;
-  for (const Live& each : live_) {
+  for (const LiveRun& each : live_) {
     ids.insert(each.run->project().id);
   }
   return ids;
 }
 
 RunStatus RunManager::status(std::string_view run_id) const {
-  for (const Live& each : live_) {
+  for (const LiveRun& each : live_) {
     if (each.run->id() == run_id) {
       return each.run->status();
     }
@@ -380,15 +382,15 @@ RunStatus RunManager::stop(std::string_view run_id) {
   return run.status();
 }
 
-bool RunManager::tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
-  return std::ranges::any_of(live_, [&](const Live& each) {
-    return qv_sdk::messages::run_address(each.run->id()) == address && each.run->tell(change);
+bool RunManager::send_settings(std::string_view address, const qv_sdk::commands::SettingsChanged& change) {
+  return std::ranges::any_of(live_, [&](const LiveRun& each) {
+    return qv_sdk::messages::run_address(each.run->id()) == address && each.run->send(change);
   });
 }
 
 std::vector<RunStatus> RunManager::live() const {
   std::vector<RunStatus> runs;
-  std::ranges::transform(live_, std::back_inserter(runs), [](const Live& each) { return each.run->status(); });
+  std::ranges::transform(live_, std::back_inserter(runs), [](const LiveRun& each) { return each.run->status(); });
   return runs;
 }
 
@@ -411,7 +413,7 @@ awaitable<std::optional<Counts>> RunManager::counts_of(const Project& project) {
 }
 
 awaitable<void> RunManager::recount(std::string project_id) {
-  write_owed();  // written later, the counts of an ended run would take the place of these
+  write_pending();  // written later, the counts of an ended run would take the place of these
   if (const auto run = run_of(project_id)) {
     co_await run->recount();
     if (run_of(project_id) == run) {
@@ -422,15 +424,16 @@ awaitable<void> RunManager::recount(std::string project_id) {
 }
 
 void RunManager::note_files(const std::string& project_id, const Holdings& held) {
-  if (const auto noted = noted_.find(project_id); noted == noted_.end() || noted->second < held.number) {
+  if (const auto noted = latest_totals_.find(project_id);
+      noted == latest_totals_.end() || noted->second < held.number) {
     services_.projects.note_files(project_id, held.files, held.bytes);
-    noted_.insert_or_assign(project_id, held.number);
+    latest_totals_.insert_or_assign(project_id, held.number);
   }
 }
 
 void RunManager::forget(const std::string& project_id) {
   latest_.forget(project_id);
-  noted_.erase(project_id);
+  latest_totals_.erase(project_id);
 }
 
 // Telling of runs and of the queue.
@@ -439,7 +442,7 @@ awaitable<void> RunManager::tick() {
   while (!live_.empty()) {
     co_await services_.clock.sleep(PROGRESS_EVERY);
     try {
-      tell_progress();
+      publish_progress();
     } catch (const std::exception&) {
       LOG.because(std::current_exception()).error("the progress of the runs could not be told");
     }
@@ -447,8 +450,8 @@ awaitable<void> RunManager::tick() {
   is_ticking_ = false;
 }
 
-void RunManager::tell_progress() {
-  for (Live& each : live_) {
+void RunManager::publish_progress() {
+  for (LiveRun& each : live_) {
     each.run->progress().keep_speed_true();
     if (JsonObject status = each.run->status().to_dict(); status != each.published) {
       each.published = status;
@@ -456,17 +459,18 @@ void RunManager::tell_progress() {
     }
   }
   const ClockSeconds now = services_.clock.monotonic();
-  for (const Live& each : live_) {
+  for (const LiveRun& each : live_) {
     const Arrivals& arrivals = each.run->arrivals();
-    if (arrivals.are_owed() && (!arrivals.last_announced() || now - *arrivals.last_announced() >= ARRIVALS_EVERY)) {
-      announce_arrivals(*each.run);
+    if (arrivals.has_unpublished() &&
+        (!arrivals.last_published() || now - *arrivals.last_published() >= ARRIVALS_EVERY)) {
+      publish_arrivals(*each.run);
     }
   }
 }
 
-void RunManager::announce_arrivals(Run& run) {
+void RunManager::publish_arrivals(Run& run) {
   JsonObject payload{{"project_id", run.project().id}, {"run_id", run.id()}};
-  payload.update(run.arrivals().announce(services_.clock.monotonic()));
+  payload.update(run.arrivals().take_payload(services_.clock.monotonic()));
   services_.events.publish(ITEMS_ARRIVED, std::move(payload));
 }
 
@@ -526,7 +530,7 @@ void RunManager::open_saved_queue() {
       const Project project = services_.projects.get(saved.project_id);
       const auto interrupted = saved.was_active ? history_.last_of(project.id) : std::nullopt;
       if (interrupted && !interrupted->result) {
-        rhythms_.start(count_after_kill(interrupted->id, project));
+        background_.start(count_after_kill(interrupted->id, project));
       }
       entries.push_back({.project_id = project.id,
                          .project_number = project.number,

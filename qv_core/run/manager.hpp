@@ -41,14 +41,14 @@ struct Placement {
 };
 
 /// How a run is requested.
-struct Wish {
+struct RunRequest {
   std::string trigger = "manual";
   bool resume = false;     ///< go on where the last run has stopped
   std::string asked_by{};  ///< the name that the caller gives itself
 };
 
 /// While this is held, the project can't run.
-using Hold = qv_sdk::Claims<>::Claim;
+using DeletionHold = qv_sdk::Claims<>::Claim;
 
 /// Starts, stops and ends all runs. Belongs to the loop's thread. A function that isn't awaited finishes in one step,
 /// so that nobody ever sees a run that has half begun or half ended.
@@ -61,14 +61,14 @@ class RunManager {
   /// Queues the project. Its run begins at once if there is room in the window. Throws RunError if the project runs or
   /// waits already, if it is being deleted, or if its turn has come and it can't run. Throws DatabaseError if the run
   /// can't be put on record for now, as on a full disk.
-  Placement start(const Project& project, const Wish& wish = {});
+  Placement start(const Project& project, const RunRequest& wish = {});
 
   /// Takes a waiting project out of the queue. Returns false if it didn't wait.
   bool cancel_queued(std::string_view project_id);
 
   /// Takes the project out of the queue and of the offer to restore one. As long as the caller keeps the result, the
   /// project can neither wait nor run. Throws RunError if it runs, or if somebody else deletes it already.
-  Hold hold_for_deletion(const Project& project);
+  DeletionHold hold_for_deletion(const Project& project);
 
   /// Waits until the queue is in its file as it is now. Doesn't throw if that fails, see `RunQueue::until_saved`.
   awaitable<void> until_queue_saved() { return queue_.until_saved(); }
@@ -88,7 +88,7 @@ class RunManager {
   void relay(std::string_view run_id, qv_sdk::text::JsonObject payload) { find_live(run_id).relay(std::move(payload)); }
 
   /// Sends the change to the worker with this address. Returns false if no run has such a worker at the moment.
-  bool tell(std::string_view address, const qv_sdk::commands::SettingsChanged& change);
+  bool send_settings(std::string_view address, const qv_sdk::commands::SettingsChanged& change);
 
   // What a person sees.
 
@@ -116,7 +116,7 @@ class RunManager {
   void forget(const std::string& project_id);
 
   /// Draws a cover for a project that has lost its own, in the background.
-  void renew_cover(Project project) { rhythms_.start(draw_cover(services_, std::move(project))); }
+  void renew_cover(Project project) { background_.start(draw_cover(services_, std::move(project))); }
 
   /// Returns the places of the projects that wait, from 1.
   std::map<std::string, std::int64_t, std::less<>> queued_positions() const;
@@ -141,12 +141,12 @@ class RunManager {
   awaitable<void> shutdown();
 
  private:
-  struct Live {
+  struct LiveRun {
     std::shared_ptr<Run> run;
     qv_sdk::text::JsonObject published{};  ///< its status, as the interfaces were last told
   };
   /// Something about a run that is still to be written to the core's database.
-  struct Owed {
+  struct PendingWrite {
     std::string run_id;
     std::string_view what;
     std::function<void()> write;
@@ -164,14 +164,15 @@ class RunManager {
   void note_refusal(const std::string& project_id, std::string_view reason);
 
   awaitable<void> supervise(const std::shared_ptr<Run>& run);
-  void conclude(Run& run, const std::optional<Left>& left);
+  void conclude(Run& run, const std::optional<CountsAfterRun>& left);
   awaitable<void> count_after_kill(std::string run_id, Project project);
-  void owe_holdings(const std::string& run_id, const std::string& project_id, const std::optional<Left>& left);
-  void write_owed();
+  void queue_totals(const std::string& run_id, const std::string& project_id,
+                    const std::optional<CountsAfterRun>& left);
+  void write_pending();
 
   awaitable<void> tick();
-  void tell_progress();
-  void announce_arrivals(Run& run);
+  void publish_progress();
+  void publish_arrivals(Run& run);
 
   /// Tells the interfaces if the queue has changed. Every step that may have changed it ends with this call.
   void publish_queue();
@@ -182,19 +183,19 @@ class RunManager {
   RunSettings settings_;
 
   RunQueue queue_;
-  std::vector<Live> live_;                                                   ///< in the order in which they began
+  std::vector<LiveRun> live_;                                                ///< in the order in which they began
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;
-  std::deque<Owed> owed_;
-  std::unordered_map<std::string, std::uint64_t> noted_;  ///< by project, the number of the latest holdings
+  std::deque<PendingWrite> pending_writes_;
+  std::unordered_map<std::string, std::uint64_t> latest_totals_;  ///< by project, the number of the latest holdings
   qv_sdk::Claims<> being_deleted_;
   qv_sdk::text::JsonObject published_queue_;
 
   bool is_closing_ = false;
   bool is_ticking_ = false;
   loop::TaskGroup runs_;
-  loop::TaskGroup rhythms_;
-  loop::BackgroundLoop late_writes_;
+  loop::TaskGroup background_;
+  loop::PeriodicTask late_writes_;
   RestoreOffer offer_;
 };
 

@@ -31,7 +31,7 @@ std::size_t most_open() { return platform::descriptor_limit() / 32; }
 
 /// A file that a pump has fetched or begun, and that the records don't have.
 struct Leftover {
-  Holder holder;
+  ItemFile holder;
   bool is_whole = false;  ///< otherwise, a file that has its name is somebody else's
 };
 using ByPath = std::multimap<std::string, Leftover, std::less<>>;
@@ -41,7 +41,7 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
   for (const fs::path& state_dir : entries_of(qv_sdk::commands::state_dir_of(project_dir, ""))) {
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
       if (!records.has_file(key)) {
-        Holder holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true};
+        ItemFile holder{.key = key, .size = trace.size, .url = trace.url, .has_fetched = true};
         if (!trace.replaces) {  // otherwise, the older file may still be there
           holder.version = qv_sdk::text::write_json(trace.version().to_json(), qv_sdk::text::COMPACT);
         }
@@ -55,20 +55,20 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
 /// Returns what `look` makes of a project's records, or a default-constructed result if there are none.
 auto look_into(const fs::path& project_dir, const auto& look) {
   const auto glance = [&](storage::Database& db) { return look(ProjectRegistry(db, "")); };
-  const auto found = storage::glance_at_project_db(project_dir, glance);
+  const auto found = storage::try_read_project_db(project_dir, glance);
   return found ? *found : with_existing_records(project_dir, "", look);
 }
 
 /// Returns which of these files the neighbour has on record.
-Held on_record(const CorePaths& core_paths, const Neighbour& neighbour, const std::vector<std::string>& paths,
-               const qv_sdk::NameRules& names) {
+FilesOfOthers on_record(const CorePaths& core_paths, const Neighbour& neighbour, const std::vector<std::string>& paths,
+                        const qv_sdk::NameRules& names) {
   std::vector<std::string> theirs;
   for (const std::string& path : paths) {
     if (auto there = neighbour.path_of(path)) {
       theirs.push_back(*std::move(there));
     }
   }
-  Held held;
+  FilesOfOthers held;
   if (theirs.empty()) {
     return held;
   }
@@ -96,14 +96,14 @@ std::vector<std::string> folded(const std::vector<std::string>& paths, const qv_
   return each;
 }
 
-awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
-                                qv_sdk::NameRules names) {
+awaitable<FilesOfOthers> on_record_among(loop::ThreadPool& pool, CorePaths core_paths,
+                                         std::vector<Neighbour> neighbours, Paths paths, qv_sdk::NameRules names) {
   if (neighbours.empty()) {
-    co_return Held();
+    co_return FilesOfOthers();
   }
   co_return co_await pool.run([=, neighbours = std::move(neighbours)] {
     const std::vector<std::string> wanted = folded(*paths, names);
-    Held held;
+    FilesOfOthers held;
     for (const Neighbour& neighbour : neighbours) {
       held.merge(on_record(core_paths, neighbour, wanted, names));
     }
@@ -114,18 +114,18 @@ awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vec
 void pass_on_versions(const CorePaths& core_paths, const Project& project, const std::vector<Neighbour>& neighbours,
                       const std::vector<std::string>& paths) {
   const qv_sdk::NameRules as_written;
-  std::vector<Holder> ours =
+  std::vector<ItemFile> ours =
       with_existing_records(core_paths.project_dir(project.id), "",
-                            [&](const ProjectRegistry& records) { return records.holders_among(paths, as_written); });
+                            [&](const ProjectRegistry& records) { return records.files_among(paths, as_written); });
   // Without a version, a file was only recognised, perhaps after the person had changed it.
-  std::erase_if(ours, [](const Holder& each) { return !each.version || !each.size; });
-  const auto is_still_there = [&](const Holder& file) {
+  std::erase_if(ours, [](const ItemFile& each) { return !each.version || !each.size; });
+  const auto is_still_there = [&](const ItemFile& file) {
     const auto found = qv_sdk::platform::status_of(project.destination / qv_sdk::text::to_path(file.path));
     return found && std::cmp_equal(found->size, *file.size);
   };
   for (const Neighbour& neighbour : neighbours) {
-    std::map<std::string, const Holder*> by_path;
-    for (const Holder& each : ours) {
+    std::map<std::string, const ItemFile*> by_path;
+    for (const ItemFile& each : ours) {
       if (auto path = neighbour.path_of(each.path)) {
         by_path.emplace(*std::move(path), &each);
       }
@@ -134,17 +134,17 @@ void pass_on_versions(const CorePaths& core_paths, const Project& project, const
     const std::vector<std::string> shared_paths(shared.begin(), shared.end());
     const fs::path project_dir = core_paths.project_dir(neighbour.id);
     try {
-      std::vector<Holder> theirs = look_into(
-          project_dir, [&](const ProjectRegistry& records) { return records.holders_among(shared_paths, as_written); });
-      std::erase_if(theirs, [&](const Holder& each) {
-        const Holder& latest = *by_path.at(each.path);
+      std::vector<ItemFile> theirs = look_into(
+          project_dir, [&](const ProjectRegistry& records) { return records.files_among(shared_paths, as_written); });
+      std::erase_if(theirs, [&](const ItemFile& each) {
+        const ItemFile& latest = *by_path.at(each.path);
         const bool is_newer = each.size != latest.size && is_still_there(latest);
         return each.url != latest.url || (each.version && !is_newer);
       });
       if (!theirs.empty()) {
         with_existing_records(project_dir, "", [&](ProjectRegistry& records) {
-          for (const Holder& each : theirs) {
-            const Holder& latest = *by_path.at(each.path);
+          for (const ItemFile& each : theirs) {
+            const ItemFile& latest = *by_path.at(each.path);
             records.replace_version(each.key, *latest.size, *latest.version);
           }
         });
@@ -155,8 +155,8 @@ void pass_on_versions(const CorePaths& core_paths, const Project& project, const
   }
 }
 
-struct NeighbourRecords::Opened {
-  Opened(CorePaths its_paths, qv_sdk::NameRules its_names) : paths(std::move(its_paths)), names(std::move(its_names)) {}
+struct NeighbourRecords::Impl {
+  Impl(CorePaths its_paths, qv_sdk::NameRules its_names) : paths(std::move(its_paths)), names(std::move(its_names)) {}
 
   /// Returns what `work` makes of a project's records, or a default-constructed result if there are none. Returns
   /// `std::nullopt` if they can't be read.
@@ -200,8 +200,8 @@ struct NeighbourRecords::Opened {
     if (std::exchange(asked, question.neighbours) != question.neighbours) {
       let_go_of_others();
     }
-    std::vector<Holder> holders = question.holders;
-    std::optional<Holder> elsewhere;
+    std::vector<ItemFile> holders = question.holders;
+    std::optional<ItemFile> elsewhere;
     bool is_on_record = false;
     bool is_in_doubt = false;
     for (const Neighbour& neighbour : *asked) {
@@ -210,7 +210,7 @@ struct NeighbourRecords::Opened {
         continue;
       }
       auto found = ask(neighbour.id, [&](const ProjectRegistry& records) {
-        return std::pair(records.holders_of(*path, names), records.holder(question.key));
+        return std::pair(records.files_at(*path, names), records.file_of(question.key));
       });
       if (!found) {
         is_in_doubt = true;
@@ -236,7 +236,7 @@ struct NeighbourRecords::Opened {
   }
 
   /// Returns the items of a neighbour that may have brought the file, or that are to have the free path.
-  std::vector<Holder> left_of(const std::string& project_id, const std::string& path, const Question& question) {
+  std::vector<ItemFile> left_of(const std::string& project_id, const std::string& path, const Question& question) {
     const auto look = [&] {
       auto found = leftovers.find(project_id);
       if (found == leftovers.end()) {
@@ -246,7 +246,7 @@ struct NeighbourRecords::Opened {
         found = leftovers.emplace(project_id, ask(project_id, read).value_or(ByPath())).first;
       }
       const auto [first, last] = found->second.equal_range(path);
-      std::vector<Holder> holders;
+      std::vector<ItemFile> holders;
       for (const Leftover& leftover : std::ranges::subrange(first, last) | std::views::values) {
         if (leftover.is_whole || !question.is_there) {
           holders.push_back(leftover.holder);
@@ -255,7 +255,7 @@ struct NeighbourRecords::Opened {
       return std::pair(std::move(holders), first != last);
     };
     auto [holders, are_any] = look();
-    if (holders.empty() && are_any && question.live_since) {  // a run may have finished the file since we read that
+    if (holders.empty() && are_any && question.running_since) {  // a run may have finished the file since we read that
       leftovers.erase(project_id);
       holders = look().first;
     }
@@ -283,20 +283,20 @@ struct NeighbourRecords::Opened {
   std::set<std::string> unreadable;
 };
 
-NeighbourRecords::NeighbourRecords(loop::Pool& pool, loop::Pool& disk, CorePaths paths, fs::path destination,
-                                   qv_sdk::NameRules names)
+NeighbourRecords::NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& disk, CorePaths paths,
+                                   fs::path destination, qv_sdk::NameRules names)
     : pool_(pool),
       disk_(disk),
       destination_(std::move(destination)),
-      opened_(std::make_shared<Opened>(std::move(paths), std::move(names))) {}
+      impl_(std::make_shared<Impl>(std::move(paths), std::move(names))) {}
 
 awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
-  auto [answer, is_in_doubt] = co_await pool_.run([opened = opened_, question] { return opened->answer(question); });
-  if (question.is_there && answer.holders.empty() && (is_in_doubt || question.live_since)) {
+  auto [answer, is_in_doubt] = co_await pool_.run([opened = impl_, question] { return opened->answer(question); });
+  if (question.is_there && answer.holders.empty() && (is_in_doubt || question.running_since)) {
     const fs::path path = destination_ / qv_sdk::text::to_path(question.path);
     const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
     constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times
-    if (file && (is_in_doubt || file->modified >= *question.live_since - COARSEST)) {
+    if (file && (is_in_doubt || file->modified >= *question.running_since - COARSEST)) {
       answer.holders.emplace_back();
     }
   }
@@ -304,7 +304,7 @@ awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
 }
 
 awaitable<void> NeighbourRecords::close() {
-  return pool_.run([opened = opened_] {
+  return pool_.run([opened = impl_] {
     const std::lock_guard lock(opened->mutex);
     opened->is_closed = true;
     opened->open.clear();

@@ -9,11 +9,11 @@
 
 #include "qv_core/paths.hpp"
 #include "qv_core/projects.hpp"
-#include "qv_core/run/files_in_hand.hpp"
+#include "qv_core/run/file_reservations.hpp"
 #include "qv_core/run/registry.hpp"
 #include "qv_core/run/status.hpp"
 #include "qv_core/support/loop.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core::run {
 
@@ -27,8 +27,8 @@ std::vector<std::string> folded(const std::vector<std::string>& paths, const qv_
 /// Returns which of these files in a project's destination its neighbours have on record. Folds their paths by the
 /// rules of their disk, `names`. Throws FileError if a neighbour's records can't be read, since nobody knows then which
 /// files are its own.
-awaitable<Held> on_record_among(loop::Pool& pool, CorePaths core_paths, std::vector<Neighbour> neighbours, Paths paths,
-                                qv_sdk::NameRules names);
+awaitable<FilesOfOthers> on_record_among(loop::ThreadPool& pool, CorePaths core_paths,
+                                         std::vector<Neighbour> neighbours, Paths paths, qv_sdk::NameRules names);
 
 /// Tells the neighbours which version they have of files that the project leaves to them. It may have fetched a newer
 /// one than they know, which they would take for a change by the person, and never refresh. Or they have only
@@ -47,7 +47,7 @@ class NeighbourRecords {
   using Time = std::chrono::system_clock::time_point;
 
   /// `disk` has the threads for work in the destination.
-  NeighbourRecords(loop::Pool& pool, loop::Pool& disk, CorePaths paths, std::filesystem::path destination,
+  NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& disk, CorePaths paths, std::filesystem::path destination,
                    qv_sdk::NameRules names);
 
   /// An item, with its key and address, wants to have this path.
@@ -56,35 +56,35 @@ class NeighbourRecords {
     std::string path;
     std::string key;
     std::optional<std::string> url{};
-    bool is_there = false;             ///< a file has the path
-    std::vector<Holder> holders{};     ///< in the project itself
-    std::optional<Time> live_since{};  ///< when the oldest of the neighbours' present runs began
+    bool is_there = false;                ///< a file has the path
+    std::vector<ItemFile> holders{};      ///< in the project itself
+    std::optional<Time> running_since{};  ///< when the oldest of the neighbours' present runs began
   };
 
   struct Answer {
     /// Those of the question, and the neighbours' items that have the path on record. If there are none, the file may
     /// still belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
-    /// neighbour whose records can't be read. Then this has the item that may have brought it, or an empty `Holder` if
-    /// nobody knows which one that is. As long as no file has the path, it is reserved for an item that was begun.
-    std::vector<Holder> holders;
+    /// neighbour whose records can't be read. Then this has the item that may have brought it, or an empty `ItemFile`
+    /// if nobody knows which one that is. As long as no file has the path, it is reserved for an item that was begun.
+    std::vector<ItemFile> holders;
 
     bool is_on_record = false;  ///< whether any neighbour has the path on record
 
     /// An item of a neighbour with the same key, but another path, which is that in the destination. If there are
     /// several, one with the same address.
-    std::optional<Holder> elsewhere{};
+    std::optional<ItemFile> elsewhere{};
   };
   awaitable<Answer> ask(Question question);
 
   awaitable<void> close();
 
  private:
-  struct Opened;
+  struct Impl;
 
-  loop::Pool& pool_;
-  loop::Pool& disk_;
+  loop::ThreadPool& pool_;
+  loop::ThreadPool& disk_;
   const std::filesystem::path destination_;
-  std::shared_ptr<Opened> opened_;  ///< shared with work in the pool, which may outlive a cancelled task
+  std::shared_ptr<Impl> impl_;  ///< shared with work in the pool, which may outlive a cancelled task
 };
 
 }  // namespace qv_core::run

@@ -35,7 +35,7 @@ bool stands_before(const QueueEntry& one, const QueueEntry& other) {
   return order(one) < order(other);
 }
 
-RunQueue::RunQueue(fs::path file, loop::Executor executor, loop::Pool& pool)
+RunQueue::RunQueue(fs::path file, loop::Executor executor, loop::ThreadPool& pool)
     : saving_(
           std::move(executor), "the saving of the queue", [this, file = std::move(file), &pool]() -> awaitable<void> {
             const std::string failure = co_await pool.run([file, text = to_text()] { return write_queue(file, text); });

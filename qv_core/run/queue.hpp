@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "qv_core/support/write_behind.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 /// The queue of all projects that somebody has asked to run, including those that run now. It is kept in a file, for
 /// the next launch of the core.
@@ -38,7 +38,7 @@ bool stands_before(const QueueEntry& one, const QueueEntry& other);
 class RunQueue {
  public:
   /// Neither reads nor writes the file.
-  RunQueue(std::filesystem::path file, loop::Executor executor, loop::Pool& pool);
+  RunQueue(std::filesystem::path file, loop::Executor executor, loop::ThreadPool& pool);
 
   /// Returns all entries, as `stands_before` orders them.
   std::vector<QueueEntry> entries() const;

@@ -42,8 +42,8 @@ using storage::Row;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.registry");
 
-/// Returns the next `Tally::number`. To be called before the counting begins, since what is written meanwhile may be
-/// missing. All registries share the numbers, since a run opens a new registry after each failure.
+/// Returns the next `CountsSnapshot::number`. To be called before the counting begins, since what is written meanwhile
+/// may be missing. All registries share the numbers, since a run opens a new registry after each failure.
 std::uint64_t next_count() {
   static std::atomic<std::uint64_t> latest = 0;
   return ++latest;
@@ -193,7 +193,7 @@ Json cursor_after(const JsonArray& page, std::int64_t limit) {
 
 }  // namespace
 
-struct ProjectRegistry::Known {
+struct ProjectRegistry::KnownItem {
   bool is_ours = true;
   std::optional<ItemState> state{};
   bool is_outside = false;
@@ -209,7 +209,7 @@ struct ProjectRegistry::Known {
 
 /// Returns the new value of the column `resume` for a file that has landed. A refresh that finds a file unchanged says
 /// that it was recognised at its own path: then it stays whose it was.
-std::optional<std::string> ProjectRegistry::resume_for(const JsonObject& record, const Known& before) {
+std::optional<std::string> ProjectRegistry::resume_for(const JsonObject& record, const KnownItem& before) {
   JsonObject resume;
   if (is_true(record[RECOGNISED]) && (before.is_recognised || text_in(record, "path") != before.path)) {
     resume.set(RECOGNISED, true);
@@ -241,10 +241,10 @@ FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& dest
   return found;
 }
 
-Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFiles& found) {
-  Written written;
+ApplyResult ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFiles& found) {
+  ApplyResult written;
   const auto commit = [&](std::span<const JsonArray> some) {
-    const std::optional<Tally> before = tally_;
+    const std::optional<CountsSnapshot> before = snapshot_;
     const std::size_t sound = written.frames.size();
     written.failure = nullptr;
     try {
@@ -254,7 +254,7 @@ Written ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFil
         }
       });
     } catch (const std::exception&) {
-      tally_ = before;
+      snapshot_ = before;
       written.frames.resize(sound);
       written.failure = std::current_exception();
     }
@@ -277,7 +277,7 @@ Applied ProjectRegistry::apply_frame(const JsonArray& records, const FoundFiles&
   if (applied.outcome) {
     write_why(*applied.outcome);
   }
-  applied.tally = tally();
+  applied.tally = snapshot();
   return applied;
 }
 
@@ -335,7 +335,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
     return;
   }
   const std::string path = text_in(record, "path");
-  const std::optional<Known> before = find(key);
+  const std::optional<KnownItem> before = find(key);
   if (!path.empty() && before && before->state == ItemState::DISCARDED && !before->is_from_before) {
     applied.resolved.push_back(key);
     if (!is_true(record["recognised"])) {
@@ -360,14 +360,14 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
     expect_group(db_, *group);
   }
   if (!before) {
-    announce(key, record);
+    insert_item(key, record);
   }
   if (!path.empty()) {
-    if (auto landed = land(key, before.value_or(Known{.state = ItemState::ACTIVE}), record, found)) {
+    if (auto landed = land(key, before.value_or(KnownItem{.state = ItemState::ACTIVE}), record, found)) {
       applied.landed.push_back(*std::move(landed));
     }
   } else if (before) {
-    announce_again(key, *before, record);
+    update_item(key, *before, record);
     if (before->state == ItemState::FAILED) {
       set_state(key, before, ItemState::ACTIVE);
     }
@@ -375,7 +375,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
   store_meta(db_, key, record["meta"]);
 }
 
-void ProjectRegistry::announce(std::string_view key, const JsonObject& record) {
+void ProjectRegistry::insert_item(std::string_view key, const JsonObject& record) {
   static const std::string sql = fmt::format(
       "INSERT INTO item (key, plugin_id, state, category, part_path, created_at, updated_at, {}, seq) "
       "VALUES ({}, (SELECT COALESCE(MAX(seq), 0) + 1 FROM item))",
@@ -388,7 +388,7 @@ void ProjectRegistry::announce(std::string_view key, const JsonObject& record) {
   count({.state = ItemState::ACTIVE}, 1);
 }
 
-void ProjectRegistry::announce_again(std::string_view key, const Known& before, const JsonObject& record) {
+void ProjectRegistry::update_item(std::string_view key, const KnownItem& before, const JsonObject& record) {
   // For a discarded file, `updated_at` goes on telling when the person has thrown it away.
   static const std::string sql = fmt::format(
       "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), "
@@ -404,8 +404,8 @@ void ProjectRegistry::announce_again(std::string_view key, const Known& before, 
 
 /// Marks an item as done. That goes by the plug-in's word, even if the file is missing: to refuse it would lose the
 /// row.
-std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& before, const JsonObject& record,
-                                            const FoundFiles& found) {
+std::optional<LandedFile> ProjectRegistry::land(std::string_view key, const KnownItem& before, const JsonObject& record,
+                                                const FoundFiles& found) {
   static const std::string sql = fmt::format(
       "UPDATE item SET state = ?, path = ?, size = ?, category = ?, part_path = NULL, updated_at = ?, {} = ?, "
       "resume = ?, "
@@ -425,10 +425,10 @@ std::optional<Landed> ProjectRegistry::land(std::string_view key, const Known& b
   });
   count(before, -1);
   count({.is_ours = before.is_ours, .state = ItemState::DONE}, 1);
-  if (tally_ && before.is_ours) {
-    tally_->latest_landed = std::max(tally_->latest_landed, number);
+  if (snapshot_ && before.is_ours) {
+    snapshot_->latest_landed = std::max(snapshot_->latest_landed, number);
   }
-  return file == found.end() ? std::nullopt : std::optional(Landed{std::string(key), path, size});
+  return file == found.end() ? std::nullopt : std::optional(LandedFile{std::string(key), path, size});
 }
 
 /// Returns whether a file that has landed was written again at its path. Its row was updated when it landed, so a file
@@ -444,7 +444,7 @@ bool ProjectRegistry::is_refreshed(std::string_view key, const JsonObject& recor
 }
 
 /// A refresh that finds a file unchanged may tell more of its version than was known.
-void ProjectRegistry::note_version(std::string_view key, const Known& before, const JsonObject& record) {
+void ProjectRegistry::note_version(std::string_view key, const KnownItem& before, const JsonObject& record) {
   if (record.contains(VERSION) && text_in(record, "path") == before.path) {
     const auto resume = resume_for(record, before);
     db_.execute("UPDATE item SET resume = ? WHERE key = ? AND resume IS NOT ?", resume, key, resume);
@@ -462,7 +462,7 @@ void ProjectRegistry::apply_resolution(const JsonObject& record) {
     LOG.warning("ignoring a resolution of unknown result {} for {}", repr(record["result"]), quote(key));
     return;
   }
-  const std::optional<Known> before = find(key);
+  const std::optional<KnownItem> before = find(key);
   if (before && before->state == ItemState::DISCARDED) {
     return;  // in any other state, the next run would fetch what the person has thrown away
   }
@@ -491,7 +491,7 @@ JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
   std::vector<JsonMember> outcomes;
   db_.transaction([&] {
     for (const std::string& key : keys) {
-      const std::optional<Known> before = find(key);
+      const std::optional<KnownItem> before = find(key);
       const bool has_ended = before && before->is_settled();
       if (before && !has_ended) {
         set_state(key, before, ItemState::CANCELLED);
@@ -502,22 +502,22 @@ JsonObject ProjectRegistry::cancel(std::span<const std::string> keys) {
   return JsonObject(std::move(outcomes));
 }
 
-std::optional<ProjectRegistry::Known> ProjectRegistry::find(std::string_view key) const {
+std::optional<ProjectRegistry::KnownItem> ProjectRegistry::find(std::string_view key) const {
   static const std::string sql = fmt::format(
       "SELECT plugin_id, state, outside, category, updated_at <= ?, path, {} FROM item WHERE key = ?", IS_RECOGNISED);
   for (const Row& row : db_.query(sql, run_began_, key)) {
-    return Known{.is_ours = row.get<std::string_view>(0) == plugin_id_,
-                 .state = member_of<ItemState>(row.get<std::string_view>(1)),
-                 .is_outside = row.get<bool>(2),
-                 .category = row.get<std::optional<std::string>>(3).value_or(""),
-                 .is_from_before = row.get<bool>(4),
-                 .path = row.get<std::optional<std::string>>(5),
-                 .is_recognised = row.get<bool>(6)};
+    return KnownItem{.is_ours = row.get<std::string_view>(0) == plugin_id_,
+                     .state = member_of<ItemState>(row.get<std::string_view>(1)),
+                     .is_outside = row.get<bool>(2),
+                     .category = row.get<std::optional<std::string>>(3).value_or(""),
+                     .is_from_before = row.get<bool>(4),
+                     .path = row.get<std::optional<std::string>>(5),
+                     .is_recognised = row.get<bool>(6)};
   }
   return std::nullopt;
 }
 
-void ProjectRegistry::set_state(std::string_view key, const std::optional<Known>& before, ItemState state) {
+void ProjectRegistry::set_state(std::string_view key, const std::optional<KnownItem>& before, ItemState state) {
   if (!before) {
     return;
   }
@@ -526,9 +526,9 @@ void ProjectRegistry::set_state(std::string_view key, const std::optional<Known>
   count({.is_ours = before->is_ours, .state = state, .is_outside = before->is_outside}, 1);
 }
 
-void ProjectRegistry::count(const Known& item, std::int64_t items) {
-  if (tally_ && item.is_ours) {
-    tally_->counts.add(item.state, item.is_outside, items);
+void ProjectRegistry::count(const KnownItem& item, std::int64_t items) {
+  if (snapshot_ && item.is_ours) {
+    snapshot_->counts.add(item.state, item.is_outside, items);
   }
 }
 
@@ -597,10 +597,10 @@ std::optional<std::string> ProjectRegistry::address_of(std::string_view key) con
 }
 
 // None of these statements reads all rows of the table: that takes ten times as long.
-const Tally& ProjectRegistry::tally() {
+const CountsSnapshot& ProjectRegistry::snapshot() {
   const std::uint64_t number = next_count();
-  if (!tally_) {
-    Tally& fresh = tally_.emplace();
+  if (!snapshot_) {
+    CountsSnapshot& fresh = snapshot_.emplace();
     for (const Row& row :
          db_.query("SELECT state, COUNT(*) FROM item WHERE plugin_id = ? GROUP BY state", plugin_id_)) {
       fresh.counts.add(member_of<ItemState>(row.get<std::string_view>(0)), false, row.get<std::int64_t>(1));
@@ -609,13 +609,13 @@ const Tally& ProjectRegistry::tally() {
         "SELECT COUNT(*) FROM item WHERE plugin_id = ? AND state = ? AND outside = 1", plugin_id_, ItemState::FAILED);
     fresh.latest_landed = files_.latest_landed();
   }
-  tally_->number = number;
-  return *tally_;
+  snapshot_->number = number;
+  return *snapshot_;
 }
 
-const Tally& ProjectRegistry::recount() {
-  tally_.reset();
-  return tally();
+const CountsSnapshot& ProjectRegistry::recount() {
+  snapshot_.reset();
+  return snapshot();
 }
 
 Holdings ProjectRegistry::holdings() const {
@@ -646,15 +646,15 @@ std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) co
   try {
     db_.execute("CREATE INDEX IF NOT EXISTS item_folded_path ON item(qv_fold(path))");
   } catch (const storage::DatabaseError& error) {
-    if (!error.is_lack_of_room()) {  // a person who makes room can wait a little longer for each search
+    if (!error.is_out_of_space()) {  // a person who makes room can wait a little longer for each search
       throw;
     }
   }
   return "qv_fold(path)";
 }
 
-std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, const auto& value) const {
-  std::vector<Holder> holders;
+std::vector<ItemFile> ProjectRegistry::holders_where(std::string_view condition, const auto& value) const {
+  std::vector<ItemFile> holders;
   const std::string sql = fmt::format("SELECT key, path, size, url, plugin_id = ?, NOT ({}), {} FROM item WHERE {}",
                                       IS_RECOGNISED, VERSION_AS_JSON, condition);
   for (const Row& row : db_.query(sql, plugin_id_, value)) {
@@ -669,13 +669,13 @@ std::vector<Holder> ProjectRegistry::holders_where(std::string_view condition, c
   return holders;
 }
 
-std::vector<Holder> ProjectRegistry::holders_of(std::string_view path, const qv_sdk::NameRules& names) const {
+std::vector<ItemFile> ProjectRegistry::files_at(std::string_view path, const qv_sdk::NameRules& names) const {
   return holders_where(fmt::format("{} = ?", folded_path(names)), path);
 }
 
-std::vector<Holder> ProjectRegistry::holders_among(std::span<const std::string> paths,
+std::vector<ItemFile> ProjectRegistry::files_among(std::span<const std::string> paths,
                                                    const qv_sdk::NameRules& names) const {
-  std::vector<Holder> holders;
+  std::vector<ItemFile> holders;
   for (const auto some : storage::portions(paths)) {
     std::ranges::move(
         holders_where(fmt::format("{} IN ({})", folded_path(names), storage::placeholders(some.size())), some),
@@ -684,8 +684,8 @@ std::vector<Holder> ProjectRegistry::holders_among(std::span<const std::string> 
   return holders;
 }
 
-std::optional<Holder> ProjectRegistry::holder(std::string_view key) const {
-  std::vector<Holder> found = holders_where("key = ? AND path IS NOT NULL", key);
+std::optional<ItemFile> ProjectRegistry::file_of(std::string_view key) const {
+  std::vector<ItemFile> found = holders_where("key = ? AND path IS NOT NULL", key);
   return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
 }
 
@@ -742,21 +742,21 @@ std::vector<std::string> ProjectRegistry::recognised_paths() const {
   return paths;
 }
 
-ProjectRegistry::Reconciled ProjectRegistry::reconcile() {
+ProjectRegistry::ReconcileResult ProjectRegistry::reconcile() {
   const std::int64_t stranded = release_in_flight();
   restore_names();
   return {.stranded = stranded, .forgotten = settle_part_paths()};
 }
 
 std::int64_t ProjectRegistry::release_in_flight() {
-  tally_.reset();
+  snapshot_.reset();
   return storage::change_gradually(
       db_, {.table = "item", .what = "UPDATE item SET state = ?1", .where = "plugin_id = ?2 AND state = ?3"},
       ItemState::PENDING, plugin_id_, ItemState::ACTIVE);
 }
 
 std::int64_t ProjectRegistry::give_up_on_unresolved() {
-  tally_.reset();
+  snapshot_.reset();
   std::int64_t left = 0;
   for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has a state's rows in order
     left += storage::change_gradually(db_,

@@ -38,7 +38,7 @@ using FoundFiles = std::unordered_map<std::string, FoundFile>;
 FoundFiles find_files_of(std::span<const qv_sdk::text::JsonArray> frames, const std::filesystem::path& destination,
                          const std::filesystem::path& mount);
 
-struct Landed {
+struct LandedFile {
   std::string key;
   std::string path;
   std::int64_t size;
@@ -46,7 +46,7 @@ struct Landed {
 
 /// The counts of a project's items. They are updated with each record that is written, since counting a million rows
 /// takes too long.
-struct Tally {
+struct CountsSnapshot {
   Counts counts{};
   std::int64_t latest_landed = 0;
   std::uint64_t number = 0;  ///< higher than that of every earlier count: results of the pool overtake each other
@@ -56,13 +56,13 @@ struct Tally {
 struct Applied {
   std::optional<qv_sdk::text::JsonObject> outcome{};  ///< this and `resumable`: the last of the batch, if it has any
   std::optional<bool> resumable{};
-  std::vector<Landed> landed{};         ///< those files that were found on the disk
+  std::vector<LandedFile> landed{};     ///< those files that were found on the disk
   std::vector<std::string> resolved{};  ///< the keys of files that will not arrive
   std::vector<std::string> unwanted{};  ///< paths of files that have landed though the person had thrown them away
-  Tally tally{};                        ///< after the batch
+  CountsSnapshot tally{};               ///< after the batch
 };
 
-struct Written {
+struct ApplyResult {
   std::vector<Applied> frames{};
   std::exception_ptr failure{};  ///< why the next frame wasn't written, nor any after it
 };
@@ -78,7 +78,7 @@ struct ItemQuery {
 };
 
 /// An item that has a file on record.
-struct Holder {
+struct ItemFile {
   std::string key{};
   std::string path{};
   std::optional<std::int64_t> size{};
@@ -91,7 +91,7 @@ struct Holder {
 struct Holdings {
   std::int64_t files = 0;
   std::int64_t bytes = 0;
-  std::uint64_t number = 0;  ///< as in `Tally`
+  std::uint64_t number = 0;  ///< as in `CountsSnapshot`
 };
 
 /// The records of one project in its database, as one plug-in sees them. Items that other plug-ins have left there are
@@ -122,8 +122,8 @@ class ProjectRegistry {
   /// Writes the records of these frames in one commit, or frame by frame if that fails. Each frame is written whole or
   /// not at all. A record may come twice. A file that was written anew since it landed lands again, and keeps its
   /// number. What the person has thrown away since the run began stays so. A record that makes no sense by itself is
-  /// skipped with a warning. Whatever else fails is returned as `Written::failure`.
-  Written apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
+  /// skipped with a warning. Whatever else fails is returned as `ApplyResult::failure`.
+  ApplyResult apply(std::span<const qv_sdk::text::JsonArray> frames, const FoundFiles& found);
 
   /// Cancels those of the items that haven't ended. What the person has thrown away can be cancelled, too, and is
   /// fetched again if a plug-in asks for it. Returns an object with "cancelled", "already_finished" or "unknown" for
@@ -145,12 +145,12 @@ class ProjectRegistry {
 
   // Counting. Only the first call has to count rows.
 
-  const Tally& tally();
-  const Counts& counts() { return tally().counts; }
-  std::int64_t latest_landed() { return tally().latest_landed; }
+  const CountsSnapshot& snapshot();
+  const Counts& counts() { return snapshot().counts; }
+  std::int64_t latest_landed() { return snapshot().latest_landed; }
 
   /// Counts the rows again. To be called after somebody else has changed the states of items.
-  const Tally& recount();
+  const CountsSnapshot& recount();
 
   bool has_items() const;
 
@@ -162,7 +162,7 @@ class ProjectRegistry {
   bool is_thrown_away(std::string_view key) const;
 
   /// Returns the item if it has a file on record.
-  std::optional<Holder> holder(std::string_view key) const;
+  std::optional<ItemFile> file_of(std::string_view key) const;
 
   /// Puts on record which version the item's file has now. `version` is its JSON.
   void replace_version(std::string_view key, std::int64_t size, std::string_view version);
@@ -174,10 +174,10 @@ class ProjectRegistry {
   // makes an index, which takes a second for a million items.
 
   /// Returns the items that have this path on record.
-  std::vector<Holder> holders_of(std::string_view path, const qv_sdk::NameRules& names) const;
+  std::vector<ItemFile> files_at(std::string_view path, const qv_sdk::NameRules& names) const;
 
   /// Does the same for several paths.
-  std::vector<Holder> holders_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
+  std::vector<ItemFile> files_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
 
   /// Returns those of the paths that any item has on record.
   std::vector<std::string> held_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
@@ -195,7 +195,7 @@ class ProjectRegistry {
 
   // Before and after a run.
 
-  struct Reconciled {
+  struct ReconcileResult {
     std::int64_t stranded = 0;   ///< items that were in flight, though no worker fetches them any more
     std::int64_t forgotten = 0;  ///< partial files that were on record, but not on the disk
   };
@@ -203,7 +203,7 @@ class ProjectRegistry {
   /// Makes the records agree with the disk. Otherwise the next run would wait for a transfer that nobody makes, or ask
   /// for the rest of a file that isn't there. Removes nothing from the disk, but renames files that have lost their
   /// final names in a power cut.
-  Reconciled reconcile();
+  ReconcileResult reconcile();
 
   // These two return how many items they have changed.
 
@@ -218,25 +218,25 @@ class ProjectRegistry {
   void warn_of_missing_groups(std::string_view run_id) { run::warn_of_missing_groups(db_, run_id); }
 
  private:
-  struct Known;  ///< an item's row, as far as its next state depends on it
+  struct KnownItem;  ///< an item's row, as far as its next state depends on it
 
-  std::optional<Known> find(std::string_view key) const;
+  std::optional<KnownItem> find(std::string_view key) const;
   Applied apply_frame(const qv_sdk::text::JsonArray& records, const FoundFiles& found);
   void apply_record(const qv_sdk::text::Json& record, const FoundFiles& found, Applied& applied);
   void apply_item(const qv_sdk::text::JsonObject& record, const FoundFiles& found, Applied& applied);
-  void announce(std::string_view key, const qv_sdk::text::JsonObject& record);
-  void announce_again(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
-  std::optional<Landed> land(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record,
-                             const FoundFiles& found);
+  void insert_item(std::string_view key, const qv_sdk::text::JsonObject& record);
+  void update_item(std::string_view key, const KnownItem& before, const qv_sdk::text::JsonObject& record);
+  std::optional<LandedFile> land(std::string_view key, const KnownItem& before, const qv_sdk::text::JsonObject& record,
+                                 const FoundFiles& found);
   bool is_refreshed(std::string_view key, const qv_sdk::text::JsonObject& record, const FoundFiles& found) const;
-  static std::optional<std::string> resume_for(const qv_sdk::text::JsonObject& record, const Known& before);
-  void note_version(std::string_view key, const Known& before, const qv_sdk::text::JsonObject& record);
+  static std::optional<std::string> resume_for(const qv_sdk::text::JsonObject& record, const KnownItem& before);
+  void note_version(std::string_view key, const KnownItem& before, const qv_sdk::text::JsonObject& record);
   void apply_resolution(const qv_sdk::text::JsonObject& record);
   void write_why(const qv_sdk::text::JsonObject& outcome);
-  std::vector<Holder> holders_where(std::string_view condition, const auto& value) const;
+  std::vector<ItemFile> holders_where(std::string_view condition, const auto& value) const;
   std::string_view folded_path(const qv_sdk::NameRules& names) const;
-  void set_state(std::string_view key, const std::optional<Known>& before, storage::ItemState state);
-  void count(const Known& item, std::int64_t items);
+  void set_state(std::string_view key, const std::optional<KnownItem>& before, storage::ItemState state);
+  void count(const KnownItem& item, std::int64_t items);
   qv_sdk::text::JsonObject words_about(std::string_view key) const;
   std::int64_t settle_part_paths();
   void restore_names();
@@ -246,7 +246,7 @@ class ProjectRegistry {
   std::string plugin_id_;
   std::filesystem::path destination_;
   std::string run_began_;
-  std::optional<Tally> tally_;
+  std::optional<CountsSnapshot> snapshot_;
   FileList files_;
   ThumbRecords thumbs_;
   Journal journal_;

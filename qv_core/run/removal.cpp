@@ -62,7 +62,7 @@ class MountedFolder {
 
 /// Deletes the first of these files, as many as go within a moment: runs of other projects wait for that. Returns how
 /// many they are.
-std::ptrdiff_t remove_for_a_moment(cleanup::Clearance& clearance, std::span<const std::string> paths,
+std::ptrdiff_t remove_for_a_moment(cleanup::DownloadRemover& clearance, std::span<const std::string> paths,
                                    std::optional<FileTime> since) {
   constexpr std::size_t AT_ONCE = 20;
   std::span<const std::string> left = paths;
@@ -93,12 +93,12 @@ awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
     co_return cleanup::Removal();
   }
   RemovalState state = order.state.value_or(RemovalState());
-  const FilesInHand::Moment beginning = owners.now();
+  const FileReservations::Moment beginning = owners.now();
   const loop::Deadline patience = loop::after(PATIENCE);
-  Held others = co_await owners.on_record(order.paths);
-  const auto begin = [home = owners.disk_now(), names = owners.disk().names, kept = order.kept] {
+  FilesOfOthers others = co_await owners.on_record(order.paths);
+  const auto begin = [home = owners.destination_disk(), names = owners.disk().names, kept = order.kept] {
     MountedFolder folder(home);
-    auto clearance = std::make_shared<cleanup::Clearance>(home.destination(), names);
+    auto clearance = std::make_shared<cleanup::DownloadRemover>(home.destination(), names);
     clearance->keep(kept);
     return std::pair(std::move(folder), std::move(clearance));
   };
@@ -106,9 +106,9 @@ awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
   order.note(state);
   for (auto next = std::ranges::upper_bound(*order.paths, state.last); next != order.paths->end();) {
     const auto portion = std::make_shared<const PathList>(next, next + std::min(AT_ONCE, order.paths->end() - next));
-    co_await owners.until_returned(*portion, patience);
-    const FilesInHand::Sweep sweep = owners.sweep(*portion);
-    others.merge(owners.lent(*portion));
+    co_await owners.until_released(*portion, patience);
+    const FileReservations::RemovalGuard sweep = owners.begin_removal(*portion);
+    others.merge(owners.reserved(*portion));
     others.merge(co_await owners.on_record_since(beginning, portion));
     const bool may_have_changed = state.is_resumed || owners.are_others_active_since(beginning);
     const auto since = order.state && may_have_changed ? std::optional(state.since) : std::nullopt;

@@ -17,7 +17,7 @@
 #include "qv_core/sources.hpp"
 #include "qv_core/thumbs/kinds.hpp"
 #include "qv_sdk/loop/background.hpp"
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/records.hpp"
 #include "qv_sdk/requests.hpp"
@@ -102,38 +102,38 @@ void Arrivals::add(std::int64_t up_to, std::size_t files) {
   added_ += static_cast<std::int64_t>(files);
 }
 
-JsonObject Arrivals::announce(ClockSeconds now) {
-  announced_ = up_to_;
-  last_announced_ = now;
+JsonObject Arrivals::take_payload(ClockSeconds now) {
+  published_ = up_to_;
+  last_published_ = now;
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable)
-    : order_(std::move(order)),
+Run::Run(Options order, const RunServices& services, std::function<void(bool)> note_resumable)
+    : options_(std::move(order)),
       services_(services),
       note_resumable_(std::move(note_resumable)),
-      records_(services.pool, services.paths.project_dir(order_.project.id), order_.project.plugin_id.value_or(""),
-               order_.project.destination, as_on_record(began_)),
-      batches_(records_, std::bind_front(&Run::note_applied, this)),
+      records_(services.pool, services.paths.project_dir(options_.project.id), options_.project.plugin_id.value_or(""),
+               options_.project.destination, as_on_record(began_)),
+      record_queue_(records_, std::bind_front(&Run::note_applied, this)),
       looks_(services.executor, "the look for missing files of run " + id()),
       installs_(services.executor, "the installs for run " + id()),
       lookups_(services.executor, "the lookups for run " + id()),
       progress_(services.clock),
-      cover_(services, order_.project),
-      audience_(std::make_shared<Audience>([this] { say_how_many_are_watching(); })) {}
+      cover_(services, options_.project),
+      audience_(std::make_shared<Audience>([this] { send_viewer_count(); })) {}
 
 awaitable<void> Run::execute() {
   // A preparation that hangs, perhaps in a disk, mustn't keep a person from stopping the run.
   if (!co_await loop::with_limit(attempt(prepare()), overdue())) {
-    ending_ = {RunResult::STOPPED};
+    outcome_ = {RunResult::STOPPED};
   }
-  if (ending_) {
+  if (outcome_) {
     if (owners_) {
       co_await owners_->close();  // the project may run again while this run still draws a cover
     }
     co_return;
   }
-  looks_.start(tell_of_missing_files());
+  looks_.start(report_missing_files());
   co_await loop::finally(attempt(converse()), [this]() -> awaitable<void> {
     co_await attempt(settle());
     co_await loop::with_limit(looks_.wait(loop::after(LONGEST_LOOK)), overdue());
@@ -149,22 +149,22 @@ awaitable<void> Run::attempt(awaitable<void> step) {
     const std::exception_ptr failure = std::current_exception();
     LOG.of_run(id()).because(failure).error("run {} of project {} blew up", id(), project().id);
     const RunError error = to_run_error(failure);
-    ending_ = {RunResult::FAILED, error.key(), error.params()};
+    outcome_ = {RunResult::FAILED, error.key(), error.params()};
   }
 }
 
 awaitable<void> Run::prepare() {
-  const auto missing = [manifest = order_.manifest, settings = order_.project.settings.whole()] {
+  const auto missing = [manifest = options_.manifest, settings = options_.project.settings.whole()] {
     const auto unmet = plugins::evaluate_for_project(*manifest, settings);
     return unmet.empty() ? std::string() : plugins::say_what_is_missing(*manifest, unmet);
   };
-  const std::string reason = order_.refusal.empty() ? co_await services_.pool.run(missing) : order_.refusal;
+  const std::string reason = options_.refusal.empty() ? co_await services_.pool.run(missing) : options_.refusal;
   if (!reason.empty()) {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
-  const std::filesystem::path destination = order_.project.destination;
+  const std::filesystem::path destination = options_.project.destination;
   const auto make_folders = [home = services_.projects.disk_of(project()), project_id = project().id,
-                             paths = services_.paths, plugin_id = order_.manifest->id] {
+                             paths = services_.paths, plugin_id = options_.manifest->id] {
     const bool is_new = make_destination(home, paths);
     const auto disk = Disk::of(home.destination(), project_id);
     if (home.is_away()) {  // it has gone meanwhile
@@ -172,14 +172,15 @@ awaitable<void> Run::prepare() {
     }
     return std::tuple(is_new, disk, paths.home_dir(plugin_id));
   };
-  loop::Pool* const threads = co_await services_.disks.wait_for(destination, order_.settings.silence_timeout);
+  loop::ThreadPool* const threads = co_await services_.disks.wait_for(destination, options_.settings.silence_timeout);
   const auto [is_new, found, home_dir] = co_await threads->run(make_folders);
   const Disk disk = found.value_or(Disk());
   home_dir_ = home_dir;
   records_.find_files_in(*threads, disk.mount);
   co_await services_.projects.follow_links();
-  owners_.emplace(Owners::Core{services_.paths, services_.pool, services_.disks, services_.projects, services_.in_hand},
-                  project(), disk, *threads);
+  owners_.emplace(
+      Owners::Services{services_.paths, services_.pool, services_.disks, services_.projects, services_.reservations},
+      project(), disk, *threads);
   owners_->begin_run();
   if (is_new) {
     services_.projects.note_destination_created(project().id);
@@ -188,12 +189,12 @@ awaitable<void> Run::prepare() {
     services_.projects.note_mount(project().id, disk.mount);
   }
   shows_videos_ = co_await services_.thumbs.video_supported();
-  note_counts(co_await records_.with([limit = order_.settings.journal_limit](ProjectRegistry& records) {
+  note_counts(co_await records_.with([limit = options_.settings.journal_limit](ProjectRegistry& records) {
     records.journal().trim(limit);
     if (const auto [stranded, forgotten] = records.reconcile(); stranded > 0) {
       records.journal().write("run.reconciled", {{"stranded", stranded}, {"forgotten", forgotten}}, "core");
     }
-    return records.tally();
+    return records.snapshot();
   }));
   co_await remove_leftovers();
 }
@@ -201,7 +202,7 @@ awaitable<void> Run::prepare() {
 /// Removes what the person has thrown away in an earlier run, if that was cut off before it could say that the file had
 /// come, or was coming.
 awaitable<void> Run::remove_leftovers() {
-  const auto state_dir = commands::state_dir_of(services_.paths.project_dir(project().id), order_.manifest->id);
+  const auto state_dir = commands::state_dir_of(services_.paths.project_dir(project().id), options_.manifest->id);
   const auto find = [state_dir](const ProjectRegistry& records) {
     transfer::Traces unwanted;
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
@@ -228,8 +229,8 @@ awaitable<void> Run::remove_leftovers() {
 }
 
 /// Happens beside the worker: a share takes its time for thousands of folders.
-awaitable<void> Run::tell_of_missing_files() {
-  const auto count = [project_dir = services_.paths.project_dir(project().id), plugin_id = order_.manifest->id,
+awaitable<void> Run::report_missing_files() {
+  const auto count = [project_dir = services_.paths.project_dir(project().id), plugin_id = options_.manifest->id,
                       destination = project().destination, names = owners_->disk().names,
                       began = as_on_record(began_)] {
     storage::Database project_db = storage::open_project_db(project_dir);
@@ -242,7 +243,7 @@ awaitable<void> Run::tell_of_missing_files() {
 
 awaitable<void> Run::converse() {
   session_ =
-      co_await loop::with_limit(plugins::open_worker(*order_.manifest, messages::run_address(id()), services_.engines,
+      co_await loop::with_limit(plugins::open_worker(*options_.manifest, messages::run_address(id()), services_.engines,
                                                      {.log_sink = ipc::worker_sink(id()), .pool = &services_.pool}),
                                 overdue());
   if (!session_ || state_ == RunState::STOPPING) {
@@ -250,9 +251,9 @@ awaitable<void> Run::converse() {
   }
   state_ = RunState::RUNNING;
   session_->send_unless_gone(start_order());
-  say_how_many_are_watching();
+  send_viewer_count();
   co_await loop::finally(
-      loop::race(loop::race(read_frames(), batches_.write()), loop::race(enforce_stop(), watch_disk())),
+      loop::race(loop::race(read_frames(), record_queue_.write()), loop::race(enforce_stop(), watch_disk())),
       [this]() -> awaitable<void> {
         co_await loop::stop_background(lookups_);
         co_await loop::stop_background(installs_);
@@ -260,21 +261,21 @@ awaitable<void> Run::converse() {
 }
 
 commands::Start Run::start_order() const {
-  const Project& project = order_.project;
+  const Project& project = options_.project;
   const auto project_dir = services_.paths.project_dir(project.id);
   return {.run_id = id(),
           .project_dir = project_dir,
-          .state_dir = commands::state_dir_of(project_dir, order_.manifest->id),
+          .state_dir = commands::state_dir_of(project_dir, options_.manifest->id),
           .destination_root = project.destination,
           .sources = project.sources,
-          .settings = settings::with_full_paths(project.settings.whole(), order_.manifest->settings_fields()),
+          .settings = settings::with_full_paths(project.settings.whole(), options_.manifest->settings_fields()),
           .section_settings =
               object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.whole(); }),
-          .transfer = numbers_of(order_.settings),
-          .hosts = array_of(order_.manifest->hosts, rule_for_worker),
-          .resume = order_.resumed,
+          .transfer = numbers_of(options_.settings),
+          .hosts = array_of(options_.manifest->hosts, rule_for_worker),
+          .resume = options_.resumed,
           .home_dir = home_dir_,
-          .catalog_dir = services_.paths.catalog_dir(order_.manifest->id)};
+          .catalog_dir = services_.paths.catalog_dir(options_.manifest->id)};
 }
 
 awaitable<void> Run::overdue() {
@@ -297,16 +298,16 @@ awaitable<void> Run::enforce_stop() {
   }
 }
 
-/// Never returns. Throws DiskSilent once the destination's disk has been silent for as long as a worker may be, since
+/// Never returns. Throws DiskTimeout once the destination's disk has been silent for as long as a worker may be, since
 /// others may wait for the run's place.
 awaitable<void> Run::watch_disk() {
   const std::filesystem::path& destination = project().destination;
-  co_await services_.disks.until_silent(destination, order_.settings.silence_timeout);
-  throw DiskSilent(destination);
+  co_await services_.disks.until_timeout(destination, options_.settings.silence_timeout);
+  throw DiskTimeout(destination);
 }
 
 awaitable<void> Run::read_frames() {
-  const RealSeconds patience = order_.settings.silence_timeout;
+  const RealSeconds patience = options_.settings.silence_timeout;
   const auto patience_now = [&] {  // a worker that waits for a recipe says nothing until its call times out
     return installs_.done() ? patience : patience + qv_sdk::DEFAULT_RPC_TIMEOUT;
   };
@@ -318,16 +319,16 @@ awaitable<void> Run::read_frames() {
   } catch (const std::exception&) {
     end = std::current_exception();
   }
-  co_await batches_.until_written();  // what came before the failure is kept
+  co_await record_queue_.until_written();  // what came before the failure is kept
   try {
     if (end) {
       std::rethrow_exception(end);
     }
     co_return;
   } catch (const ipc::WorkerSilent&) {
-    ending_ = {RunResult::FAILED, "run.worker_silent", JsonObject{{"seconds", in_seconds(patience)}}};
+    outcome_ = {RunResult::FAILED, "run.worker_silent", JsonObject{{"seconds", in_seconds(patience)}}};
   }
-  co_await write_line(*ending_->error_key, *ending_->error_params, "core");
+  co_await write_line(*outcome_->error_key, *outcome_->error_params, "core");
 }
 
 awaitable<void> Run::handle(qv_sdk::Message frame) {
@@ -341,11 +342,11 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
     co_return;
   }
   if (*kind != messages::STATE) {
-    co_await batches_.until_written();  // all other frames may depend on the records before them
+    co_await record_queue_.until_written();  // all other frames may depend on the records before them
   }
   switch (*kind) {
     case messages::STATE:
-      co_await batches_.add(or_empty<JsonArray>(frame.move_out("records")));
+      co_await record_queue_.add(or_empty<JsonArray>(frame.move_out("records")));
       break;
     case messages::PROGRESS:
       progress_.update(std::move(frame));
@@ -374,12 +375,12 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
 awaitable<void> Run::note_applied(Applied applied) {
   for (const std::string& key : applied.resolved) {
     progress_.dropped(key);
-    owners_->settle(key);
+    owners_->release(key);
   }
   note_counts(applied.tally);
-  for (const Landed& file : applied.landed) {
+  for (const LandedFile& file : applied.landed) {
     progress_.landed(file.key, file.size);
-    owners_->settle(file.key);
+    owners_->release(file.key);
   }
   if (!applied.landed.empty()) {
     arrivals_.add(applied.tally.latest_landed, applied.landed.size());
@@ -400,7 +401,7 @@ awaitable<void> Run::note_applied(Applied applied) {
 /// Removes what has landed though the person had thrown it away while it came, unless another item has the file, too.
 awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
   try {
-    const FilesInHand::Turn turn = co_await owners_->turn();
+    const FileReservations::FolderLock turn = co_await owners_->lock_folder();
     const auto landed = std::make_shared<const std::vector<std::string>>(std::move(paths));
     const auto find = [landed, names = owners_->disk().names](ProjectRegistry& records) {
       return records.held_among(*landed, names);
@@ -412,17 +413,17 @@ awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
   }
 }
 
-void Run::note_counts(const Tally& tally) {
-  if (tally.number > tally_number_) {
-    tally_number_ = tally.number;
+void Run::note_counts(const CountsSnapshot& tally) {
+  if (tally.number > snapshot_number_) {
+    snapshot_number_ = tally.number;
     counts_ = tally.counts;
   }
 }
 
-void Run::show(std::vector<Landed> files) {
+void Run::show(std::vector<LandedFile> files) {
   services_.thumbs.note_landed(files.size());
   std::vector<thumbs::Backlog::File> pictures;
-  for (Landed& file : files) {
+  for (LandedFile& file : files) {
     if (thumbs::can_render(file.path, shows_videos_)) {
       cover_.offer(file.key, file.path);
       pictures.push_back({cover_.home(), std::move(file.key), std::move(file.path)});
@@ -435,11 +436,11 @@ void Run::note_outcome(const JsonObject& outcome) {
   has_spoken_ = true;
   const auto word = member_of<qv_sdk::Result>(to_text(outcome["result"]));
   if (word && word != qv_sdk::Result::FAILED) {
-    ending_ = {*member_of<RunResult>(text_of(*word))};
+    outcome_ = {*member_of<RunResult>(text_of(*word))};
   } else if (word) {
     const auto* const params = outcome["params"].get_if<JsonObject>();
-    ending_ = {RunResult::FAILED, optional_text(outcome["error_key"]),
-               params == nullptr ? std::nullopt : std::optional(*params)};
+    outcome_ = {RunResult::FAILED, optional_text(outcome["error_key"]),
+                params == nullptr ? std::nullopt : std::optional(*params)};
   }
 }
 
@@ -454,7 +455,7 @@ awaitable<void> Run::serve(ipc::Rpc request) {
 }
 
 awaitable<void> Run::look_up(ipc::Rpc request) {
-  co_await batches_.until_written();
+  co_await record_queue_.until_written();
   co_await serve(std::move(request));
 }
 
@@ -473,11 +474,12 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
     if (name.empty()) {
       co_return owners_->destination_facts().to_json();
     }
-    co_return (co_await owners_->lend(text_or_empty(params["key"]), name, is_true(params["is_there"]), records_))
+    co_return (
+        co_await owners_->reserve_name(text_or_empty(params["key"]), name, is_true(params["is_there"]), records_))
         .to_json();
   }
   if (method == requests::PROJECT_DESCRIBE) {
-    co_return services_.projects.describe_if_unset(order_.project.id, text_or_empty(params["description"]));
+    co_return services_.projects.describe_if_unset(options_.project.id, text_or_empty(params["description"]));
   }
   if (method == requests::ITEMS_CANCEL) {
     co_return co_await cancel_items(texts_in(params["keys"]));
@@ -486,13 +488,13 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
     throw RunError("items.delete is not available in this version");
   }
   co_return co_await services_.common_methods.answer(std::move(method), std::move(params), session_->address(),
-                                                     messages::plugin_address(order_.manifest->id));
+                                                     messages::plugin_address(options_.manifest->id));
 }
 
 awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
   auto [outcomes, tally] = co_await records_.with([keys = std::move(keys)](ProjectRegistry& records) {
     JsonObject each = records.cancel(keys);
-    return std::pair(std::move(each), records.tally());
+    return std::pair(std::move(each), records.snapshot());
   });
   note_counts(tally);
   co_return std::move(outcomes);
@@ -509,14 +511,14 @@ awaitable<void> Run::settle() {
   }
   settle_result();
   const auto tidy_up = [run_id = id(),
-                        is_complete = ending_->result == RunResult::COMPLETED](ProjectRegistry& records) {
+                        is_complete = outcome_->result == RunResult::COMPLETED](ProjectRegistry& records) {
     records.warn_of_missing_groups(run_id);
     if (!is_complete) {
       records.release_in_flight();
     } else if (const std::int64_t left = records.give_up_on_unresolved(); left > 0) {
       records.journal().write("run.unresolved", {{"count", left}}, "run");
     }
-    return records.tally();
+    return records.snapshot();
   };
   note_counts(co_await loop::finally(records_.with(tidy_up), [this]() -> awaitable<void> {
     co_await owners_->close();
@@ -525,20 +527,20 @@ awaitable<void> Run::settle() {
 }
 
 void Run::settle_result() {
-  if (state_ == RunState::STOPPING && (!ending_ || ending_->result == RunResult::COMPLETED)) {
-    ending_ = {RunResult::STOPPED};
-  } else if (!ending_ && has_spoken_) {
-    ending_ = {RunResult::COMPLETED};
-  } else if (!ending_) {
-    ending_ = {RunResult::CRASHED, "run.worker_crashed"};
+  if (state_ == RunState::STOPPING && (!outcome_ || outcome_->result == RunResult::COMPLETED)) {
+    outcome_ = {RunResult::STOPPED};
+  } else if (!outcome_ && has_spoken_) {
+    outcome_ = {RunResult::COMPLETED};
+  } else if (!outcome_) {
+    outcome_ = {RunResult::CRASHED, "run.worker_crashed"};
   }
 }
 
 /// As long as its worker hasn't said, a run that continues another leaves what that one has left. So it can be
 /// continued in its turn, unless it has completed.
 std::optional<bool> Run::resumable() const {
-  const bool is_complete = ending_ && ending_->result == RunResult::COMPLETED;
-  const bool is_inherited = !resumable_ && order_.resumable && !is_complete;
+  const bool is_complete = outcome_ && outcome_->result == RunResult::COMPLETED;
+  const bool is_inherited = !resumable_ && options_.resumable && !is_complete;
   return is_inherited ? true : resumable_;
 }
 
@@ -568,7 +570,7 @@ awaitable<void> Run::recount() {
   note_counts(co_await records_.with([](ProjectRegistry& records) { return records.recount(); }));
 }
 
-void Run::end(const std::optional<Tally>& left) {
+void Run::end(const std::optional<CountsSnapshot>& left) {
   if (left) {
     note_counts(*left);
     counts_ = counts_->at_rest();
@@ -581,27 +583,27 @@ void Run::end(const std::optional<Tally>& left) {
 
 RunStatus Run::status() const {
   RunStatus status{.id = id(),
-                   .project_id = order_.project.id,
-                   .project_name = order_.project.name,
-                   .plugin_id = order_.project.plugin_id,
+                   .project_id = options_.project.id,
+                   .project_name = options_.project.name,
+                   .plugin_id = options_.project.plugin_id,
                    .state = state_,
-                   .resumed = order_.resumed,
+                   .resumed = options_.resumed,
                    .started_at = write_iso_date(std::chrono::floor<std::chrono::seconds>(began_)),
-                   .asked_by = order_.asked_by,
+                   .asked_by = options_.asked_by,
                    .resumable = resumable(),
                    .counts = counts_};
-  if (ending_) {
-    status.result = ending_->result;
-    status.error_key = ending_->error_key;
-    if (ending_->error_params) {
-      status.error_params = hide_logins(*ending_->error_params);
+  if (outcome_) {
+    status.result = outcome_->result;
+    status.error_key = outcome_->error_key;
+    if (outcome_->error_params) {
+      status.error_params = hide_logins(*outcome_->error_params);
     }
   }
   progress_.describe(status);
   return status;
 }
 
-bool Run::tell(const commands::SettingsChanged& change) {
+bool Run::send(const commands::SettingsChanged& change) {
   if (session_) {
     session_->send_unless_gone(change);
   }
@@ -620,8 +622,6 @@ void Run::relay(JsonObject payload) {
   }
 }
 
-void Run::say_how_many_are_watching() {
-  send_if_possible(commands::Viewers{static_cast<std::int64_t>(audience_->size())});
-}
+void Run::send_viewer_count() { send_if_possible(commands::Viewers{static_cast<std::int64_t>(audience_->size())}); }
 
 }  // namespace qv_core::run

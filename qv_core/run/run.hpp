@@ -9,10 +9,10 @@
 
 #include "qv_core/ipc/requests.hpp"
 #include "qv_core/run/audience.hpp"
-#include "qv_core/run/batches.hpp"
 #include "qv_core/run/cover_drawing.hpp"
 #include "qv_core/run/owners.hpp"
 #include "qv_core/run/progress.hpp"
+#include "qv_core/run/record_queue.hpp"
 #include "qv_core/run/services.hpp"
 #include "qv_sdk/manifest.hpp"
 
@@ -50,23 +50,23 @@ class Arrivals {
   /// `up_to` is the number of the latest landing.
   void add(std::int64_t up_to, std::size_t files);
 
-  bool are_owed() const { return up_to_ > announced_; }
-  const std::optional<ClockSeconds>& last_announced() const { return last_announced_; }
+  bool has_unpublished() const { return up_to_ > published_; }
+  const std::optional<ClockSeconds>& last_published() const { return last_published_; }
 
   /// Returns the payload of "items.arrived", but for the ids of the project and the run. Nothing is owed afterwards.
-  qv_sdk::text::JsonObject announce(ClockSeconds now);
+  qv_sdk::text::JsonObject take_payload(ClockSeconds now);
 
  private:
   std::int64_t up_to_ = 0;  ///< the number of the latest landing
-  std::int64_t announced_ = 0;
+  std::int64_t published_ = 0;
   std::int64_t added_ = 0;
-  std::optional<ClockSeconds> last_announced_;
+  std::optional<ClockSeconds> last_published_;
 };
 
 /// One run of one project. The top of this file says what it guarantees.
 class Run {
  public:
-  struct Order {
+  struct Options {
     std::string id;
     Project project;
     std::shared_ptr<const qv_sdk::Manifest> manifest;  ///< null for a run that is refused
@@ -79,13 +79,13 @@ class Run {
 
   /// Calls `note_resumable` during the run whenever the worker has changed its mind on whether the run can be
   /// continued. It puts that on record at once, so that it is known even if the core is killed.
-  Run(Order order, const RunServices& services, std::function<void(bool)> note_resumable);
+  Run(Options order, const RunServices& services, std::function<void(bool)> note_resumable);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
 
-  const std::string& id() const { return order_.id; }
-  const Project& project() const { return order_.project; }
+  const std::string& id() const { return options_.id; }
+  const Project& project() const { return options_.project; }
 
   /// Carries out the whole run. To be awaited once.
   awaitable<void> execute();
@@ -97,7 +97,7 @@ class Run {
   /// Marks the run as finished, also for its viewers. `left` is the tally that was counted after the run, or
   /// `std::nullopt` if the project's records can't be read. The run's own tally may be old by then: its last writes may
   /// have failed, or have succeeded after it had given up on them.
-  void end(const std::optional<Tally>& left);
+  void end(const std::optional<CountsSnapshot>& left);
 
   /// To be awaited after `end`. Gives the project a cover, if it has none and any of its files can provide one.
   awaitable<void> finish_cover() { return cover_.finish(); }
@@ -105,7 +105,7 @@ class Run {
   RunStatus status() const;
 
   /// Returns `std::nullopt` if the project's items haven't been counted.
-  std::optional<Counts> counts() const { return tally_number_ > 0 ? counts_ : std::nullopt; }
+  std::optional<Counts> counts() const { return snapshot_number_ > 0 ? counts_ : std::nullopt; }
 
   /// Counts the items anew. To be called after code outside this run has changed their states.
   awaitable<void> recount();
@@ -116,7 +116,7 @@ class Run {
   // These talk to the worker. There is none before its handshake, nor after its end.
 
   /// Returns false if there is no worker to tell.
-  bool tell(const qv_sdk::commands::SettingsChanged& change);
+  bool send(const qv_sdk::commands::SettingsChanged& change);
 
   /// Sends a viewer's payload to the worker, or drops it if there is none. Throws RunError if the worker has stopped
   /// reading, or if no message can carry the payload.
@@ -129,20 +129,20 @@ class Run {
   awaitable<void> remove_leftovers();
   awaitable<void> settle();
   awaitable<void> converse();
-  awaitable<void> tell_of_missing_files();
+  awaitable<void> report_missing_files();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
   awaitable<void> note_applied(Applied applied);
   awaitable<void> remove_unwanted(std::vector<std::string> paths);
-  void note_counts(const Tally& tally);
-  void show(std::vector<Landed> files);
+  void note_counts(const CountsSnapshot& tally);
+  void show(std::vector<LandedFile> files);
   void note_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
   std::optional<bool> resumable() const;
   qv_sdk::commands::Start start_order() const;
   void send_if_possible(const auto& command);
-  void say_how_many_are_watching();
+  void send_viewer_count();
 
   // The worker's requests.
   awaitable<void> serve(ipc::Rpc request);
@@ -155,27 +155,27 @@ class Run {
   awaitable<void> enforce_stop();
   awaitable<void> watch_disk();
 
-  Order order_;
+  Options options_;
   const RunServices& services_;
   const std::function<void(bool)> note_resumable_;
   const std::chrono::system_clock::time_point began_ = std::chrono::system_clock::now();
   RunState state_ = RunState::STARTING;
-  std::optional<Ending> ending_;
+  std::optional<RunOutcome> outcome_;
   std::optional<bool> resumable_;  ///< what the worker has said, or `std::nullopt` until then
   bool has_spoken_ = false;        ///< the worker has given an outcome
   bool shows_videos_ = false;      ///< this machine can make thumbnails of videos
   loop::Condition stopping_;
 
   std::filesystem::path home_dir_;
-  OpenRecords records_;
+  RunRecords records_;
   std::optional<Owners> owners_;  ///< from the preparation on
-  Batches batches_;
+  RecordQueue record_queue_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
   loop::TaskGroup looks_;                      ///< for files that are gone
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
   loop::TaskGroup lookups_;                    ///< of who has a file of some name on record
   std::optional<Counts> counts_ = Counts();
-  std::uint64_t tally_number_ = 0;  ///< of the tally that `counts_` come from
+  std::uint64_t snapshot_number_ = 0;  ///< of the tally that `counts_` come from
   Progress progress_;
   Arrivals arrivals_;
   CoverDrawing cover_;

@@ -8,7 +8,7 @@
 #include "qv_core/messaging/methods.hpp"
 #include "qv_core/plugins/registry.hpp"
 #include "qv_core/projects.hpp"
-#include "qv_core/run/files_in_hand.hpp"
+#include "qv_core/run/file_reservations.hpp"
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/support/loop.hpp"
 #include "qv_core/thumbs/covers.hpp"
@@ -37,11 +37,11 @@ RunSettings settings_from(const qv_sdk::text::JsonObject& values);
 struct RunServices {
   loop::Executor executor;
   CorePaths paths;
-  loop::Pool& pool;
+  loop::ThreadPool& pool;
   DiskThreads& disks;
   qv_sdk::Clock& clock;
   ProjectRepository& projects;
-  FilesInHand& in_hand;
+  FileReservations& reservations;
   messaging::CommonMethods& common_methods;
   engines::Leases& engines;
   thumbs::ThumbQueue& thumbs;

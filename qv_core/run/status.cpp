@@ -113,7 +113,7 @@ RunError to_run_error(const std::exception_ptr& failure) {
     std::rethrow_exception(failure);
   } catch (const RunError& known) {
     return known.key().empty() ? error : known;
-  } catch (const DiskSilent& silent) {
+  } catch (const DiskTimeout& silent) {
     return RunError(silent.what(), "run.destination_unreachable", {{"path", silent.folder()}});
   } catch (const std::exception&) {
     return error;

@@ -26,7 +26,7 @@ constexpr auto texts_of(RunResult) {
 }
 
 /// How a run has ended, as far as that is decided.
-struct Ending {
+struct RunOutcome {
   RunResult result = RunResult::CRASHED;
   std::optional<std::string> error_key{};  ///< why it went wrong
   std::optional<qv_sdk::text::JsonObject> error_params{};

@@ -49,33 +49,33 @@ awaitable<void> ThumbOutcomes::write(const std::filesystem::path& project_dir, c
     return outcome.found.has_measures() || outcome.found.audio_only;
   };
   if (is_noted && std::ranges::any_of(batch->outcomes, tells_something)) {
-    say_something_was_measured(project_id);
+    publish_soon(project_id);
   }
 }
 
 /// Announces at once, or once `MEASURED_EVERY` has passed since the last announcement. The last pictures of a run have
 /// no later ones that would announce them too.
-void ThumbOutcomes::say_something_was_measured(const std::string& project_id) {
-  Announcements& announcements = announcements_[project_id];
+void ThumbOutcomes::publish_soon(const std::string& project_id) {
+  PublishState& announcements = publish_states_[project_id];
   if (announcements.is_next_due) {
     return;
   }
   const ClockSeconds now = clock_.monotonic();
   if (!announcements.last || now - *announcements.last >= MEASURED_EVERY) {
-    announce(project_id);
+    publish(project_id);
   } else {
-    announcements.is_next_due = tasks_.start(announce_after(*announcements.last + MEASURED_EVERY - now, project_id));
+    announcements.is_next_due = tasks_.start(publish_after(*announcements.last + MEASURED_EVERY - now, project_id));
   }
 }
 
-void ThumbOutcomes::announce(const std::string& project_id) {
-  announcements_[project_id] = {.last = clock_.monotonic()};
+void ThumbOutcomes::publish(const std::string& project_id) {
+  publish_states_[project_id] = {.last = clock_.monotonic()};
   events_.publish(ITEMS_MEASURED, {{"project_id", project_id}});
 }
 
-awaitable<void> ThumbOutcomes::announce_after(ClockSeconds time, std::string project_id) {
+awaitable<void> ThumbOutcomes::publish_after(ClockSeconds time, std::string project_id) {
   co_await clock_.sleep(time);
-  announce(project_id);
+  publish(project_id);
 }
 
 }  // namespace qv_core::run

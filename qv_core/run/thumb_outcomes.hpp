@@ -14,8 +14,8 @@
 #include "qv_core/thumbs/request.hpp"
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/condition.hpp"
-#include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/loop/task_group.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core::run {
 
@@ -26,7 +26,7 @@ inline constexpr ClockSeconds MEASURED_EVERY{1.0};  ///< the least time between 
 class ThumbOutcomes {
  public:
   /// `tasks` runs the announcements that have to wait.
-  ThumbOutcomes(loop::Pool& pool, qv_sdk::Clock& clock, Broadcaster& events, loop::TaskGroup& tasks)
+  ThumbOutcomes(loop::ThreadPool& pool, qv_sdk::Clock& clock, Broadcaster& events, loop::TaskGroup& tasks)
       : pool_(pool), clock_(clock), events_(events), tasks_(tasks) {}
 
   /// Returns once the outcome is on record, or once the log says why it isn't. Outcomes that come for a project while
@@ -46,23 +46,23 @@ class ThumbOutcomes {
     loop::Condition changed{};
   };
 
-  struct Announcements {
+  struct PublishState {
     std::optional<ClockSeconds> last{};
     bool is_next_due = false;  ///< one waits for its time
   };
 
   awaitable<void> write(const std::filesystem::path& project_dir, const std::string& plugin_id,
                         std::shared_ptr<const Batch> batch);
-  void say_something_was_measured(const std::string& project_id);
-  void announce(const std::string& project_id);
-  awaitable<void> announce_after(ClockSeconds time, std::string project_id);
+  void publish_soon(const std::string& project_id);
+  void publish(const std::string& project_id);
+  awaitable<void> publish_after(ClockSeconds time, std::string project_id);
 
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   qv_sdk::Clock& clock_;
   Broadcaster& events_;
   loop::TaskGroup& tasks_;
   std::map<std::pair<std::filesystem::path, std::string>, Records> records_;  ///< by the project's folder and plug-in
-  std::map<std::string, Announcements> announcements_;                        ///< by project
+  std::map<std::string, PublishState> publish_states_;                        ///< by project
 };
 
 }  // namespace qv_core::run

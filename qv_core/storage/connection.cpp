@@ -6,7 +6,7 @@
 #include <mutex>
 #include <thread>
 
-#include "qv_core/support/turns.hpp"
+#include "qv_core/support/path_mutex.hpp"
 #include "qv_sdk/platform/private_files.hpp"
 #include "qv_sdk/text/unicode.hpp"
 
@@ -62,13 +62,13 @@ Database open_database(const std::filesystem::path& path, std::span<const Migrat
   try {
     return open(path, migrations, options, /*is_alone=*/false);
   } catch (const DatabaseError& error) {
-    if (!options.can_be_alone || !error.is_lack_of_room()) {
+    if (!options.can_be_alone || !error.is_out_of_space()) {
       throw;
     }
   }
   // Two connections that open it at once in exclusive mode would each keep a lock, and wait for the other's until both
   // give up.
-  const std::lock_guard turn(turn_at(path));
+  const std::lock_guard turn(mutex_for(path));
   return open(path, migrations, options, /*is_alone=*/true);
 }
 

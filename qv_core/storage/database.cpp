@@ -109,7 +109,7 @@ Database::Database(const std::filesystem::path& file) : Database() {
   open(whole, SQLITE_OPEN_READWRITE);
 }
 
-Database Database::at_rest(const std::filesystem::path& file) {
+Database Database::open_immutable(const std::filesystem::path& file) {
   Database db;
   db.open("file:" + qv_sdk::text::percent_encode(std::filesystem::absolute(file).string()) + "?immutable=1",
           SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
@@ -173,7 +173,7 @@ void Database::leave_log_to(OnCommit on_commit) {
   sqlite3_wal_hook(handle(), tell, &connection_->on_commit);  // replaces SQLite's own hook, which moves the log
 }
 
-void Database::leave_as_found() {
+void Database::keep_log_on_close() {
   // If the log is empty, this connection has created it by reading. An ordinary close then removes it, and moves
   // nothing.
   std::error_code missing;

@@ -68,7 +68,7 @@ class Database {
   explicit Database(const std::filesystem::path& file);
 
   /// Opens a file for reading that nobody writes to meanwhile. Takes no locks, and creates no side files.
-  static Database at_rest(const std::filesystem::path& file);
+  static Database open_immutable(const std::filesystem::path& file);
 
   Database(Database&&) noexcept;
   Database& operator=(Database&&) noexcept;
@@ -172,7 +172,7 @@ class Database {
 
   /// Makes this connection leave the write-ahead log as it is when it closes. By default, the last connection to close
   /// moves the log into the database file.
-  void leave_as_found();
+  void keep_log_on_close();
 
   /// Closes the connection before it is destroyed. Never throws. Later statements throw a DatabaseError.
   void close();

@@ -40,7 +40,8 @@ void start_log_over(const fs::path& file, bool insists) {
 
 }  // namespace
 
-Flusher::Flusher(Database& db, loop::Executor executor, loop::Pool& pool, qv_sdk::Clock& clock, std::int64_t long_log)
+Flusher::Flusher(Database& db, loop::Executor executor, loop::ThreadPool& pool, qv_sdk::Clock& clock,
+                 std::int64_t long_log)
     : db_(db),
       executor_(std::move(executor)),
       pool_(pool),

@@ -6,7 +6,7 @@
 #include "qv_core/storage/database.hpp"
 #include "qv_core/support/write_behind.hpp"
 #include "qv_sdk/loop/background.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/platform/file.hpp"
 
 namespace qv_core::storage {
@@ -26,7 +26,7 @@ class Flusher {
   /// In pages of 4 KB. A run writes some ten of them.
   static constexpr std::int64_t LONG_LOG = 16'384;
 
-  Flusher(Database& db, loop::Executor executor, loop::Pool& pool, qv_sdk::Clock& clock,
+  Flusher(Database& db, loop::Executor executor, loop::ThreadPool& pool, qv_sdk::Clock& clock,
           std::int64_t long_log = LONG_LOG);
 
   /// Starts the flushing. Before this call, commits wait for the disk.
@@ -44,14 +44,14 @@ class Flusher {
 
   Database& db_;
   loop::Executor executor_;
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   qv_sdk::Clock& clock_;
   const std::int64_t long_log_;
   std::shared_ptr<qv_sdk::platform::File> log_;
   std::int64_t log_pages_ = 0;
   ClockSeconds last_commit_{0.0};
   WriteBehind flushing_;
-  loop::BackgroundLoop shortening_;
+  loop::PeriodicTask shortening_;
 };
 
 }  // namespace qv_core::storage

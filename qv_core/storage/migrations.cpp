@@ -42,7 +42,7 @@ void apply(Database& db, const Migration& step) {
       db.execute(fmt::format("PRAGMA user_version = {}", step.version));
     });
   } catch (const DatabaseError& error) {
-    if (error.is_lack_of_room()) {  // nothing is wrong with the step
+    if (error.is_out_of_space()) {  // nothing is wrong with the step
       throw;
     }
     std::throw_with_nested(
@@ -58,7 +58,7 @@ int check_version(Database& db, std::span<const Migration> migrations) {
   validate(migrations);
   const int version = current_version(db);
   if (version > std::ssize(migrations)) {
-    db.leave_as_found();
+    db.keep_log_on_close();
     throw MigrationError(
         fmt::format("database schema is version {}, this build only knows {} — it was written by a newer version of "
                     "the application",

@@ -207,7 +207,7 @@ Database open_project_db(const std::filesystem::path& project_dir, const OpenOpt
 
 /// Whoever writes to the database file has its write-ahead log open, and that exists until they have closed it. If
 /// somebody has come and gone between two calls, the file has another time, since the first call found an old one.
-std::optional<qv_sdk::platform::File::Status> project_db_at_rest(const std::filesystem::path& project_dir) {
+std::optional<qv_sdk::platform::File::Status> idle_project_db(const std::filesystem::path& project_dir) {
   constexpr std::chrono::seconds COARSEST(4);  // twice the step in which a disk keeps times
   const std::filesystem::path file = project_dir / PROJECT_DB_NAME;
   if (std::filesystem::exists(file.string() + "-wal")) {

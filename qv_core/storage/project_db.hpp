@@ -50,27 +50,27 @@ Database open_project_db(const std::filesystem::path& project_dir, const OpenOpt
 
 /// Returns `std::nullopt` if somebody has a project's database open, or has written to it a moment ago. Otherwise,
 /// returns the same for two calls only if nobody has written to it in between.
-std::optional<qv_sdk::platform::File::Status> project_db_at_rest(const std::filesystem::path& project_dir);
+std::optional<qv_sdk::platform::File::Status> idle_project_db(const std::filesystem::path& project_dir);
 
 /// Returns what `read` does with a project's database. Returns `std::nullopt` if somebody may be writing to it, or if
 /// `read` needs more than a plain database of the newest version: open it as usual then. For callers that look at
 /// thousands: if nobody uses a database, this takes a third of the time, since it needs no locks.
 template <class Read>
-std::optional<std::invoke_result_t<Read, Database&>> glance_at_project_db(const std::filesystem::path& project_dir,
-                                                                          const Read& read) {
-  const auto before = project_db_at_rest(project_dir);
+std::optional<std::invoke_result_t<Read, Database&>> try_read_project_db(const std::filesystem::path& project_dir,
+                                                                         const Read& read) {
+  const auto before = idle_project_db(project_dir);
   if (!before) {
     return std::nullopt;
   }
   std::optional<std::invoke_result_t<Read, Database&>> found;
   try {
-    Database db = Database::at_rest(project_dir / PROJECT_DB_NAME);
+    Database db = Database::open_immutable(project_dir / PROJECT_DB_NAME);
     if (current_version(db) == std::ssize(project_db::MIGRATIONS)) {
       found = read(db);
     }
   } catch (const DatabaseError&) {  // NOLINT(bugprone-empty-catch)
   }
-  return project_db_at_rest(project_dir) == before ? std::move(found) : std::nullopt;
+  return idle_project_db(project_dir) == before ? std::move(found) : std::nullopt;
 }
 
 }  // namespace qv_core::storage

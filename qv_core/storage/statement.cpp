@@ -8,7 +8,7 @@
 #include <new>
 #include <system_error>
 
-#include "qv_core/platform/room.hpp"
+#include "qv_core/platform/space.hpp"
 #include "qv_sdk/text/quote.hpp"
 #include "qv_sdk/text/trim.hpp"
 
@@ -23,7 +23,7 @@ namespace {
 bool is_lack_of_room(int code, int extended_code) {
   const std::error_code reason(errno, std::generic_category());
   return code == SQLITE_FULL || extended_code == SQLITE_IOERR_SHMSIZE ||
-         (code == SQLITE_IOERR && platform::is_lack_of_room(reason));
+         (code == SQLITE_IOERR && platform::is_out_of_space(reason));
 }
 
 DatabaseError failure_of(sqlite3* connection) {
@@ -31,7 +31,7 @@ DatabaseError failure_of(sqlite3* connection) {
   const int code = sqlite3_errcode(connection);
   if (is_lack_of_room(code, sqlite3_extended_errcode(connection))) {
     return DatabaseError(
-        fmt::format("there is no room left on the disk for {}", sqlite3_db_filename(connection, "main")), NO_ROOM);
+        fmt::format("there is no room left on the disk for {}", sqlite3_db_filename(connection, "main")), NO_SPACE);
   }
   if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {
     return DatabaseError(

@@ -25,7 +25,7 @@ namespace qv_core::storage {
 /// A failure that SQLite reports, in its own words, or a statement or column that is used wrongly.
 class DatabaseError : public std::runtime_error {
  public:
-  enum class Cause { OTHER, BUSY, DAMAGE, NO_ROOM };
+  enum class Cause { OTHER, BUSY, DAMAGE, NO_SPACE };
 
   explicit DatabaseError(const std::string& what, Cause cause = Cause::OTHER)
       : std::runtime_error(what), cause_(cause) {}
@@ -37,7 +37,7 @@ class DatabaseError : public std::runtime_error {
   bool is_damage() const { return cause_ == Cause::DAMAGE; }
 
   /// Returns whether the disk was full. `what()` then says so in words, and names the file.
-  bool is_lack_of_room() const { return cause_ == Cause::NO_ROOM; }
+  bool is_out_of_space() const { return cause_ == Cause::NO_SPACE; }
 
  private:
   Cause cause_;

@@ -19,7 +19,7 @@ namespace qv_core::thumbs {
 class Backlog {
  public:
   struct File {
-    std::shared_ptr<const ThumbHome> home;
+    std::shared_ptr<const ThumbProject> home;
     std::string key;
     std::string path;  ///< relative to the destination folder
   };

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <utility>
 
-#include "qv_core/platform/room.hpp"
+#include "qv_core/platform/space.hpp"
 #include "qv_core/sources.hpp"
 #include "qv_core/support/folders.hpp"
 #include "qv_core/support/sha256.hpp"
@@ -109,11 +109,11 @@ std::optional<std::string> cover_stamp(const fs::path& project_dir) {
   }
 }
 
-awaitable<Covers::Desks::Claim> Covers::free_desk() {
-  Desks::Claim claim;
-  co_await desk_is_free_.wait([&] {
+awaitable<Covers::Slots::Claim> Covers::free_slot() {
+  Slots::Claim claim;
+  co_await slot_is_free_.wait([&] {
     for (std::size_t desk = 0; desk < DESKS && !claim; ++desk) {
-      claim = desks_.try_claim(desk);
+      claim = slots_.try_claim(desk);
     }
     return claim != nullptr;
   });
@@ -148,7 +148,7 @@ awaitable<bool> Covers::discard(fs::path project_dir, std::shared_ptr<const std:
 
 awaitable<bool> Covers::save(OriginRef origin, DrawingPool::Source picture, bool replace) {
   const fs::path& project_dir = origin->project_dir;
-  const Desks::Claim desk = co_await free_desk();
+  const Slots::Claim desk = co_await free_slot();
   try {
     auto drawn = co_await drawing_.draw(std::move(picture), pictures::Shape::COVER);
     if (!drawn) {
@@ -160,7 +160,7 @@ awaitable<bool> Covers::save(OriginRef origin, DrawingPool::Source picture, bool
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     const auto* const refusal = dynamic_cast<const fs::filesystem_error*>(&error);
-    if (refusal != nullptr && platform::is_lack_of_room(refusal->code())) {
+    if (refusal != nullptr && platform::is_out_of_space(refusal->code())) {
       throw;
     }
     LOG.because(std::current_exception()).warning("could not store a cover in {}", project_dir.string());

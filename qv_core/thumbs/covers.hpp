@@ -11,7 +11,7 @@
 #include "qv_core/thumbs/drawing_pool.hpp"
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/loop/condition.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/support/claims.hpp"
 
 /// The cover: the one picture that stands for a project on its card. It is a file in the project's own folder.
@@ -39,7 +39,7 @@ class Covers {
   };
   using OriginRef = std::shared_ptr<const Origin>;
 
-  Covers(DrawingPool& drawing, qv_sdk::http::Client& http, loop::Pool& pool)
+  Covers(DrawingPool& drawing, qv_sdk::http::Client& http, loop::ThreadPool& pool)
       : drawing_(drawing), http_(http), pool_(pool) {}
 
   /// Makes the picture the project's cover. Returns false if it can't be drawn or written, if there is another cover
@@ -61,16 +61,16 @@ class Covers {
   awaitable<bool> fetch(std::filesystem::path project_dir, std::string url);
 
  private:
-  using Desks = qv_sdk::Claims<std::size_t>;
+  using Slots = qv_sdk::Claims<std::size_t>;
 
-  awaitable<Desks::Claim> free_desk();
+  awaitable<Slots::Claim> free_slot();
 
   DrawingPool& drawing_;
   qv_sdk::http::Client& http_;
-  loop::Pool& pool_;
+  loop::ThreadPool& pool_;
   std::vector<std::weak_ptr<Origin>> origins_;  ///< of the covers that are being made
-  loop::Condition desk_is_free_;
-  Desks desks_{[this] { desk_is_free_.notify(); }};
+  loop::Condition slot_is_free_;
+  Slots slots_{[this] { slot_is_free_.notify(); }};
 };
 
 }  // namespace qv_core::thumbs

@@ -16,14 +16,14 @@ namespace qv_core::thumbs {
 
 using qv_sdk::platform::Pipe;
 
-class DrawingPool::Drawer {
+class DrawingPool::DrawingProcess {
  public:
-  explicit Drawer(const loop::Executor& executor) : Drawer(executor, Pipe(), Pipe()) {}
+  explicit DrawingProcess(const loop::Executor& executor) : DrawingProcess(executor, Pipe(), Pipe()) {}
 
-  /// Throws Unreachable if the process doesn't get ready.
+  /// Throws DrawingUnavailable if the process doesn't get ready.
   awaitable<void> start() {
     if (!is_ready_ && co_await ipc::read_bytes(from_, READY.size()) != READY) {
-      throw Unreachable("no process that draws pictures can be started");
+      throw DrawingUnavailable("no process that draws pictures can be started");
     }
     is_ready_ = true;
   }
@@ -34,12 +34,12 @@ class DrawingPool::Drawer {
     } catch (const std::system_error&) {  // a pipe is broken, since the process is gone  NOLINT(bugprone-empty-catch)
     }
     if (co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended()) {
-      throw Deadly("the process that draws pictures has crashed");
+      throw PictureCrashed("the process that draws pictures has crashed");
     }
-    throw ipc::EndedEarly("the process that draws pictures was ended");
+    throw ipc::ProcessKilled("the process that draws pictures was ended");
   }
 
-  awaitable<void> worn_out() const { return process_.worn_out(MOST_WORK); }
+  awaitable<void> worn_out() const { return process_.until_cpu_used(MOST_WORK); }
 
   bool is_there() const { return !process_.poll(); }
 
@@ -61,15 +61,15 @@ class DrawingPool::Drawer {
       co_return pictures::Drawn{co_await read(result.size), result.picture};
     }
     if (result.outcome == DrawingResult::Outcome::UNREADABLE) {
-      throw Unreachable("the file can't be read");
+      throw DrawingUnavailable("the file can't be read");
     }
     if (result.outcome != DrawingResult::Outcome::NO_PICTURE) {
-      throw Deadly("the process that draws pictures talks nonsense");
+      throw PictureCrashed("the process that draws pictures talks nonsense");
     }
     co_return std::nullopt;
   }
 
-  Drawer(const loop::Executor& executor, Pipe to_child, Pipe from_child)
+  DrawingProcess(const loop::Executor& executor, Pipe to_child, Pipe from_child)
       : process_(executor,
                  {.command = {executable(), std::string(DRAW_PICTURES), std::to_string(to_child.reading.number()),
                               std::to_string(from_child.writing.number())},
@@ -89,8 +89,8 @@ class DrawingPool::Drawer {
   }
 
   ipc::ChildProcess process_;
-  loop::Watched to_;
-  loop::Watched from_;
+  loop::AsyncDescriptor to_;
+  loop::AsyncDescriptor from_;
   bool is_ready_ = false;
 };
 
@@ -100,51 +100,51 @@ DrawingPool::DrawingPool(loop::Executor executor, qv_sdk::Clock& clock)
 DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
-  std::unique_ptr<Drawer> drawer = borrow();
+  std::unique_ptr<DrawingProcess> drawer = acquire();
   if (!co_await loop::with_limit(drawer->start(), LONGEST_START)) {
-    throw Unreachable("a process that draws pictures doesn't get ready");
+    throw DrawingUnavailable("a process that draws pictures doesn't get ready");
   }
   auto drawn = co_await loop::with_limit(drawer->draw(source, shape), drawer->worn_out());
   if (!drawn) {
-    throw Deadly("the process that draws pictures finds no end");
+    throw PictureCrashed("the process that draws pictures finds no end");
   }
-  give_back(std::move(drawer));
+  release(std::move(drawer));
   co_return *std::move(drawn);
 }
 
-std::unique_ptr<DrawingPool::Drawer> DrawingPool::borrow() {
+std::unique_ptr<DrawingPool::DrawingProcess> DrawingPool::acquire() {
   if (is_closed_) {
-    throw Unreachable("no more pictures are drawn");
+    throw DrawingUnavailable("no more pictures are drawn");
   }
-  std::erase_if(resting_, [](const auto& drawer) { return !drawer->is_there(); });
-  if (resting_.empty()) {
+  std::erase_if(idle_, [](const auto& drawer) { return !drawer->is_there(); });
+  if (idle_.empty()) {
     try {
-      return std::make_unique<Drawer>(executor_);
+      return std::make_unique<DrawingProcess>(executor_);
     } catch (const std::system_error& error) {
-      throw Unreachable(error.what());
+      throw DrawingUnavailable(error.what());
     }
   }
-  std::unique_ptr<Drawer> drawer = std::move(resting_.back());
-  resting_.pop_back();
+  std::unique_ptr<DrawingProcess> drawer = std::move(idle_.back());
+  idle_.pop_back();
   return drawer;
 }
 
-void DrawingPool::give_back(std::unique_ptr<Drawer> drawer) {
+void DrawingPool::release(std::unique_ptr<DrawingProcess> drawer) {
   if (is_closed_) {
     return;
   }
   drawer->resting_since = clock_.monotonic();
-  resting_.push_back(std::move(drawer));
+  idle_.push_back(std::move(drawer));
   if (!std::exchange(is_watching_, true)) {
-    rhythm_.start(end_the_idle());
+    rhythm_.start(end_idle());
   }
 }
 
-awaitable<void> DrawingPool::end_the_idle() {
-  while (!resting_.empty()) {
-    const ClockSeconds rest = clock_.monotonic() - resting_.front()->resting_since;
+awaitable<void> DrawingPool::end_idle() {
+  while (!idle_.empty()) {
+    const ClockSeconds rest = clock_.monotonic() - idle_.front()->resting_since;
     if (rest >= LONGEST_REST) {
-      resting_.erase(resting_.begin());
+      idle_.erase(idle_.begin());
     } else {
       co_await clock_.sleep(LONGEST_REST - rest);
     }
@@ -154,7 +154,7 @@ awaitable<void> DrawingPool::end_the_idle() {
 
 awaitable<void> DrawingPool::close() {
   is_closed_ = true;
-  resting_.clear();
+  idle_.clear();
   return loop::stop_background(rhythm_);
 }
 

@@ -17,13 +17,13 @@
 namespace qv_core::thumbs {
 
 /// Thrown if a picture can't be drawn at the moment, which says nothing about the picture.
-class Unreachable : public std::runtime_error {
+class DrawingUnavailable : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
 
 /// Thrown if a picture has made its process crash, send nonsense, or use up `DrawingPool::MOST_WORK`.
-class Deadly : public std::runtime_error {
+class PictureCrashed : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
 };
@@ -49,24 +49,24 @@ class DrawingPool {
   DrawingPool& operator=(const DrawingPool&) = delete;
   ~DrawingPool();
 
-  /// Returns `std::nullopt` if there is no picture in the source. Throws Deadly, ipc::EndedEarly, and Unreachable if
-  /// the file can't be read, if no process can be started, and after `close`. Throws std::runtime_error if the machine
-  /// has no time for it. Cancelling the task kills its process.
+  /// Returns `std::nullopt` if there is no picture in the source. Throws PictureCrashed, ipc::EndedEarly, and
+  /// DrawingUnavailable if the file can't be read, if no process can be started, and after `close`. Throws
+  /// std::runtime_error if the machine has no time for it. Cancelling the task kills its process.
   awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
 
   /// Ends the idle processes, and starts no more. A busy one ends after its picture.
   awaitable<void> close();
 
  private:
-  class Drawer;
+  class DrawingProcess;
 
-  std::unique_ptr<Drawer> borrow();
-  void give_back(std::unique_ptr<Drawer> drawer);
-  awaitable<void> end_the_idle();
+  std::unique_ptr<DrawingProcess> acquire();
+  void release(std::unique_ptr<DrawingProcess> drawer);
+  awaitable<void> end_idle();
 
   loop::Executor executor_;
   qv_sdk::Clock& clock_;
-  std::vector<std::unique_ptr<Drawer>> resting_;  ///< idle processes, the longest idle first
+  std::vector<std::unique_ptr<DrawingProcess>> idle_;  ///< idle processes, the longest idle first
   bool is_closed_ = false;
   bool is_watching_ = false;
   loop::TaskGroup rhythm_;

@@ -36,11 +36,11 @@ Rendered rendered(std::optional<pictures::Drawn> drawn) {
 }  // namespace
 
 ThumbQueue::ThumbQueue(Services services)
-    : core_(std::move(services)),
-      workers_(core_.executor, "the making of thumbnails"),
-      others_(core_.executor, "the outcomes and the pace of thumbnails") {}
+    : services_(std::move(services)),
+      workers_(services_.executor, "the making of thumbnails"),
+      others_(services_.executor, "the outcomes and the pace of thumbnails") {}
 
-awaitable<bool> ThumbQueue::video_supported() { co_return (co_await core_.video_tools()).has_value(); }
+awaitable<bool> ThumbQueue::video_supported() { co_return (co_await services_.video_tools()).has_value(); }
 
 awaitable<bool> ThumbQueue::can_make(fs::path file) {
   co_return can_render(file, is_video(file) && co_await video_supported());
@@ -51,19 +51,19 @@ void ThumbQueue::submit(std::vector<Backlog::File> files) {
     return;
   }
   if (submitted_.empty()) {
-    others_.start(sort_in_soon());
+    others_.start(enqueue_soon());
   }
   std::ranges::move(files, std::back_inserter(submitted_));
 }
 
 /// Waits for the next turn of the loop, so that the run which submits the files has its next records written first.
-awaitable<void> ThumbQueue::sort_in_soon() {
-  co_await loop::next_turn();
-  sort_in();
-  employ();
+awaitable<void> ThumbQueue::enqueue_soon() {
+  co_await loop::yield();
+  enqueue();
+  start_workers();
 }
 
-void ThumbQueue::sort_in() {
+void ThumbQueue::enqueue() {
   for (Backlog::File& file : std::exchange(submitted_, {})) {
     sort_in(std::move(file));
   }
@@ -88,7 +88,7 @@ awaitable<std::optional<Rendered>> ThumbQueue::make_now(ThumbRequest request) {
 }
 
 std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
-  sort_in();
+  enqueue();
   const auto is_same = [&](const auto& job) { return job->is_of(request.project_dir, request.key); };
   const auto waiting = std::ranges::find_if(urgent_, is_same);
   if (waiting != urgent_.end()) {
@@ -113,7 +113,7 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
   }
   backlog_.remove(job->request.project_dir, job->request.key);
   urgent_.push_front(job);
-  employ();
+  start_workers();
   return job;
 }
 
@@ -128,16 +128,16 @@ void ThumbQueue::note_landed(std::size_t files) {
 awaitable<void> ThumbQueue::keep_pace() {
   for (are_many_landing_ = true; landed_ > 0; landed_ /= 2) {
     has_turn_ = true;
-    employ();
-    co_await core_.clock.sleep(NOW_AND_THEN);
+    start_workers();
+    co_await services_.clock.sleep(NOW_AND_THEN);
     are_many_landing_ = landed_ > MANY_FILES;
   }
   is_watching_ = false;
-  employ();
+  start_workers();
 }
 
 /// Starts workers while there is work for them. One more than `most_in_background` may run, for what is urgent.
-void ThumbQueue::employ() {
+void ThumbQueue::start_workers() {
   while (workers_.size() <= most_in_background() && has_work() && workers_.start(work())) {
   }
 }
@@ -189,15 +189,15 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   std::exception_ptr failure;
   bool is_its_doing = false;
   try {
-    job->made = co_await loop::with_limit(render(request.source), core_.disks.until_silent(request.source));
+    job->made = co_await loop::with_limit(render(request.source), services_.disks.until_timeout(request.source));
     if (!job->made) {
-      throw DiskSilent(request.source.parent_path());
+      throw DiskTimeout(request.source.parent_path());
     }
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     failure = std::current_exception();
-    is_its_doing = dynamic_cast<const Deadly*>(&error) != nullptr;
-    if (dynamic_cast<const ipc::EndedEarly*>(&error) != nullptr) {
+    is_its_doing = dynamic_cast<const PictureCrashed*>(&error) != nullptr;
+    if (dynamic_cast<const ipc::ProcessKilled*>(&error) != nullptr) {
       ++ends_[{request.project_dir, request.key}];
     }
   }
@@ -229,7 +229,7 @@ awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {
   const ThumbRequest& request = job->request;
   if (job->made->data) {
     try {
-      co_await core_.pool.run([store = store_, job] {
+      co_await services_.pool.run([store = store_, job] {
         store->write(job->request.project_dir, job->request.key, *job->made->data, job->is_dropped);
       });
     } catch (const std::exception&) {
@@ -248,7 +248,7 @@ awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {
 awaitable<void> ThumbQueue::report(ThumbRequest request, Findings found) {
   const std::string key = request.key;
   try {
-    co_await core_.report(std::move(request), found);
+    co_await services_.report(std::move(request), found);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("thumbnail callback failed for {}", key);
@@ -258,34 +258,34 @@ awaitable<void> ThumbQueue::report(ThumbRequest request, Findings found) {
 /// Returns false also if the disk doesn't answer, and true if it doesn't tell.
 awaitable<bool> ThumbQueue::is_there(fs::path file) {
   try {
-    co_return co_await core_.disks.run(file, [file] {
+    co_return co_await services_.disks.run(file, [file] {
       std::error_code unknown;
       return fs::exists(file, unknown) || unknown;
     });
-  } catch (const DiskSilent&) {
+  } catch (const DiskTimeout&) {
     co_return false;
   }
 }
 
 awaitable<Rendered> ThumbQueue::render(fs::path source) {
   // Read a byte first: if the disk sleeps, it wakes up here, where no time limit would blame the file for the delay.
-  co_await core_.disks.run(source,
-                           [source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
+  co_await services_.disks.run(
+      source, [source] { qv_sdk::platform::File(source, qv_sdk::platform::File::Use::READ).read(0, 1); });
   if (is_video(source)) {
     co_return co_await render_video(source);
   }
-  co_return rendered(co_await core_.drawing.draw(source, pictures::Shape::THUMBNAIL));
+  co_return rendered(co_await services_.drawing.draw(source, pictures::Shape::THUMBNAIL));
 }
 
 awaitable<Rendered> ThumbQueue::render_video(fs::path source) {
-  const auto tools = co_await core_.video_tools();
+  const auto tools = co_await services_.video_tools();
   if (!tools) {
-    throw Unreachable("there are no programs for videos");
+    throw DrawingUnavailable("there are no programs for videos");
   }
   Rendered made;
-  if (const std::optional<Footage> footage = co_await look_at_video(*tools, source)) {
+  if (const std::optional<VideoInfo> footage = co_await look_at_video(*tools, source)) {
     if (!footage->frame.empty()) {
-      made = rendered(co_await core_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL));
+      made = rendered(co_await services_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL));
     }
     made.findings.duration = footage->duration;
     made.findings.audio_only = !footage->has_pictures && footage->duration.has_value();
@@ -297,7 +297,7 @@ awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std
   if (is_closed_) {
     co_return std::nullopt;
   }
-  co_return co_await core_.pool.run([store = store_, project_dir, key] { return store->read(project_dir, key); });
+  co_return co_await services_.pool.run([store = store_, project_dir, key] { return store->read(project_dir, key); });
 }
 
 void ThumbQueue::drop_if(const auto& is_meant) {
@@ -314,7 +314,7 @@ void ThumbQueue::drop_if(const auto& is_meant) {
 }
 
 awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const std::vector<std::string>> keys) {
-  sort_in();
+  enqueue();
   drop_if([&](const ThumbRequest& request) {
     return request.project_dir == project_dir && std::ranges::find(*keys, request.key) != keys->end();
   });
@@ -322,7 +322,7 @@ awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const 
     std::ranges::for_each(*keys, [&](const std::string& key) { backlog_.remove(project_dir, key); });
   }
   try {
-    co_await core_.pool.run([store = store_, project_dir, keys] { store->remove(project_dir, *keys); });
+    co_await services_.pool.run([store = store_, project_dir, keys] { store->remove(project_dir, *keys); });
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception())
@@ -331,10 +331,10 @@ awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const 
 }
 
 awaitable<void> ThumbQueue::release(fs::path project_dir) {
-  sort_in();
+  enqueue();
   drop_if([&](const ThumbRequest& request) { return request.project_dir == project_dir; });
   backlog_.remove_all(project_dir);
-  return core_.pool.run([store = store_, project_dir] { store->release(project_dir); });
+  return services_.pool.run([store = store_, project_dir] { store->release(project_dir); });
 }
 
 awaitable<void> ThumbQueue::close() {
@@ -344,7 +344,7 @@ awaitable<void> ThumbQueue::close() {
   backlog_.clear();
   co_await loop::stop_background(workers_);
   co_await loop::stop_background(others_);
-  co_await core_.pool.run([store = store_] { store->close(); });
+  co_await services_.pool.run([store = store_] { store->close(); });
 }
 
 }  // namespace qv_core::thumbs

@@ -19,7 +19,7 @@
 #include "qv_core/thumbs/store.hpp"
 #include "qv_core/thumbs/videos.hpp"
 #include "qv_sdk/clock.hpp"
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_core {
 class DiskThreads;
@@ -46,7 +46,7 @@ class ThumbQueue {
 
   struct Services {
     loop::Executor executor;
-    loop::Pool& pool;
+    loop::ThreadPool& pool;
     DiskThreads& disks;
     qv_sdk::Clock& clock;
     DrawingPool& drawing;
@@ -108,11 +108,11 @@ class ThumbQueue {
   };
   using Jobs = std::list<std::shared_ptr<Job>>;
 
-  awaitable<void> sort_in_soon();
-  void sort_in();
+  awaitable<void> enqueue_soon();
+  void enqueue();
   void sort_in(Backlog::File file);
   std::shared_ptr<Job> ask_for(ThumbRequest request);
-  void employ();
+  void start_workers();
   bool has_work() const;
   bool is_waiting(const ThumbRequest& request) const;
   std::shared_ptr<Job> next_job();
@@ -129,7 +129,7 @@ class ThumbQueue {
   awaitable<Rendered> render(std::filesystem::path source);
   awaitable<Rendered> render_video(std::filesystem::path source);
 
-  Services core_;
+  Services services_;
   std::shared_ptr<ThumbStore> store_ = std::make_shared<ThumbStore>();
   Jobs urgent_;                           ///< the next one first
   std::vector<Backlog::File> submitted_;  ///< not in the backlog yet

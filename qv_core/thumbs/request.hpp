@@ -20,7 +20,7 @@ struct ThumbRequest {
 };
 
 /// What the files of a project have in common.
-struct ThumbHome {
+struct ThumbProject {
   std::filesystem::path project_dir;
   std::filesystem::path destination;
   std::string plugin_id;

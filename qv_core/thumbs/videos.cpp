@@ -20,8 +20,8 @@ using namespace qv_sdk::text;
 using Command = std::vector<std::string>;
 
 constexpr std::size_t MOST_MEMORY = std::size_t{2} << 30;
-constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .work = RealSeconds(30)};
-constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .work = RealSeconds(30)};
+constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .cpu_time = RealSeconds(30)};
+constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .cpu_time = RealSeconds(30)};
 
 /// The formats that are accepted: those that hold videos and sounds, and not playlists, which name other files.
 constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
@@ -43,7 +43,7 @@ Command command_for(const std::filesystem::path& program, const Command& before,
   return command;
 }
 
-awaitable<std::optional<Footage>> read_contents(VideoTools tools, std::filesystem::path file) {
+awaitable<std::optional<VideoInfo>> read_contents(VideoTools tools, std::filesystem::path file) {
   const auto report = co_await ipc::output_of(
       command_for(tools.ffprobe, {"-show_entries", "format=duration:stream=codec_type", "-of", "json"}, file, {}),
       FOR_CONTENTS);
@@ -51,7 +51,7 @@ awaitable<std::optional<Footage>> read_contents(VideoTools tools, std::filesyste
     co_return std::nullopt;
   }
   const Json whole = read_json(*report);
-  Footage footage;
+  VideoInfo footage;
   const auto seconds = read_real(text_or_empty(or_empty<JsonObject>(whole["format"])["duration"]));
   if (seconds && *seconds >= 0 && *seconds <= LONGEST_FILM) {
     footage.duration = std::llround(*seconds);
@@ -95,8 +95,8 @@ std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>&
   return std::nullopt;
 }
 
-awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file) {
-  std::optional<Footage> footage = co_await read_contents(tools, file);
+awaitable<std::optional<VideoInfo>> look_at_video(VideoTools tools, std::filesystem::path file) {
+  std::optional<VideoInfo> footage = co_await read_contents(tools, file);
   if (footage && footage->has_pictures) {
     const double skipped = footage->duration ? PART_TO_SKIP * static_cast<double>(*footage->duration) : SECONDS_TO_SKIP;
     footage->frame = co_await take_frame(tools, file, {"-ss", fmt::format("{:.3f}", skipped)});

@@ -21,7 +21,7 @@ struct VideoTools {
 std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>& configured);
 
 /// What `ffprobe` and `ffmpeg` find in a video, or in a sound file that has the name of one.
-struct Footage {
+struct VideoInfo {
   std::string frame{};                     ///< an encoded picture; empty if none could be taken
   std::optional<std::int64_t> duration{};  ///< seconds
   bool has_pictures = false;               ///< whether the file lists a video stream
@@ -30,6 +30,6 @@ struct Footage {
 /// Returns `std::nullopt` if `ffprobe` fails on the file, as it does if that holds neither video nor sound. Throws
 /// std::runtime_error for trouble that isn't the file's doing, as when a program can't be started. The programs may
 /// open that file and no other: some files are lists that name others, also on other machines.
-awaitable<std::optional<Footage>> look_at_video(VideoTools tools, std::filesystem::path file);
+awaitable<std::optional<VideoInfo>> look_at_video(VideoTools tools, std::filesystem::path file);
 
 }  // namespace qv_core::thumbs

@@ -24,10 +24,11 @@ std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
 }  // namespace
 
 UpdateChecker::UpdateChecker(Services core, UpdateStateFile file)
-    : core_(std::move(core)),
+    : services_(std::move(core)),
       file_(std::move(file)),
-      wanted_(core_.executor, "update-check-now"),
-      rhythm_("update-check", core_.clock, [this] { return turn(); }, {{LOG, "an update check failed"}}) {
+      wanted_(services_.executor, "update-check-now"),
+      daily_check_("update-check", services_.clock, [this] { return check_if_due(); },
+                   {{LOG, "an update check failed"}}) {
   UpdateState known = file_.state();
   known.latest = if_newer(std::move(known.latest));
   if (known.latest != file_.state().latest) {
@@ -35,19 +36,19 @@ UpdateChecker::UpdateChecker(Services core, UpdateStateFile file)
   }
 }
 
-awaitable<ClockSeconds> UpdateChecker::turn() {
-  if (core_.enabled() && (due_in() == RealSeconds::zero() || !(has_begun_ || file_.state().first_done))) {
+awaitable<ClockSeconds> UpdateChecker::check_if_due() {
+  if (services_.enabled() && (due_in() == RealSeconds::zero() || !(has_begun_ || file_.state().first_done))) {
     co_await check();
   }
   has_begun_ = true;
-  co_return nap_within_day(core_.enabled() ? due_in() : DAY);
+  co_return nap_within_day(services_.enabled() ? due_in() : DAY);
 }
 
-RealSeconds UpdateChecker::due_in() const { return left_of_day(parse_iso(file_.state().last_check), core_.now()); }
+RealSeconds UpdateChecker::due_in() const { return left_of_day(parse_iso(file_.state().last_check), services_.now()); }
 
 awaitable<void> UpdateChecker::stop() {
   co_await loop::stop_background(wanted_);
-  co_await rhythm_.stop();
+  co_await daily_check_.stop();
 }
 
 awaitable<void> UpdateChecker::check_now() {
@@ -58,9 +59,9 @@ awaitable<void> UpdateChecker::check_now() {
 }
 
 awaitable<void> UpdateChecker::check() {
-  CheckResult result = co_await core_.ask(!file_.state().first_done);
+  CheckResult result = co_await services_.ask(!file_.state().first_done);
   UpdateState known = file_.state();
-  known.last_check = text::write_iso_date(core_.now());
+  known.last_check = text::write_iso_date(services_.now());
   known.reachable = result.reached;
   if (result.reached) {
     known.first_done = true;
@@ -69,7 +70,7 @@ awaitable<void> UpdateChecker::check() {
   const bool is_news = known.latest != file_.state().latest;
   file_.set(std::move(known));
   if (is_news) {
-    core_.changed();
+    services_.changed();
   }
 }
 
@@ -77,7 +78,7 @@ text::JsonObject UpdateChecker::status() const {
   const UpdateState& known = file_.state();
   return {{"current", qv_sdk::VERSION},
           {"latest", known.latest ? Json(known.latest->as_dict()) : Json()},
-          {"enabled", core_.enabled()},
+          {"enabled", services_.enabled()},
           {"checked_at", known.last_check},
           {"reachable", known.reachable}};
 }

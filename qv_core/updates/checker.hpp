@@ -27,7 +27,7 @@ class UpdateChecker {
 
   /// Starts the daily checks. The first is made at once if it is due, or if the feed has never answered. If the person
   /// turns the switch on later, that is noticed within the hour.
-  void start() { rhythm_.start(core_.executor); }
+  void start() { daily_check_.start(services_.executor); }
   awaitable<void> stop();
 
   /// Checks now, whatever the switch says. Callers that come meanwhile wait for the same check, which goes on if they
@@ -38,15 +38,15 @@ class UpdateChecker {
   qv_sdk::text::JsonObject status() const;
 
  private:
-  awaitable<ClockSeconds> turn();
+  awaitable<ClockSeconds> check_if_due();
   awaitable<void> check();
   RealSeconds due_in() const;
 
-  const Services core_;
+  const Services services_;
   UpdateStateFile file_;
   bool has_begun_ = false;
   loop::TaskGroup wanted_;  ///< the check that somebody waits for
-  loop::BackgroundLoop rhythm_;
+  loop::PeriodicTask daily_check_;
 };
 
 }  // namespace qv_core::updates

@@ -79,15 +79,15 @@ awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
   int status = 0;
   std::string body;
   try {  // without the headers of `outside::request`
-    http::Answer answer = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
-                                                 .connect_timeout = TIMEOUT,
-                                                 .read_timeout = TIMEOUT,
-                                                 .decodes = true});
+    http::Response answer = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
+                                                   .connect_timeout = TIMEOUT,
+                                                   .read_timeout = TIMEOUT,
+                                                   .decodes = true});
     status = answer.status();
     body = co_await http::read_all(std::move(answer), LONGEST_ANSWER);
-  } catch (const http::Failure& failure) {
+  } catch (const http::RequestError& failure) {
     LOG.debug("the update feed could not be reached: {}", failure.what());
-    co_return CheckResult{.reached = failure.trouble() == http::Trouble::ANSWER};  // the answer was too long
+    co_return CheckResult{.reached = failure.trouble() == http::ErrorKind::RESPONSE};  // the answer was too long
   }
   if (status >= 400) {
     LOG.debug("the update feed answered {}", status);

@@ -12,7 +12,7 @@ class Address {
 
   void go_to(std::string_view link) {
     if (text::has_nul(link)) {
-      throw Failure(Trouble::ADDRESS, "an address can't hold a NUL");
+      throw RequestError(ErrorKind::ADDRESS, "an address can't hold a NUL");
     }
     // Accepts what browsers accept, and curl when it follows a link by itself.
     constexpr unsigned FORGIVING = CURLU_URLENCODE | CURLU_ALLOW_SPACE;
@@ -69,7 +69,7 @@ class Address {
 
   static void check(CURLUcode result) {
     if (result != CURLUE_OK) {
-      throw Failure(Trouble::ADDRESS, curl().url_strerror(result));
+      throw RequestError(ErrorKind::ADDRESS, curl().url_strerror(result));
     }
   }
 
@@ -91,7 +91,7 @@ ParsedAddress checked_address(std::string_view text) {
   Address address(text);
   address.drop_fragment();
   if (const std::string scheme = address.part(CURLUPART_SCHEME); scheme != "http" && scheme != "https") {
-    throw Failure(Trouble::ADDRESS, "no web site is asked by " + scheme);
+    throw RequestError(ErrorKind::ADDRESS, "no web site is asked by " + scheme);
   }
   address.ask_by_ascii_name();
   return std::move(address).release();

@@ -38,7 +38,8 @@ class Client::Transfers : public std::enable_shared_from_this<Transfers> {
  public:
   explicit Transfers(const loop::Executor& executor);
 
-  /// Throws Failure for a request that can't be made. The transfer ends when the last owner lets go of the exchange.
+  /// Throws RequestError for a request that can't be made. The transfer ends when the last owner lets go of the
+  /// exchange.
   std::shared_ptr<Exchange> start(Request request);
 
  private:
@@ -122,44 +123,44 @@ bool is_redirect(int status) {
 
 Client::~Client() = default;
 
-awaitable<Answer> Client::open(Request request) {
+awaitable<Response> Client::open(Request request) {
   if (!transfers_) {
     transfers_ = std::make_shared<Transfers>(executor_);
   }
   const bool decodes = request.decodes;
   std::shared_ptr<Exchange> exchange = transfers_->start(std::move(request));
   co_await exchange->begin();
-  co_return Answer(std::move(exchange), decodes);
+  co_return Response(std::move(exchange), decodes);
 }
 
-Answer::Answer(std::shared_ptr<Exchange> exchange, bool decodes) : exchange_(std::move(exchange)) {
+Response::Response(std::shared_ptr<Exchange> exchange, bool decodes) : exchange_(std::move(exchange)) {
   if (decodes && text::lower(header("content-encoding").value_or("")) == "gzip") {
     gunzip_ = std::make_shared<Gunzip>();
   }
 }
 
-int Answer::status() const { return exchange_->head().status(); }
+int Response::status() const { return exchange_->head().status(); }
 
-const Headers& Answer::headers() const { return exchange_->head().headers(); }
+const Headers& Response::headers() const { return exchange_->head().headers(); }
 
-std::optional<std::string_view> Answer::header(std::string_view name) const { return value_of(headers(), name); }
+std::optional<std::string_view> Response::header(std::string_view name) const { return value_of(headers(), name); }
 
-std::optional<std::int64_t> Answer::length() const { return gunzip_ ? std::nullopt : exchange_->length(); }
+std::optional<std::int64_t> Response::length() const { return gunzip_ ? std::nullopt : exchange_->length(); }
 
-bool Answer::is_read() const { return !gunzip_ && exchange_->is_read(); }
+bool Response::is_read() const { return !gunzip_ && exchange_->is_read(); }
 
-awaitable<std::string> Answer::read() { return gunzip_ ? read_decoded() : exchange_->read(); }
+awaitable<std::string> Response::read() { return gunzip_ ? read_decoded() : exchange_->read(); }
 
-awaitable<std::string> Answer::read_decoded() {
+awaitable<std::string> Response::read_decoded() {
   while (true) {
-    co_await loop::next_turn();  // or a body that grows a thousandfold would keep the loop to itself
+    co_await loop::yield();  // or a body that grows a thousandfold would keep the loop to itself
     if (std::string piece = gunzip_->next(); !piece.empty()) {
       co_return piece;
     }
     std::string encoded = co_await exchange_->read();
     if (encoded.empty()) {
       if (!gunzip_->is_complete()) {
-        throw Failure(Trouble::CUT_SHORT, "its gzip encoding breaks off");
+        throw RequestError(ErrorKind::CUT_SHORT, "its gzip encoding breaks off");
       }
       co_return encoded;
     }
@@ -167,11 +168,11 @@ awaitable<std::string> Answer::read_decoded() {
   }
 }
 
-awaitable<void> Answer::skip_rest() {
+awaitable<void> Response::skip_rest() {
   if (exchange_->leave()) {
     try {
       co_await take_rest(exchange_);
-    } catch (const Failure&) {  // then the connection is closed  NOLINT(bugprone-empty-catch)
+    } catch (const RequestError&) {  // then the connection is closed  NOLINT(bugprone-empty-catch)
     }
   }
 }

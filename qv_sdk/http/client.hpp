@@ -21,25 +21,25 @@
 ///   }
 namespace qv_sdk::http {
 
-enum class Trouble {
+enum class ErrorKind {
   ADDRESS,      ///< not a valid http or https address
   REQUEST,      ///< it can't be made, so it wasn't sent
   CONNECTION,   ///< none could be made, or it broke before the answer
   CERTIFICATE,  ///< the other side can't prove who it is
   TIMEOUT,
   CUT_SHORT,  ///< the body has ended too early
-  ANSWER,     ///< not what was asked for; the client itself never throws this
+  RESPONSE,   ///< not what was asked for; the client itself never throws this
 };
 
 /// `what()` is the cause in a few words, for the end of a sentence.
-class Failure : public std::runtime_error {
+class RequestError : public std::runtime_error {
  public:
-  Failure(Trouble trouble, const std::string& cause) : std::runtime_error(cause), trouble_(trouble) {}
+  RequestError(ErrorKind kind, const std::string& cause) : std::runtime_error(cause), kind_(kind) {}
 
-  Trouble trouble() const { return trouble_; }
+  ErrorKind trouble() const { return kind_; }
 
  private:
-  Trouble trouble_;
+  ErrorKind kind_;
 };
 
 /// The headers of an answer, by their names in small letters. If a name comes again, its values are joined by ", ".
@@ -78,15 +78,15 @@ class Gunzip;
 ///
 /// Destroying it gives the connection back to the client. A short rest of the body is read for that; with any other,
 /// the connection is closed.
-class Answer {
+class Response {
  public:
   static constexpr std::size_t MOST_WAITING = 1 << 20;
 
-  Answer(Answer&&) = default;
-  Answer& operator=(Answer&&) = default;
-  Answer(const Answer&) = delete;
-  Answer& operator=(const Answer&) = delete;
-  ~Answer() = default;
+  Response(Response&&) = default;
+  Response& operator=(Response&&) = default;
+  Response(const Response&) = delete;
+  Response& operator=(const Response&) = delete;
+  ~Response() = default;
 
   int status() const;
   const Headers& headers() const;
@@ -110,7 +110,7 @@ class Answer {
 
  private:
   friend class Client;
-  Answer(std::shared_ptr<Exchange> exchange, bool decodes);
+  Response(std::shared_ptr<Exchange> exchange, bool decodes);
   awaitable<std::string> read_decoded();
 
   std::shared_ptr<Exchange> exchange_;
@@ -126,9 +126,9 @@ class Client {
   Client& operator=(const Client&) = delete;
   ~Client();
 
-  /// Sends a request, and waits for the headers of the final answer. Throws Failure, as `Answer::read` does. A task
-  /// that is cancelled leaves at once, and its connection is closed.
-  awaitable<Answer> open(Request request);
+  /// Sends a request, and waits for the headers of the final answer. Throws RequestError, as `Response::read` does. A
+  /// task that is cancelled leaves at once, and its connection is closed.
+  awaitable<Response> open(Request request);
 
  private:
   class Transfers;
@@ -141,7 +141,8 @@ class Client {
 bool is_redirect(int status);
 
 /// Returns the address that `link` names in an answer from `base`, since a Location may be relative. It keeps the login
-/// in `base` where `may_take_logins` allows that, unless it has its own. Throws Failure if `link` isn't an address.
+/// in `base` where `may_take_logins` allows that, unless it has its own. Throws RequestError if `link` isn't an
+/// address.
 std::string resolve(std::string_view base, std::string_view link);
 
 /// Returns whether a login for `from` may also be sent after a redirect to `to`: only to the same host and port, and

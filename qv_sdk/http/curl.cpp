@@ -8,10 +8,10 @@
 namespace qv_sdk::http {
 namespace {
 
-/// Returns `address`, or throws Failure with the loader's message if it is null.
+/// Returns `address`, or throws RequestError with the loader's message if it is null.
 void* loaded(void* address) {
   if (address == nullptr) {
-    throw Failure(Trouble::REQUEST, dlerror());
+    throw RequestError(ErrorKind::REQUEST, dlerror());
   }
   return address;
 }
@@ -19,7 +19,7 @@ void* loaded(void* address) {
 Curl load() {
   const Curl library("libcurl.so.4");
   if (const CURLcode result = library.global_init(CURL_GLOBAL_DEFAULT); result != CURLE_OK) {
-    throw Failure(Trouble::REQUEST, library.easy_strerror(result));
+    throw RequestError(ErrorKind::REQUEST, library.easy_strerror(result));
   }
   platform::keep_freed_memory();  // curl allocates a large buffer for each transfer, and frees it
   return library;
@@ -38,7 +38,7 @@ const Curl& curl() {
 
 void check(CURLcode result) {
   if (result != CURLE_OK) {
-    throw Failure(Trouble::REQUEST, curl().easy_strerror(result));
+    throw RequestError(ErrorKind::REQUEST, curl().easy_strerror(result));
   }
 }
 

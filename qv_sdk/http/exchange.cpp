@@ -40,7 +40,7 @@ void append(HeaderList& list, const char* line) {
 
 void add(HeaderList& list, const Header& header) {
   if (!is_header_name(header.name) || !is_header_value(header.value)) {
-    throw Failure(Trouble::REQUEST, "no request can carry the header " + text::quote(header.name));
+    throw RequestError(ErrorKind::REQUEST, "no request can carry the header " + text::quote(header.name));
   }
   // "Name:" would tell curl to leave that header out.
   const std::string line = text::is_blank(header.value) ? header.name + ';' : header.name + ": " + header.value;
@@ -52,17 +52,17 @@ long in_milliseconds(RealSeconds time) {
   return std::max(1L, static_cast<long>(std::chrono::ceil<std::chrono::milliseconds>(to_duration(time)).count()));
 }
 
-Trouble trouble_of(CURLcode result, bool is_answered) {
+ErrorKind trouble_of(CURLcode result, bool is_answered) {
   switch (result) {
     case CURLE_URL_MALFORMAT:
-      return Trouble::ADDRESS;
+      return ErrorKind::ADDRESS;
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_CACERT_BADFILE:
-      return Trouble::CERTIFICATE;
+      return ErrorKind::CERTIFICATE;
     case CURLE_OPERATION_TIMEDOUT:
-      return Trouble::TIMEOUT;
+      return ErrorKind::TIMEOUT;
     default:
-      return is_answered ? Trouble::CUT_SHORT : Trouble::CONNECTION;
+      return is_answered ? ErrorKind::CUT_SHORT : ErrorKind::CONNECTION;
   }
 }
 
@@ -157,7 +157,7 @@ awaitable<void> Exchange::begin() {
   const auto due = [this] { return answer_due_.value_or(loop::after(read_timeout_)); };  // curl limits the connecting
   while (!co_await changed_.wait([this] { return head_.is_whole() || is_over_; }, due())) {
     if (due() <= loop::now()) {
-      throw Failure(Trouble::TIMEOUT, fmt::format("no answer within {} s", read_timeout_.count()));
+      throw RequestError(ErrorKind::TIMEOUT, fmt::format("no answer within {} s", read_timeout_.count()));
     }
   }
   if (!head_.is_whole()) {
@@ -168,7 +168,7 @@ awaitable<void> Exchange::begin() {
 awaitable<std::string> Exchange::read() {
   is_left_ = true;  // stays so if the wait is cancelled or runs out
   if (!co_await changed_.wait([this] { return !unread_.empty() || is_over_; }, loop::after(read_timeout_))) {
-    throw Failure(Trouble::TIMEOUT, fmt::format("nothing has come for {} s", read_timeout_.count()));
+    throw RequestError(ErrorKind::TIMEOUT, fmt::format("nothing has come for {} s", read_timeout_.count()));
   }
   is_left_ = false;
   if (unread_.empty() && failure_) {
@@ -189,19 +189,19 @@ void Exchange::end(CURLcode result) {
   changed_.notify();
 }
 
-std::optional<Failure> Exchange::failure_of(CURLcode result) const {
+std::optional<RequestError> Exchange::failure_of(CURLcode result) const {
   if (headers_size_ > MOST_HEADERS) {
-    return Failure(Trouble::CONNECTION, "the headers of the answer don't end");
+    return RequestError(ErrorKind::CONNECTION, "the headers of the answer don't end");
   }
   if (result != CURLE_OK) {
-    return Failure(trouble_of(result, head_.is_whole()),
-                   cause_[0] == '\0' ? curl().easy_strerror(result) : cause_.data());
+    return RequestError(trouble_of(result, head_.is_whole()),
+                        cause_[0] == '\0' ? curl().easy_strerror(result) : cause_.data());
   }
   if (!head_.is_whole()) {  // curl accepts headers that break off
-    return Failure(Trouble::CONNECTION, "the answer broke off");
+    return RequestError(ErrorKind::CONNECTION, "the answer broke off");
   }
   if (is_cut_) {
-    return Failure(Trouble::CUT_SHORT, "the connection was cut");
+    return RequestError(ErrorKind::CUT_SHORT, "the connection was cut");
   }
   return std::nullopt;
 }
@@ -259,7 +259,7 @@ std::size_t Exchange::take_body(std::string_view bytes) {
   if (is_abandoned_) {
     return bytes.size();
   }
-  if (unread_.size() + bytes.size() > Answer::MOST_WAITING) {
+  if (unread_.size() + bytes.size() > Response::MOST_WAITING) {
     is_paused_ = true;
     return CURL_WRITEFUNC_PAUSE;
   }
@@ -275,7 +275,7 @@ std::size_t Exchange::take_body(std::string_view bytes) {
 /// Curl reads on for as long as anything comes, and hands it over in small pieces. For a fast transfer, a string that
 /// grows with them would cost more than all the rest.
 void Exchange::make_room() {
-  std::size_t likely = std::clamp(2 * last_piece_, READ_SIZE, Answer::MOST_WAITING);
+  std::size_t likely = std::clamp(2 * last_piece_, READ_SIZE, Response::MOST_WAITING);
   if (const std::optional<std::int64_t> declared = length()) {
     likely = std::min(likely, static_cast<std::size_t>(std::max<std::int64_t>(*declared - received_, 0)));
   }

@@ -6,9 +6,9 @@
 #include <string>
 #include <string_view>
 
-#include "qv_sdk/http/answer_head.hpp"
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/http/curl.hpp"
+#include "qv_sdk/http/response_head.hpp"
 #include "qv_sdk/loop/condition.hpp"
 
 namespace qv_sdk::http {
@@ -16,8 +16,8 @@ namespace qv_sdk::http {
 /// An address as parsed by curl itself: another parser might see another host in it than the one that curl connects to.
 using ParsedAddress = std::unique_ptr<CURLU, FreeWith<&Curl::url_cleanup>>;
 
-/// Returns the address as it goes to the server, with blanks and foreign letters encoded. Throws Failure unless it is
-/// an http or https one. Defined in `address.cpp`, like all that takes addresses apart.
+/// Returns the address as it goes to the server, with blanks and foreign letters encoded. Throws RequestError unless it
+/// is an http or https one. Defined in `address.cpp`, like all that takes addresses apart.
 ParsedAddress checked_address(std::string_view text);
 
 /// One request and its answer: the callbacks of curl write the answer here, and a coroutine reads it. Belongs to the
@@ -28,7 +28,7 @@ class Exchange {
   using SentHeaders = std::shared_ptr<curl_slist>;
   static SentHeaders listed(const std::vector<Header>& headers, bool has_body);
 
-  /// This and `listed` throw Failure for a request that can't be made.
+  /// This and `listed` throw RequestError for a request that can't be made.
   Exchange(Easy transfer, Request request, SentHeaders headers);
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
@@ -43,11 +43,11 @@ class Exchange {
   CURL* transfer() const { return transfer_.get(); }
   Easy take_transfer() { return std::move(transfer_); }
 
-  /// Waits for the final headers. This and `read` throw Failure.
+  /// Waits for the final headers. This and `read` throw RequestError.
   awaitable<void> begin();
   awaitable<std::string> read();
 
-  const AnswerHead& head() const { return head_; }
+  const ResponseHead& head() const { return head_; }
   std::optional<std::int64_t> length() const;
 
   /// Called when curl has ended the transfer.
@@ -71,7 +71,7 @@ class Exchange {
   std::size_t take_body(std::string_view bytes);
   void make_room();
   void resume();
-  std::optional<Failure> failure_of(CURLcode result) const;
+  std::optional<RequestError> failure_of(CURLcode result) const;
 
   Easy transfer_;
   ParsedAddress address_;  ///< curl reads it from here
@@ -82,12 +82,12 @@ class Exchange {
   std::optional<loop::Deadline> answer_due_;  ///< unset until there is a connection
   loop::Condition changed_;
 
-  AnswerHead head_;
+  ResponseHead head_;
   std::size_t headers_size_ = 0;  ///< of all lines, also of interim answers
   std::int64_t received_ = 0;
   std::string unread_;
   std::size_t last_piece_ = 0;  ///< the size of what `read` has returned last
-  std::optional<Failure> failure_;
+  std::optional<RequestError> failure_;
 
   /// Only the end of the connection marks the end of the body, and its TLS isn't closed as of the last progress call.
   /// Once the transfer is over, this means that the connection was cut.

@@ -24,50 +24,50 @@ bool is_secure(std::string_view url) { return text::lower(text::before_first(url
 
 }  // namespace
 
-awaitable<Followed> follow(Client& client, Request request, Redirects redirects) {
+awaitable<FinalResponse> follow(Client& client, Request request, Redirects redirects) {
   for (int hops = 0; hops <= MOST_REDIRECTS; ++hops) {
-    Answer answer = co_await client.open(request);
+    Response answer = co_await client.open(request);
     const auto location = answer.header("location");
     if (!is_redirect(answer.status()) || !location) {
-      co_return Followed{std::move(answer), std::move(request.url)};
+      co_return FinalResponse{std::move(answer), std::move(request.url)};
     }
     std::string next = resolve(request.url, *location);
     if (redirects == Redirects::STAY_SECURE && is_secure(request.url) && !is_secure(next)) {
-      throw Failure(Trouble::ANSWER, "it leads from https to http");
+      throw RequestError(ErrorKind::RESPONSE, "it leads from https to http");
     }
     if (request.body && answer.status() < 307) {
       turn_into_get(request);
     }
     request.url = std::move(next);
   }
-  throw Failure(Trouble::ANSWER, "there are too many redirects");
+  throw RequestError(ErrorKind::RESPONSE, "there are too many redirects");
 }
 
-awaitable<std::string> read_all(Answer answer, std::size_t most) {
+awaitable<std::string> read_all(Response answer, std::size_t most) {
   std::string body;
   body.reserve(std::min(most, static_cast<std::size_t>(answer.length().value_or(0))));  // growing copies it each time
   const loop::Deadline latest = loop::after(PATIENCE);
   for (std::string some; !(some = co_await answer.read()).empty();) {
     body += some;
     if (body.size() > most) {
-      throw Failure(Trouble::ANSWER, fmt::format("there are more than {} bytes", most));
+      throw RequestError(ErrorKind::RESPONSE, fmt::format("there are more than {} bytes", most));
     }
     if (loop::now() > latest) {
-      throw Failure(Trouble::TIMEOUT, fmt::format("it hasn't all come within {} s", PATIENCE.count()));
+      throw RequestError(ErrorKind::TIMEOUT, fmt::format("it hasn't all come within {} s", PATIENCE.count()));
     }
   }
   co_return body;
 }
 
-Answer successful(Answer answer) {
+Response require_success(Response answer) {
   if (const int status = answer.status(); status < 200 || status >= 300) {
-    throw Failure(Trouble::ANSWER, fmt::format("the answer is {}", status));
+    throw RequestError(ErrorKind::RESPONSE, fmt::format("the answer is {}", status));
   }
   return answer;
 }
 
-awaitable<Answer> get(Client& client, Request request) {
-  co_return successful((co_await follow(client, std::move(request))).answer);
+awaitable<Response> get(Client& client, Request request) {
+  co_return require_success((co_await follow(client, std::move(request))).response);
 }
 
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most) {

@@ -10,8 +10,8 @@ namespace qv_sdk::http {
 
 inline constexpr int MOST_REDIRECTS = 20;
 
-struct Followed {
-  Answer answer;
+struct FinalResponse {
+  Response response;
   std::string url;  ///< the address that has answered in the end
 };
 
@@ -23,17 +23,17 @@ enum class Redirects {
 /// Returns the first answer that is no redirect, whatever its status. The body is sent again after a 307 or 308; after
 /// any other redirect, the next request is a GET. Throws Failure as the client does, and with Trouble::ANSWER for too
 /// many redirects or one that isn't allowed.
-awaitable<Followed> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
+awaitable<FinalResponse> follow(Client& client, Request request, Redirects redirects = Redirects::ANYWHERE);
 
 /// Returns the rest of a body. Throws Failure as the answer does, with Trouble::ANSWER for more than `most` bytes, and
 /// with Trouble::TIMEOUT for one that hasn't ended after ten minutes.
-awaitable<std::string> read_all(Answer answer, std::size_t most);
+awaitable<std::string> read_all(Response answer, std::size_t most);
 
 /// Returns the same answer. Throws Failure with Trouble::ANSWER if its status isn't a success.
-Answer successful(Answer answer);
+Response require_success(Response answer);
 
-/// Returns the answer at the end of any redirects. Throws Failure as `follow` and `successful` do.
-awaitable<Answer> get(Client& client, Request request);
+/// Returns the answer at the end of any redirects. Throws Failure as `follow` and `require_success` do.
+awaitable<Response> get(Client& client, Request request);
 
 /// Returns the whole body of such an answer. Throws Failure as `get` and `read_all` do.
 awaitable<std::string> fetch(Client& client, Request request, std::size_t most);

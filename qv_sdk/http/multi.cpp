@@ -23,7 +23,7 @@ constexpr long MOST_CONNECTIONS_KEPT = 100;
 
 void check(CURLMcode result) {
   if (result != CURLM_OK) {
-    throw Failure(Trouble::REQUEST, curl().multi_strerror(result));
+    throw RequestError(ErrorKind::REQUEST, curl().multi_strerror(result));
   }
 }
 

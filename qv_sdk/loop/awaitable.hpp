@@ -35,7 +35,7 @@ void rethrow_cancellation();
 
 /// Awaits `work` and stores its value in `place`. For functions that only accept work without a value.
 template <class T>
-awaitable<void> keep_in(std::optional<T>& place, awaitable<T> work) {
+awaitable<void> store_result(std::optional<T>& place, awaitable<T> work) {
   place.emplace(co_await std::move(work));
 }
 

@@ -12,7 +12,7 @@ awaitable<void> cancel_until_gone(auto& work, RealSeconds ceiling) {
   while (!work.done()) {
     if (now() >= deadline) {
       LOG.warning("{} did not stop {} s after it was cancelled; left behind", work.name(), ceiling.count());
-      work.leave_behind();
+      work.detach();
       co_return;
     }
     work.cancel();
@@ -34,29 +34,29 @@ awaitable<void> stop_background(TaskGroup& tasks, RealSeconds ceiling) {
   return cancel_until_gone(tasks, ceiling);
 }
 
-void BackgroundLoop::start(const Executor& executor) {
+void PeriodicTask::start(const Executor& executor) {
   if (!task_) {
-    task_.emplace(executor, name_, beat());
+    task_.emplace(executor, name_, run());
   }
 }
 
-void BackgroundLoop::wake() {
+void PeriodicTask::wake() {
   woken_ = true;
   waking_.notify();
 }
 
-awaitable<void> BackgroundLoop::stop() {
+awaitable<void> PeriodicTask::stop() {
   if (task_) {
     co_await stop_background(*task_);
     task_.reset();
   }
 }
 
-awaitable<void> BackgroundLoop::beat() {
+awaitable<void> PeriodicTask::run() {
   while (true) {
     std::exception_ptr failure;
     try {
-      co_await rest(co_await turn_());
+      co_await rest(co_await step_());
     } catch (...) {
       failure = std::current_exception();
     }
@@ -68,22 +68,22 @@ awaitable<void> BackgroundLoop::beat() {
       co_return;
     }
     if (failure) {
-      complain(failure);
+      log_failure(failure);
       co_await rest(SLEEP_AFTER_FAILURE);
     }
   }
 }
 
-void BackgroundLoop::complain(const std::exception_ptr& failure) const {
-  if (complaint_) {
-    complaint_->log.because(failure).error("{}", complaint_->text);
+void PeriodicTask::log_failure(const std::exception_ptr& failure) const {
+  if (failure_message_) {
+    failure_message_->log.because(failure).error("{}", failure_message_->text);
   } else {
     LOG.because(failure).error("a turn of {} failed", name_);
   }
 }
 
-awaitable<void> BackgroundLoop::rest(ClockSeconds time) {
-  co_await next_turn();  // or a turn that calls `wake` and never waits would keep the loop to itself
+awaitable<void> PeriodicTask::rest(ClockSeconds time) {
+  co_await yield();  // or a turn that calls `wake` and never waits would keep the loop to itself
   co_await waking_.wait([this] { return woken_; }, clock_, time);
   woken_ = false;
 }

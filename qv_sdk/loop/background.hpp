@@ -24,21 +24,21 @@ awaitable<void> stop_background(TaskGroup& tasks, RealSeconds ceiling = CEILING)
 
 /// Calls a function again and again, with sleeps in between, until `stop`. A call that throws is logged, and the next
 /// one follows after `SLEEP_AFTER_FAILURE`.
-class BackgroundLoop {
+class PeriodicTask {
  public:
   static constexpr ClockSeconds SLEEP_AFTER_FAILURE{60.0};
 
   /// Does what is due, and returns the time until the next call.
-  using Turn = std::function<awaitable<ClockSeconds>()>;
+  using Step = std::function<awaitable<ClockSeconds>()>;
 
   /// Replaces "a turn of <name> failed" in the log.
-  struct Complaint {
+  struct FailureMessage {
     Logger log;
     const char* text;
   };
 
-  BackgroundLoop(std::string name, Clock& clock, Turn turn, std::optional<Complaint> complaint = {})
-      : name_(std::move(name)), clock_(clock), turn_(std::move(turn)), complaint_(complaint) {}
+  PeriodicTask(std::string name, Clock& clock, Step turn, std::optional<FailureMessage> complaint = {})
+      : name_(std::move(name)), clock_(clock), step_(std::move(turn)), failure_message_(complaint) {}
 
   /// Starts the task that makes the calls. Does nothing if that runs already.
   void start(const Executor& executor);
@@ -49,14 +49,14 @@ class BackgroundLoop {
   awaitable<void> stop();
 
  private:
-  awaitable<void> beat();
-  void complain(const std::exception_ptr& failure) const;
+  awaitable<void> run();
+  void log_failure(const std::exception_ptr& failure) const;
   awaitable<void> rest(ClockSeconds time);
 
   std::string name_;
   Clock& clock_;
-  Turn turn_;
-  std::optional<Complaint> complaint_;
+  Step step_;
+  std::optional<FailureMessage> failure_message_;
   bool woken_ = false;
   Condition waking_;
   std::optional<Task> task_;

@@ -15,21 +15,21 @@ awaitable<void> sleep(RealSeconds time) {
   co_await timer.async_wait(USE_AWAITABLE);
 }
 
-awaitable<void> next_turn() { co_await asio::post(co_await asio::this_coro::executor, USE_AWAITABLE); }
+awaitable<void> yield() { co_await asio::post(co_await asio::this_coro::executor, USE_AWAITABLE); }
 
 struct Condition::Waiter : Link {
   asio::steady_timer timer;
 };
 
 void Condition::notify() {
-  ownership_.check_thread("a Condition");
+  checker_.check_thread("a Condition");
   for (Link& waiter : waiters_) {
     static_cast<Waiter&>(waiter).timer.cancel();
   }
 }
 
 void Condition::notify_one() {
-  ownership_.check_thread("a Condition");
+  checker_.check_thread("a Condition");
   if (!waiters_.empty()) {
     static_cast<Waiter&>(waiters_.front()).timer.cancel();
   }
@@ -48,7 +48,7 @@ awaitable<bool> Condition::wait(std::function<bool()> is_met, Clock& clock, Cloc
 }
 
 awaitable<void> Condition::next_notice(Deadline deadline) {
-  ownership_.check_thread("a Condition");
+  checker_.check_thread("a Condition");
   Waiter waiter{{}, asio::steady_timer(co_await asio::this_coro::executor, deadline)};
   waiters_.push_back(waiter);
   // A notice cancels the timer just as the cancellation of the task does; only the task's state tells which it was.

@@ -7,7 +7,7 @@
 
 #include "qv_sdk/clock.hpp"
 #include "qv_sdk/loop/awaitable.hpp"
-#include "qv_sdk/loop/ownership.hpp"
+#include "qv_sdk/loop/loop_checker.hpp"
 #include "qv_sdk/support/real_time.hpp"
 
 /// What a task can wait for: real time, its next turn, or something that another task changes.
@@ -24,7 +24,7 @@ inline Deadline after(RealSeconds time) { return now() + to_duration(time); }
 awaitable<void> sleep(RealSeconds time);
 
 /// Lets the loop run everything else that is ready. For a task that might otherwise never wait.
-awaitable<void> next_turn();
+awaitable<void> yield();
 
 /// A condition variable for the coroutines of one loop. Needs no lock, since it belongs to the loop's thread: code that
 /// changes something calls `notify`, and the waiting tasks look at their predicates again.
@@ -33,7 +33,7 @@ class Condition {
   Condition() = default;
   Condition(const Condition&) = delete;
   Condition& operator=(const Condition&) = delete;
-  ~Condition() { ownership_.check_idle(waiters_.empty(), "a Condition"); }
+  ~Condition() { checker_.check_idle(waiters_.empty(), "a Condition"); }
 
   /// Makes every waiting task look again, on a later turn of the loop.
   void notify();
@@ -66,7 +66,7 @@ class Condition {
   awaitable<void> next_notice(Deadline deadline);
 
   boost::intrusive::list<Link, boost::intrusive::constant_time_size<false>> waiters_;
-  [[no_unique_address]] Ownership ownership_;
+  [[no_unique_address]] LoopChecker checker_;
 };
 
 }  // namespace qv_sdk::loop

@@ -2,8 +2,8 @@
 
 #include <boost/asio/io_context.hpp>
 
-#include "qv_sdk/loop/pool.hpp"
 #include "qv_sdk/loop/task.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 
 namespace qv_sdk::loop {
 
@@ -11,7 +11,7 @@ namespace qv_sdk::loop {
 class EventLoop {
  public:
   Executor executor() { return context_.get_executor(); }
-  Pool& pool() { return pool_; }
+  ThreadPool& pool() { return pool_; }
 
   /// Runs the loop on this thread until `main` ends. Throws what `main` throws, or what a plain callback has thrown:
   /// that also ends the loop. To be called once.
@@ -27,7 +27,7 @@ class EventLoop {
   };
 
   Context context_;
-  Pool pool_{context_};
+  ThreadPool pool_{context_};
 };
 
 }  // namespace qv_sdk::loop

@@ -23,7 +23,7 @@ awaitable<void> all(std::vector<awaitable<void>> works);
 template <class T>
 awaitable<std::optional<T>> with_limit(awaitable<T> work, awaitable<void> limit) {
   std::optional<T> value;
-  co_await race(keep_in(value, std::move(work)), std::move(limit));
+  co_await race(store_result(value, std::move(work)), std::move(limit));
   co_return value;
 }
 

@@ -20,7 +20,7 @@ struct Task::State {
   /// Waits a turn before it begins. Asio would start the work inside Task's constructor, and the exception of a
   /// coroutine that is cancelled before its first wait would pass its completion handler and end the loop.
   awaitable<void> run(awaitable<void> work) {
-    co_await next_turn();
+    co_await yield();
     begun = true;
     if (!cancelled) {
       co_await std::move(work);
@@ -41,13 +41,13 @@ Task::Task(const Executor& executor, std::string name, awaitable<void> work, std
     : name_(std::move(name)), state_(std::make_shared<State>()) {
   state_->on_end = std::move(on_end);
   auto completion = [state = state_](std::exception_ptr outcome) { state->end(std::move(outcome)); };
-  ownership_.check_thread(name_);
+  checker_.check_thread(name_);
   asio::co_spawn(executor, state_->run(std::move(work)),
                  asio::bind_cancellation_slot(state_->signal.slot(), std::move(completion)));
 }
 
 Task::~Task() {
-  ownership_.check_idle(state_->done || state_->left_behind, name_);
+  checker_.check_idle(state_->done || state_->left_behind, name_);
   state_->on_end = nullptr;
 }
 
@@ -56,14 +56,14 @@ bool Task::done() const { return state_->done; }
 std::exception_ptr Task::failure() const { return state_->failure; }
 
 void Task::cancel() {
-  ownership_.check_thread(name_);
+  checker_.check_thread(name_);
   state_->cancelled = true;
   if (state_->begun && !state_->done) {
     state_->signal.emit(asio::cancellation_type::terminal);
   }
 }
 
-void Task::leave_behind() { state_->left_behind = true; }
+void Task::detach() { state_->left_behind = true; }
 
 awaitable<bool> Task::wait(Deadline deadline) const {
   return state_->ended.wait([state = state_] { return state->done; }, deadline);

@@ -10,7 +10,7 @@
 /// Coroutines that run concurrently with the one that started them. All of this belongs to the loop's thread.
 ///
 /// A cancelled task gets `operation_aborted` from the `co_await` that it is in, and from each later one. So what must
-/// be awaited on the way out goes into a `finally` (`ending.hpp`).
+/// be awaited on the way out goes into a `finally` (`finally.hpp`).
 namespace qv_sdk::loop {
 
 /// A running coroutine. Its owner cancels it and waits for its end before anything that it uses is destroyed. The usual
@@ -37,14 +37,14 @@ class Task {
   awaitable<bool> wait(Deadline deadline = NEVER) const;
 
   /// Gives the work up, so that this object may be destroyed while it goes on.
-  void leave_behind();
+  void detach();
 
  private:
   struct State;
 
   std::string name_;
   std::shared_ptr<State> state_;
-  [[no_unique_address]] Ownership ownership_;
+  [[no_unique_address]] LoopChecker checker_;
 };
 
 }  // namespace qv_sdk::loop

@@ -10,7 +10,7 @@ constexpr Logger LOG("qv_sdk.loop.task_group");
 }  // namespace
 
 bool TaskGroup::start(awaitable<void> work) {
-  ownership_.check_thread(name_);
+  checker_.check_thread(name_);
   if (is_closed_) {
     LOG.debug("{} is closed, and has refused a task", name_);
     return false;
@@ -29,15 +29,15 @@ bool TaskGroup::start(awaitable<void> work) {
 }
 
 void TaskGroup::cancel() {
-  ownership_.check_thread(name_);
+  checker_.check_thread(name_);
   for (std::optional<Task>& task : tasks_) {
     task->cancel();
   }
 }
 
-void TaskGroup::leave_behind() {
+void TaskGroup::detach() {
   for (std::optional<Task>& task : tasks_) {
-    task->leave_behind();
+    task->detach();
   }
 }
 

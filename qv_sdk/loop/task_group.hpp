@@ -29,8 +29,8 @@ class TaskGroup {
   /// Waits until no task is left. Returns false if some are by the deadline.
   awaitable<bool> wait(Deadline deadline = NEVER);
 
-  /// Calls `Task::leave_behind` for all tasks that are left.
-  void leave_behind();
+  /// Calls `Task::detach` for all tasks that are left.
+  void detach();
 
  private:
   Executor executor_;
@@ -38,7 +38,7 @@ class TaskGroup {
   std::list<std::optional<Task>> tasks_;  ///< optional, since a task's callback must know its place in the list
   bool is_closed_ = false;
   Condition emptied_;
-  [[no_unique_address]] Ownership ownership_;
+  [[no_unique_address]] LoopChecker checker_;
 };
 
 }  // namespace qv_sdk::loop

@@ -21,13 +21,13 @@ using text::JsonObject;
 
 /// What is being parsed, as the words with which an error message begins. `at` and `refuse` add to them, without a
 /// blank.
-class Place {
+class Location {
  public:
-  explicit Place(Where where) : words_(std::string(where) + ": ") {}
+  explicit Location(Where where) : words_(std::string(where) + ": ") {}
 
   template <class... Values>
-  Place at(fmt::format_string<const Values&...> format, const Values&... values) const {
-    Place inner = *this;
+  Location at(fmt::format_string<const Values&...> format, const Values&... values) const {
+    Location inner = *this;
     inner.words_ += fmt::format(format, values...);
     return inner;
   }
@@ -48,7 +48,7 @@ inline std::optional<std::string> as_written(const Json& value) {
 
 /// Returns a text without the white space at its ends. Refuses a blank text, and any other value, with `complaint`.
 template <class... Values>
-std::string trimmed(const Json& value, const Place& place, fmt::format_string<const Values&...> complaint,
+std::string trimmed(const Json& value, const Location& place, fmt::format_string<const Values&...> complaint,
                     const Values&... values) {
   const std::string_view kept = value.is<std::string>() ? text::trim(value.as<std::string>()) : "";
   if (kept.empty()) {
@@ -58,7 +58,7 @@ std::string trimmed(const Json& value, const Place& place, fmt::format_string<co
 }
 
 /// Refuses texts and numbers too: "false" would read as true.
-inline bool boolean(const Json& value, std::string_view name, const Place& place) {
+inline bool boolean(const Json& value, std::string_view name, const Location& place) {
   if (!value.is<bool>()) {
     place.refuse("{} must be true or false", name);
   }
@@ -66,7 +66,7 @@ inline bool boolean(const Json& value, std::string_view name, const Place& place
 }
 
 /// Like `boolean`, but returns false for null.
-inline bool flag(const Json& value, std::string_view name, const Place& place) {
+inline bool flag(const Json& value, std::string_view name, const Location& place) {
   return !value.is_null() && boolean(value, name, place);
 }
 
@@ -85,7 +85,7 @@ std::optional<E> word(const Json& value) {
 
 /// Returns the member of the enumeration that has this text. Refuses any other value.
 template <text::Enumeration E>
-E required_word(const Json& value, const Place& place) {
+E required_word(const Json& value, const Location& place) {
   const auto member = word<E>(value);
   if (!member) {
     auto allowed = text::TEXTS<E>;
@@ -98,8 +98,8 @@ E required_word(const Json& value, const Place& place) {
 /// Returns what `read` returns for each object in `value`, the list that the file has under `key`. Null is an empty
 /// list.
 template <class Read>
-auto entries(const Json& value, std::string_view key, const Place& file, Read read) {
-  std::vector<std::invoke_result_t<Read, const Json&, const Place&>> records;
+auto entries(const Json& value, std::string_view key, const Location& file, Read read) {
+  std::vector<std::invoke_result_t<Read, const Json&, const Location&>> records;
   if (value.is_null()) {
     return records;
   }

@@ -15,7 +15,7 @@ using text::quote;
 /// Returns the members of an enumeration with these texts. Refuses unknown ones, and names all of them, so that an
 /// author can fix them at once.
 template <text::Enumeration E>
-std::vector<E> words(const JsonArray& list, const Place& place) {
+std::vector<E> words(const JsonArray& list, const Location& place) {
   std::vector<E> known;
   std::vector<std::string> unknown;
   for (const Json& entry : list) {
@@ -31,7 +31,7 @@ std::vector<E> words(const JsonArray& list, const Place& place) {
   return known;
 }
 
-std::vector<RulePart> parts(const Json& raw, const std::string& subject, const Place& field) {
+std::vector<RulePart> parts(const Json& raw, const std::string& subject, const Location& field) {
   if (raw.is_null()) {
     return {};
   }
@@ -47,12 +47,12 @@ std::vector<RulePart> parts(const Json& raw, const std::string& subject, const P
   return read;
 }
 
-RuleSubject subject(const Json& entry, const Place& field, std::set<std::string>& seen) {
+RuleSubject subject(const Json& entry, const Location& field, std::set<std::string>& seen) {
   if (!entry.is<JsonObject>()) {
     field.refuse(": each subject must be an object");
   }
   const std::string id = trimmed(entry["id"], field, ": a subject with no id");
-  const Place place = field.at(": subject {}", quote(id));
+  const Location place = field.at(": subject {}", quote(id));
   if (!seen.insert(id).second) {
     place.refuse(" declared twice");
   }
@@ -78,7 +78,7 @@ RuleSubject subject(const Json& entry, const Place& field, std::set<std::string>
 
 }  // namespace
 
-std::vector<RuleSubject> subjects(const Json& raw, const Place& field) {
+std::vector<RuleSubject> subjects(const Json& raw, const Location& field) {
   if (raw.is_null()) {
     return {};
   }
@@ -93,7 +93,7 @@ std::vector<RuleSubject> subjects(const Json& raw, const Place& field) {
   return read;
 }
 
-std::vector<RuleMode> modes(const Json& raw, const Place& field) {
+std::vector<RuleMode> modes(const Json& raw, const Location& field) {
   if (raw.is_null()) {
     return {RuleMode::ALL_BUT_LISTED, RuleMode::ONLY_LISTED};
   }

@@ -49,11 +49,11 @@ struct RuleSubject {
 
 namespace reading {
 
-class Place;
+class Location;
 
 /// Each parses the member of that name. Null gives no subjects, and both modes.
-std::vector<RuleSubject> subjects(const text::Json& raw, const Place& field);
-std::vector<RuleMode> modes(const text::Json& raw, const Place& field);
+std::vector<RuleSubject> subjects(const text::Json& raw, const Location& field);
+std::vector<RuleMode> modes(const text::Json& raw, const Location& field);
 
 }  // namespace reading
 }  // namespace qv_sdk

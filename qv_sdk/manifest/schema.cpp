@@ -24,7 +24,7 @@ bool has_member(const Json& value, std::string_view name) {
 }
 
 /// Refuses a missing label: a form would show a person the key under which the value is stored.
-std::string label(const Json& entry, const Place& owner) {
+std::string label(const Json& entry, const Location& owner) {
   return trimmed(entry["label"], owner, " needs a non-empty label");
 }
 
@@ -34,7 +34,7 @@ std::optional<double> optional_number(const Json& value) {
   return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
-SettingType setting_type(const Json& value, const Place& field) {
+SettingType setting_type(const Json& value, const Location& field) {
   const auto type = word<SettingType>(value);
   if (!type) {
     field.refuse(" has unknown type {}", repr(value));
@@ -42,7 +42,7 @@ SettingType setting_type(const Json& value, const Place& field) {
   return *type;
 }
 
-JsonArray options(const Json& value, const SettingField& read, const Place& field, const Place& file) {
+JsonArray options(const Json& value, const SettingField& read, const Location& field, const Location& file) {
   JsonArray listed = value.is<JsonArray>() ? value.as<JsonArray>() : JsonArray();
   if (picks_from_options(read.type)) {
     if (listed.empty()) {
@@ -55,7 +55,7 @@ JsonArray options(const Json& value, const SettingField& read, const Place& fiel
   return listed;
 }
 
-std::optional<std::string> link(const Json& value, const Place& field) {
+std::optional<std::string> link(const Json& value, const Location& field) {
   auto address = as_written(value);
   if (!value.is_null() && !(address && (address->starts_with("http://") || address->starts_with("https://")))) {
     field.refuse(" has a link that is not an http address");
@@ -63,7 +63,7 @@ std::optional<std::string> link(const Json& value, const Place& field) {
   return address;
 }
 
-std::optional<std::string> measures(const Json& value, SettingType type, const Place& field) {
+std::optional<std::string> measures(const Json& value, SettingType type, const Location& field) {
   if (value.is_null()) {
     return std::nullopt;
   }
@@ -80,7 +80,7 @@ std::optional<std::string> measures(const Json& value, SettingType type, const P
   return metric;
 }
 
-bool remember(const Json& entry, Basket basket, const Place& field) {
+bool remember(const Json& entry, Basket basket, const Location& field) {
   if (!has_member(entry, "remember")) {
     return true;
   }
@@ -90,7 +90,7 @@ bool remember(const Json& entry, Basket basket, const Place& field) {
   return boolean(entry["remember"], ": remember", field);
 }
 
-std::optional<VisibleWhen> visible_when(const Json& value, std::string_view id, const Place& field) {
+std::optional<VisibleWhen> visible_when(const Json& value, std::string_view id, const Location& field) {
   if (value.is_null()) {
     return std::nullopt;
   }
@@ -104,14 +104,14 @@ std::optional<VisibleWhen> visible_when(const Json& value, std::string_view id, 
   return VisibleWhen{std::move(named), value["equals"]};
 }
 
-std::optional<WizardTick> wizard_tick(const Json& raw, const SettingField& read, Basket basket, const Place& field) {
+std::optional<WizardTick> wizard_tick(const Json& raw, const SettingField& read, Basket basket, const Location& field) {
   if (raw.is_null()) {
     return std::nullopt;
   }
   if (basket == Basket::GLOBAL) {
     field.refuse(" cannot ask for the wizard");
   }
-  const Place tick = field.at(": wizard");
+  const Location tick = field.at(": wizard");
   if (!raw.is<JsonObject>()) {
     tick.refuse(" must be an object");
   }
@@ -133,13 +133,13 @@ class BasketReader {
 
   std::vector<SettingSection> read(Json value) {
     auto all = entries(expanded(std::move(value)), text_of(basket_), file_,
-                       [this](const Json& entry, const Place& /*file*/) { return section(entry); });
+                       [this](const Json& entry, const Location& /*file*/) { return section(entry); });
     check_conditions(all);
     return all;
   }
 
  private:
-  Place place_of(std::string_view kind, std::string_view id) const {
+  Location place_of(std::string_view kind, std::string_view id) const {
     return file_.at("{} {} {}", text_of(basket_), kind, quote(id));
   }
 
@@ -153,7 +153,7 @@ class BasketReader {
 
   SettingSection section(const Json& entry) {
     SettingSection read{.id = trimmed(entry["id"], file_, "{} section needs a non-empty id", text_of(basket_))};
-    const Place place = place_of("section", read.id);
+    const Location place = place_of("section", read.id);
     if (!section_ids_.insert(read.id).second) {
       place.refuse(" declared twice");
     }
@@ -177,9 +177,9 @@ class BasketReader {
   }
 
   /// The order of these checks decides which of several faults an author is told about.
-  SettingField field(const Json& entry, const Place& section) {
+  SettingField field(const Json& entry, const Location& section) {
     SettingField read{.id = trimmed(entry["id"], section, " has a field with no id")};
-    const Place place = place_of("field", read.id);
+    const Location place = place_of("field", read.id);
     if (!field_ids_.insert(read.id).second) {
       place.refuse(" declared twice");
     }
@@ -226,7 +226,7 @@ class BasketReader {
     }
   }
 
-  Place file_;
+  Location file_;
   Basket basket_;
   std::set<std::string> section_ids_;
   std::set<std::string> field_ids_;

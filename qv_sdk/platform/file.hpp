@@ -85,6 +85,6 @@ void remove_file(const std::filesystem::path& file);
 std::error_code why_unwritable(const std::filesystem::path& folder);
 
 /// Returns whether a write has failed because the disk is full, or the person's quota on it.
-bool is_want_of_room(const std::error_code& error);
+bool is_disk_full(const std::error_code& error);
 
 }  // namespace qv_sdk::platform

@@ -165,7 +165,7 @@ std::error_code why_unwritable(const fs::path& folder) {
   return access(inside.c_str(), W_OK | X_OK) == 0 ? std::error_code() : std::error_code(errno, std::generic_category());
 }
 
-bool is_want_of_room(const std::error_code& error) {
+bool is_disk_full(const std::error_code& error) {
   return error == std::errc::no_space_on_device || error == std::error_code(EDQUOT, std::generic_category());
 }
 

@@ -35,7 +35,7 @@ class Runtime {
   std::shared_ptr<CommandQueue> commands_ = std::make_shared<CommandQueue>();
   std::shared_ptr<ReaderState> state_ = std::make_shared<ReaderState>();
   WorkerChannel channel_;
-  Daemon reader_;
+  DetachedThread reader_;
 };
 
 }  // namespace qv_sdk::plugin

@@ -12,7 +12,7 @@ constexpr Logger LOG("qv_sdk.plugin");
 struct BoardTicker::Shared {
   std::function<Message()> frame;
   std::shared_ptr<OutboundBuffer> buffer;
-  Flag stop{};
+  Notification stop{};
   std::mutex mutex{};  ///< needed if `stop` has given up on a slow thread, which then pushes at the same time
   Message last{};
 
@@ -40,10 +40,10 @@ BoardTicker::BoardTicker(std::function<Message()> frame, std::shared_ptr<Outboun
     : shared_(std::make_shared<Shared>(std::move(frame), std::move(buffer))),
       thread_("qv-board", std::bind_front(&Shared::run, shared_)) {}
 
-BoardTicker::~BoardTicker() { shared_->stop.set(); }
+BoardTicker::~BoardTicker() { shared_->stop.notify(); }
 
 void BoardTicker::stop() {
-  shared_->stop.set();
+  shared_->stop.notify();
   thread_.wait(STOP_TIMEOUT);
   shared_->push();
 }

@@ -27,7 +27,7 @@ class BoardTicker {
   struct Shared;
 
   std::shared_ptr<Shared> shared_;
-  Daemon thread_;
+  DetachedThread thread_;
 };
 
 }  // namespace qv_sdk::plugin

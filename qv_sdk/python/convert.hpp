@@ -59,17 +59,17 @@ struct TypeName {
   char text[SIZE]{};
 };
 
-/// A Python object with a more exact type in signatures: `Told<"Mapping[str, str]">`.
+/// A Python object with a more exact type in signatures: `Typed<"Mapping[str, str]">`.
 template <TypeName NAME, class Object = py::object>
-struct Told : Object {
+struct Typed : Object {
   using Object::Object;
-  Told(Object object) : Object(std::move(object)) {}
+  Typed(Object object) : Object(std::move(object)) {}
   // NOLINTNEXTLINE(readability-identifier-naming): pybind11 knows it by this name
   static bool check_(py::handle value) { return py::isinstance<Object>(value); }
 };
 
 /// A list of JSON objects.
-using Dicts = Told<"list[dict[str, Any]]">;
+using Dicts = Typed<"list[dict[str, Any]]">;
 
 std::string from_str(const py::str& text);
 py::str to_str(std::string_view text);
@@ -79,11 +79,11 @@ std::string kind_of(py::handle value);
 
 /// The type as which a `T` is passed to and from Python: `Text` in the place of any text.
 template <class T>
-struct Crossing : std::conditional<std::is_convertible_v<const T&, std::string_view>, Text, T> {};
+struct PythonForm : std::conditional<std::is_convertible_v<const T&, std::string_view>, Text, T> {};
 template <class T>
-struct Crossing<std::optional<T>> : std::type_identity<std::optional<typename Crossing<T>::type>> {};
+struct PythonForm<std::optional<T>> : std::type_identity<std::optional<typename PythonForm<T>::type>> {};
 template <class T>
-using InPython = typename Crossing<std::remove_cvref_t<T>>::type;
+using InPython = typename PythonForm<std::remove_cvref_t<T>>::type;
 
 template <class T>
 py::object to_python(const T& value) {
@@ -206,7 +206,7 @@ inline constexpr auto SIGNATURE_TYPE = [] {
 namespace pybind11::detail {
 
 template <qv_sdk::python::TypeName NAME, class Object>
-struct handle_type_name<qv_sdk::python::Told<NAME, Object>> {
+struct handle_type_name<qv_sdk::python::Typed<NAME, Object>> {
   // NOLINTNEXTLINE(readability-identifier-naming): pybind11 knows it by this name
   static constexpr auto name = const_name(NAME.text);
 };

@@ -7,7 +7,7 @@
 
 #include "qv_sdk/platform/process.hpp"
 #include "qv_sdk/python/convert.hpp"
-#include "qv_sdk/support/daemon.hpp"
+#include "qv_sdk/support/detached_thread.hpp"
 #include "qv_sdk/support/logger.hpp"
 
 namespace qv_sdk::python {
@@ -82,7 +82,7 @@ class WaitingLines {
   std::deque<Line> lines_;
   std::atomic<bool> has_any_ = false;
   bool is_carried_ = false;
-  std::optional<Daemon> carrier_;
+  std::optional<DetachedThread> carrier_;
 };
 
 /// Never destroyed: a thread may still log while the process ends.

@@ -84,9 +84,9 @@ JsonObject& JsonObject::operator=(const JsonObject&) = default;
 JsonObject& JsonObject::operator=(JsonObject&&) noexcept = default;
 JsonObject::~JsonObject() = default;
 
-JsonObject::JsonObject(std::initializer_list<Given> members) {
+JsonObject::JsonObject(std::initializer_list<NamedValue> members) {
   members_.reserve(members.size());
-  for (const Given& member : members) {
+  for (const NamedValue& member : members) {
     members_.push_back({std::string(member.name), std::move(member.value)});
   }
   merge_repeated();

@@ -47,10 +47,10 @@ class JsonObject {
   JsonObject& operator=(JsonObject&&) noexcept;
   ~JsonObject();
 
-  struct Given;
+  struct NamedValue;
 
   /// Moves the values out of `members`. For a repeated name, the first position and the last value count.
-  JsonObject(std::initializer_list<Given> members);
+  JsonObject(std::initializer_list<NamedValue> members);
   explicit JsonObject(std::vector<JsonMember> members);
 
   const Json* find(std::string_view name) const;
@@ -166,7 +166,7 @@ struct JsonMember {
   Json value;
 };
 
-struct JsonObject::Given {
+struct JsonObject::NamedValue {
   std::string_view name;
   mutable Json value;  ///< mutable, so that it can be moved out of an initializer list: it may have megabytes
 };

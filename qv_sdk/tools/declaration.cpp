@@ -116,7 +116,7 @@ JsonObject Hints::to_dict() const {
   return form;
 }
 
-ToolDeclaration::ToolDeclaration(Declared declared) {
+ToolDeclaration::ToolDeclaration(UncheckedTool declared) {
   const std::string where = "tool " + repr(declared.name);
   require(is_name(declared.name), "{}: the name must match {}", where, NAME_PATTERN);
   require(says_something(declared.description), "{}: description is required", where);
@@ -174,7 +174,7 @@ ToolDeclaration parse_tool(const Json& raw, const std::string& where) {
     require(fields->contains(key), "{}: {} is required", place, key);
   }
 
-  Declared declared{raw["name"], raw["description"], raw["input_schema"], hints_in(*hints)};
+  UncheckedTool declared{raw["name"], raw["description"], raw["input_schema"], hints_in(*hints)};
   const auto take = [&](std::string_view key, Json& field) {
     if (const Json* const said = fields->find(key)) {
       field = *said;

@@ -59,7 +59,7 @@ inline constexpr auto HINT_NAMES = [] {
 }();
 
 /// The declaration of a tool, before any of it is checked.
-struct Declared {
+struct UncheckedTool {
   text::Json name;
   text::Json description;
   text::Json input_schema;
@@ -72,7 +72,7 @@ struct Declared {
 /// The valid declaration of a tool.
 struct ToolDeclaration {
   /// Throws ToolDeclarationError for the first rule that is broken.
-  explicit ToolDeclaration(Declared declared);
+  explicit ToolDeclaration(UncheckedTool declared);
 
   text::JsonObject to_dict() const;
 

@@ -47,7 +47,7 @@ DestinationFacts CoreItems::destination() const {
   return DestinationFacts::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {}));
 }
 
-Ownership CoreItems::owner_of(const std::string& key, const std::string& name, bool is_there) const {
+Ownership CoreItems::reserve_name(const std::string& key, const std::string& name, bool is_there) const {
   return Ownership::from_json(
       context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}, {"is_there", is_there}}));
 }

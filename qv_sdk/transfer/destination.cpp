@@ -42,7 +42,7 @@ bool holds(const fs::path& root, const std::string& name, const fs::path& part, 
 }
 
 /// Judges a file that has the name which an item is to get, by what is on record of it.
-Standing judged(const File::Status& file, Ownership ownership) {
+ExistingFile judged(const File::Status& file, Ownership ownership) {
   const bool is_as_left = ownership.knows(file);
   return {.file = file,
           .was_fetched = ownership.was_fetched,
@@ -61,7 +61,7 @@ bool is_beside(const fs::path& file, std::string_view path) {
 }
 
 /// Gives the partial file a name that no other can choose.
-Place with_part_of_its_own(Place place) {
+Place with_unique_part(Place place) {
   place.trace.part = unique_part_of(place.trace.name);
   place.part = fs::path(place.part).replace_filename(text::to_path(text::after_last(place.trace.part, "/")));
   return place;
@@ -82,17 +82,18 @@ bool remove_if_possible(const fs::path& part, const fs::path& next) {
 
 }  // namespace
 
-Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, AskCore ask_core, loop::Pool& pool)
+Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, ReserveName ask_core,
+                         loop::ThreadPool& pool)
     : root_(std::move(root)),
       rules_(std::move(rules)),
       ledger_(std::move(ledger)),
-      ask_core_(std::move(ask_core)),
+      reserve_name_(std::move(ask_core)),
       pool_(pool),
       earlier_(root_, rules_.names, pool) {}
 
 std::string Destination::fitted(std::string_view path) const { return rules_.names.kept(cut_to_fit(path)); }
 
-void Destination::keep_names(const std::function<bool(const std::string& key)>& knows) {
+void Destination::reserve_leftovers(const std::function<bool(const std::string& key)>& knows) {
   platform::ensure_mounted(rules_.mount);  // or all that was begun would seem to be gone
   earlier_.begin();
   const Traces traces = ledger_->traces();
@@ -104,45 +105,45 @@ void Destination::keep_names(const std::function<bool(const std::string& key)>& 
   for (const auto& [key, trace] : traces) {
     const bool is_in_doubt = owners.at(rules_.names.fold(trace.part)) > 1;
     try {
-      const Found found = find_mended(root_, trace);
+      const FilesOnDisk found = find_mended(root_, trace);
       if (is_in_doubt) {
         platform::remove_at(found.part);  // begun on a disk where these were two
-      } else if ((found.partial || found.standing) && (trace.replaces || !found.is_whole(trace) || !knows(key))) {
-        kept_.emplace(key, try_claim(found.target.native()));
+      } else if ((found.partial || found.existing) && (trace.replaces || !found.is_whole(trace) || !knows(key))) {
+        leftover_claims_.emplace(key, try_claim(found.target.native()));
         continue;
       }
     } catch (const work::PermanentError&) {  // the name leads elsewhere by now  NOLINT(bugprone-empty-catch)
     } catch (const fs::filesystem_error&) {
       if (!is_in_doubt) {
-        kept_.emplace(key, try_claim(real_path_of(root_, trace.name).native()));
+        leftover_claims_.emplace(key, try_claim(real_path_of(root_, trace.name).native()));
         continue;
       }
     }
     gone.push_back(key);
   }
   if (!gone.empty()) {
-    ledger_->forget(gone);
+    ledger_->remove_traces(gone);
   }
 }
 
-awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optional<std::string> planned) {
+awaitable<std::optional<Place>> Destination::find_leftover(std::string key, std::optional<std::string> planned) {
   const std::optional<Trace> trace = ledger_->trace_of(key);
   if (!trace) {
-    kept_.erase(key);
+    leftover_claims_.erase(key);
     co_return std::nullopt;
   }
-  const Found found = co_await pool_.run([root = root_, trace = *trace] { return find_mended(root, trace); });
-  const auto kept = kept_.extract(key);
+  const FilesOnDisk found = co_await pool_.run([root = root_, trace = *trace] { return find_mended(root, trace); });
+  const auto kept = leftover_claims_.extract(key);
   const bool is_whole = found.is_whole(*trace);
   Place place{
       .trace = *trace, .part = found.part.native(), .target = found.target.native(), .begun = found.begun(*trace)};
   if (found.has_file() && (is_whole || trace->replaces)) {
-    place.arrival = is_whole ? Arrival::LANDED : Arrival::AWAITED;
-    place.standing = {.file = *found.standing, .version = is_whole ? std::optional(trace->version()) : std::nullopt};
+    place.presence = is_whole ? Presence::LANDED : Presence::TO_FETCH;
+    place.existing = {.file = *found.existing, .version = is_whole ? std::optional(trace->version()) : std::nullopt};
   }
   const bool is_wanted = planned.value_or(trace->planned) == trace->planned &&
                          (!trace->replaces || is_whole || rules_.on_existing == OnExisting::REFRESH);
-  if (!is_wanted || (!place.begun && place.arrival == Arrival::AWAITED)) {
+  if (!is_wanted || (!place.begun && place.presence == Presence::TO_FETCH)) {
     co_await discard(std::move(key), place);
     co_return std::nullopt;
   }
@@ -151,14 +152,14 @@ awaitable<std::optional<Place>> Destination::left_of(std::string key, std::optio
 }
 
 awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, std::optional<std::string> planned) {
-  auto place = co_await left_of(key, std::move(planned));
-  if (!place || place->arrival != Arrival::AWAITED || !(place->standing || rules_.is_shared)) {
+  auto place = co_await find_leftover(key, std::move(planned));
+  if (!place || place->presence != Presence::TO_FETCH || !(place->existing || rules_.is_shared)) {
     co_return place;
   }
-  Ownership ownership = co_await owner_of(key, *place);
-  if (place->standing) {
-    place->standing = judged(place->standing->file, std::move(ownership));
-    if (place->standing->is_changed) {
+  Ownership ownership = co_await reserve_name(key, *place);
+  if (place->existing) {
+    place->existing = judged(place->existing->file, std::move(ownership));
+    if (place->existing->is_changed) {
       co_await discard(std::move(key), *place);
       co_return std::nullopt;
     }
@@ -166,47 +167,47 @@ awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, st
   co_return place;
 }
 
-awaitable<Place> Destination::place_for(std::string key, std::string planned, Rank rank) {
+awaitable<Place> Destination::place_for(std::string key, std::string planned, CopyNumber rank) {
   planned = fitted(planned);
   planned_names_.add(key, rules_.names.fold(planned));
   if (auto place = co_await place_to_resume(key, planned)) {
     co_return *std::move(place);
   }
-  co_return co_await next_place(std::move(key), std::move(planned), rank, rules_.takes_standing());
+  co_return co_await next_place(std::move(key), std::move(planned), rank, rules_.may_use_existing());
 }
 
 awaitable<Place> Destination::place_for(const Wanted& file, std::string planned) {
-  const Rank rank = co_await ranks_.of(file, folded(file.relative_path()), folded(planned));
+  const CopyNumber rank = co_await ranks_.of(file, folded(file.relative_path()), folded(planned));
   co_return co_await place_for(file.key(), std::move(planned), rank);
 }
 
-awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRecord file) {
+awaitable<std::optional<Place>> Destination::place_on_record(std::string key, OnRecord file) {
   const std::string& name = file.name;
-  auto place = co_await left_of(key, name);
-  if (place && place->arrival == Arrival::LANDED) {
+  auto place = co_await find_leftover(key, name);
+  if (place && place->presence == Presence::LANDED) {
     // A run has refreshed it, and was killed before the core heard of that.
-    file = {.name = name, .url = place->trace.url, .size = place->standing->size(), .version = place->trace.version()};
-    place->arrival = Arrival::AWAITED;
+    file = {.name = name, .url = place->trace.url, .size = place->existing->size(), .version = place->trace.version()};
+    place->presence = Presence::TO_FETCH;
   }
   if (!place) {
-    const Found found = co_await pool_.run([root = root_, name] { return find(root, name, part_of(name)); });
+    const FilesOnDisk found = co_await pool_.run([root = root_, name] { return find(root, name, part_of(name)); });
     if (!found.has_file()) {
       co_return std::nullopt;
     }
     Place own{.trace = {.planned = name, .part = part_of(name), .name = name, .replaces = true},
               .part = found.part.native(),
               .target = found.target.native(),
-              .standing = Standing{.file = *found.standing},
+              .existing = ExistingFile{.file = *found.existing},
               .claim = try_claim(found.target.native())};
-    place = found.partial ? with_part_of_its_own(std::move(own)) : set_apart(std::move(own));
+    place = found.partial ? with_unique_part(std::move(own)) : with_safe_part(std::move(own));
   }
   place->is_on_record = true;
-  Ownership ownership = rules_.is_shared ? co_await owner_of(std::move(key), *place) : Ownership();
+  Ownership ownership = rules_.is_shared ? co_await reserve_name(std::move(key), *place) : Ownership();
   if (ownership.owner == Owner::ANOTHER) {
     throw work::PermanentError("download.collision_unresolved", {{"path", name}});
   }
-  if (place->standing) {
-    const std::int64_t size = place->standing->size();
+  if (place->existing) {
+    const std::int64_t size = place->existing->size();
     const bool is_as_recorded = file.size.value_or(size) == size;
     if (is_as_recorded && (file.version || !rules_.is_shared)) {
       ownership.sizes.push_back(size);
@@ -217,44 +218,44 @@ awaitable<std::optional<Place>> Destination::place_of_own(std::string key, OnRec
     } else if (file.version) {  // otherwise, whoever has fetched it may know
       ownership.version = std::move(file.version);
     }
-    place->standing = judged(place->standing->file, std::move(ownership));
-    place->standing->url = std::move(file.url);
+    place->existing = judged(place->existing->file, std::move(ownership));
+    place->existing->url = std::move(file.url);
   }
   co_return place;
 }
 
 /// What has a name, and whose it is.
-struct Destination::Named {
+struct Destination::Candidate {
   std::string name;
-  Found found{};
+  FilesOnDisk found{};
   Claim claim{};
   Ownership ownership{};
   bool is_free = false;          ///< nothing was in the way, as far as this file is concerned
   std::exception_ptr failure{};  ///< why the name can't be examined
 
-  bool is_standing(Owner owner) const { return is_free && found.standing && ownership.owner == owner; }
+  bool is_held_by(Owner owner) const { return is_free && found.existing && ownership.owner == owner; }
 
-  Place to_place(std::string planned, Arrival arrival) && {
+  Place to_place(std::string planned, Presence arrival) && {
     Place place{.trace = {.planned = std::move(planned),
                           .part = part_of(name),
                           .name = std::move(name),
-                          .replaces = found.standing.has_value()},
+                          .replaces = found.existing.has_value()},
                 .part = found.part.native(),
                 .target = found.target.native(),
-                .arrival = arrival,
+                .presence = arrival,
                 .claim = std::move(claim)};
-    if (found.standing) {
-      place.standing = judged(*found.standing, std::move(ownership));
+    if (found.existing) {
+      place.existing = judged(*found.existing, std::move(ownership));
     }
     return place;
   }
 };
 
-/// With `takes_standing`, a file that has the name isn't in the way: it may be this one. Doesn't claim the name yet, or
-/// others would pass over it while the core answers.
-awaitable<Destination::Named> Destination::look_at(std::string key, std::string name, bool takes_standing) {
-  Named named = co_await pool_.run([root = root_, name] {
-    Named here{.name = name};
+/// With `may_use_existing`, a file that has the name isn't in the way: it may be this one. Doesn't claim the name yet,
+/// or others would pass over it while the core answers.
+awaitable<Destination::Candidate> Destination::examine(std::string key, std::string name, bool takes_standing) {
+  Candidate named = co_await pool_.run([root = root_, name] {
+    Candidate here{.name = name};
     try {
       here.found = find(root, name, part_of(name));
     } catch (const fs::filesystem_error&) {
@@ -263,33 +264,33 @@ awaitable<Destination::Named> Destination::look_at(std::string key, std::string 
     return here;
   });
   const auto is_free = [&named, takes_standing] {
-    const Found& found = named.found;
-    return !found.partial && (!found.standing || (takes_standing && found.has_file()));
+    const FilesOnDisk& found = named.found;
+    return !found.partial && (!found.existing || (takes_standing && found.has_file()));
   };
   if (named.failure || !is_free() || claims_.has(rules_.names.fold(named.found.target.native()))) {
     co_return named;
   }
-  if (named.found.standing || rules_.has_earlier_files) {
-    const CountingGate::Place turn = co_await questions_.enter();
-    std::tie(named.ownership, named.found) =
-        co_await pool_.run([root = root_, ask = ask_core_, key = std::move(key), name, before = named.found.standing] {
+  if (named.found.existing || rules_.has_earlier_files) {
+    const CountingGate::Permit turn = co_await reserve_limit_.enter();
+    std::tie(named.ownership, named.found) = co_await pool_.run(
+        [root = root_, ask = reserve_name_, key = std::move(key), name, before = named.found.existing] {
           const auto ask_and_look = [&](bool is_there) {
             Ownership ownership = ask(key, name, is_there);
             return std::pair(std::move(ownership), find(root, name, part_of(name)));
           };
           // A deletion may just have removed the file, or another project fetched one, which the answer isn't about.
           auto answer = ask_and_look(before.has_value());
-          const bool is_there = answer.second.standing.has_value();
+          const bool is_there = answer.second.existing.has_value();
           return is_there == before.has_value() ? std::move(answer) : ask_and_look(is_there);
         });
   }
   named.is_free = is_free() && named.ownership.owner != Owner::ANOTHER &&
-                  (named.found.standing || named.ownership.owner != Owner::NAMESAKE);
+                  (named.found.existing || named.ownership.owner != Owner::NAMESAKE);
   co_return named;
 }
 
 /// Claims the name. Returns false if it isn't free.
-bool Destination::take(Named& named) {
+bool Destination::claim(Candidate& named) {
   named.claim = named.is_free ? try_claim(named.found.target.native()) : nullptr;
   return named.claim != nullptr;
 }
@@ -301,7 +302,7 @@ std::int64_t Destination::next_number(const std::string& name) const {
 
 /// Returns the number that the file is to get, and the one to try next if that is taken. Files whose numbers were taken
 /// before the run stay in order.
-awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std::string planned, Rank rank) {
+awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std::string planned, CopyNumber rank) {
   const std::string name = rules_.names.fold(planned);
   const std::pair in_turn(next_number(name), next_number(name) + 1);
   if (rank.last == 1 && !rank.by_site) {
@@ -318,14 +319,14 @@ awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std:
   co_return std::pair(rank.number, is_taken ? beyond + (own - taken.begin()) : std::max(beyond, next_number(name)));
 }
 
-/// Returns a place at the first number whose name is free, or at that of the rank. With `takes_standing`, returns a
+/// Returns a place at the first number whose name is free, or at that of the rank. With `may_use_existing`, returns a
 /// file that was there before instead, if that is known to be this one. Passes over a single name that can't be
 /// examined. If the next one can't be either, the folder itself is in trouble.
-awaitable<Place> Destination::next_place(std::string key, std::string planned, Rank rank, bool takes_standing) {
+awaitable<Place> Destination::next_place(std::string key, std::string planned, CopyNumber rank, bool takes_standing) {
   const bool may_replace = rules_.on_existing == OnExisting::REFRESH;
-  const Arrival if_standing = may_replace ? Arrival::AWAITED : Arrival::RECOGNISED;
-  const auto is_this = [&](const Named& file) {
-    return file.is_standing(Owner::ITSELF) && !(may_replace && judged(*file.found.standing, file.ownership).is_changed);
+  const Presence if_standing = may_replace ? Presence::TO_FETCH : Presence::RECOGNISED;
+  const auto is_this = [&](const Candidate& file) {
+    return file.is_held_by(Owner::ITSELF) && !(may_replace && judged(*file.found.existing, file.ownership).is_changed);
   };
   const std::string name = rules_.names.fold(planned);
   auto [number, next] = co_await first_numbers(planned, rank);
@@ -337,40 +338,41 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, R
     if (number == 2) {
       co_await earlier_.numbers_of(planned);  // before any file of this run gets a number, too
     }
-    Named named = co_await look_at(key, numbered(planned, number), takes_standing);
+    Candidate named = co_await examine(key, numbered(planned, number), takes_standing);
     if (std::exchange(has_passed, named.failure != nullptr) && named.failure) {
       std::rethrow_exception(named.failure);
     }
     if (takes_standing && !elsewhere && named.ownership.elsewhere) {
       elsewhere = named.ownership.elsewhere;
       try {
-        Named other = elsewhere->has_same_address ? co_await look_at(key, elsewhere->name, true) : Named();
-        if (is_this(other) && take(other)) {
-          co_return set_apart(std::move(other).to_place(std::move(planned), if_standing));
+        Candidate other = elsewhere->has_same_address ? co_await examine(key, elsewhere->name, true) : Candidate();
+        if (is_this(other) && claim(other)) {
+          co_return with_safe_part(std::move(other).to_place(std::move(planned), if_standing));
         }
       } catch (const work::PermanentError&) {  // a link leads elsewhere by now  NOLINT(bugprone-empty-catch)
       }
     }
-    if (is_this(named) && take(named)) {
-      co_return set_apart(std::move(named).to_place(std::move(planned), if_standing));
+    if (is_this(named) && claim(named)) {
+      co_return with_safe_part(std::move(named).to_place(std::move(planned), if_standing));
     }
     const bool has_numbers = number == 1 && takes_standing && named.is_free && co_await earlier_.are_numbered(planned);
-    const bool is_alone = named.is_standing(Owner::NOBODY) && number == 1 && rank.last == 1 && !has_numbers &&
+    const bool is_alone = named.is_held_by(Owner::NOBODY) && number == 1 && rank.last == 1 && !has_numbers &&
                           !planned_names_.is_repeated(name);
     if (is_alone && (rank.by_site || planned_names_.are_some_missing())) {
       likely = named.name;
-    } else if (is_alone && take(named)) {
+    } else if (is_alone && claim(named)) {
       const bool is_known = planned_names_.are_all_known();
-      co_return set_apart(std::move(named).to_place(std::move(planned), is_known ? if_standing : Arrival::UNDECIDED));
+      co_return with_safe_part(
+          std::move(named).to_place(std::move(planned), is_known ? if_standing : Presence::UNDECIDED));
     }
-    if (has_numbers || (takes_standing && named.is_free && named.found.standing)) {
+    if (has_numbers || (takes_standing && named.is_free && named.found.existing)) {
       numbers_[name].may_be_there = true;
     }
-    if (!named.found.standing && take(named)) {
+    if (!named.found.existing && claim(named)) {
       if (number > rank.last) {
         numbers_[name].next = number + 1;
       }
-      Place place = set_apart(std::move(named).to_place(std::move(planned), Arrival::AWAITED));
+      Place place = with_safe_part(std::move(named).to_place(std::move(planned), Presence::TO_FETCH));
       place.number = number;
       place.elsewhere = std::move(elsewhere);
       place.likely = std::move(likely);
@@ -380,8 +382,8 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, R
   throw work::PermanentError("download.collision_unresolved", {{"path", planned}});
 }
 
-bool Destination::may_be_there(const Place& place) const {
-  return rules_.takes_standing() && (place.elsewhere || may_have_other_number(place));
+bool Destination::may_exist(const Place& place) const {
+  return rules_.may_use_existing() && (place.elsewhere || may_have_other_number(place));
 }
 
 bool Destination::may_have_other_number(const Place& place) const {
@@ -390,14 +392,14 @@ bool Destination::may_have_other_number(const Place& place) const {
   return numbers == numbers_.end() ? place.trace.name != place.trace.planned : numbers->second.may_be_there;
 }
 
-awaitable<std::vector<std::string>> Destination::files_like(const Place& place, std::int64_t size,
-                                                            std::size_t beginning) {
+awaitable<std::vector<std::string>> Destination::find_similar(const Place& place, std::int64_t size,
+                                                              std::size_t beginning) {
   std::vector<std::string> names;
   if (place.elsewhere && place.elsewhere->size == size) {
     names.push_back(place.elsewhere->name);
   }
   if (may_have_other_number(place)) {
-    std::vector<std::string> earlier = co_await earlier_.like(place.trace.planned, size, beginning);
+    std::vector<std::string> earlier = co_await earlier_.find_similar(place.trace.planned, size, beginning);
     if (!earlier.empty()) {  // hundreds may be alike, and each file that looks for its own begins with another one
       const auto first = place.number % std::ssize(earlier);
       std::ranges::rotate(earlier, earlier.begin() + first);
@@ -407,19 +409,19 @@ awaitable<std::vector<std::string>> Destination::files_like(const Place& place, 
   co_return names;
 }
 
-awaitable<std::optional<Place>> Destination::find_again(std::string key, const Place& place,
-                                                        std::vector<std::string> names, bool is_whole) {
+awaitable<std::optional<Place>> Destination::find_same_file(std::string key, const Place& place,
+                                                            std::vector<std::string> names, bool is_whole) {
   const bool is_proved = is_whole || is_told_by_beginning(place.trace.name);
   for (const std::string& name : names) {
     const bool is_same = co_await pool_.run(
         [root = root_, part = place.part, size = place.trace.size, name] { return holds(root, name, part, size); });
-    Named named = is_same ? co_await look_at(key, name, true) : Named();
-    if (named.found.standing && (is_proved || name == place.likely || named.ownership.owner == Owner::ITSELF) &&
-        take(named)) {
-      give_back(place);
-      earlier_.take(place.trace.planned, name);
-      Place found = std::move(named).to_place(place.trace.planned, Arrival::RECOGNISED);
-      found.standing->version = place.trace.version();
+    Candidate named = is_same ? co_await examine(key, name, true) : Candidate();
+    if (named.found.existing && (is_proved || name == place.likely || named.ownership.owner == Owner::ITSELF) &&
+        claim(named)) {
+      release_number(place);
+      earlier_.mark_found(place.trace.planned, name);
+      Place found = std::move(named).to_place(place.trace.planned, Presence::RECOGNISED);
+      found.existing->version = place.trace.version();
       co_return found;
     }
   }
@@ -429,10 +431,10 @@ awaitable<std::optional<Place>> Destination::find_again(std::string key, const P
 /// Gives the partial file a name that no other can choose, if one might choose the usual one. In a folder that projects
 /// share, two of them may want the same name in the same moment, and after a kill neither could tell whose partial file
 /// is there. Long names may differ only in what is cut.
-Place Destination::set_apart(Place place) const {
+Place Destination::with_safe_part(Place place) const {
   const bool is_cut = place.trace.part.size() < place.trace.name.size() + work::PART_SUFFIX.size();
   if (rules_.is_shared || is_cut) {
-    return with_part_of_its_own(std::move(place));
+    return with_unique_part(std::move(place));
   }
   return place;
 }
@@ -445,24 +447,24 @@ awaitable<void> Destination::rename(std::string key, Place& place) {
   place.number = other.number;
 }
 
-void Destination::give_back(const Place& place) {
+void Destination::release_number(const Place& place) {
   if (const auto numbers = numbers_.find(rules_.names.fold(place.trace.planned)); numbers != numbers_.end()) {
     numbers->second.next = std::min(numbers->second.next, place.number);
   }
 }
 
-Destination::Sight Destination::look_ahead(const std::string& planned) const {
+Destination::NamePreview Destination::preview(const std::string& planned) const {
   try {
     const std::string name = fitted(planned);
     const fs::path target = real_path_of(root_, name);
-    if (earlier_.are_none()) {
+    if (earlier_.is_empty()) {
       return {.free_target = target.native()};
     }
     const auto standing = platform::status_of(target);
-    const bool has_number = rules_.takes_standing() && is_beside(target, numbered(name, 2));
+    const bool has_number = rules_.may_use_existing() && is_beside(target, numbered(name, 2));
     const bool is_free = !standing && !has_number && !is_beside(target, part_of(name));
     return {.free_target = is_free ? target.native() : PathText(),
-            .is_undecided = standing && standing->is_regular && !has_number && rules_.takes_standing()};
+            .is_undecided = standing && standing->is_regular && !has_number && rules_.may_use_existing()};
   } catch (const std::exception&) {
     return {};  // the file itself will fail with this when its turn comes
   }
@@ -475,24 +477,25 @@ std::optional<Place> Destination::place_at(std::string_view planned, PathText ta
   if (!claimed || ledger_->has_part(part)) {
     return std::nullopt;
   }
-  return set_apart({.trace = {.planned = name, .part = std::move(part), .name = name},
-                    .part = target + PathText(work::PART_SUFFIX),
-                    .target = std::move(target),
-                    .claim = std::move(claimed)});
+  return with_safe_part({.trace = {.planned = name, .part = std::move(part), .name = name},
+                         .part = target + PathText(work::PART_SUFFIX),
+                         .target = std::move(target),
+                         .claim = std::move(claimed)});
 }
 
 std::shared_ptr<PartFile> Destination::open(std::string key, const Place& place, std::int64_t kept) const {
-  return std::make_shared<PartFile>(ledger_, std::move(key), Root{root_.native(), rules_.mount}, place, kept);
+  return std::make_shared<PartFile>(ledger_, std::move(key), DestinationRoot{root_.native(), rules_.mount}, place,
+                                    kept);
 }
 
 awaitable<void> Destination::discard(std::string key, Place& place) {
-  Place next = with_part_of_its_own(place);
+  Place next = with_unique_part(place);
   next.begun.reset();
   const bool is_gone = co_await pool_.run([ledger = ledger_, key = std::move(key), part = place.part, other = next.part,
                                            has_part = place.begun.has_value(), mount = rules_.mount] {
     platform::ensure_mounted(mount);  // or the partial file would seem to be gone
     const bool is_removed = !has_part || remove_if_possible(part, other);
-    ledger->forget({{key}});
+    ledger->remove_traces({{key}});
     return is_removed;
   });
   if (is_gone) {
@@ -502,10 +505,10 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
   }
 }
 
-awaitable<Ownership> Destination::owner_of(std::string key, const Place& place) {
-  const CountingGate::Place turn = co_await questions_.enter();
-  co_return co_await pool_.run([ask = ask_core_, key = std::move(key), name = place.trace.name,
-                                is_there = place.standing.has_value()] { return ask(key, name, is_there); });
+awaitable<Ownership> Destination::reserve_name(std::string key, const Place& place) {
+  const CountingGate::Permit turn = co_await reserve_limit_.enter();
+  co_return co_await pool_.run([ask = reserve_name_, key = std::move(key), name = place.trace.name,
+                                is_there = place.existing.has_value()] { return ask(key, name, is_there); });
 }
 
 }  // namespace qv_sdk::transfer

@@ -12,14 +12,14 @@
 #include <utility>
 #include <vector>
 
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/paths.hpp"
 #include "qv_sdk/text/enumeration.hpp"
+#include "qv_sdk/transfer/copy_numbers.hpp"
 #include "qv_sdk/transfer/earlier_files.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/place.hpp"
 #include "qv_sdk/transfer/planned_names.hpp"
-#include "qv_sdk/transfer/ranks.hpp"
 
 /// Which name a file gets in the destination folder, where others keep files, too. Their files are never changed,
 /// removed or replaced, except for one that the person wants refreshed.
@@ -49,7 +49,7 @@ class Destination {
   /// Returns whose the name is, for the item `key`. `is_there` says whether a file has it. Unless it is another's, no
   /// deletion of another project removes that file from then on, nor one that is to replace a file which another
   /// project misses. A deletion may have done so a moment ago. May block, and throw.
-  using AskCore = std::function<Ownership(const std::string& key, const std::string& name, bool is_there)>;
+  using ReserveName = std::function<Ownership(const std::string& key, const std::string& name, bool is_there)>;
 
   struct Rules {
     OnExisting on_existing = OnExisting::RECOGNISE;
@@ -59,11 +59,11 @@ class Destination {
     PathText mount{};                ///< see `platform::mount_of`
 
     /// Whether a file that was there before may be taken for the wanted one, or replaced by it.
-    bool takes_standing() const { return on_existing != OnExisting::BOTH; }
+    bool may_use_existing() const { return on_existing != OnExisting::BOTH; }
   };
 
-  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, AskCore ask_core,
-              loop::Pool& pool);
+  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, ReserveName ask_core,
+              loop::ThreadPool& pool);
 
   const Rules& rules() const { return rules_; }
 
@@ -80,14 +80,14 @@ class Destination {
   /// of them. Forgets the traces of files that are gone, and of whole ones whose keys the core `knows`. Blocks on the
   /// disk. What can't be examined keeps its trace, and fails when its turn comes. Must be called before any file gets a
   /// place.
-  void keep_names(const std::function<bool(const std::string& key)>& knows);
+  void reserve_leftovers(const std::function<bool(const std::string& key)>& knows);
 
   /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
   /// left under another planned name doesn't count: if it is a partial file, that is removed. Doesn't judge an older
   /// file that this one was to replace: the person may have changed it since.
-  awaitable<std::optional<Place>> left_of(std::string key, std::optional<std::string> planned = {});
+  awaitable<std::optional<Place>> find_leftover(std::string key, std::optional<std::string> planned = {});
 
-  /// Returns what `left_of` does if the file can go on there. Otherwise removes what was begun of it: that never
+  /// Returns what `find_leftover` does if the file can go on there. Otherwise removes what was begun of it: that never
   /// replaces the work of the person.
   awaitable<std::optional<Place>> place_to_resume(std::string key, std::optional<std::string> planned = {});
 
@@ -98,42 +98,42 @@ class Destination {
   /// A file that nobody has on record is known by its name, if no other file is to get that and none stands beside it
   /// that has the name with a number. As long as this isn't clear, the place is UNDECIDED. If it never will be, since
   /// the plug-in has failed before it had named all files, size and beginning have to agree, too.
-  awaitable<Place> place_for(std::string key, std::string planned, Rank rank = {});
+  awaitable<Place> place_for(std::string key, std::string planned, CopyNumber rank = {});
 
   /// Does the same with the rank of the file, whose planned name may have changed since it was submitted.
   awaitable<Place> place_for(const Wanted& file, std::string planned);
 
   /// Returns whether files were there before that may be this one, though their names tell too little: they have the
   /// planned name with other numbers, or another project has them under the same key.
-  bool may_be_there(const Place& place) const;
+  bool may_exist(const Place& place) const;
 
   /// Returns the names of those that have this size, and begin with the same bytes by their `hash_of_beginning`.
-  awaitable<std::vector<std::string>> files_like(const Place& place, std::int64_t size, std::size_t beginning);
+  awaitable<std::vector<std::string>> find_similar(const Place& place, std::int64_t size, std::size_t beginning);
 
   /// Returns the place of the first of these files that has the size and bytes of this one, and that the item can have.
   /// Until the partial file `is_whole`, only returns one that its beginning proves to be the same, or that has the name
   /// which the site has chosen, too.
-  awaitable<std::optional<Place>> find_again(std::string key, const Place& place, std::vector<std::string> names,
-                                             bool is_whole);
+  awaitable<std::optional<Place>> find_same_file(std::string key, const Place& place, std::vector<std::string> names,
+                                                 bool is_whole);
 
   /// Returns the place of a file that the project has already, at exactly that name, or `std::nullopt` if it isn't
   /// there. Throws work::PermanentError if another project has that name on record for another file.
-  awaitable<std::optional<Place>> place_of_own(std::string key, OnRecord file);
+  awaitable<std::optional<Place>> place_on_record(std::string key, OnRecord file);
 
   /// Changes `place` to another name, since somebody has taken this one meanwhile. The partial file stays where it is.
   awaitable<void> rename(std::string key, Place& place);
 
   /// Gives back a place in which nothing was begun. Another file may get its number.
-  void give_back(const Place& place);
+  void release_number(const Place& place);
 
   /// What can be seen of a planned name while no item has a file on record.
-  struct Sight {
+  struct NamePreview {
     PathText free_target{};     ///< the real path, if nothing has the name or the next number of it
     bool is_undecided = false;  ///< the place would be UNDECIDED, unless another file is to get the name
   };
 
   /// Thread-safe. Blocks on the disk.
-  Sight look_ahead(const std::string& planned) const;
+  NamePreview preview(const std::string& planned) const;
 
   /// Returns the place of a new file at a name that was free a while ago, or `std::nullopt` if another transfer has it
   /// by now or has left something there. If somebody else has taken it, that shows when the file is begun or gets its
@@ -148,7 +148,7 @@ class Destination {
   awaitable<void> discard(std::string key, Place& place);
 
  private:
-  struct Named;
+  struct Candidate;
 
   /// What is known of the names that came of one planned name.
   struct Numbers {
@@ -156,28 +156,28 @@ class Destination {
     bool may_be_there = false;  ///< files that were there before may belong to any item with this name
   };
 
-  awaitable<Ownership> owner_of(std::string key, const Place& place);
-  awaitable<Named> look_at(std::string key, std::string name, bool takes_standing);
-  bool take(Named& named);
+  awaitable<Ownership> reserve_name(std::string key, const Place& place);
+  awaitable<Candidate> examine(std::string key, std::string name, bool takes_standing);
+  bool claim(Candidate& named);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
-  Place set_apart(Place place) const;
+  Place with_safe_part(Place place) const;
   bool may_have_other_number(const Place& place) const;
   std::int64_t next_number(const std::string& name) const;
-  awaitable<std::pair<std::int64_t, std::int64_t>> first_numbers(std::string planned, Rank rank);
-  awaitable<Place> next_place(std::string key, std::string planned, Rank rank, bool takes_standing);
+  awaitable<std::pair<std::int64_t, std::int64_t>> first_numbers(std::string planned, CopyNumber rank);
+  awaitable<Place> next_place(std::string key, std::string planned, CopyNumber rank, bool takes_standing);
 
   const std::filesystem::path root_;
   const Rules rules_;
   const std::shared_ptr<Ledger> ledger_;
-  const AskCore ask_core_;
-  loop::Pool& pool_;
-  CountingGate questions_{32};  ///< each takes a thread of the pool until the core has answered
+  const ReserveName reserve_name_;
+  loop::ThreadPool& pool_;
+  CountingGate reserve_limit_{32};  ///< each takes a thread of the pool until the core has answered
   Claims<PathText> claims_;
-  std::map<std::string, Claim, std::less<>> kept_;  ///< of `keep_names`, by the keys of the files
+  std::map<std::string, Claim, std::less<>> leftover_claims_;  ///< of `reserve_leftovers`, by the keys of the files
   EarlierFiles earlier_;
   std::map<std::string, Numbers> numbers_;  ///< by planned names that were taken, or that several files have
   PlannedNames planned_names_;
-  Ranks ranks_{planned_names_};
+  CopyNumbers ranks_{planned_names_};
 };
 
 }  // namespace qv_sdk::transfer

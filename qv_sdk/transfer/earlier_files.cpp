@@ -27,12 +27,12 @@ std::optional<std::size_t> beginning_of(const fs::path& root, const std::string&
 
 }  // namespace
 
-EarlierFiles::EarlierFiles(fs::path root, NameRules rules, loop::Pool& pool)
+EarlierFiles::EarlierFiles(fs::path root, NameRules rules, loop::ThreadPool& pool)
     : root_(std::move(root)), rules_(std::move(rules)), pool_(pool) {}
 
 void EarlierFiles::begin() {
   std::error_code unknown;
-  are_none_ = fs::is_empty(root_, unknown) && !unknown;
+  is_empty_ = fs::is_empty(root_, unknown) && !unknown;
 }
 
 awaitable<const std::vector<std::int64_t>*> EarlierFiles::numbers_of(std::string name) {
@@ -44,7 +44,8 @@ awaitable<bool> EarlierFiles::are_numbered(std::string name) {
   co_return !numbers.empty() && numbers.back() > 1;
 }
 
-awaitable<std::vector<std::string>> EarlierFiles::like(std::string name, std::int64_t size, std::size_t beginning) {
+awaitable<std::vector<std::string>> EarlierFiles::find_similar(std::string name, std::int64_t size,
+                                                               std::size_t beginning) {
   std::vector<std::string> names;
   auto& by_size = (co_await of(std::move(name)))->by_size;
   const auto found = by_size.find(size);
@@ -52,7 +53,7 @@ awaitable<std::vector<std::string>> EarlierFiles::like(std::string name, std::in
     co_return names;
   }
   SameSize& files = found->second;
-  const CountingGate::Place turn = co_await reading_.enter();
+  const CountingGate::Permit turn = co_await reading_.enter();
   if (!files.by_beginning) {
     files.by_beginning = co_await pool_.run([root = root_, all = files.names] {
       std::multimap<std::size_t, std::string> by_beginning;
@@ -69,7 +70,7 @@ awaitable<std::vector<std::string>> EarlierFiles::like(std::string name, std::in
   co_return names;
 }
 
-void EarlierFiles::take(std::string_view name, std::string_view found) {
+void EarlierFiles::mark_found(std::string_view name, std::string_view found) {
   const auto namesakes = by_name_.find(rules_.fold(name));
   if (namesakes == by_name_.end()) {
     return;  // another project has it under another name
@@ -87,7 +88,7 @@ awaitable<EarlierFiles::Namesakes*> EarlierFiles::of(std::string name) {
     co_return &known->second;
   }
   Namesakes found;
-  if (!are_none_) {
+  if (!is_empty_) {
     found = co_await pool_.run(
         [root = root_, name, numbers = co_await listed_numbers_of(name)] { return look(root, name, numbers); });
   }
@@ -96,12 +97,12 @@ awaitable<EarlierFiles::Namesakes*> EarlierFiles::of(std::string name) {
 
 /// Returns the numbers that the folder's listing shows, even if nothing can be told of their files.
 awaitable<std::vector<std::int64_t>> EarlierFiles::listed_numbers_of(std::string name) {
-  if (are_none_) {
+  if (is_empty_) {
     co_return std::vector<std::int64_t>();
   }
   const std::string_view last = text::after_last(name, "/");
   std::string folder = name.substr(0, name.size() - last.size());
-  const CountingGate::Place turn = co_await reading_.enter();
+  const CountingGate::Permit turn = co_await reading_.enter();
   auto known = folders_.find(folder);
   if (known == folders_.end()) {
     NumberedNames names = co_await pool_.run(

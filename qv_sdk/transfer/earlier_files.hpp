@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/numbered_names.hpp"
 
@@ -22,13 +22,13 @@ namespace qv_sdk::transfer {
 /// planned ones, as `Destination::fitted` returns them.
 class EarlierFiles {
  public:
-  EarlierFiles(std::filesystem::path root, NameRules rules, loop::Pool& pool);
+  EarlierFiles(std::filesystem::path root, NameRules rules, loop::ThreadPool& pool);
 
   /// Notes whether there are any at all. Must be called before the run creates a file. Blocks on the disk.
   void begin();
 
   /// Returns false if there may be some. Thread-safe.
-  bool are_none() const { return are_none_; }
+  bool is_empty() const { return is_empty_; }
 
   /// Returns the numbers under which files stand, sorted: 1 is the name itself. Valid as long as this object.
   awaitable<const std::vector<std::int64_t>*> numbers_of(std::string name);
@@ -37,10 +37,10 @@ class EarlierFiles {
   awaitable<bool> are_numbered(std::string name);
 
   /// Returns the names of those that have this size, and the same `hash_of_beginning`.
-  awaitable<std::vector<std::string>> like(std::string name, std::int64_t size, std::size_t beginning);
+  awaitable<std::vector<std::string>> find_similar(std::string name, std::int64_t size, std::size_t beginning);
 
-  /// Call it when a file of this run has turned out to be `found`, one of those from `like`. No other will.
-  void take(std::string_view name, std::string_view found);
+  /// Call it when a file of this run has turned out to be `found`, one of those from `find_similar`. No other will.
+  void mark_found(std::string_view name, std::string_view found);
 
  private:
   struct SameSize {
@@ -60,8 +60,8 @@ class EarlierFiles {
 
   const std::filesystem::path root_;
   const NameRules rules_;
-  loop::Pool& pool_;
-  bool are_none_ = false;
+  loop::ThreadPool& pool_;
+  bool is_empty_ = false;
   CountingGate reading_{1};
   std::map<std::string, NumberedNames> folders_;
   std::map<std::string, Namesakes> by_name_;

@@ -7,7 +7,7 @@
 #include <limits>
 
 #include "qv_sdk/loop/race.hpp"
-#include "qv_sdk/support/counted.hpp"
+#include "qv_sdk/support/scoped_count.hpp"
 #include "qv_sdk/transfer/pace.hpp"
 
 namespace qv_sdk::transfer {
@@ -39,7 +39,7 @@ HostRule more_polite(const HostRule& one, const HostRule& other) {
 
 }  // namespace
 
-void CountingGate::Leave::operator()(CountingGate* gate) const {
+void CountingGate::ReleasePermit::operator()(CountingGate* gate) const {
   --gate->active_;
   gate->changed_.notify_one();
 }
@@ -64,7 +64,7 @@ class CountingGate::Waiting {
 
 CountingGate::CountingGate(std::int64_t limit) : limit_(checked(limit)) {}
 
-CountingGate::~CountingGate() { ownership_.check_idle(active_ == 0 && waiting_ == 0, "a gate"); }
+CountingGate::~CountingGate() { checker_.check_idle(active_ == 0 && waiting_ == 0, "a gate"); }
 
 void CountingGate::set_limit(std::int64_t limit) {
   if (limit_.exchange(checked(limit)) != limit) {
@@ -72,20 +72,20 @@ void CountingGate::set_limit(std::int64_t limit) {
   }
 }
 
-CountingGate::Place CountingGate::try_enter() { return active_ < limit_ ? reenter() : nullptr; }
+CountingGate::Permit CountingGate::try_enter() { return active_ < limit_ ? reenter() : nullptr; }
 
-CountingGate::Place CountingGate::reenter() {
-  ownership_.check_thread("a gate");
+CountingGate::Permit CountingGate::reenter() {
+  checker_.check_thread("a gate");
   ++active_;
-  return Place(this);
+  return Permit(this);
 }
 
-awaitable<CountingGate::Place> CountingGate::enter() {
+awaitable<CountingGate::Permit> CountingGate::enter() {
   return enter_unless([] { return false; });
 }
 
-awaitable<CountingGate::Place> CountingGate::enter_unless(std::function<bool()> has_come) {
-  Place place = try_enter();
+awaitable<CountingGate::Permit> CountingGate::enter_unless(std::function<bool()> has_come) {
+  Permit place = try_enter();
   if (!place) {
     const Waiting waiting(*this);
     co_await changed_.wait([&] { return (place = try_enter()) != nullptr || has_come(); });
@@ -202,12 +202,12 @@ awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
   co_return slot;
 }
 
-TransferGates::Silence::Silence(TransferGates& gates, Slot& slot)
+TransferGates::ServerWait::ServerWait(TransferGates& gates, Slot& slot)
     : gates_(gates), slot_(slot), begin_(gates.clock_.monotonic()) {
-  gates_.silences_.push_back(*this);
+  gates_.server_waits_.push_back(*this);
 }
 
-void TransferGates::Silence::end() {
+void TransferGates::ServerWait::end() {
   unlink();
   Bucket& bucket = *slot_.bucket;
   if (!bucket.has_answered || bucket.is_silent) {
@@ -220,10 +220,10 @@ void TransferGates::Silence::end() {
   }
 }
 
-void TransferGates::lend_places() {
+void TransferGates::lend_permits() {
   const ClockSeconds now = clock_.monotonic();
   std::int64_t lent = 0;
-  for (Silence& silence : silences_) {
+  for (ServerWait& silence : server_waits_) {
     Slot& slot = silence.slot_;
     const ClockSeconds patience = slot.bucket->has_answered ? SERVER_PATIENCE : PATIENCE_WITH_STRANGERS;
     slot.bucket->is_silent |= now - silence.begin_ >= patience;
@@ -242,9 +242,9 @@ bool TransferGates::gives_way(const Bucket& bucket) const {
   if (!lent_ || (bucket.has_answered && !bucket.is_silent)) {
     return false;
   }
-  const auto is_its_own = [&](const Silence& silence) { return silence.slot_.bucket == &bucket; };
+  const auto is_its_own = [&](const ServerWait& silence) { return silence.slot_.bucket == &bucket; };
   return lent_ >= (bucket.is_silent ? MOST_LENT : MOST_TRIED) ||
-         (!bucket.is_silent && overall_.waiting() > 0 && std::ranges::any_of(silences_, is_its_own));
+         (!bucket.is_silent && overall_.waiting() > 0 && std::ranges::any_of(server_waits_, is_its_own));
 }
 
 HostLimits TransferGates::tighten(std::string_view host, std::optional<std::int64_t> connections,
@@ -343,9 +343,9 @@ TransferGates::Bucket& TransferGates::bucket_called(const std::string& name, std
   return *bucket;
 }
 
-awaitable<CountingGate::Place> TransferGates::enter(Bucket& bucket) {
+awaitable<CountingGate::Permit> TransferGates::enter(Bucket& bucket) {
   const auto is_paused = [&] { return bucket.paused_until > clock_.monotonic(); };
-  CountingGate::Place place;
+  CountingGate::Permit place;
   while (!place) {
     place = co_await bucket.gate.enter_unless(is_paused);
     if (!place) {
@@ -360,7 +360,7 @@ awaitable<CountingGate::Place> TransferGates::enter(Bucket& bucket) {
 
 /// `end` is called again after each sleep, since it may be put off meanwhile.
 awaitable<void> TransferGates::sleep_until(std::function<ClockSeconds()> end) {
-  const Counted sleeper(sleeping_);
+  const ScopedCount sleeper(sleeping_);
   while (end() > clock_.monotonic()) {
     co_await clock_.sleep(end() - clock_.monotonic());
   }

@@ -40,12 +40,12 @@ namespace qv_sdk::transfer {
 /// Belongs to the loop's thread, but `limit`, `active` and `waiting` are thread-safe.
 class CountingGate {
  public:
-  struct Leave {
+  struct ReleasePermit {
     void operator()(CountingGate* gate) const;
   };
 
   /// A place in the gate, given back when it is destroyed. Must not outlive the gate.
-  using Place = std::unique_ptr<CountingGate, Leave>;
+  using Permit = std::unique_ptr<CountingGate, ReleasePermit>;
 
   /// Throws InvalidHostPolicy for a limit below 1, as `set_limit` does.
   explicit CountingGate(std::int64_t limit);
@@ -58,15 +58,15 @@ class CountingGate {
   std::int64_t waiting() const { return waiting_; }
 
   void set_limit(std::int64_t limit);
-  awaitable<Place> enter();
+  awaitable<Permit> enter();
 
   /// Returns a place at once, even above the limit, for a caller that had one before.
-  Place reenter();
+  Permit reenter();
 
   /// These may return null: `try_enter` if there is no room, and `enter_unless` if `has_come()` before there is some.
   /// Code that changes what `has_come` returns must call `look_again`.
-  Place try_enter();
-  awaitable<Place> enter_unless(std::function<bool()> has_come);
+  Permit try_enter();
+  awaitable<Permit> enter_unless(std::function<bool()> has_come);
   void look_again() { changed_.notify(); }
 
  private:
@@ -76,7 +76,7 @@ class CountingGate {
   std::atomic<std::int64_t> active_ = 0;
   std::atomic<std::int64_t> waiting_ = 0;
   loop::Condition changed_;
-  [[no_unique_address]] loop::Ownership ownership_;
+  [[no_unique_address]] loop::LoopChecker checker_;
 };
 
 /// The state of one bucket.
@@ -132,8 +132,8 @@ class TransferGates {
     HostLimits limits;     ///< those in force when it was asked for
     Bucket* bucket{};      ///< used by the gates alone
     ClockSeconds start{};  ///< when it was given out
-    CountingGate::Place host{};
-    CountingGate::Place overall{};  ///< given back first
+    CountingGate::Permit host{};
+    CountingGate::Permit overall{};  ///< given back first
   };
 
   /// Waits for a place at the host, for the end of its pause, for its interval, and only then for an overall place. So
@@ -141,9 +141,10 @@ class TransferGates {
   awaitable<Slot> slot(std::string host);
 
   /// Exists while the owner of a slot waits for the next bytes of its server. Must not outlive the slot.
-  class Silence : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
+  class ServerWait
+      : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
    public:
-    Silence(TransferGates& gates, Slot& slot);
+    ServerWait(TransferGates& gates, Slot& slot);
 
     /// Call it when the server has answered. If the slot's overall place was lent, takes it back, even above the limit.
     void end();
@@ -165,10 +166,10 @@ class TransferGates {
   /// of slots that wait for any server of the same bucket. Otherwise, a few dead sites would stop all others. A bucket
   /// of which no server has answered yet only gets PATIENCE_WITH_STRANGERS. While MOST_LENT places are lent, no further
   /// requests to silent servers start, and with MOST_TRIED, none to new ones. Must be called several times a second.
-  void lend_places();
+  void lend_permits();
 
   /// Returns whether any request waits for its server, or for the time when it may start. Both waits end by themselves.
-  bool is_waiting_out() const { return !silences_.empty() || sleeping_ > 0; }
+  bool is_waiting_out() const { return !server_waits_.empty() || sleeping_ > 0; }
 
   /// Makes the limits of the host's bucket stricter for the rest of the run, and returns them. Never loosens one, and
   /// leaves one as it is for `std::nullopt`. Throws InvalidHostPolicy for less than one connection.
@@ -208,7 +209,7 @@ class TransferGates {
 
   /// Waits for a place at the host. A pause lowers the gate's limit to 1, and when it is over, the coroutines that wait
   /// here raise the limit again: the one that has the place may take hours to give it back.
-  awaitable<CountingGate::Place> enter(Bucket& bucket);
+  awaitable<CountingGate::Permit> enter(Bucket& bucket);
 
   bool gives_way(const Bucket& bucket) const;
 
@@ -221,8 +222,8 @@ class TransferGates {
 
   Clock& clock_;
   CountingGate overall_;
-  boost::intrusive::list<Silence, boost::intrusive::constant_time_size<false>> silences_;
-  std::optional<std::int64_t> lent_;  ///< overall places, when `lend_places` last looked; none before its first call
+  boost::intrusive::list<ServerWait, boost::intrusive::constant_time_size<false>> server_waits_;
+  std::optional<std::int64_t> lent_;  ///< overall places, when `lend_permits` last looked; none before its first call
   loop::Condition yielding_;          ///< requests wait here while their buckets give way
   std::int64_t sleeping_ = 0;
   mutable std::mutex mutex_;  ///< guards all below: other threads read it, and add buckets and rests

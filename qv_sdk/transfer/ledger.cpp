@@ -249,7 +249,7 @@ Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
       inherited_.push_back({key, std::move(form)});
     }
   }
-  for (const Debt& debt : inherited_) {
+  for (const OwedFile& debt : inherited_) {
     owed_.insert(debt.key);
   }
   save();
@@ -264,14 +264,14 @@ void Ledger::save() {
     platform::create_private_file(path_);
     fs::resize_file(path_, 0);
   } else {
-    replace_file(path_, change(OWED, inherited_, &Debt::form).append(listing_of(traces_)));
+    replace_file(path_, change(OWED, inherited_, &OwedFile::form).append(listing_of(traces_)));
   }
   fs::remove(changes_path_);
 }
 
 /// Headers that another account or machine has sealed can't be opened, and are left out.
-Ledger::Owed Ledger::read(const Debt& debt) {
-  Owed owed{.file = Wanted::from_text(debt.form)};
+Ledger::InheritedFile Ledger::read(const OwedFile& debt) {
+  InheritedFile owed{.file = Wanted::from_text(debt.form)};
   if (owed.file.item.contains(TRANSPORT)) {
     Json transport = sealer_.open(owed.file.item.move_out(TRANSPORT)).value_or(Json());
     owed.needs_login =
@@ -292,7 +292,7 @@ std::string Ledger::debt_of(Wanted file) {
   return file.to_text();
 }
 
-void Ledger::owe(const Wanted& file, const std::string& form) {
+void Ledger::add_owed(const Wanted& file, const std::string& form) {
   const std::string debt = is_true(file.item[TRANSPORT]) ? debt_of(file) : form;
   append(change(OWED, std::array{std::string_view(debt)}), [&] { owed_.insert(file.key()); });
 }
@@ -317,7 +317,7 @@ Ledger::Change Ledger::set_trace(const std::string& key, Trace trace) {
   return append(change(TRACES, std::array{written(key, trace)}), [&] { traces_.set(key, std::move(trace)); });
 }
 
-Ledger::Change Ledger::note_whole(const std::map<std::string, FileTime>& written) {
+Ledger::Change Ledger::set_whole(const std::map<std::string, FileTime>& written) {
   const JsonObject times =
       text::object_of(written, [](const auto&, FileTime time) { return Json(time.time_since_epoch().count()); });
   return append(text::write_json(JsonObject{{WITHOUT_GAPS, times}}, text::COMPACT), [&] {
@@ -342,7 +342,7 @@ void Ledger::flush(Change change) {
   flushed_ = latest;
 }
 
-void Ledger::settle(std::span<const std::string> keys) {
+void Ledger::remove_owed(std::span<const std::string> keys) {
   append(text::write_json(JsonObject{{SETTLED, text::array_of(keys)}}, text::COMPACT), [&] {
     for (const std::string& key : keys) {
       owed_.erase(key);
@@ -350,7 +350,7 @@ void Ledger::settle(std::span<const std::string> keys) {
   });
 }
 
-void Ledger::forget(std::span<const std::string> keys) {
+void Ledger::remove_traces(std::span<const std::string> keys) {
   append(forgetting(keys), [&] {
     for (const std::string& key : keys) {
       traces_.erase(key);
@@ -421,7 +421,7 @@ std::optional<Traces> traces_in(const fs::path& state_dir) {
   return std::move(contents.traces);
 }
 
-void forget_traces_in(const fs::path& state_dir, std::span<const std::string> keys) {
+void remove_traces_in(const fs::path& state_dir, std::span<const std::string> keys) {
   try {
     File changes = open_changes(state_dir / CHANGES);
     append_line(changes, forgetting(keys));

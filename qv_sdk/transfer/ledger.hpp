@@ -83,7 +83,7 @@ class Traces {
 /// # Threads and callers
 /// Each pump has one `Ledger`, which is thread-safe. Members that change it block on the disk and throw
 /// std::filesystem::filesystem_error, so the loop's thread only calls the others. The core has no `Ledger`: it reads
-/// the files with `traces_in`, and changes them with `forget_traces_in` while no pump uses them.
+/// the files with `traces_in`, and changes them with `remove_traces_in` while no pump uses them.
 ///
 /// # After a failure or a kill
 /// - A change survives the end of the process once its call has returned, and a power cut once it is flushed as well.
@@ -99,21 +99,21 @@ class Ledger {
 
   /// `take_inherited` returns the files that an earlier run owed, in the order in which they were submitted, and none
   /// at the second call. Each is a text until `read` parses it, since there may be a million.
-  struct Debt {
+  struct OwedFile {
     std::string key;
     std::string form;
   };
-  std::vector<Debt> take_inherited() { return std::exchange(inherited_, {}); }
+  std::vector<OwedFile> take_inherited() { return std::exchange(inherited_, {}); }
 
-  struct Owed {
+  struct InheritedFile {
     Wanted file;
     bool needs_login = false;  ///< its headers hold a login, which may have expired, or can't be had any more
   };
-  Owed read(const Debt& debt);
+  InheritedFile read(const OwedFile& debt);
 
   /// Records that the file is still to be fetched. `form` is its text. If it is owed already, this replaces what was
   /// recorded.
-  void owe(const Wanted& file, const std::string& form);
+  void add_owed(const Wanted& file, const std::string& form);
 
   std::optional<Trace> trace_of(std::string_view key) const;
   bool has_part(const std::string& name) const;  ///< whether a trace has a partial file of that name
@@ -125,16 +125,16 @@ class Ledger {
 
   /// Records that all bytes of these files are in their partial files, and when the last one was written. Their traces
   /// must have their sizes.
-  Change note_whole(const std::map<std::string, FileTime>& written);
+  Change set_whole(const std::map<std::string, FileTime>& written);
 
   /// Blocks until this change and all before it are on the disk. Threads that call it at the same time share one wait.
   void flush(Change change);
 
   /// Records that these files are no longer owed. Their traces stay, since a later run may continue them.
-  void settle(std::span<const std::string> keys);
+  void remove_owed(std::span<const std::string> keys);
 
   /// Removes the traces of these files.
-  void forget(std::span<const std::string> keys);
+  void remove_traces(std::span<const std::string> keys);
 
   /// Shortens what the core and the next run have to read. Call it when the pump ends. A failure is only logged.
   void close();
@@ -152,7 +152,7 @@ class Ledger {
   const std::filesystem::path path_;
   const std::filesystem::path changes_path_;
   Sealer sealer_;
-  std::vector<Debt> inherited_;
+  std::vector<OwedFile> inherited_;
 
   std::mutex flushing_;  ///< locked before the next one, and never after it
   Change flushed_ = 0;
@@ -174,6 +174,6 @@ std::optional<Traces> traces_in(const std::filesystem::path& state_dir);
 
 /// Removes the traces of these files. No pump may be using the folder. A failure is only logged, since the next pump
 /// will see by itself that nothing is left of them.
-void forget_traces_in(const std::filesystem::path& state_dir, std::span<const std::string> keys);
+void remove_traces_in(const std::filesystem::path& state_dir, std::span<const std::string> keys);
 
 }  // namespace qv_sdk::transfer

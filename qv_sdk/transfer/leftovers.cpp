@@ -33,27 +33,29 @@ fs::path real_path_of(const fs::path& root, const std::string& name) {
   }
 }
 
-bool Found::is_whole(const Trace& trace) const { return is_all_of(trace, standing) && !is_all_of(trace, partial); }
+bool FilesOnDisk::is_whole(const Trace& trace) const {
+  return is_all_of(trace, existing) && !is_all_of(trace, partial);
+}
 
-std::optional<std::int64_t> Found::begun(const Trace& trace) const {
+std::optional<std::int64_t> FilesOnDisk::begun(const Trace& trace) const {
   const bool is_there = partial && (!trace.written || is_all_of(trace, partial));
   return is_there ? std::optional(static_cast<std::int64_t>(partial->size)) : std::nullopt;
 }
 
-Found find(const fs::path& root, const std::string& name, const std::string& part) {
-  Found found{.target = real_path_of(root, name), .part = real_path_of(root, part)};
-  found.standing = platform::status_of(found.target);
+FilesOnDisk find(const fs::path& root, const std::string& name, const std::string& part) {
+  FilesOnDisk found{.target = real_path_of(root, name), .part = real_path_of(root, part)};
+  found.existing = platform::status_of(found.target);
   found.partial = platform::status_of(found.part);
   return found;
 }
 
-Found find_mended(const fs::path& root, const Trace& trace) {
-  Found found = find(root, trace.name, trace.part);
+FilesOnDisk find_mended(const fs::path& root, const Trace& trace) {
+  FilesOnDisk found = find(root, trace.name, trace.part);
   const bool is_placeholder =
-      trace.holds_name && found.has_file() && found.standing->size == 0 && (found.partial || trace.size != 0);
+      trace.holds_name && found.has_file() && found.existing->size == 0 && (found.partial || trace.size != 0);
   if (is_placeholder) {
     platform::remove_at(found.target);
-    found.standing.reset();
+    found.existing.reset();
   } else if (found.partial && found.has_file() && fs::equivalent(found.part, found.target)) {
     platform::remove_at(found.part);
     found.partial.reset();
@@ -62,7 +64,7 @@ Found find_mended(const fs::path& root, const Trace& trace) {
 }
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
-  const Found found = find_mended(root, trace);
+  const FilesOnDisk found = find_mended(root, trace);
   if (found.is_whole(trace)) {
     return trace.replaces ? std::nullopt : std::optional(trace.name);
   }

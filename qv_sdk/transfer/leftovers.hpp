@@ -17,13 +17,13 @@ namespace qv_sdk::transfer {
 std::filesystem::path real_path_of(const std::filesystem::path& root, const std::string& name);
 
 /// What has the name of a file, and what has that of its partial file.
-struct Found {
+struct FilesOnDisk {
   std::filesystem::path target;
   std::filesystem::path part;
-  std::optional<platform::File::Status> standing{};
+  std::optional<platform::File::Status> existing{};
   std::optional<platform::File::Status> partial{};
 
-  bool has_file() const { return standing && standing->is_regular; }
+  bool has_file() const { return existing && existing->is_regular; }
 
   /// Returns whether `target` is the file of this trace, with all its bytes.
   bool is_whole(const Trace& trace) const;
@@ -33,11 +33,11 @@ struct Found {
   std::optional<std::int64_t> begun(const Trace& trace) const;
 };
 
-Found find(const std::filesystem::path& root, const std::string& name, const std::string& part);
+FilesOnDisk find(const std::filesystem::path& root, const std::string& name, const std::string& part);
 
 /// Like `find`, but first completes or undoes the naming of a file that a kill has interrupted. Some disks need two
 /// steps for that, and a kill in between leaves the file under both names, or an empty one under the new name.
-Found find_mended(const std::filesystem::path& root, const Trace& trace);
+FilesOnDisk find_mended(const std::filesystem::path& root, const Trace& trace);
 
 /// Returns the name of what is left of a file that the core doesn't have: its partial file, or all of it. Returns
 /// `std::nullopt` if neither exists. Mends what `find_mended` does.

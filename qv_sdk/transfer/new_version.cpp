@@ -4,15 +4,15 @@
 #include <vector>
 
 #include "qv_sdk/platform/file.hpp"
-#include "qv_sdk/support/counted.hpp"
+#include "qv_sdk/support/scoped_count.hpp"
 #include "qv_sdk/transfer/contents.hpp"
 
 namespace qv_sdk::transfer {
 
 namespace fs = std::filesystem;
 
-NewVersion::NewVersion(const Means& means, const std::string& key, Place& place, std::int64_t kept)
-    : means_(means),
+NewVersion::NewVersion(const Services& means, const std::string& key, Place& place, std::int64_t kept)
+    : services_(means),
       key_(key),
       place_(place),
       kept_(kept),
@@ -25,12 +25,12 @@ void NewVersion::add(std::string bytes) {
 }
 
 awaitable<bool> NewVersion::write() {
-  const Counted writing(means_.waits);
+  const ScopedCount writing(services_.waits);
   try {
-    co_await means_.pool.run([part = part_, bytes = std::exchange(unwritten_, {})] { part->write(bytes); });
+    co_await services_.pool.run([part = part_, bytes = std::exchange(unwritten_, {})] { part->write(bytes); });
   } catch (const fs::filesystem_error& error) {
     const bool is_addition = kept_ > 0 && part_->begun() == kept_;
-    const bool is_limit = platform::is_want_of_room(error.code()) || error.code() == std::errc::file_too_large;
+    const bool is_limit = platform::is_disk_full(error.code()) || error.code() == std::errc::file_too_large;
     if (!is_addition || is_limit) {
       throw;
     }
@@ -40,19 +40,19 @@ awaitable<bool> NewVersion::write() {
   co_return true;
 }
 
-awaitable<void> NewVersion::take_back() {
-  co_await means_.pool.run([part = part_, size = kept_] { part->cut_to(size); });
+awaitable<void> NewVersion::drop_received() {
+  co_await services_.pool.run([part = part_, size = kept_] { part->cut_to(size); });
   place_.begun = part_->begun();
 }
 
 /// Writes the last bytes, so that others can read the whole file.
 awaitable<void> NewVersion::finish() {
-  co_await means_.pool.run([part = part_, bytes = std::exchange(unwritten_, {})] { part->finish(bytes); });
+  co_await services_.pool.run([part = part_, bytes = std::exchange(unwritten_, {})] { part->finish(bytes); });
   place_.begun = part_->begun();
 }
 
 awaitable<void> NewVersion::compare(bool is_whole) {
-  const Counted comparing(means_.waits);
+  const ScopedCount comparing(services_.waits);
   if (place_.trace.replaces) {
     co_return co_await compare_with_older(is_whole);
   }
@@ -61,20 +61,20 @@ awaitable<void> NewVersion::compare(bool is_whole) {
     co_return;
   }
   const auto beginning = place_.begun
-                             ? co_await means_.pool.run([part = place_.part] { return hash_of_beginning_of(part); })
+                             ? co_await services_.pool.run([part = place_.part] { return hash_of_beginning_of(part); })
                              : std::optional(hash_of_beginning(unwritten_));
   if (!beginning) {
     co_return;
   }
-  std::vector<std::string> names = co_await means_.destination.files_like(place_, *total, *beginning);
+  std::vector<std::string> names = co_await services_.destination.find_similar(place_, *total, *beginning);
   if (names.empty()) {
     co_return;
   }
   if (is_whole) {
     co_await finish();
   }
-  if (auto found = co_await means_.destination.find_again(key_, place_, std::move(names), is_whole)) {
-    co_await means_.destination.discard(key_, place_);
+  if (auto found = co_await services_.destination.find_same_file(key_, place_, std::move(names), is_whole)) {
+    co_await services_.destination.discard(key_, place_);
     place_ = *std::move(found);
   }
 }
@@ -85,35 +85,35 @@ awaitable<void> NewVersion::compare_with_older(bool is_whole) {
   if (is_whole) {
     co_await finish();  // the plug-in reads it before it replaces the older one
   }
-  if (!place_.standing) {
+  if (!place_.existing) {
     co_return;  // somebody has removed it since an earlier run began to refresh it
   }
-  Standing& older = *place_.standing;
+  ExistingFile& older = *place_.existing;
   const bool is_as_long = (is_whole ? size_ : place_.trace.size) == older.size();
   if (is_as_long ? !is_whole : !older.is_changed) {
     co_return;
   }
   const bool agrees =
-      co_await means_.pool.run([part = place_.part, target = place_.target] { return agree(part, target); });
+      co_await services_.pool.run([part = place_.part, target = place_.target] { return agree(part, target); });
   if (is_as_long && agrees) {
     Version version = place_.trace.version();
     if (older.version) {
       version.follow(*older.version);
     }
     older.version = std::move(version);
-    place_.arrival = Arrival::RECOGNISED;
+    place_.presence = Presence::RECOGNISED;
   } else if (!is_as_long && (!agrees || (is_whole && older.size() > size_))) {
-    place_.arrival = Arrival::LEFT_ALONE;
+    place_.presence = Presence::LEFT_ALONE;
   }
 }
 
 awaitable<bool> NewVersion::put_in_place() {
-  const Counted landing(means_.waits);
-  while (!co_await means_.landings.land(part_, std::exchange(unwritten_, {}), place_.trace.name, place_.target)) {
+  const ScopedCount landing(services_.waits);
+  while (!co_await services_.landings.finish(part_, std::exchange(unwritten_, {}), place_.trace.name, place_.target)) {
     if (place_.trace.replaces) {
       co_return false;
     }
-    co_await means_.destination.rename(key_, place_);
+    co_await services_.destination.rename(key_, place_);
   }
   place_.begun.reset();
   co_return true;

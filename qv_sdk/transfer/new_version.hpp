@@ -4,9 +4,9 @@
 #include <memory>
 #include <string>
 
-#include "qv_sdk/loop/pool.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
 #include "qv_sdk/transfer/destination.hpp"
-#include "qv_sdk/transfer/landings.hpp"
+#include "qv_sdk/transfer/file_finisher.hpp"
 #include "qv_sdk/transfer/part_file.hpp"
 
 namespace qv_sdk::transfer {
@@ -20,15 +20,15 @@ namespace qv_sdk::transfer {
 /// Belongs to the loop's thread. Throws what `PartFile` throws.
 class NewVersion {
  public:
-  struct Means {
+  struct Services {
     Destination& destination;
-    Landings& landings;
-    loop::Pool& pool;
+    FileFinisher& landings;
+    loop::ThreadPool& pool;
     std::int64_t& waits;  ///< raised by one while the disk works
   };
 
   /// Goes on after the first `kept` bytes of the partial file. `key` and `place` must outlive this object.
-  NewVersion(const Means& means, const std::string& key, Place& place, std::int64_t kept);
+  NewVersion(const Services& means, const std::string& key, Place& place, std::int64_t kept);
 
   /// Returns how much of the file is here.
   std::int64_t size() const { return size_; }
@@ -40,10 +40,10 @@ class NewVersion {
   awaitable<bool> write();
 
   /// Drops all that has come since the beginning.
-  awaitable<void> take_back();
+  awaitable<void> drop_received();
 
   /// Returns whether there is anything to compare the file with.
-  bool is_comparable() const { return place_.trace.replaces || means_.destination.may_be_there(place_); }
+  bool is_comparable() const { return place_.trace.replaces || services_.destination.may_exist(place_); }
 
   /// Looks whether the bytes show that the file is there already, or that the person has changed the one that this was
   /// to replace. Then `Place::arrival` says so, and the place is that of the file which stands there. Before the
@@ -58,7 +58,7 @@ class NewVersion {
   awaitable<void> finish();
   awaitable<void> compare_with_older(bool is_whole);
 
-  const Means means_;
+  const Services services_;
   const std::string& key_;
   Place& place_;
   const std::int64_t kept_;

@@ -42,21 +42,22 @@ File create_file(const fs::path& file, const fs::path& root) {
 
 }  // namespace
 
-PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, Root root, const Place& place, std::int64_t kept)
+PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, DestinationRoot root, const Place& place,
+                   std::int64_t kept)
     : ledger_(std::move(ledger)),
       key_(std::move(key)),
       root_(std::move(root)),
       trace_(place.trace),
       part_(place.part),
-      standing_(place.standing ? std::optional(place.standing->file) : std::nullopt),
+      standing_(place.existing ? std::optional(place.existing->file) : std::nullopt),
       is_begun_(kept > 0),
       size_(kept) {
   trace_.written.reset();
 }
 
-void PartFile::announce() {
-  if (!is_begun_ && !announced_) {
-    announced_ = ledger_->set_trace(key_, trace_);
+void PartFile::record_begin() {
+  if (!is_begun_ && !recorded_) {
+    recorded_ = ledger_->set_trace(key_, trace_);
   }
 }
 
@@ -69,8 +70,8 @@ void PartFile::open() {
     file_.emplace(Folder::of(part).open(part.filename(), File::Use::CONTINUE));
     record();
   } else {
-    announce();
-    ledger_->flush(*announced_);
+    record_begin();
+    ledger_->flush(*recorded_);
     create();
   }
 }
@@ -79,7 +80,7 @@ void PartFile::create() {
   try {
     file_.emplace(create_file(part_, root_.path));
   } catch (const fs::filesystem_error& error) {
-    ledger_->forget({{key_}});  // whatever has the name now isn't ours
+    ledger_->remove_traces({{key_}});  // whatever has the name now isn't ours
     if (error.code() == std::errc::file_exists) {
       throw NameTaken(trace_.part);
     }
@@ -154,7 +155,7 @@ void PartFile::record_together(std::span<PartFile* const> files) {
     return;
   }
   Ledger& ledger = *files.front()->ledger_;
-  ledger.flush(ledger.note_whole(written));
+  ledger.flush(ledger.set_whole(written));
   for (PartFile* const file : files) {
     if (written.contains(file->key_)) {
       file->trace_.written = file->written_;

@@ -21,7 +21,7 @@ class NameTaken : public work::TransientError {
 
 /// The destination folder. It is never created, nor written to without its disk: if that was unplugged, the files would
 /// otherwise go to another one.
-struct Root {
+struct DestinationRoot {
   PathText path;
   PathText mount{};  ///< as in `Destination::Rules`
 };
@@ -33,11 +33,12 @@ class PartFile {
  public:
   /// Doesn't touch the disk: the first write opens the file. `kept` is the size at which to continue an earlier partial
   /// file, or 0 if there is none.
-  PartFile(std::shared_ptr<Ledger> ledger, std::string key, Root root, const Place& place, std::int64_t kept);
+  PartFile(std::shared_ptr<Ledger> ledger, std::string key, DestinationRoot root, const Place& place,
+           std::int64_t kept);
 
   /// Records a new file in the ledger, once all of its bytes are here. The first write waits until the record is on the
   /// disk. That is one wait for all the files that were announced by then.
-  void announce();
+  void record_begin();
 
   void write(std::string_view bytes);
 
@@ -74,13 +75,13 @@ class PartFile {
 
   std::shared_ptr<Ledger> ledger_;
   std::string key_;
-  Root root_;
+  DestinationRoot root_;
   Trace trace_;
   PathText part_;
   std::optional<platform::File::Status> standing_;  ///< the older file that this one may replace
   bool is_begun_;
   std::int64_t size_;
-  std::optional<Ledger::Change> announced_{};
+  std::optional<Ledger::Change> recorded_{};
   std::optional<platform::File> file_;
   bool is_finished_ = false;
   std::optional<FileTime> written_{};  ///< the time of the finished file

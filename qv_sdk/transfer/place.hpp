@@ -24,8 +24,8 @@ using PathText = std::filesystem::path::string_type;
 using Claim = Claims<PathText>::Claim;
 
 /// Whether a file is there already.
-enum class Arrival {
-  AWAITED,
+enum class Presence {
+  TO_FETCH,
   LANDED,      ///< an earlier run has fetched it, but ended before the core heard of it
   RECOGNISED,  ///< the file that stands there is taken for it
   LEFT_ALONE,  ///< the person has changed the file that stands there, so that stays
@@ -33,7 +33,7 @@ enum class Arrival {
 };
 
 /// A file that has the name which an item is to get.
-struct Standing {
+struct ExistingFile {
   platform::File::Status file;
   bool was_fetched = false;          ///< by some item, so it isn't the person's own
   bool is_changed = false;           ///< by the person, since a download has left it
@@ -48,9 +48,9 @@ struct Place {
   Trace trace;    ///< the same place, as names in the destination folder
   PathText part;  ///< the real paths, for writing
   PathText target;
-  std::optional<std::int64_t> begun{};  ///< the size of our own partial file, if there is one
-  std::optional<Standing> standing{};   ///< this file, or one that it may replace
-  Arrival arrival = Arrival::AWAITED;
+  std::optional<std::int64_t> begun{};     ///< the size of our own partial file, if there is one
+  std::optional<ExistingFile> existing{};  ///< this file, or one that it may replace
+  Presence presence = Presence::TO_FETCH;
   bool is_on_record = false;  ///< the project has the file, at exactly that name
   Claim claim{};
 

@@ -11,7 +11,7 @@ constexpr std::hash<std::string_view> HASH;
 
 }  // namespace
 
-std::int64_t PlannedNames::count(const std::string& name) {
+std::int64_t PlannedNames::take_number(const std::string& name) {
   const std::lock_guard lock(mutex_);
   latest_ = system_monotonic();
   return ++files_[HASH(name)].submitted;
@@ -47,7 +47,7 @@ void PlannedNames::close(bool are_some_missing) {
 
 bool PlannedNames::are_all_known() const {
   const std::lock_guard lock(mutex_);
-  return is_closed_ || system_monotonic() - latest_ >= SILENCE;
+  return is_closed_ || system_monotonic() - latest_ >= SITE_TIMEOUT;
 }
 
 bool PlannedNames::are_some_missing() const {

@@ -21,14 +21,14 @@ class PlannedNames {
  public:
   /// If no name comes for so long, a plug-in waits for new files on its site, and those that it has named so far
   /// needn't wait for these.
-  static constexpr ClockSeconds SILENCE{300};
+  static constexpr ClockSeconds SITE_TIMEOUT{300};
 
   /// Returns the number of files that were submitted under the name, with this one. Must be called once for each file,
   /// also for one that isn't to be fetched: the others keep their numbers in every run.
-  std::int64_t count(const std::string& name);
+  std::int64_t take_number(const std::string& name);
 
   /// Notes that the file `key` is to be fetched, and to get the name. It may have had another one. `number` is what
-  /// `count` has returned for it, or 0 if it wasn't submitted under this name.
+  /// `take_number` has returned for it, or 0 if it wasn't submitted under this name.
   void add(std::string_view key, const std::string& name, std::int64_t number = 0);
 
   /// Returns the highest number of the files that were added under the name.

@@ -11,9 +11,9 @@
 #include "qv_sdk/loop/event_loop.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/requests.hpp"
-#include "qv_sdk/support/counted.hpp"
 #include "qv_sdk/support/logger.hpp"
-#include "qv_sdk/transfer/crew.hpp"
+#include "qv_sdk/support/scoped_count.hpp"
+#include "qv_sdk/transfer/file_queue.hpp"
 
 namespace qv_sdk::transfer {
 namespace {
@@ -55,7 +55,7 @@ std::vector<HostRule> rules_from(const JsonArray& hosts) {
   return rules;
 }
 
-HostPolicy policy_for(RunContext& context, const Pump::Order& order) {
+HostPolicy policy_for(RunContext& context, const Pump::Options& order) {
   const auto host_default = to_integer(settings_of(context, messages::CORE, {"host_connections"})["host_connections"]);
   const std::int64_t overall = order.connections.value_or(to_integer(order.numbers["overall"]).value_or(0));
   return {.overall = overall == 0 ? Pump::USUAL_CONNECTIONS : overall,
@@ -77,7 +77,7 @@ thread_local std::int64_t headers_in_hand = 0;
 Hooks marked(Hooks hooks) {
   if (hooks.on_headers) {
     hooks.on_headers = [ask = std::move(hooks.on_headers)](const HeadersView& view) {
-      const Counted here(headers_in_hand);
+      const ScopedCount here(headers_in_hand);
       return ask(view);
     };
   }
@@ -96,38 +96,38 @@ std::string host_or_none(const std::string& url) {
 }  // namespace
 
 /// All that the pump's thread works with. Owned by that thread, too, which outlives the pump if a disk hangs.
-struct Pump::Machinery {
-  Machinery(Order order, Folders its_folders)
+struct Pump::Impl {
+  Impl(Options order, PumpFolders its_folders)
       : context(order.context),
-        turn(context->take_pumps_turn()),
+        claim(context->claim_pump()),
         folders(std::move(its_folders)),
         ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
         not_to_fetch(std::make_shared<const CoreItems::Keys>(CoreItems(context).not_to_fetch())),
         thrown_away(CoreItems(context).thrown_away()),
         gates(policy_for(*context, order)),
-        lends_places(!order.connections),
+        lends_permits(!order.connections),
         client(loop.executor()),
         destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
-                    ledger, std::bind_front(&CoreItems::owner_of, CoreItems(context)), loop.pool()),
-        room(order.destination_root, loop.pool()),
-        transfer({client, gates, destination, room, loop.pool()}, settings_for(*context, order.numbers),
-                 std::make_shared<const Hooks>(marked(std::move(order.hooks)))),
-        crew({context, folders, ledger, not_to_fetch, thrown_away, inheritance, gates, destination, transfer, loop}) {
+                    ledger, std::bind_front(&CoreItems::reserve_name, CoreItems(context)), loop.pool()),
+        disk_space(order.destination_root, loop.pool()),
+        transfers({client, gates, destination, disk_space, loop.pool()}, settings_for(*context, order.numbers),
+                  std::make_shared<const Hooks>(marked(std::move(order.hooks)))),
+        queue({context, folders, ledger, not_to_fetch, thrown_away, inheritance, gates, destination, transfers, loop}) {
     gates.declare(rules_from(order.hosts));
-    destination.keep_names([this](const std::string& key) { return not_to_fetch->contains(key); });
-    go_on_from(ledger->take_inherited());
+    destination.reserve_leftovers([this](const std::string& key) { return not_to_fetch->contains(key); });
+    resume(ledger->take_inherited());
   }
 
-  void go_on_from(std::vector<Ledger::Debt> debts) {
+  void resume(std::vector<Ledger::OwedFile> debts) {
     const auto left = std::ranges::count_if(debts, [&](const auto& debt) { return !not_to_fetch->contains(debt.key); });
     if (left > 0) {
       context->log("transfer.resumed", {{"count", left}}, CATEGORY);
     }
-    for (Ledger::Debt& debt : debts) {
+    for (Ledger::OwedFile& debt : debts) {
       context->raise_if_stopping();
       const auto [file, needs_login] = ledger->read(debt);
       context->emit(file.item);
-      if (needs_login && !is_settled(debt.key)) {
+      if (needs_login && !has_nothing_to_do(debt.key)) {
         held_back.push_back(std::move(debt));
       } else {
         inheritance.add(file);
@@ -138,11 +138,11 @@ struct Pump::Machinery {
 
   /// Queues the files that were held back, unless the plug-in has submitted them again. Does nothing after a stop.
   void add_held_back() {
-    for (const Ledger::Debt& debt : std::exchange(held_back, {})) {
+    for (const Ledger::OwedFile& debt : std::exchange(held_back, {})) {
       if (must_stop()) {
         return;
       }
-      if (is_first(debt.key)) {
+      if (register_key(debt.key)) {
         const Wanted file = ledger->read(debt).file;
         add(file, file.to_text(), true);
       }
@@ -150,27 +150,27 @@ struct Pump::Machinery {
   }
 
   /// Returns whether the core says not to fetch the file, and there is nothing to refresh or to remove of it.
-  bool is_settled(const std::string& key) const {
+  bool has_nothing_to_do(const std::string& key) const {
     return not_to_fetch->contains(key) && destination.rules().on_existing != OnExisting::REFRESH &&
            !ledger->trace_of(key);
   }
 
   /// Returns whether the key hasn't come before.
-  bool is_first(const std::string& key) {
+  bool register_key(const std::string& key) {
     const std::lock_guard lock(mutex);
     return seen.insert(key).second;
   }
 
   /// Returns whether to queue the file. False if its key has come before, if there is nothing to do for it, or if it is
   /// an inherited one that is queued already. Numbers a file whose key is new.
-  bool is_new(Wanted& file) {
+  bool register_file(Wanted& file) {
     const std::string key = file.key();
-    if (!is_first(key)) {
+    if (!register_key(key)) {
       return false;
     }
-    left_out += thrown_away.contains(key) ? 1 : 0;
-    file.number = destination.planned_names().count(destination.folded(file.relative_path()));
-    return !is_settled(key) && !inheritance.covers(file);
+    discarded += thrown_away.contains(key) ? 1 : 0;
+    file.number = destination.planned_names().take_number(destination.folded(file.relative_path()));
+    return !has_nothing_to_do(key) && !inheritance.update(file);
   }
 
   bool must_stop() const { return is_left || context->stopping(); }
@@ -181,14 +181,14 @@ struct Pump::Machinery {
     } catch (const std::exception&) {
       failure = std::current_exception();
     }
-    turn.reset();
+    claim.reset();
     has_ended = true;
   }
 
   awaitable<void> work() {
-    const bool is_done = co_await loop::with_limit(finish(), keep_watch());
+    const bool is_done = co_await loop::with_limit(finish(), watch());
     if (!is_done) {
-      co_await crew.stop();
+      co_await queue.stop();
     }
     co_await loop.pool().run([ledger = ledger] { ledger->close(); });
   }
@@ -197,20 +197,20 @@ struct Pump::Machinery {
   /// of others are still owed.
   awaitable<void> finish() {
     co_await closing.wait([this] { return end && !must_stop(); });
-    co_await crew.finish(end == End::FAILED);
+    co_await queue.finish(end == End::FAILED);
   }
 
   /// Returns when the pump must stop. Until then, lends the places of silent servers, keeps the core from taking the
   /// run for one that hangs, and lets no file wait for names that may not come.
-  awaitable<void> keep_watch() {
+  awaitable<void> watch() {
     while (!must_stop()) {
-      if (lends_places) {
-        gates.lend_places();
+      if (lends_permits) {
+        gates.lend_permits();
       }
-      if (transfer.is_at_work()) {
+      if (transfers.is_at_work()) {
         context->keep_alive();
       }
-      crew.start_decided();
+      queue.start_decided();
       co_await loop::sleep(GLANCE);
     }
   }
@@ -219,39 +219,39 @@ struct Pump::Machinery {
   /// file a turn in the pool.
   void add(const Wanted& file, std::string form, bool is_inherited = false) {
     destination.planned_names().add(file.key(), destination.folded(file.relative_path()), file.number);
-    Crew::Newcomer newcomer{.form = std::move(form), .is_inherited = is_inherited};
+    FileQueue::QueuedFile newcomer{.form = std::move(form), .is_inherited = is_inherited};
     if (file.number == 1 && !destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
-      Destination::Sight name = destination.look_ahead(file.relative_path());
+      Destination::NamePreview name = destination.preview(file.relative_path());
       newcomer.free_target = std::move(name.free_target);
-      if (name.is_undecided && !transfer.asks_for_names()) {
+      if (name.is_undecided && !transfers.asks_for_names()) {
         newcomer.decided_name = file.relative_path();
       }
     }
     asio::post(loop.executor(), [this, host = host_or_none(file.url()), newcomer = std::move(newcomer)]() mutable {
-      crew.add(host, std::move(newcomer));
+      queue.add(host, std::move(newcomer));
     });
   }
 
   loop::EventLoop loop;  // destroyed last: the others wait on it
   const std::shared_ptr<RunContext> context;
-  std::shared_ptr<const void> turn;  ///< until the pump's thread ends
-  const Folders folders;
+  std::shared_ptr<const void> claim;  ///< until the pump's thread ends
+  const PumpFolders folders;
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const CoreItems::Keys> not_to_fetch;
   const CoreItems::Keys thrown_away;
-  Inheritance inheritance;
+  InheritedFiles inheritance;
 
   /// Inherited files that take a login. It may have expired, and many sites then send a page in place of each file. So
   /// these wait until the plug-in submits them again, or has nothing more to submit. Used by its main thread alone.
-  std::vector<Ledger::Debt> held_back;
+  std::vector<Ledger::OwedFile> held_back;
 
   TransferGates gates;
-  const bool lends_places;  ///< false if the plug-in itself has set `connections`
+  const bool lends_permits;  ///< false if the plug-in itself has set `connections`
   http::Client client;
   Destination destination;
-  Room room;
-  TransferLoop transfer;
-  Crew crew;
+  DiskSpace disk_space;
+  TransferLoop transfers;
+  FileQueue queue;
   loop::Condition closing;
   std::optional<End> end;
   std::atomic<bool> is_left = false;  ///< closed without waiting for the files
@@ -259,19 +259,19 @@ struct Pump::Machinery {
   std::atomic<bool> has_ended = false;
 
   std::mutex mutex;
-  std::unordered_set<std::string> seen;    ///< keys that were submitted in this run
-  std::atomic<std::int64_t> left_out = 0;  ///< of these, files that the person has thrown away
+  std::unordered_set<std::string> seen;     ///< keys that were submitted in this run
+  std::atomic<std::int64_t> discarded = 0;  ///< of these, files that the person has thrown away
 };
 
-Pump::Pump(Order order)
-    : machinery_(open(std::move(order))), thread_("qv-transfer", [machinery = machinery_] { machinery->run(); }) {
-  machinery_->context->pump_takes_files(true);
-  machinery_->context->watch_waiting([machinery = machinery_] { return waits_from(machinery->gates.snapshot()); });
+Pump::Pump(Options order)
+    : impl_(open(std::move(order))), thread_("qv-transfer", [machinery = impl_] { machinery->run(); }) {
+  impl_->context->pump_takes_files(true);
+  impl_->context->watch_waiting([machinery = impl_] { return waits_from(machinery->gates.snapshot()); });
 }
 
-std::shared_ptr<Pump::Machinery> Pump::open(Order order) {
-  const Folders folders(order.context, order.destination_root, order.state_dir);
-  return folders.write([&] { return std::make_shared<Machinery>(std::move(order), folders); });
+std::shared_ptr<Pump::Impl> Pump::open(Options order) {
+  const PumpFolders folders(order.context, order.destination_root, order.state_dir);
+  return folders.write([&] { return std::make_shared<Impl>(std::move(order), folders); });
 }
 
 Pump::~Pump() {
@@ -283,16 +283,16 @@ Pump::~Pump() {
 }
 
 void Pump::submit(Wanted file) {
-  RunContext& context = *machinery_->context;
+  RunContext& context = *impl_->context;
   context.raise_if_stopping();
-  if (machinery_->has_ended) {
+  if (impl_->has_ended) {
     throw std::logic_error("this pump is closed, and takes no more files");
   }
   context.emit(file.item);
-  if (machinery_->is_new(file)) {
+  if (impl_->register_file(file)) {
     std::string form = file.to_text();
-    machinery_->folders.write([&] { machinery_->ledger->owe(file, form); });
-    machinery_->add(file, std::move(form));
+    impl_->folders.write([&] { impl_->ledger->add_owed(file, form); });
+    impl_->add(file, std::move(form));
   }
 }
 
@@ -300,14 +300,14 @@ void Pump::close(End end) {
   if (std::exchange(is_closed_, true)) {
     return;
   }
-  Machinery& machinery = *machinery_;
+  Impl& machinery = *impl_;
   if (machinery.context->is_in_a_fork()) {
     return;  // only the plug-in's own process has the thread
   }
   machinery.is_left = end == End::STOPPED;
   machinery.context->pump_takes_files(false);
   machinery.add_held_back();
-  asio::post(machinery.loop.executor(), [machinery = machinery_, end] {
+  asio::post(machinery.loop.executor(), [machinery = impl_, end] {
     machinery->end = end;
     machinery->closing.notify();
   });
@@ -321,9 +321,9 @@ void Pump::close(End end) {
   if (machinery.failure) {
     std::rethrow_exception(machinery.failure);
   }
-  for (const auto& [key, count] : {std::pair("transfer.recognised", machinery.crew.recognised()),
-                                   {"transfer.left_alone", machinery.crew.left_alone()},
-                                   {"transfer.left_out", machinery.left_out.load()}}) {
+  for (const auto& [key, count] : {std::pair("transfer.recognised", machinery.queue.recognised()),
+                                   {"transfer.left_alone", machinery.queue.left_alone()},
+                                   {"transfer.left_out", machinery.discarded.load()}}) {
     if (count > 0) {
       machinery.context->log(key, {{"count", count}}, CATEGORY);
     }
@@ -331,19 +331,19 @@ void Pump::close(End end) {
 }
 
 TransferGates& Pump::gates() {
-  machinery_->context->refuse_in_a_fork();
-  return machinery_->gates;
+  impl_->context->refuse_in_a_fork();
+  return impl_->gates;
 }
 
 /// Runs `work` on the loop's thread, to which the gates belong, and blocks until it has ended.
 template <class Result>
 Result Pump::ask_loop(awaitable<Result> work) {
-  RunContext& context = *machinery_->context;
+  RunContext& context = *impl_->context;
   context.refuse_in_a_fork();
-  std::future<Result> result = asio::co_spawn(machinery_->loop.executor(), std::move(work), asio::use_future);
+  std::future<Result> result = asio::co_spawn(impl_->loop.executor(), std::move(work), asio::use_future);
   const auto refuse_if_over = [&] {
     context.raise_if_stopping();
-    if (machinery_->has_ended) {
+    if (impl_->has_ended) {
       throw std::logic_error("this pump is closed, and lets nobody wait");
     }
   };
@@ -365,7 +365,7 @@ std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
         "on_headers can't wait for a place: the answer that it decides on holds one. Use the network before you submit "
         "the file, or in on_body");
   }
-  const auto take = [](std::shared_ptr<Machinery> machinery,
+  const auto take = [](std::shared_ptr<Impl> machinery,
                        std::string name) -> awaitable<std::shared_ptr<const TransferGates::Slot>> {
     auto* const slot = new TransferGates::Slot(co_await machinery->gates.slot(std::move(name)));
     co_return std::shared_ptr<const TransferGates::Slot>(slot, [machinery](const TransferGates::Slot* held) {
@@ -374,22 +374,22 @@ std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
       }
     });
   };
-  return ask_loop(take(machinery_, std::move(host)));
+  return ask_loop(take(impl_, std::move(host)));
 }
 
 HostLimits Pump::tighten(std::string host, std::optional<std::int64_t> connections,
                          std::optional<double> min_interval) {
-  const auto work = [](std::shared_ptr<Machinery> machinery, auto... arguments) -> awaitable<HostLimits> {
+  const auto work = [](std::shared_ptr<Impl> machinery, auto... arguments) -> awaitable<HostLimits> {
     co_return machinery->gates.tighten(arguments...);
   };
-  return ask_loop(work(machinery_, std::move(host), connections, min_interval));
+  return ask_loop(work(impl_, std::move(host), connections, min_interval));
 }
 
 double Pump::back_off(std::string host, double seconds) {
-  const auto work = [](std::shared_ptr<Machinery> machinery, auto... arguments) -> awaitable<double> {
+  const auto work = [](std::shared_ptr<Impl> machinery, auto... arguments) -> awaitable<double> {
     co_return machinery->gates.back_off(arguments...);
   };
-  return ask_loop(work(machinery_, std::move(host), seconds));
+  return ask_loop(work(impl_, std::move(host), seconds));
 }
 
 }  // namespace qv_sdk::transfer

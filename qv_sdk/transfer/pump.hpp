@@ -6,7 +6,7 @@
 #include <string>
 
 #include "qv_sdk/context.hpp"
-#include "qv_sdk/support/daemon.hpp"
+#include "qv_sdk/support/detached_thread.hpp"
 #include "qv_sdk/transfer/destination.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/hooks.hpp"
@@ -48,7 +48,7 @@ class Pump {
   static constexpr std::int64_t USUAL_CONNECTIONS = 4;
   static constexpr RealSeconds STOP_PATIENCE{1.0};
 
-  struct Order {
+  struct Options {
     std::shared_ptr<RunContext> context;
     std::filesystem::path state_dir;
     std::filesystem::path destination_root;
@@ -63,7 +63,7 @@ class Pump {
   /// Asks the core which files not to fetch, and queues those that are still owed if this run resumes another. Blocks
   /// for that. Throws RpcError, Stopped as `submit` does, and std::logic_error while the run has another pump: both
   /// would write to the same partial files.
-  explicit Pump(Order order);
+  explicit Pump(Options order);
   Pump(const Pump&) = delete;
   Pump& operator=(const Pump&) = delete;
   ~Pump();
@@ -99,15 +99,15 @@ class Pump {
   double back_off(std::string host, double seconds);
 
  private:
-  struct Machinery;
+  struct Impl;
 
-  static std::shared_ptr<Machinery> open(Order order);
+  static std::shared_ptr<Impl> open(Options order);
 
   template <class Result>
   Result ask_loop(awaitable<Result> work);
 
-  std::shared_ptr<Machinery> machinery_;
-  Daemon thread_;
+  std::shared_ptr<Impl> impl_;
+  DetachedThread thread_;
   bool is_closed_ = false;
 };
 

@@ -4,8 +4,8 @@
 
 #include "qv_sdk/manners.hpp"
 #include "qv_sdk/platform/folder.hpp"
-#include "qv_sdk/support/counted.hpp"
-#include "qv_sdk/transfer/visit.hpp"
+#include "qv_sdk/support/scoped_count.hpp"
+#include "qv_sdk/transfer/request_attempt.hpp"
 #include "qv_sdk/work.hpp"
 
 namespace qv_sdk::transfer {
@@ -28,14 +28,14 @@ constexpr ClockSeconds CALM{10};
 
 /// The transfer of one file, through all its addresses and attempts to its one end. A file that isn't to come leaves
 /// nothing behind. A failure leaves what the next attempt can continue.
-class TransferLoop::Journey {
+class TransferLoop::FileTransfer {
  public:
-  Journey(TransferLoop& loop, const Wanted& file, std::optional<Place>& place, const Observer& observer)
-      : loop_(loop), errand_{.file = file, .place = place, .observer = observer} {}
+  FileTransfer(TransferLoop& loop, const Wanted& file, std::optional<Place>& place, const Observer& observer)
+      : transfers_(loop), state_{.file = file, .place = place, .observer = observer} {}
 
-  awaitable<Ending> run() {
-    std::string address = errand_.file.url();
-    for (const std::string& next : errand_.file.fallbacks) {
+  awaitable<FetchResult> run() {
+    std::string address = state_.file.url();
+    for (const std::string& next : state_.file.fallbacks) {
       try {
         co_return co_await fetch_from(std::move(address), false);
       } catch (const TooLarge&) {
@@ -48,30 +48,30 @@ class TransferLoop::Journey {
   }
 
  private:
-  awaitable<Ending> fetch_from(std::string address, bool is_last) {
-    errand_.address = std::move(address);
+  awaitable<FetchResult> fetch_from(std::string address, bool is_last) {
+    state_.address = std::move(address);
     for (std::int64_t attempt = 1;; ++attempt) {
       std::optional<TransientError> failure;
       bool is_empty = false;
       try {
-        co_return co_await follow();
+        co_return co_await run_requests();
       } catch (const NameTaken& taken) {
         failure = taken;
         is_empty = true;
       } catch (const TransientError& error) {
         failure = error;
-        is_empty = place_ && !place_->begun && !place_->standing;
+        is_empty = place_ && !place_->begun && !place_->existing;
       }
       if (is_empty && !place_->is_on_record) {
-        means_.destination.give_back(*place_);  // until the next attempt, another project may fetch the file
+        services_.destination.release_number(*place_);  // until the next attempt, another project may fetch the file
         place_.reset();
       }
       if (has_progressed()) {
         attempt = 1;
       }
-      // If `land` has failed, the task can't be cancelled until this is reset.
+      // If `finish` has failed, the task can't be cancelled until this is reset.
       co_await asio::this_coro::reset_cancellation_state(asio::enable_terminal_cancellation());
-      errand_.observer.stepped(false);
+      state_.observer.idle_changed(false);
       co_await wait_after(*failure, attempt, is_last);
     }
   }
@@ -86,35 +86,35 @@ class TransferLoop::Journey {
 
   /// Makes one request after the other until the file is here. Begins at its own address each time, since a redirect
   /// may be valid for a moment only.
-  awaitable<Ending> follow() {
-    errand_.request = {.url = errand_.address};
+  awaitable<FetchResult> run_requests() {
+    state_.request = {.url = state_.address};
     while (true) {
-      Visit::Outcome outcome = co_await Visit(loop_, errand_).make();
+      RequestAttempt::Outcome outcome = co_await RequestAttempt(transfers_, state_).run();
       if (auto* const next = std::get_if<Request>(&outcome)) {
-        errand_.request = std::move(*next);
+        state_.request = std::move(*next);
       } else if (auto* const refusal = std::get_if<Abort>(&outcome)) {
         co_return co_await end_without_file(std::move(*refusal));
       } else {
-        const auto& version = std::get<Visit::Here>(outcome);
-        co_return version ? co_await land(*version) : co_await end_where_it_stands();
+        const auto& version = std::get<RequestAttempt::Here>(outcome);
+        co_return version ? co_await finish(*version) : co_await end_with_existing();
       }
     }
   }
 
   /// Flushes the file and gives it its name. The connection has been given back, so it doesn't idle while the disk
   /// works. Can't be cancelled: a whole file gets its name even if a stop comes now.
-  awaitable<Ending> land(NewVersion& version) {
+  awaitable<FetchResult> finish(NewVersion& version) {
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
-    const CountingGate::Place turn = co_await loop_.landing_.enter();
-    errand_.observer.stepped(true);
+    const CountingGate::Permit turn = co_await transfers_.landing_limit_.enter();
+    state_.observer.idle_changed(true);
     if (version.is_comparable()) {
       co_await version.compare(true);
-      if (place_->arrival != Arrival::AWAITED) {
-        co_return co_await end_where_it_stands();
+      if (place_->presence != Presence::TO_FETCH) {
+        co_return co_await end_with_existing();
       }
     }
     if (place_->trace.replaces) {  // an older file, which goes only if this one stays
-      if (const auto refusal = co_await judge(place_->part, version.size())) {
+      if (const auto refusal = co_await ask_on_body(place_->part, version.size())) {
         co_return co_await end_without_file(*refusal);
       }
     }
@@ -128,70 +128,71 @@ class TransferLoop::Journey {
   }
 
   /// Ends a file that needn't come, by what is in its place.
-  awaitable<Ending> end_where_it_stands() {
-    switch (place_->arrival) {
-      case Arrival::UNDECIDED:
+  awaitable<FetchResult> end_with_existing() {
+    switch (place_->presence) {
+      case Presence::UNDECIDED:
         co_return Undecided{place_->trace.planned};
-      case Arrival::LANDED:
-        co_return co_await end_landed(place_->standing->size());
-      case Arrival::LEFT_ALONE:
+      case Presence::LANDED:
+        co_return co_await end_landed(place_->existing->size());
+      case Presence::LEFT_ALONE:
         co_return co_await end_without_file(LeftAlone());
-      case Arrival::RECOGNISED:
-      case Arrival::AWAITED:
+      case Presence::RECOGNISED:
+      case Presence::TO_FETCH:
         break;
     }
-    const Standing& ours = *place_->standing;
-    Landed recognised = landed(ours.size(), ours.version);
+    const ExistingFile& ours = *place_->existing;
+    FileInPlace recognised = landed(ours.size(), ours.version);
     recognised.was_there = true;
     recognised.is_persons = !ours.was_fetched;
     co_return co_await end_without_file(std::move(recognised));
   }
 
   /// Ends a file of which nothing new is kept. What has come of it goes, and then its trace.
-  awaitable<Ending> end_without_file(Ending ending) {
+  awaitable<FetchResult> end_without_file(FetchResult ending) {
     if (place_ && place_->begun) {
-      co_await means_.destination.discard(errand_.key, *place_);
+      co_await services_.destination.discard(state_.key, *place_);
     }
     co_return ending;
   }
 
   /// Ends a file that has its name, perhaps by an earlier run that didn't come to judge it. One that has replaced an
   /// older file was judged before. Its trace stays until the core has it on record.
-  awaitable<Ending> end_landed(std::int64_t size) {
+  awaitable<FetchResult> end_landed(std::int64_t size) {
     if (!place_->trace.replaces) {
-      if (auto refusal = co_await judge(place_->target, size)) {
-        co_await means_.pool.run([path = place_->target] { platform::remove_at(path); });
+      if (auto refusal = co_await ask_on_body(place_->target, size)) {
+        co_await services_.pool.run([path = place_->target] { platform::remove_at(path); });
         co_return *std::move(refusal);
       }
     }
-    const auto known_size = loop_.hooks_->on_body ? std::nullopt : std::optional(size);  // the plug-in may change it
+    const auto known_size =
+        transfers_.hooks_->on_body ? std::nullopt : std::optional(size);  // the plug-in may change it
     co_return landed(known_size, place_->trace.version());
   }
 
-  Landed landed(std::optional<std::int64_t> size, std::optional<Version> version) const {
-    if (version && errand_.address != errand_.file.url()) {
+  FileInPlace landed(std::optional<std::int64_t> size, std::optional<Version> version) const {
+    if (version && state_.address != state_.file.url()) {
       version->tag.reset();  // the next run will ask the file's own address first
     }
     return {.name = place_->trace.name, .size = size, .version = std::move(version)};
   }
 
   /// Asks `on_body`. Returns the reason if the plug-in drops the file.
-  awaitable<std::optional<Abort>> judge(PathText path, std::int64_t size) {
-    if (!loop_.hooks_->on_body) {
+  awaitable<std::optional<Abort>> ask_on_body(PathText path, std::int64_t size) {
+    if (!transfers_.hooks_->on_body) {
       co_return std::nullopt;
     }
-    co_return co_await loop_.ask_plugin(loop_.elsewhere_, &Hooks::on_body,
-                                        BodyView{.key = errand_.key,
-                                                 .url = errand_.file.url(),
-                                                 .path = std::move(path),
-                                                 .size = size,
-                                                 .known = errand_.file.known});
+    co_return co_await transfers_.ask_plugin(transfers_.other_hooks_limit_, &Hooks::on_body,
+                                             BodyView{.key = state_.key,
+                                                      .url = state_.file.url(),
+                                                      .path = std::move(path),
+                                                      .size = size,
+                                                      .known = state_.file.known});
   }
 
   /// Waits until the next attempt is due, or throws the last failure if there is to be none.
   awaitable<void> wait_after(const TransientError& failure, std::int64_t attempt, bool is_last) {
-    const RetryPolicy& retry = loop_.settings_.retry;
-    const std::string& host = errand_.request.host;
+    const RetryPolicy& retry = transfers_.settings_.retry;
+    const std::string& host = state_.request.host;
     const auto status = to_integer(failure.params()["status"]);
     const auto [verdict, is_plugins_own] = co_await ask_about(failure, status, attempt, is_last, host);
     std::optional<double> asked = failure.retry_after();
@@ -203,22 +204,22 @@ class TransferLoop::Journey {
     const bool is_over = retry.exhausted(attempt) || !retry.worth_waiting(asked);
     const bool is_about_host = std::holds_alternative<HoldHost>(verdict);
     if (is_about_host && is_over) {
-      means_.gates.tighten(host, 1, {});
+      services_.gates.tighten(host, 1, {});
     } else if (is_about_host) {
-      means_.gates.back_off(host, *asked);
+      services_.gates.back_off(host, *asked);
       if (status == RATE_LIMITED) {
-        means_.gates.slow_down(host, errand_.request.start);
+        services_.gates.slow_down(host, state_.request.start);
       }
     }
     if (is_over || std::holds_alternative<GiveUp>(verdict)) {
-      JsonObject params{{"attempts", attempt}, {"url", errand_.request.url}};
+      JsonObject params{{"attempts", attempt}, {"url", state_.request.url}};
       params.update(failure.params());
       throw TransientError(failure.key(), std::move(params));
     }
     const double delay = retry.delay_before(attempt + 1, asked);
-    const auto shown = asked ? means_.gates.resting(host, delay) : nullptr;
+    const auto shown = asked ? services_.gates.resting(host, delay) : nullptr;
     if (asked && is_plugins_own) {
-      errand_.observer.stepped(true);  // the plug-in knows whose trouble it is
+      state_.observer.idle_changed(true);  // the plug-in knows whose trouble it is
     }
     const bool wants_calm = asked || status == RATE_LIMITED || status == UNAVAILABLE;
     co_await pause(host, delay, wants_calm ? CALM : ClockSeconds(0));
@@ -228,17 +229,17 @@ class TransferLoop::Journey {
   /// so that few are tried in vain. If the host serves others meanwhile, the trouble is this file's own, and it steps
   /// aside, but not before `patience` is over.
   awaitable<void> pause(std::string host, double delay, ClockSeconds patience) {
-    const Counted waiting(loop_.own_waits_);
-    const ClockSeconds begin = means_.clock.monotonic();
+    const ScopedCount waiting(transfers_.own_waits_);
+    const ClockSeconds begin = services_.clock.monotonic();
     const auto sleep_for = [&](ClockSeconds time) {
-      return means_.clock.sleep(begin + time - means_.clock.monotonic());
+      return services_.clock.sleep(begin + time - services_.clock.monotonic());
     };
-    if (ClockSeconds(delay) > patience && co_await means_.gates.answers_within(host, delay)) {
+    if (ClockSeconds(delay) > patience && co_await services_.gates.answers_within(host, delay)) {
       co_await sleep_for(patience);
-      errand_.observer.stepped(true);
+      state_.observer.idle_changed(true);
     }
     co_await sleep_for(ClockSeconds(delay));
-    errand_.observer.stepped(false);
+    state_.observer.idle_changed(false);
   }
 
   struct Decision {
@@ -255,32 +256,33 @@ class TransferLoop::Journey {
     }
     const RefusalFacts facts{static_cast<int>(*status), failure.retry_after(), is_last};
     const RefusalVerdict usual = standard(facts);
-    if (!loop_.hooks_->on_refusal) {
+    if (!transfers_.hooks_->on_refusal) {
       co_return Decision{usual};
     }
-    const RefusalVerdict verdict = co_await loop_.ask_plugin(loop_.elsewhere_, &Hooks::on_refusal,
-                                                             RefusalView{.url = errand_.request.url,
-                                                                         .status = facts.status,
-                                                                         .headers = failure.headers(),
-                                                                         .retry_after = facts.retry_after,
-                                                                         .attempt = attempt,
-                                                                         .last = is_last,
-                                                                         .answering = means_.gates.answering(host),
-                                                                         .key = errand_.key,
-                                                                         .known = errand_.file.known});
+    const RefusalVerdict verdict =
+        co_await transfers_.ask_plugin(transfers_.other_hooks_limit_, &Hooks::on_refusal,
+                                       RefusalView{.url = state_.request.url,
+                                                   .status = facts.status,
+                                                   .headers = failure.headers(),
+                                                   .retry_after = facts.retry_after,
+                                                   .attempt = attempt,
+                                                   .last = is_last,
+                                                   .answering = services_.gates.answering(host),
+                                                   .key = state_.key,
+                                                   .known = state_.file.known});
     co_return Decision{verdict, verdict != usual};
   }
 
-  TransferLoop& loop_;
-  const Means& means_ = loop_.means_;
-  Errand errand_;
-  std::optional<Place>& place_ = errand_.place;
+  TransferLoop& transfers_;
+  const Services& services_ = transfers_.services_;
+  TransferState state_;
+  std::optional<Place>& place_ = state_.place;
   std::int64_t longest_ = 0;  ///< the most bytes that an attempt of this run has left in the partial file
 };
 
-awaitable<TransferLoop::Ending> TransferLoop::fetch(const Wanted& file, std::optional<Place>& place,
-                                                    const Observer& observer) {
-  Journey journey(*this, file, place, observer);
+awaitable<TransferLoop::FetchResult> TransferLoop::fetch(const Wanted& file, std::optional<Place>& place,
+                                                         const Observer& observer) {
+  FileTransfer journey(*this, file, place, observer);
   co_return co_await journey.run();
 }
 

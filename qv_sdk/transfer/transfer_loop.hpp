@@ -10,17 +10,17 @@
 
 #include "qv_sdk/http/client.hpp"
 #include "qv_sdk/transfer/destination.hpp"
+#include "qv_sdk/transfer/disk_space.hpp"
+#include "qv_sdk/transfer/file_finisher.hpp"
 #include "qv_sdk/transfer/gates.hpp"
 #include "qv_sdk/transfer/hooks.hpp"
-#include "qv_sdk/transfer/landings.hpp"
-#include "qv_sdk/transfer/room.hpp"
 #include "qv_sdk/transfer/settings.hpp"
 #include "qv_sdk/transfer/wanted.hpp"
 
 namespace qv_sdk::transfer {
 
 /// The file is in the destination folder.
-struct Landed {
+struct FileInPlace {
   std::string name;                    ///< relative to that folder
   bool was_there = false;              ///< it was there before, and nothing was fetched
   bool is_persons = false;             ///< nor had any other item fetched it
@@ -42,7 +42,7 @@ struct Observer {
 
   /// Called with true when the file steps aside, so that another may start: it only waits, for its next attempt or for
   /// its last bytes to reach the disk. Called with false when it goes on.
-  std::function<void(bool is_aside)> stepped;
+  std::function<void(bool is_aside)> idle_changed;
 };
 
 /// Fetches files, any number at once: through the gates, with retries, redirects, further addresses and the plug-in's
@@ -54,59 +54,59 @@ class TransferLoop {
   /// the memory. The more there are, the more of them share each wait for the disk.
   static constexpr std::int64_t MOST_LANDING = 512;
 
-  using Ending = std::variant<Landed, Abort, Undecided, LeftAlone>;
+  using FetchResult = std::variant<FileInPlace, Abort, Undecided, LeftAlone>;
 
-  struct Means {
+  struct Services {
     http::Client& client;
     TransferGates& gates;
     Destination& destination;
-    Room& room;
-    loop::Pool& pool;
+    DiskSpace& room;
+    loop::ThreadPool& pool;
     Clock& clock = sleepless_clock();
   };
 
-  TransferLoop(Means means, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
-      : means_(means), settings_(settings), hooks_(std::move(hooks)), landings_(means.pool) {}
+  TransferLoop(Services means, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
+      : services_(means), settings_(settings), hooks_(std::move(hooks)), finisher_(means.pool) {}
 
   /// Fetches one file to its end. `place` is where it goes, if that is known already, and otherwise tells that in the
   /// end: keep it until the core has been told whose the name is. If the project has the file there, it is fetched only
   /// if it has changed. Throws work::TransferError if the file can't be had, and std::filesystem::filesystem_error if
   /// it can't be written.
-  awaitable<Ending> fetch(const Wanted& file, std::optional<Place>& place, const Observer& observer);
+  awaitable<FetchResult> fetch(const Wanted& file, std::optional<Place>& place, const Observer& observer);
 
   /// Returns whether the plug-in names files when their headers are here.
   bool asks_for_names() const { return static_cast<bool>(hooks_->on_headers); }
 
   /// Returns whether any file waits for a server, the disk or a certain time. These waits end by themselves. A
   /// plug-in's decision may not, and doesn't count.
-  bool is_at_work() const { return own_waits_ > 0 || means_.gates.is_waiting_out(); }
+  bool is_at_work() const { return own_waits_ > 0 || services_.gates.is_waiting_out(); }
 
  private:
   struct Request;
-  struct Errand;
-  class Visit;
-  class Journey;
+  struct TransferState;
+  class RequestAttempt;
+  class FileTransfer;
 
   /// Asks one of the plug-in's hooks when its turn comes.
   template <class Verdict, class View>
   awaitable<Verdict> ask_plugin(CountingGate& turns, std::function<Verdict(const View&)> Hooks::* hook, View view) {
-    const CountingGate::Place turn = co_await turns.enter();
-    co_return co_await means_.pool.run(
+    const CountingGate::Permit turn = co_await turns.enter();
+    co_return co_await services_.pool.run(
         [hooks = hooks_, hook, view = std::move(view)] { return ((*hooks).*hook)(view); });
   }
 
-  const Means means_;
+  const Services services_;
   const DownloadSettings settings_;
   const std::shared_ptr<const Hooks> hooks_;
-  CountingGate landing_{MOST_LANDING};
-  Landings landings_;
+  CountingGate landing_limit_{MOST_LANDING};
+  FileFinisher finisher_;
   std::int64_t own_waits_ = 0;
 
   // The plug-in's hooks take turns, `on_headers` apart from the others. Answers that wait for `on_headers` hold places
   // in the gates, and the plug-in may need one of these in another hook: with one turn for all, both would wait for
   // ever.
-  CountingGate at_headers_{1};
-  CountingGate elsewhere_{1};
+  CountingGate headers_hook_limit_{1};
+  CountingGate other_hooks_limit_{1};
 };
 
 }  // namespace qv_sdk::transfer

@@ -247,7 +247,7 @@ TEST_F(Session, LetsTheLoopTurnBetweenFrames) {
     int turns = 0;
     loop::Task counting = start([](int& count) -> awaitable<void> {
       for (;; ++count) {
-        co_await loop::next_turn();
+        co_await loop::yield();
       }
     }(turns));
 
@@ -322,7 +322,7 @@ TEST_F(Session, EndsItsWorkerAlthoughNobodyWaitsForThat) {
 
     co_await open("time.sleep(3600)");
     co_await until([] { return !has_children(); });
-    co_await loop::next_turn();
+    co_await loop::yield();
   });
 }
 
@@ -342,7 +342,7 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
 
     std::ignore = (co_await workers.open("", failing)).close(PATIENCE);  // with nobody to throw to
     co_await until([&] { return calls == 3; });
-    co_await loop::next_turn();
+    co_await loop::yield();
     EXPECT_THAT(logged.take(), HasSubstr("call 3"));
   });
 }

@@ -279,9 +279,9 @@ TEST_F(ToolsForAgents, AreStoppedByThePersonAndStartNothingMore) {
          {std::pair("finish", R"({"finished":true})"), std::pair("wait", "AGENT_STOPPED: ")}) {
       std::optional<Outcome> first;
       std::optional<Outcome> second;
-      const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call(tool)));
+      const qv_core::loop::Task running = start(qv_core::loop::store_result(first, call(tool)));
       co_await qv_core::until([&] { return fs::exists(busy); });
-      const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call(tool)));
+      const qv_core::loop::Task waiting = start(qv_core::loop::store_result(second, call(tool)));
 
       // The same holds for a worker that is being replaced, and is at its last call.
       write_plugin(home, "install/plugins/works", fmt::format(R"("offers_tools": true, "version": "{}")", tool));
@@ -312,13 +312,13 @@ TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyM
   run_with_service([&]() -> qv_core::awaitable<void> {
     std::optional<Outcome> asking;
     const qv_core::loop::Task identifying =
-        start(qv_core::loop::keep_in(asking, call("identify", R"({"url": "magnet:"})")));
+        start(qv_core::loop::store_result(asking, call("identify", R"({"url": "magnet:"})")));
     for (int i = 0; i <= qv_core::plugins::MAX_FRUITLESS_STARTS + 1; ++i) {
       std::optional<Outcome> first;
       std::optional<Outcome> second;
-      const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call("wait")));
+      const qv_core::loop::Task running = start(qv_core::loop::store_result(first, call("wait")));
       co_await qv_core::until([&] { return fs::exists(busy); });
-      const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call("wait")));
+      const qv_core::loop::Task waiting = start(qv_core::loop::store_result(second, call("wait")));
       co_await qv_core::loop::sleep(std::chrono::milliseconds(20));  // enough for it to stand in line
       const qv_core::loop::Task stopping = start(service->stop());
       co_await qv_core::until([&] { return service->state.stopped(); });
@@ -346,9 +346,9 @@ TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
   run_with_service([&]() -> qv_core::awaitable<void> {
     std::optional<Outcome> first;
     std::optional<Outcome> second;
-    const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call("wait")));
+    const qv_core::loop::Task running = start(qv_core::loop::store_result(first, call("wait")));
     co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/works/busy"); });
-    const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call("pid")));
+    const qv_core::loop::Task waiting = start(qv_core::loop::store_result(second, call("pid")));
     co_await qv_core::loop::sleep(std::chrono::milliseconds(100));  // enough for it to stand in line
     write_plugin(home, "install/plugins/works", R"("offers_tools": true, "version": "2")");
     co_await plugins->reload();
@@ -372,7 +372,7 @@ TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainM
   run_with_service([&]() -> qv_core::awaitable<void> {
     const auto begun = qv_core::loop::now();
     std::optional<Outcome> found;
-    const qv_core::loop::Task calling = start(qv_core::loop::keep_in(found, call("found")));
+    const qv_core::loop::Task calling = start(qv_core::loop::store_result(found, call("found")));
     co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/lists/busy"); });
     service->registry.forget();
     co_await calling.wait();
@@ -398,7 +398,7 @@ TEST_F(ToolsForAgents, BelongToTheFirstPlugInThatHasThemEvenIfItIsTheLastToListT
     ToolRegistry patient({}, installed, service->workers, executor, pool(), {.tools = std::chrono::hours(1)});
     EXPECT_TRUE(co_await find(patient, "second"));
     std::optional<Tool> found;
-    const qv_core::loop::Task finding = start(qv_core::loop::keep_in(found, find(patient)));
+    const qv_core::loop::Task finding = start(qv_core::loop::store_result(found, find(patient)));
     co_await qv_core::until([&] { return !starts_of(home, "first").empty(); });
     const fs::path speaks = home.write("install/plugins/first/speaks", "");
     co_await finding.wait();
@@ -480,10 +480,10 @@ TEST_F(ToolsForAgents, MayHaveTakenEffectWhenTheCoreIsClosed) {
     std::optional<Outcome> first;
     std::optional<Outcome> second;
     const qv_core::loop::Task identifying =
-        start(qv_core::loop::keep_in(asking, call("identify", R"({"url": "magnet:"})")));
-    const qv_core::loop::Task running = start(qv_core::loop::keep_in(first, call("wait")));
+        start(qv_core::loop::store_result(asking, call("identify", R"({"url": "magnet:"})")));
+    const qv_core::loop::Task running = start(qv_core::loop::store_result(first, call("wait")));
     co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/works/busy"); });
-    const qv_core::loop::Task waiting = start(qv_core::loop::keep_in(second, call("wait")));
+    const qv_core::loop::Task waiting = start(qv_core::loop::store_result(second, call("wait")));
     co_await qv_core::loop::sleep(std::chrono::milliseconds(20));  // enough for it to stand in line
     co_await service->workers.close();
     co_await identifying.wait();

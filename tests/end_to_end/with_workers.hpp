@@ -77,7 +77,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
   }
 
   loop::Executor executor() { return loop_.executor(); }
-  loop::Pool& pool() { return loop_.pool(); }
+  loop::ThreadPool& pool() { return loop_.pool(); }
 
   loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
 

@@ -85,7 +85,7 @@ TEST_F(SharedFolder, LosesOnlyWhatIsRecordedAndTheFoldersThatLeavesEmpty) {
 }
 
 TEST_F(SharedFolder, KeepsWhatIsAlsoSomebodyElsesByWhateverWayItIsReached) {
-  Clearance clearance(root);
+  DownloadRemover clearance(root);
   clearance.keep(std::vector<std::string>{"shortcut/c/1", "3"});
   clearance.remove(std::vector<std::string>{"a/b/c/1", "a/x/2"});
   const Removal removal = clearance.finish();

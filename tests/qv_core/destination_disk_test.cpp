@@ -15,7 +15,7 @@ TEST(MountNotes, OutlastTheirProjectAndStayOnTheirMachine) {
   const TemporaryFolder home;
   storage::Database core_db = storage::open_core_db(home.path());
   core_db.execute("INSERT INTO setting (owner, key, value) VALUES ('mounts', 'old', '/nas')");  // by an older version
-  MountNotes notes(core_db);
+  MountRepository notes(core_db);
   notes.note("new", "/stick");
   notes.note("home", "");
   EXPECT_EQ(notes.known_for("old").own, "/nas");
@@ -28,7 +28,7 @@ TEST(MountNotes, OutlastTheirProjectAndStayOnTheirMachine) {
   EXPECT_THAT(left.all, ElementsAre("/stick"));
 
   core_db.execute("UPDATE setting SET owner = 'mounts on another machine'");
-  EXPECT_THAT(MountNotes(core_db).known_for("old").all, IsEmpty());
+  EXPECT_THAT(MountRepository(core_db).known_for("old").all, IsEmpty());
 }
 
 }  // namespace

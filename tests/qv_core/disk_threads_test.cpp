@@ -24,7 +24,7 @@ TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
   const auto complaint = [&]() -> awaitable<std::string> {
     try {
       co_await disks.run(home.path(), [] {});
-    } catch (const DiskSilent& silent) {
+    } catch (const DiskTimeout& silent) {
       co_return silent.what();
     }
     co_return "";
@@ -39,7 +39,7 @@ TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
         fmt::format("The folder “{}” doesn't answer. Its disk or server may be asleep or away.", home.path().string()));
     EXPECT_GE(qv_sdk::real_monotonic() - asked, PATIENCE);
     EXPECT_NE((co_await loop::with_limit(complaint(), PATIENCE / 2)).value_or(""), "") << "which is known now";
-    co_await disks.until_silent(home.path());
+    co_await disks.until_timeout(home.path());
     is_back.count_down();
     while (!(co_await complaint()).empty()) {
       co_await loop::sleep(MOMENT);

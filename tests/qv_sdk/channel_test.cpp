@@ -149,7 +149,7 @@ TEST(Channel, WaitsAtItsEndForACoreWhoseDiskPauses) {
 
 TEST(Channel, SaysThatThePipeIsBrokenAndLetsEveryProducerGo) {
   Logged logged;
-  Flag breaks;
+  Notification breaks;
   std::atomic<bool> was_told = false;
   const auto send = [&](std::string_view) {
     breaks.wait(1min);
@@ -163,7 +163,7 @@ TEST(Channel, SaysThatThePipeIsBrokenAndLetsEveryProducerGo) {
     return was_told.load();
   });
   EXPECT_EQ(producer.wait_for(50ms), std::future_status::timeout);
-  breaks.set();
+  breaks.notify();
   EXPECT_TRUE(producer.get());
   channel.close();
   EXPECT_THAT(channel.buffer()->take(), IsEmpty());

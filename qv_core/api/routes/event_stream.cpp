@@ -17,9 +17,9 @@ constexpr ClockSeconds EVENTS_PING_SECONDS{20.0};
 constexpr std::size_t BATCH_BYTES = 64UL * 1024;
 
 /// Writes what one client is sent, in its own language.
-class Telling {
+class EventWriter {
  public:
-  Telling(CoreServices& core, Listener& listener) : core_(core), listener_(listener) {}
+  EventWriter(CoreServices& core, Listener& listener) : core_(core), listener_(listener) {}
 
   std::string opening() const {
     std::string frames = ": open\n\n";
@@ -49,7 +49,7 @@ class Telling {
   Listener& listener_;
 };
 
-awaitable<void> send_events(Telling telling, Listener& listener, const http::Send& send) {
+awaitable<void> send_events(EventWriter telling, Listener& listener, const http::Send& send) {
   co_await send(telling.opening());
   while (true) {
     const bool has_news = co_await listener.wait(loop::after(in_real_time(EVENTS_PING_SECONDS)));
@@ -60,7 +60,7 @@ awaitable<void> send_events(Telling telling, Listener& listener, const http::Sen
 awaitable<void> follow(CoreServices& core, std::string locale, const http::Send& send) {
   Listener listener = core.events.join(std::move(locale));
   // A client that has stopped reading blocks `send`, so the overflow has to end the stream from outside.
-  co_await loop::race(send_events(Telling(core, listener), listener, send), listener.until_overflowed());
+  co_await loop::race(send_events(EventWriter(core, listener), listener, send), listener.until_overflowed());
   LOG.info("closing an events stream that fell behind");
 }
 

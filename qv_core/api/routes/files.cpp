@@ -42,28 +42,29 @@ auto path_of(const Call& call, const std::string& project_id, const std::string&
 }
 
 /// Where an item's file is, if it is there at all.
-struct Place {
+struct FileLocation {
   fs::path path;
-  loop::Pool* disk;  ///< the threads for work on the file
+  loop::ThreadPool* disk;  ///< the threads for work on the file
 };
 
 /// `recorded` is the path in the project's records. Throws HttpError 404 if it leads nowhere in the destination.
-awaitable<Place> place_of(const Call& call, std::string project_id, std::optional<std::string> recorded) {
+awaitable<FileLocation> locate_file(const Call& call, std::string project_id, std::optional<std::string> recorded) {
   if (!recorded) {
     throw http::HttpError(404, NO_FILE);
   }
   const fs::path destination = call.services.projects.get(project_id).destination;
-  loop::Pool* const disk = co_await call.services.disks.of(destination / to_path(*recorded));
+  loop::ThreadPool* const disk = co_await call.services.disks.of(destination / to_path(*recorded));
   auto path = co_await disk->run([=] { return inside_destination(destination, *recorded); });
   if (!path) {
     throw http::HttpError(404, NO_FILE);
   }
-  co_return Place{*std::move(path), disk};
+  co_return FileLocation{*std::move(path), disk};
 }
 
-/// Like `place_of`, but also throws if no file is there.
-awaitable<Place> place_of_standing(const Call& call, std::string project_id, std::optional<std::string> recorded) {
-  Place place = co_await place_of(call, std::move(project_id), std::move(recorded));
+/// Like `locate_file`, but also throws if no file is there.
+awaitable<FileLocation> place_of_standing(const Call& call, std::string project_id,
+                                          std::optional<std::string> recorded) {
+  FileLocation place = co_await locate_file(call, std::move(project_id), std::move(recorded));
   const auto is_there = [path = place.path] {
     std::error_code unknown;
     return fs::is_regular_file(path, unknown);
@@ -109,7 +110,7 @@ std::optional<bool> mark_in(const JsonObject& body, std::string_view name) {
 
 }  // namespace
 
-run::Selection ListQuery::bind(const Given& given) {
+run::Selection ListQuery::bind(const RequestParameters& given) {
   return {.state = OptionalQuery<>{"state"}.bind(given),
           .unseen = Query<bool>{"unseen", false}.bind(given),
           .favorite = Query<bool>{"favorite", false}.bind(given),
@@ -207,7 +208,7 @@ awaitable<JsonObject> rename_item(const Call& call, std::string project_id, Json
 }
 
 awaitable<http::Response> project_file(const Call& call, std::string project_id, std::string key) {
-  const auto [path, disk] = co_await place_of(call, project_id, co_await path_of(call, project_id, key));
+  const auto [path, disk] = co_await locate_file(call, project_id, co_await path_of(call, project_id, key));
   const auto open = [path] {
     auto found = http::ServedFile::open(path);
     std::string type = found ? content_type_of(path, *found) : "";
@@ -224,7 +225,7 @@ awaitable<http::Response> project_file(const Call& call, std::string project_id,
 }
 
 awaitable<JsonObject> project_file_where(const Call& call, std::string project_id, std::string key) {
-  const Place place = co_await place_of_standing(call, project_id, co_await path_of(call, project_id, key));
+  const FileLocation place = co_await place_of_standing(call, project_id, co_await path_of(call, project_id, key));
   co_return JsonObject{{"path", place.path.string()}};
 }
 
@@ -252,7 +253,7 @@ awaitable<http::Response> find_thumb(const Call& call, std::string project_id, s
       co_return unchanged;
     }
   }
-  const Place place = co_await place_of_standing(call, project_id, state->path);
+  const FileLocation place = co_await place_of_standing(call, project_id, state->path);
   if (state->refused()) {
     throw http::HttpError(422, NO_PICTURE);
   }
@@ -293,7 +294,7 @@ awaitable<JsonObject> set_project_cover(const Call& call, std::string project_id
   if (!is_saved) {
     throw http::HttpError(422, NO_PICTURE);
   }
-  core.announce(project_id, "updated");
+  core.publish_change(project_id, "updated");
   co_return co_await core.pool.run([form = ProjectForm(core, std::move(locale)),
                                     project = core.projects.get(project_id)] { return form.brief(project); });
 }

@@ -70,7 +70,7 @@ awaitable<qv_sdk::text::JsonObject> project_journal(const Call& call, const std:
 /// The query parameters that select and sort the files of a list. A request for one file's place in a list takes the
 /// same ones.
 struct ListQuery {
-  static run::Selection bind(const Given& given);
+  static run::Selection bind(const RequestParameters& given);
 };
 
 awaitable<http::Response> list_items(const Call& call, std::string project_id, run::Selection selection,

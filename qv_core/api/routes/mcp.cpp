@@ -16,12 +16,12 @@ using text::JsonArray;
 using text::JsonObject;
 
 /// Writes the answer in the pool, since it may have megabytes.
-awaitable<http::Response> as_response(loop::Pool& pool, Json answer, unsigned status = 200) {
+awaitable<http::Response> as_response(loop::ThreadPool& pool, Json answer, unsigned status = 200) {
   co_return http::written_json_response(
       co_await pool.run([answer = std::move(answer)] { return write_any_json(answer, text::SPACED); }), status);
 }
 
-awaitable<http::Response> as_error(loop::Pool& pool, int code, std::string_view message) {
+awaitable<http::Response> as_error(loop::ThreadPool& pool, int code, std::string_view message) {
   return as_response(pool, mcp::rpc_error(nullptr, code, message), 400);
 }
 
@@ -71,7 +71,7 @@ awaitable<JsonArray> answer_each(const Call& call, JsonArray batch) {
   JsonArray answers;
   answers.reserve(batch.size());
   for (Json& message : batch) {
-    co_await loop::next_turn();  // a batch of a million messages would hold the loop otherwise
+    co_await loop::yield();  // a batch of a million messages would hold the loop otherwise
     if (auto answer = co_await answer_one(call, std::move(message))) {
       answers.emplace_back(*std::move(answer));
     }
@@ -82,7 +82,7 @@ awaitable<JsonArray> answer_each(const Call& call, JsonArray batch) {
 }  // namespace
 
 awaitable<http::Response> answer_mcp(const Call& call) {
-  loop::Pool& pool = call.services.pool;
+  loop::ThreadPool& pool = call.services.pool;
   auto body = co_await body_of(call.request);
   if (!body) {
     co_return http::Response{.status = 413};  // with a body, it would look like an answer to the message

@@ -174,7 +174,7 @@ void hide_secrets(qv_sdk::AskAbout& asked, const std::map<std::string, settings:
 JsonObject form_dict(const qv_sdk::AskAbout& asked, const std::map<std::string, settings::Values>& held,
                      const std::map<std::string, settings::Values>& last, const JsonObject& remembered_settings,
                      std::string_view locale) {
-  const Words words{&asked.i18n, locale};
+  const Translations words{&asked.i18n, locale};
   const auto filled = [&](const qv_sdk::SettingSection& section) {
     const auto answers = held.find(section.id);
     return section_dict(section, words, answers == held.end() ? JsonObject() : answers->second.whole());

@@ -35,7 +35,7 @@ JsonObject owner_dict(const CoreServices& core, const std::string& owner, const 
   const auto plugin =
       text::consume_prefix(plugin_id, qv_sdk::messages::PLUGIN_OWNER) ? core.plugins.find(plugin_id) : std::nullopt;
   const settings::Values values = core.settings.store().declared_for(owner);
-  const Words words{plugin ? &plugin->manifest->i18n : nullptr, locale};
+  const Translations words{plugin ? &plugin->manifest->i18n : nullptr, locale};
   const auto filled = [&](const auto& section) { return section_dict(section, words, values.secret); };
   return {
       {"owner", owner},
@@ -62,13 +62,13 @@ awaitable<JsonObject> write_settings(const Call& call, std::string owner, JsonOb
   if (values == nullptr) {
     throw http::HttpError(400, "values must be an object");
   }
-  const settings::Keys changed = co_await core.saving.apply_settings(owner, *values);
+  const settings::Keys changed = co_await core.settings_saver.apply_settings(owner, *values);
   co_return JsonObject{{"changed", array_of(changed)}, {"values", core.settings.store().declared_for(owner).open}};
 }
 
 awaitable<JsonObject> reset_setting(const Call& call, std::string owner, JsonObject body) {
   CoreServices& core = call.services;
-  co_await core.saving.reset(owner, text_member(body["key"]));
+  co_await core.settings_saver.reset(owner, text_member(body["key"]));
   co_return JsonObject{{"values", core.settings.store().declared_for(owner).open}};
 }
 

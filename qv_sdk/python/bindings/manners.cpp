@@ -22,7 +22,7 @@ void fill_manners(py::module_& module) {
              "The seconds that a Retry-After value names, as a number or a date. None when it can't be read.");
   module.def(
       "server_pause",
-      [](const Told<"Mapping[str, str]">& headers, const Told<"Callable[[], float]", py::function>& now) {
+      [](const Typed<"Mapping[str, str]">& headers, const Typed<"Callable[[], float]", py::function>& now) {
         return server_pause(
             [&](std::string_view name) { return headers.attr("get")(name).cast<std::optional<Text>>(); },
             [&] { return now().cast<double>(); });

@@ -102,7 +102,7 @@ std::shared_ptr<Pump> open_pump(const std::shared_ptr<RunContext>& context, cons
                                 JsonObject numbers, JsonArray hosts, std::optional<std::int64_t> connections,
                                 std::optional<py::function> on_headers, std::optional<py::function> on_body,
                                 std::optional<py::function> on_refusal) {
-  Pump::Order order{
+  Pump::Options order{
       .context = context,
       .state_dir = state_dir,
       .destination_root = destination_root,
@@ -150,7 +150,7 @@ void add_wanted(py::module_& module) {
 }
 
 /// A context manager that keeps `thing` until its `with` block ends. The block's `as` gets `value`.
-struct Held {
+struct KeepAlive {
   std::shared_ptr<const void> thing;
   py::object value = py::none();
 };
@@ -160,24 +160,24 @@ struct LentGates {
   std::shared_ptr<Pump> pump;
 };
 
-Told<"contextlib.AbstractContextManager[qv_sdk.transfer.hosts.HostLimits]"> slot(const LentGates& gates,
-                                                                                 const Text& host) {
+Typed<"contextlib.AbstractContextManager[qv_sdk.transfer.hosts.HostLimits]"> slot(const LentGates& gates,
+                                                                                  const Text& host) {
   std::shared_ptr<const transfer::TransferGates::Slot> taken;
   {
     const WithoutGil released;
     taken = gates.pump->slot(host);
   }
-  return py::cast(Held{taken, py::cast(taken->limits)});
+  return py::cast(KeepAlive{taken, py::cast(taken->limits)});
 }
 
 void add_gates(py::module_& module) {
   using transfer::HostLimits;
 
-  py::class_<Held>(
+  py::class_<KeepAlive>(
       module, "Held",
       "The context manager that `slot` and `resting` of TransferGates return. Its effect ends with its `with` block.")
-      .def("__enter__", [](const Held& held) { return held.value; })
-      .def("__exit__", [](Held& held, const py::args& /*error*/) { held.thing.reset(); });
+      .def("__enter__", [](const KeepAlive& held) { return held.value; })
+      .def("__exit__", [](KeepAlive& held, const py::args& /*error*/) { held.thing.reset(); });
 
   const py::call_guard<WithoutGil> waits;
   py::class_<LentGates>(
@@ -200,8 +200,8 @@ void add_gates(py::module_& module) {
       .def(
           "resting",
           [](const LentGates& gates, const Text& host,
-             double seconds) -> Told<"contextlib.AbstractContextManager[None]"> {
-            return py::cast(Held{gates.pump->gates().resting(host, seconds)});
+             double seconds) -> Typed<"contextlib.AbstractContextManager[None]"> {
+            return py::cast(KeepAlive{gates.pump->gates().resting(host, seconds)});
           },
           "host"_a, "seconds"_a,
           "Shows the person, during a `with` block, that you wait out a time the host has named.")

@@ -16,7 +16,7 @@ constexpr const char* TO_RECORD = "Returns the dict that is sent to the core, wi
 
 /// Its `result` reads back as it was passed, whether as a member of the enumeration or as a text.
 template <class Record>
-struct Ending : Record {
+struct RecordWithResult : Record {
   py::object handed;
 
   void check() {
@@ -44,21 +44,21 @@ void add_endings(py::module_& module) {
   enumeration<ItemResult>(module, "ItemResult",
                           "How a file ended that didn't arrive: FAILED though it was tried, FILTERED by the person's\n"
                           "own rule, or CANCELLED by them.");
-  record<Ending<Resolution>, RecordError>(
+  record<RecordWithResult<Resolution>, RecordError>(
       module, "Resolution",
       "Says why an announced Item gets no file.\n"
       "An Item with neither a file nor a Resolution counts as failed once the run has completed.",
       {{"key", &Resolution::key, "that of its Item"},
-       {"result", "qv_sdk.records.ItemResult", &Ending<Resolution>::handed, "an ItemResult"},
+       {"result", "qv_sdk.records.ItemResult", &RecordWithResult<Resolution>::handed, "an ItemResult"},
        {"reason_key", "str | None", &Resolution::reason_key, "the i18n key that says why; a failure needs one",
         OPTIONAL},
        {"params", "dict[str, Any] | None", &Resolution::params, "a dict of that key's parameters", OPTIONAL}})
       .def("to_record", &Resolution::to_record, TO_RECORD);
 
   enumeration<Result>(module, "Result", "How the plug-in's half of a run ended: COMPLETED, FAILED or STOPPED.");
-  record<Ending<Outcome>, RecordError>(
+  record<RecordWithResult<Outcome>, RecordError>(
       module, "Outcome", "The last word of a run. `ctx.finish` sends one, and so does the end of `discover`.",
-      {{"result", "qv_sdk.records.Result", &Ending<Outcome>::handed, "a Result"},
+      {{"result", "qv_sdk.records.Result", &RecordWithResult<Outcome>::handed, "a Result"},
        {"error_key", "str | None", &Outcome::error_key, "the i18n key of what went wrong; a failure needs one",
         OPTIONAL},
        {"params", "dict[str, Any] | None", &Outcome::params, "a dict of that key's parameters", OPTIONAL}})
@@ -88,7 +88,7 @@ void fill_records(py::module_& module) {
   add_endings(module);
 
   module.def(
-      "utc", [](const Told<"Date">& value, bool assume_utc) { return utc(date_of(value), assume_utc); },
+      "utc", [](const Typed<"Date">& value, bool assume_utc) { return utc(date_of(value), assume_utc); },
       py::arg("value"), py::kw_only(), py::arg("assume_utc") = false,
       "A publication date as it is stored: '2023-11-14T22:13:20+00:00'. Raises RecordError.\n\n"
       "It reads seconds since 1970, a date, a datetime, 'YYYYMMDD' and ISO 8601. A time without a zone is refused,\n"

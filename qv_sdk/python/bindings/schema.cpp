@@ -94,7 +94,7 @@ void fill_schema(py::module_& module) {
        {"fields", &SettingSection::fields, "at least one SettingField", OPTIONAL}});
   module.def(
       "parse_sections",
-      [](text::Json value, const Told<"str">& where, Basket basket) {
+      [](text::Json value, const Typed<"str">& where, Basket basket) {
         return tuple_of(parse_sections(std::move(value), from_str(py::str(where)), basket));
       },
       py::arg("value"), py::arg("where") = "settings", py::kw_only(), py::arg("basket") = Basket::PROJECT,

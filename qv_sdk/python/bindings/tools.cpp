@@ -51,14 +51,14 @@ std::optional<Hints> hints_in(py::handle value) {
 }
 
 /// Stores what was declared, so that a plug-in reads its own values back.
-struct PluginTool : Declared {
+struct PluginTool : UncheckedTool {
   void check() const { declaration(); }
   ToolDeclaration declaration() const { return ToolDeclaration(*this); }
   text::JsonObject to_dict() const { return declaration().to_dict(); }
 };
 
 /// Returns a field for a list of words, which is stored as it was given and read as a tuple.
-Field<PluginTool> words(const char* name, Json Declared::* member, const char* doc) {
+Field<PluginTool> words(const char* name, Json UncheckedTool::* member, const char* doc) {
   Field<PluginTool> field(name, "tuple[str, ...]", member, doc, OPTIONAL, as_handed);
   field.get = [member](const PluginTool& tool) { return tuple_of((tool.*member).as<text::JsonArray>()); };
   return field;
@@ -237,7 +237,7 @@ void fill_tools(py::module_& module) {
                                  PyExc_ValueError);
   module.def(
       "resolve_pointer",
-      [](const py::object& document, const Told<"str">& pointer) {
+      [](const py::object& document, const Typed<"str">& pointer) {
         return text::follow_pointer(document, as_handed(pointer), part_of);
       },
       py::arg("document"), py::arg("pointer"),

@@ -52,7 +52,7 @@ void fill_worker(py::module_& module) {
 
   const py::call_guard<WithoutGil> waits;
   py::class_<WorkerConnection, Connection>(module, "WorkerConnection", "A worker's two ends of the pipe to the core.")
-      .def(py::init([](const Told<"BinaryIO">& reader, const Told<"BinaryIO">& writer) {
+      .def(py::init([](const Typed<"BinaryIO">& reader, const Typed<"BinaryIO">& writer) {
              return std::make_shared<WorkerConnection>(taken_from(reader), taken_from(writer));
            }),
            py::arg("reader"), py::arg("writer"),
@@ -63,7 +63,7 @@ void fill_worker(py::module_& module) {
            "Writes one frame, from any thread. A message that is refused leaves the pipe as it was.")
       .def("receive", &WorkerConnection::receive, waits, "Waits for one frame. EndOfStream when the core is done.")
       .def(
-          "messages", [](Connection connection) -> Told<"Iterator[dict[str, Any]]"> {
+          "messages", [](Connection connection) -> Typed<"Iterator[dict[str, Any]]"> {
             return py::cast(Messages(std::move(connection)));
           },
           "Each frame as it comes, until the core is done.")

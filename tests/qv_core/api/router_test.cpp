@@ -16,7 +16,7 @@ const auto ECHO = [](const Call& /*call*/, const auto&... values) { return Json(
 
 const Router ROUTER = {
     Route("GET", "/things", ECHO, Query<>{"key"}, Query<std::int64_t>{"limit", 200}, OptionalQuery<bool>{"seen"}),
-    Route("POST", "/things", ECHO, Body()).answering(201),
+    Route("POST", "/things", ECHO, Body()).with_status(201),
     Route("POST", "/things/{key}/parts/{name}", ECHO, Path<std::int64_t>{"key"}, Path<>{"name"}, OptionalBody()),
 };
 

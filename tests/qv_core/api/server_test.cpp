@@ -56,7 +56,8 @@ class RunningServer : public testing::Test {
 };
 
 TEST_F(RunningServer, OpensAStreamWithTheStateAndNoticesAClientThatGoes) {
-  with_services([](CoreServices& services) { services.events.on_join([&] { services.announce("é\n", "created"); }); });
+  with_services(
+      [](CoreServices& services) { services.events.on_join([&] { services.publish_change("é\n", "created"); }); });
   {
     Client stream = client();
     stream.ask("GET /api/events");

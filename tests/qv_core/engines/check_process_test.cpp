@@ -30,7 +30,8 @@ TEST_F(CheckProcess, EndsWithAllThatItHasStarted) {
   ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that an orphan is this test's child
   run([&]() -> awaitable<void> {
     EXPECT_EQ((co_await shell("sleep 600 & exit 0")).code, 0);
-    EXPECT_EQ(co_await failure_of<Hung>(shell("sleep 600 & sleep 600", RealSeconds(0.1))), "no end within 0.1 s");
+    EXPECT_EQ(co_await failure_of<CheckTimedOut>(shell("sleep 600 & sleep 600", RealSeconds(0.1))),
+              "no end within 0.1 s");
     co_await until([] {
       while (waitpid(WAIT_ANY, nullptr, WNOHANG) > 0) {
       }

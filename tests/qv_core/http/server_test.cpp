@@ -60,7 +60,7 @@ class HttpServer : public testing::Test {
     }
     if (path == "/wanted") {
       co_return Response{.body =
-                             co_await loop::with_limit(loop::sleep(400ms), request.until_unwanted()) ? "did" : "no"};
+                             co_await loop::with_limit(loop::sleep(400ms), request.until_abandoned()) ? "did" : "no"};
     }
     if (path == "/slow" || path == "/stuck") {
       co_await loop::sleep(path == "/slow" ? 400ms : 1h);

@@ -36,7 +36,7 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
   const auto create = [&](const std::string& folder) {
     return projects.create_again({.name = "P", .sources = {"site.example"}}, (home.path() / folder).string(), {});
   };
-  run::FilesInHand in_hand;
+  run::FileReservations in_hand;
   const Project neighbour = create("all/share");
   run::Owners owners({paths, loop.pool(), disks, projects, in_hand}, create("all"), Disk(), loop.pool());
 
@@ -46,17 +46,17 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
       static const std::vector<Neighbour> nobody;
       return nobody;
     };
-    auto turn = co_await in_hand.turn_of(neighbour.id, none, loop::NEVER);
-    loop::Pool* const threads = co_await disks.of(neighbour.destination);
+    auto turn = co_await in_hand.lock_folder(neighbour.id, none, loop::NEVER);
+    loop::ThreadPool* const threads = co_await disks.of(neighbour.destination);
     std::vector<awaitable<void>> works;
     works.reserve(DiskThreads::MOST_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
       works.push_back(threads->run([&] { is_back.wait(); }));
     }
     works.push_back([](auto& waiting, auto& back, auto& before) -> awaitable<void> {
-      EXPECT_THROW(co_await waiting.turn(), DiskSilent);
+      EXPECT_THROW(co_await waiting.lock_folder(), DiskTimeout);
       before.reset();
-      EXPECT_TRUE(co_await waiting.turn());
+      EXPECT_TRUE(co_await waiting.lock_folder());
       back.count_down();
     }(owners, is_back, turn));
     co_await loop::all(std::move(works));

@@ -37,7 +37,7 @@ class ProjectRecords : public testing::Test {
   }
 
   /// Each text holds the records of one frame.
-  Written send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) const {
+  ApplyResult send(std::optional<ProjectRegistry>& to, const std::vector<std::string>& frames) const {
     std::vector<JsonArray> read(frames.size());
     std::ranges::transform(frames, read.begin(),
                            [](const std::string& frame) { return read_json('[' + frame + ']').as<JsonArray>(); });
@@ -46,7 +46,7 @@ class ProjectRecords : public testing::Test {
 
   /// Returns what the run hears of one frame.
   Applied say(const std::string& records) {
-    Written written = send(site, {records});
+    ApplyResult written = send(site, {records});
     EXPECT_FALSE(written.failure) << records;
     return written.frames.empty() ? Applied() : written.frames.front();
   }
@@ -239,7 +239,7 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
 }
 
 TEST_F(ProjectRecords, AFrameIsTakenWholeOrNotAtAll) {
-  const Written written =
+  const ApplyResult written =
       send(site,
            {R"({"kind": "group", "id": "g"}, {"kind": "item", "key": "a", "url": "u", "parent": "g"})",
             R"({"kind": "checkpoint"}, {"kind": "checkpoint", "resumable": false}, {"kind": "outcome", "result": "x"})",
@@ -281,7 +281,7 @@ TEST_F(ProjectRecords, FramesThatFailedTogetherAreTakenOneByOne) {
   db.execute(fmt::format(R"(CREATE TRIGGER once BEFORE INSERT ON item WHEN NEW.key = 'b' AND total_changes() = {} + 1
                             BEGIN SELECT RAISE(ABORT, 'away'); END)",
                          db.value<std::int64_t>("SELECT total_changes()")));
-  const Written written =
+  const ApplyResult written =
       send(site, {R"({"kind": "item", "key": "a", "url": "u"})", R"({"kind": "item", "key": "b", "url": "u"})"});
   EXPECT_FALSE(written.failure);
   EXPECT_EQ(written.frames.size(), 2);
@@ -413,7 +413,7 @@ TEST_F(ProjectRecords, FindAFileUnderTheNameThatItWasToGet) {
   for (const auto& [there, path] : {Case{{"a"}, "a"}, {{"a", "b.jpg"}, "a"}, {{"b.jpg"}, "b.jpg"}, {{}, "a"}}) {
     db.execute("DELETE FROM item");
     say(R"({"kind": "item", "key": "k", "url": "u", "path": "a"})");
-    site->files().announce_rename("k", "b.jpg");
+    site->files().note_rename("k", "b.jpg");
     for (const std::string& name : {"a", "b.jpg"}) {
       std::filesystem::remove(home.path() / name);
     }

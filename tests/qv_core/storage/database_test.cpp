@@ -162,7 +162,7 @@ TEST(ProjectDatabase, IsGlancedAtOnlyWhileNobodyElseUsesIt) {
   const std::filesystem::path project = home.path() / "project";
   const auto write = [&](const std::string& sql) { open_project_db(project).execute(sql); };
   const auto glance = [&](const std::function<void()>& meanwhile = [] {}) {
-    return glance_at_project_db(project, [&](Database& db) {
+    return try_read_project_db(project, [&](Database& db) {
       const auto found = db.value<std::int64_t>("SELECT COUNT(*) FROM journal");
       meanwhile();
       return found;
@@ -186,7 +186,7 @@ TEST(ProjectDatabase, IsGlancedAtOnlyWhileNobodyElseUsesIt) {
   write("PRAGMA user_version = 14");
   let_time_pass();
   EXPECT_EQ(glance(), std::nullopt);
-  EXPECT_EQ(glance_at_project_db(home.path() / "missing", [](Database&) { return 0; }), std::nullopt);
+  EXPECT_EQ(try_read_project_db(home.path() / "missing", [](Database&) { return 0; }), std::nullopt);
 }
 
 }  // namespace

@@ -27,8 +27,8 @@ TEST(WriteBehind, WritesTogetherWhatHasChangedMeanwhile) {
     co_await writing.until_written();  // returns at once, since nothing has changed
     change();
     change();
-    co_await loop::next_turn();
-    co_await loop::next_turn();
+    co_await loop::yield();
+    co_await loop::yield();
     change();
     change();
     co_await writing.until_written();

@@ -5,11 +5,11 @@
 namespace {
 
 using qv_core::thumbs::Backlog;
-using qv_core::thumbs::ThumbHome;
+using qv_core::thumbs::ThumbProject;
 
 TEST(Backlog, KeepsPlacesAndTakesTheNewestNames) {
-  const auto one = std::make_shared<const ThumbHome>("/projects/1", "/downloads/1", "site");
-  const auto other = std::make_shared<const ThumbHome>("/projects/2", "/downloads/2", "site");
+  const auto one = std::make_shared<const ThumbProject>("/projects/1", "/downloads/1", "site");
+  const auto other = std::make_shared<const ThumbProject>("/projects/2", "/downloads/2", "site");
   Backlog backlog;
   for (const char* key : {"a", "b", "c"}) {
     backlog.add({one, key, std::string(key) + ".png"});

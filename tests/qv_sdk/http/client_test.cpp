@@ -50,19 +50,19 @@ using testing::ElementsAre;
 using testing::Pair;
 using Visit = LoopbackSite::Visit;
 
-std::string name_of(Trouble trouble) {
+std::string name_of(ErrorKind trouble) {
   constexpr const char* NAMES[] = {"ADDRESS", "REQUEST", "CONNECTION", "CERTIFICATE", "TIMEOUT", "CUT_SHORT", "ANSWER"};
   return NAMES[static_cast<int>(trouble)];
 }
 
-awaitable<void> read_into(std::string& body, Answer& answer) {
+awaitable<void> read_into(std::string& body, Response& answer) {
   for (std::string some; !(some = co_await answer.read()).empty();) {
     body += some;
   }
 }
 
 awaitable<std::string> body_of(Client& client, std::string url, RealSeconds read_timeout = 60s) {
-  Answer answer = co_await client.open({.url = std::move(url), .read_timeout = read_timeout});
+  Response answer = co_await client.open({.url = std::move(url), .read_timeout = read_timeout});
   std::string body;
   co_await read_into(body, answer);
   co_return body;
@@ -85,10 +85,10 @@ std::string outcome(Request request) {
   std::string story;
   run([&](Client& client) -> awaitable<void> {
     try {
-      Answer answer = co_await client.open(std::move(request));
+      Response answer = co_await client.open(std::move(request));
       story = std::to_string(answer.status()) + ' ';
       co_await read_into(story, answer);
-    } catch (const Failure& failure) {
+    } catch (const RequestError& failure) {
       story += ' ' + name_of(failure.trouble());
     }
   });
@@ -183,7 +183,8 @@ TEST_F(HttpClient, CarriesHeadersBothWays) {
     visit.answer("200 OK", "Set-Cookie: a=1\r\nETag:  \"x\" \r\nset-cookie: b=2\r\nX-None:\r\n", "hello");
   });
   run([&](Client& client) -> awaitable<void> {
-    const Answer answer = co_await client.open({.url = site.address("/a b?\xc3\xbc#c d"), .headers = {{"X-None", ""}}});
+    const Response answer =
+        co_await client.open({.url = site.address("/a b?\xc3\xbc#c d"), .headers = {{"X-None", ""}}});
     EXPECT_THAT(answer.headers(), ElementsAre(Pair("content-length", "5"), Pair("etag", "\"x\""),
                                               Pair("set-cookie", "a=1, b=2"), Pair("x-none", "")));
     EXPECT_EQ(answer.length(), 5);
@@ -276,7 +277,7 @@ TEST_F(HttpClient, TakesNoMoreThanItsReaderDoes) {
     };
     const LoopbackSite site(send_all, "127.0.0.1", certificate);
     run([&](Client& client) -> awaitable<void> {
-      Answer answer = co_await client.open({.url = site.address(), .read_timeout = 100ms});
+      Response answer = co_await client.open({.url = site.address(), .read_timeout = 100ms});
       co_await loop::sleep(100ms);
       const RealSeconds busy = used_by_this_thread();
       co_await loop::sleep(200ms);
@@ -360,8 +361,8 @@ TEST_F(HttpClient, MayGoAwayInAnyOrder) {
     co_await body_of(open, std::move(url));
   }(*client, site.address("/open")));
   loop.run([&]() -> awaitable<void> {
-    Answer answer = co_await client->open({.url = site.address("/read")});
-    const Answer dropped = co_await client->open({.url = site.address("/read")});
+    Response answer = co_await client->open({.url = site.address("/read")});
+    const Response dropped = co_await client->open({.url = site.address("/read")});
     client.reset();
     std::string body;
     co_await read_into(body, answer);
@@ -383,7 +384,7 @@ TEST_F(HttpClient, PostsABodyOnceAndNothingOfItWithTheNextRequest) {
       co_await client.open({.url = site.address(), .headers = {{"Content-Type", "text/x"}}, .body = body});
       EXPECT_EQ(co_await body_of(client, site.address()), "hello");
     }
-    EXPECT_THROW(co_await client.open({.url = site.address("/dead"), .body = "once"}), Failure);
+    EXPECT_THROW(co_await client.open({.url = site.address("/dead"), .body = "once"}), RequestError);
   });
   EXPECT_TRUE(bodies == std::vector<std::string>({large, "", std::string("a\0b", 3), "once"}));
   const std::vector<LoopbackSite::Request> requests = site.requests();
@@ -422,7 +423,7 @@ TEST_F(HttpClient, FetchesWhatIsSmallWhereverItHasMoved) {
       std::string outcome;
       try {
         outcome = co_await fetch(client, {.url = site.address(target)}, 10);
-      } catch (const Failure& failure) {
+      } catch (const RequestError& failure) {
         outcome = name_of(failure.trouble());
       }
       EXPECT_EQ(outcome, expected) << target;
@@ -456,7 +457,7 @@ TEST_F(HttpClient, DecodesABodyWhereThatIsWanted) {
     std::string cause;
     try {
       co_await fetch(client, {.url = site.address(), .decodes = true}, 99);
-    } catch (const Failure& failure) {
+    } catch (const RequestError& failure) {
       cause = failure.what();
     }
     EXPECT_EQ(cause, "there are more than 99 bytes");
@@ -489,11 +490,11 @@ TEST_F(HttpClient, StaysSecureOnRequest) {
   const LoopbackSite site([&](Visit& visit) { visit.answer("302 Found", "Location: " + open_site.address() + "\r\n"); },
                           "127.0.0.1", trusted);
   run([&](Client& client) -> awaitable<void> {
-    EXPECT_EQ((co_await follow(client, {.url = site.address()})).answer.status(), 200);
+    EXPECT_EQ((co_await follow(client, {.url = site.address()})).response.status(), 200);
     try {
       co_await follow(client, {.url = site.address()}, Redirects::STAY_SECURE);
       ADD_FAILURE();
-    } catch (const Failure& failure) {
+    } catch (const RequestError& failure) {
       EXPECT_STREQ(failure.what(), "it leads from https to http");
     }
   });
@@ -506,7 +507,7 @@ TEST(Resolve, FollowsALinkAsABrowserDoes) {
   EXPECT_EQ(resolve(base, "//example.net"), "https://example.net/");
   EXPECT_EQ(resolve(base, "http://example.net/\xc3\xbc"), "http://example.net/%c3%bc");
   EXPECT_EQ(resolve(base, "http://фото.example/a"), "http://фото.example/a");
-  EXPECT_THROW(resolve(base, "nonsense://"), Failure);
+  EXPECT_THROW(resolve(base, "nonsense://"), RequestError);
 
   const std::string with_login = "http://anna:a%40b@nas/c";
   const std::pair<std::string, std::string> links[] = {

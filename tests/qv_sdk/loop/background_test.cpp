@@ -5,10 +5,10 @@
 #include <boost/asio/detached.hpp>
 
 #include "qv_sdk/loop/closing.hpp"
-#include "qv_sdk/loop/ending.hpp"
 #include "qv_sdk/loop/event_loop.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/loop/race.hpp"
-#include "qv_sdk/support/flag.hpp"
+#include "qv_sdk/support/notification.hpp"
 #include "tests/qv_sdk/logged.hpp"
 #include "tests/qv_sdk/loop/on_loop.hpp"
 #include "tests/qv_sdk/test_clock.hpp"
@@ -26,7 +26,7 @@ awaitable<void> fail(std::string why) {
 
 /// Starts the work as a task, lets it begin, and stops it. Answers with the failure that came of it and what was
 /// logged.
-std::string stopping(const std::function<awaitable<void>(Pool&)>& work, RealSeconds ceiling) {
+std::string stopping(const std::function<awaitable<void>(ThreadPool&)>& work, RealSeconds ceiling) {
   Logged logged;
   EventLoop loop;
   const std::string failure = refusal<std::runtime_error>([&] {
@@ -47,15 +47,15 @@ TEST(StopBackground, InsistsAndThenGivesUp) {
 }
 
 TEST(StopBackground, DoesNotWaitForADiskThatSleeps) {
-  const auto awake = std::make_shared<Flag>();
-  const auto ask_twice = [&](Pool& pool) -> awaitable<void> {
+  const auto awake = std::make_shared<Notification>();
+  const auto ask_twice = [&](ThreadPool& pool) -> awaitable<void> {
     const auto ask = [awake] { awake->wait(1h); };
     co_await race(pool.run(ask), sleep(100ms));
     co_await pool.run([] {});  // other work isn't held up
     co_await pool.run(ask);
   };
   EXPECT_EQ(stopping(ask_twice, 15s), "(not refused)\n2 of the pool's threads did not finish; left behind\n");
-  awake->set();
+  awake->notify();
 }
 
 TEST(StopBackground, LetsNoWorkIntoAGroupThatItHasStopped) {
@@ -80,7 +80,7 @@ TEST(BackgroundLoop, OutlivesItsFailuresAndWakesWhenAsked) {
   boost::asio::io_context context;
   TestClock clock(context);
   std::vector<double> turns;
-  BackgroundLoop rhythm("engine-update", clock, [&]() -> awaitable<ClockSeconds> {
+  PeriodicTask rhythm("engine-update", clock, [&]() -> awaitable<ClockSeconds> {
     turns.push_back(clock.monotonic().count());
     if (turns.size() == 2) {  // as a request does at its own time-out
       throw boost::system::system_error(boost::asio::error::operation_aborted);

@@ -3,7 +3,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include "qv_sdk/loop/ending.hpp"
+#include "qv_sdk/loop/finally.hpp"
 #include "qv_sdk/loop/race.hpp"
 #include "qv_sdk/loop/task_group.hpp"
 #include "tests/qv_sdk/logged.hpp"
@@ -65,7 +65,7 @@ TEST_F(Waiting, FinallyRunsTheEndingWholeAndThenEndsAsTheWorkDid) {
         note("ended");
       });
       note(std::to_string(*value));
-      co_await next_turn();
+      co_await yield();
       note("went on");
     }));
     for (clock.advance(expected.cancelled_from.value_or(20)); !tasks.done(); clock.advance(1)) {

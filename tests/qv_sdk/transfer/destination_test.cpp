@@ -32,20 +32,20 @@ class LeftBehind : public testing::Test {
 
 TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
   put("x", FINISHED);
-  destination.keep_names([](const std::string&) { return false; });
+  destination.reserve_leftovers([](const std::string&) { return false; });
   std::optional<Place> ours;
   std::optional<Place> other;
   loop::TaskGroup files(loop.executor(), "files");
-  files.start(loop::keep_in(other, destination.place_for("other", "x")));
-  files.start(loop::keep_in(ours, destination.place_for("ours", "x")));
+  files.start(loop::store_result(other, destination.place_for("other", "x")));
+  files.start(loop::store_result(ours, destination.place_for("ours", "x")));
   loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
   EXPECT_EQ(ours->trace.name, "x");
-  EXPECT_EQ(ours->arrival, Arrival::LANDED);
+  EXPECT_EQ(ours->presence, Presence::LANDED);
   EXPECT_EQ(other->trace.name, "x (2)");
 }
 
 TEST_F(LeftBehind, APartialFileKeepsItsNameFromThoseThatCameWhenItWasFree) {
-  const std::filesystem::path target = destination.look_ahead("x").free_target;
+  const std::filesystem::path target = destination.preview("x").free_target;
   EXPECT_FALSE(target.empty());
   EXPECT_FALSE(destination.place_at("x", target));
 }
@@ -60,15 +60,15 @@ TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
                              .written = FINISHED,
                              .replaces = true});
   put("x", FINISHED);
-  destination.keep_names([](const std::string&) { return true; });
+  destination.reserve_leftovers([](const std::string&) { return true; });
   std::optional<std::optional<Place>> place;
   loop::TaskGroup files(loop.executor(), "files");
-  files.start(loop::keep_in(place, destination.place_of_own("ours", {.name = "x", .size = 5})));
+  files.start(loop::store_result(place, destination.place_on_record("ours", {.name = "x", .size = 5})));
   loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
   ASSERT_TRUE(place && *place);
-  EXPECT_FALSE((*place)->standing->is_changed);
-  EXPECT_EQ((*place)->standing->version->modified, "today");
-  EXPECT_EQ((*place)->arrival, Arrival::AWAITED);
+  EXPECT_FALSE((*place)->existing->is_changed);
+  EXPECT_EQ((*place)->existing->version->modified, "today");
+  EXPECT_EQ((*place)->presence, Presence::TO_FETCH);
 }
 
 /// Another project fetches its own "x" while the core answers about the free name.
@@ -83,7 +83,7 @@ TEST_F(LeftBehind, WhatLandsDuringAQuestionIsNotTakenForAFileThatWasThereBefore)
       loop.pool());
   std::optional<Place> place;
   loop::TaskGroup files(loop.executor(), "files");
-  files.start(loop::keep_in(place, shared.place_for("new", "x")));
+  files.start(loop::store_result(place, shared.place_for("new", "x")));
   loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
   EXPECT_EQ(place->trace.name, "x (2)");
 }
@@ -122,7 +122,7 @@ TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
     };
     ledger->set_trace("ours", begun);
     EXPECT_EQ(left(), when_begun);
-    ledger->note_whole({{"ours", FINISHED}});
+    ledger->set_whole({{"ours", FINISHED}});
     EXPECT_EQ(left(), when_finished);
   }
 }
@@ -134,7 +134,7 @@ TEST_F(LeftBehind, APartialFileThatTwoWouldOwnIsBegunAnewByBoth) {
       loop.pool());
   ledger->set_trace("other", {.planned = "X", .part = "X.part", .name = "X", .size = 3});
   folder.write("files/x.part", "ab");
-  there.keep_names([](const std::string&) { return false; });
+  there.reserve_leftovers([](const std::string&) { return false; });
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "files/x.part"));
   EXPECT_TRUE(ledger->traces().empty());
 }
@@ -198,14 +198,14 @@ TEST_F(LeftBehind, APartialFileBesideTheWholeOneIsLeftAlone) {
   const auto place = [&] {
     std::optional<Place> ours;
     loop::TaskGroup files(loop.executor(), "files");
-    files.start(loop::keep_in(ours, destination.place_for("ours", "x")));
+    files.start(loop::store_result(ours, destination.place_for("ours", "x")));
     loop.run([](loop::TaskGroup& all) -> awaitable<void> { co_await all.wait(); }(files));
     return *ours;
   }();
-  EXPECT_EQ(place.arrival, Arrival::LANDED);
+  EXPECT_EQ(place.presence, Presence::LANDED);
   EXPECT_FALSE(place.begun);
 
-  destination.keep_names([](const std::string&) { return true; });
+  destination.reserve_leftovers([](const std::string&) { return true; });
   EXPECT_EQ(ledger->trace_of("ours"), std::nullopt);
 }
 

@@ -25,9 +25,9 @@ TEST(EarlierFiles, AreToldApartByTheirBeginnings) {
   std::vector<std::string> found;
   std::vector<std::string> left;
   loop.run([](auto& all, auto& at_first, auto& then) -> awaitable<void> {
-    at_first = co_await all.like("x.jpg", 3, hash_of_beginning("abc"));
-    all.take("x.jpg", "x.jpg");
-    then = co_await all.like("x.jpg", 3, hash_of_beginning("abc"));
+    at_first = co_await all.find_similar("x.jpg", 3, hash_of_beginning("abc"));
+    all.mark_found("x.jpg", "x.jpg");
+    then = co_await all.find_similar("x.jpg", 3, hash_of_beginning("abc"));
   }(files, found, left));
   EXPECT_THAT(found, testing::ElementsAre("x.jpg", "x (4).jpg"));
   EXPECT_THAT(left, testing::ElementsAre("x (4).jpg"));

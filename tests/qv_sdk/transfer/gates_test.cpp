@@ -44,7 +44,7 @@ class Gates : public testing::Test {
   /// Makes a request that is answered after `silence` seconds, and ends 10 seconds later.
   awaitable<void> asking(std::string host, double silence) {
     TransferGates::Slot slot = co_await gates.slot(host);
-    TransferGates::Silence waited(gates, slot);
+    TransferGates::ServerWait waited(gates, slot);
     co_await clock.sleep(ClockSeconds(silence));
     waited.end();
     EXPECT_TRUE(slot.overall);
@@ -54,7 +54,7 @@ class Gates : public testing::Test {
   /// Like `after`, but lends places then.
   std::string looking_after(double seconds) {
     clock.advance(seconds);
-    gates.lend_places();
+    gates.lend_permits();
     return after(0);
   }
 
@@ -186,7 +186,7 @@ TEST_F(Gates, KeepTheirPlacesFromSilentServersOnceTooManyAreLent) {
 
 TEST_F(Gates, TryAStrangerWithOneRequestWhileOthersWait) {
   gates.retune(2, 6);
-  gates.lend_places();
+  gates.lend_permits();
   fetch("good", "else.where", 0.5);
   files.start(asking("new.host", 0.7));
   clock.advance(0);

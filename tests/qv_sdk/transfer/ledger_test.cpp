@@ -25,7 +25,7 @@ class ManyFiles : public testing::Test {
       const std::string key = "done" + std::to_string(i);
       owe(key);
       begin(key);
-      ledger->forget({{key}});
+      ledger->remove_traces({{key}});
       done.push_back(key);
     }
     begin("begun too");
@@ -33,7 +33,7 @@ class ManyFiles : public testing::Test {
 
   void owe(const std::string& key) {
     const Wanted file{.item = {{"key", key}, {"title", std::string(300, 'x')}}, .fallbacks = {}, .known = {}};
-    ledger->owe(file, file.to_text());
+    ledger->add_owed(file, file.to_text());
   }
   void begin(const std::string& key) {
     ledger->set_trace(key, {.planned = key, .part = key + ".part", .name = key, .url = "u"});
@@ -44,7 +44,7 @@ class ManyFiles : public testing::Test {
   std::vector<std::string> begun_by_a_run() { return keys_of(ledger.emplace(folder.path(), true, key_file).traces()); }
   std::vector<std::string> owed() {
     std::vector<std::string> keys;
-    for (const Ledger::Debt& debt : ledger.emplace(folder.path(), true, key_file).take_inherited()) {
+    for (const Ledger::OwedFile& debt : ledger.emplace(folder.path(), true, key_file).take_inherited()) {
       keys.push_back(debt.key);
     }
     return keys;
@@ -68,7 +68,7 @@ class ManyFiles : public testing::Test {
 
 TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwed) {
   done.emplace_back("begun");
-  ledger->settle(done);
+  ledger->remove_owed(done);
   EXPECT_FALSE(fs::exists(changes));  // even if the run goes on for weeks
   begin("and another");
   const std::string latest = read_file(changes);
@@ -79,14 +79,14 @@ TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwed) {
     folder.write("transfers.changes", after_a_power_cut);
     EXPECT_THAT(begun_by_the_core(), ElementsAre("and another", "begun", "begun too"));
   }
-  forget_traces_in(folder.path(), {{"begun"}});
+  remove_traces_in(folder.path(), {{"begun"}});
   EXPECT_THAT(begun_by_the_core(), ElementsAre("and another", "begun too"));
   EXPECT_THAT(begun_by_a_run(), ElementsAre("and another", "begun too"));
 }
 
 TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwedUnlessTheDiskIsFull) {
   folder.write(fmt::format("transfers.json.{}.part/in the way", platform::process_id()), "");
-  ledger->settle(done);
+  ledger->remove_owed(done);
   ledger->close();
   fs::remove_all(folder.path() / fmt::format("transfers.json.{}.part", platform::process_id()));
   EXPECT_THAT(begun_by_the_core(), ElementsAre("begun", "begun too"));

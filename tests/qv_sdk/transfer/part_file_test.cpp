@@ -64,7 +64,7 @@ TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
   const Place place{.trace = {.planned = "x", .part = "x.part", .name = "x", .replaces = true},
                     .part = folder.path() / "x.part",
                     .target = target,
-                    .standing = Standing{.file = platform::status_of(target).value()}};
+                    .existing = ExistingFile{.file = platform::status_of(target).value()}};
   PartFile file(ledger, "x", {folder.path()}, place, 0);
   file.finish("new");
   std::filesystem::rename(target, folder.path() / "renamed");

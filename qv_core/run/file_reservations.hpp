@@ -1,0 +1,117 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "qv_core/projects.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/condition.hpp"
+#include "qv_sdk/support/claims.hpp"
+
+namespace qv_core::run {
+
+/// Files in a project's destination that other projects have, too: their paths, and the name of one of these projects.
+using FilesOfOthers = std::map<std::string, std::string, std::less<>>;
+
+/// What is being done at this moment with files in folders that projects share, and isn't on record yet: what runs were
+/// let have, and what is being removed or renamed. `Owners` asks this and the records.
+///
+/// All paths are folded by the rules of their disk. Neighbours are those of the project that asks. Belongs to the
+/// loop's thread.
+class FileReservations {
+ public:
+  using Time = std::chrono::system_clock::time_point;
+
+  /// To be held while a project runs.
+  class RunReservations {
+   public:
+    RunReservations(FileReservations& files, std::string project_id);
+    RunReservations(const RunReservations&) = delete;
+    RunReservations& operator=(const RunReservations&) = delete;
+    ~RunReservations();
+
+    /// Lets the item with this key have the path, in place of the one that it was let have before. Returns whether a
+    /// project has fetched the file: `was_fetched`, or what that was when the item got the same path before. That
+    /// project may have been deleted since, and have left it the file.
+    bool reserve(const std::string& key, std::string path, bool was_fetched);
+
+    /// To be called once the item's file is on record, or won't come.
+    void release(const std::string& key);
+
+   private:
+    FileReservations& files_;
+    const std::string project_id_;
+  };
+
+  /// Returns which of these files the neighbours' runs were let have.
+  FilesOfOthers reserved_among(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths) const;
+
+  /// Returns once `reserved_among` would return nothing, or at the deadline. A run may only have looked at the files.
+  awaitable<void> until_released(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths,
+                                 loop::Deadline deadline);
+
+  /// Returns when the oldest of the neighbours' present runs began, or `std::nullopt` if none runs.
+  std::optional<Time> running_since(const std::vector<Neighbour>& neighbours) const;
+
+  /// A point in time: how often runs had begun or ended by then.
+  using Moment = std::uint64_t;
+  Moment now() const { return now_; }
+
+  /// Returns whether the project runs, or has run since that moment.
+  bool is_active_since(const std::string& project_id, Moment moment) const;
+
+  /// While this is held, no neighbour of the project removes or renames files. Otherwise, two projects that give up the
+  /// same file would each leave it to the other.
+  using FolderLock = qv_sdk::Claims<>::Claim;
+
+  /// Returns null if the project's turn hasn't come by the deadline.
+  awaitable<FolderLock> lock_folder(std::string project_id, std::function<const std::vector<Neighbour>&()> neighbours,
+                                    loop::Deadline deadline);
+  bool is_locked(const std::string& project_id) const { return locks_.has(project_id); }
+
+  /// To be held while these files in a project's destination are being removed or renamed.
+  class RemovalGuard {
+   public:
+    RemovalGuard(FileReservations& files, std::string project_id, const std::vector<std::string>& paths);
+    RemovalGuard(const RemovalGuard&) = delete;
+    RemovalGuard& operator=(const RemovalGuard&) = delete;
+    ~RemovalGuard();
+
+   private:
+    FileReservations& files_;
+    const std::string project_id_;
+  };
+
+  /// Returns once no neighbour is removing or renaming the file any more.
+  awaitable<void> until_removed(const std::vector<Neighbour>& neighbours, const std::string& path);
+
+ private:
+  struct Reservation {
+    std::string path;
+    bool was_fetched = false;
+  };
+
+  struct Running {
+    Time since = std::chrono::system_clock::now();
+    std::unordered_map<std::string, Reservation> reserved{};  ///< by the keys of the items
+  };
+
+  // By the ids of the projects.
+  std::map<std::string, Running> running_;
+  std::map<std::string, Moment> last_active_;
+  std::map<std::string, std::unordered_set<std::string>> being_removed_;
+
+  Moment now_ = 0;
+  loop::Condition returned_;
+  loop::Condition released_;
+  qv_sdk::Claims<> locks_{[this] { released_.notify(); }};
+};
+
+}  // namespace qv_core::run

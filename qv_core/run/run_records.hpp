@@ -1,0 +1,122 @@
+#pragma once
+
+#include <atomic>
+#include <exception>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "qv_core/run/registry.hpp"
+#include "qv_core/support/loop.hpp"
+#include "qv_sdk/loop/thread_pool.hpp"
+
+namespace qv_core::run {
+
+/// A run's connection to its project's records. All work on them happens in the pool, one piece at a time: each commit
+/// waits for the disk, and a worker's frame may hold tens of thousands of records.
+///
+/// If another connection holds the database's lock, be it a person's SQLite browser or a backup, the work waits until
+/// the lock is free, however long that takes, unless `limit_waiting` was called.
+class RunRecords {
+ public:
+  /// `run_began` is in the form that the records have.
+  RunRecords(loop::ThreadPool& pool, std::filesystem::path project_dir, std::string plugin_id,
+             std::filesystem::path destination, std::string run_began)
+      : pool_(pool),
+        state_(std::make_shared<State>(std::move(project_dir), std::move(plugin_id), std::move(destination),
+                                       std::move(run_began))) {}
+  RunRecords(const RunRecords&) = delete;
+  RunRecords& operator=(const RunRecords&) = delete;
+  ~RunRecords() { limit_waiting(); }
+
+  /// Calls `work` with the ProjectRegistry in the pool, and returns its result. `work` must own all else that it
+  /// touches, since it may outlive a caller that is cancelled. After `close`, the records are opened for this call
+  /// alone.
+  template <class Work>
+  auto with(Work work) {
+    return pool_.run([held = state_, work = std::move(work)] {
+      const std::lock_guard lock(held->mutex);  // a task that was cancelled leaves its work behind
+      const Use use(*held);
+      return work(held->registry());
+    });
+  }
+
+  /// To be called before `apply`, with the threads for work on the project's files, and with where their disk is
+  /// mounted.
+  void find_files_in(loop::ThreadPool& disk, std::filesystem::path mount) {
+    disk_ = &disk;
+    mount_ = std::move(mount);
+  }
+
+  /// Like `ProjectRegistry::apply`, but looks for the files first. Their disk may have to wake up, and nobody is kept
+  /// from the records meanwhile.
+  awaitable<ApplyResult> apply(std::vector<qv_sdk::text::JsonArray> frames);
+
+  /// From now on, work throws a DatabaseError once it has waited for a lock for `storage::BUSY_TIMEOUT_MS`, as it does
+  /// everywhere else in the core.
+  void limit_waiting() { state_->is_patient = false; }
+
+  awaitable<void> close() {
+    return pool_.run([held = state_] {
+      const std::lock_guard lock(held->mutex);
+      held->is_closed = true;
+      held->open.reset();
+    });
+  }
+
+ private:
+  struct State;
+  struct Connection {
+    explicit Connection(State& held);
+
+    storage::Database db;
+    ProjectRegistry registry;
+  };
+  struct State {
+    State(std::filesystem::path dir, std::string plugin, std::filesystem::path files, std::string began)
+        : project_dir(std::move(dir)),
+          plugin_id(std::move(plugin)),
+          destination(std::move(files)),
+          run_began(std::move(began)) {}
+
+    ProjectRegistry& registry();
+    bool keeps_waiting();
+
+    const std::filesystem::path project_dir;
+    const std::string plugin_id;
+    const std::filesystem::path destination;
+    const std::string run_began;
+    std::mutex mutex;
+    std::optional<Connection> open;  ///< opened by the first work
+    bool is_closed = false;
+    std::atomic<bool> is_patient = true;
+    bool has_told_of_lock = false;
+  };
+
+  /// Closes the connection if the work throws, since the connection may be at fault: the next work opens a new one.
+  /// After `RunRecords::close`, closes it in any case.
+  class Use {
+   public:
+    explicit Use(State& held) : held_(held) {}
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+    ~Use() {
+      if (held_.is_closed || std::uncaught_exceptions() > failures_) {
+        held_.open.reset();
+      }
+    }
+
+   private:
+    State& held_;
+    const int failures_ = std::uncaught_exceptions();
+  };
+
+  loop::ThreadPool& pool_;
+  loop::ThreadPool* disk_ = nullptr;
+  std::filesystem::path mount_;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace qv_core::run

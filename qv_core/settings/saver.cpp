@@ -1,0 +1,102 @@
+#include "qv_core/settings/saver.hpp"
+
+#include <fmt/core.h>
+
+#include "qv_core/disk_threads.hpp"
+#include "qv_core/settings/core_sections.hpp"
+#include "qv_core/support/folders.hpp"
+#include "qv_sdk/support/logger.hpp"
+
+namespace qv_core::settings {
+namespace {
+
+namespace fs = std::filesystem;
+using qv_sdk::text::JsonObject;
+
+constexpr qv_sdk::Logger LOG("qv_core.settings.saving");
+
+/// Creates the downloads folder that a person has picked, since a run creates no folder whose parent is missing.
+/// Creates nothing above it: a missing parent is a typing error, or a disk that isn't plugged in.
+void make_picked_folder(const fs::path& folder) {
+  std::error_code error;
+  if (fs::is_directory(folder, error)) {
+    return;
+  }
+  if (!fs::is_directory(folder.parent_path(), error)) {
+    throw SettingsError(fmt::format("downloads_dir: the folder holding {} is not there", folder.string()));
+  }
+  try {
+    create_folder(folder);
+  } catch (const fs::filesystem_error& failure) {
+    throw SettingsError(fmt::format("downloads_dir: could not make {}: {}", folder.string(), failure.code().message()));
+  }
+}
+
+}  // namespace
+
+awaitable<Keys> SettingsSaver::apply_settings(std::string owner, JsonObject values) {
+  // Only changed values are checked. The others may have become invalid: a file may have moved, and an option may be
+  // gone.
+  values = touched(std::move(values), settings_.store().declared_for(owner).whole());
+  if (const auto* const typed = values[DOWNLOADS_DIR].get_if<std::string>();
+      typed != nullptr && owner == CORE && !downloads_().read_only) {
+    if (const auto folder = picked_path(*typed)) {  // otherwise `validated` refuses it
+      co_await disks_.run(*folder, [folder] { make_picked_folder(*folder); });
+    }
+  }
+  const JsonObject sound = co_await pool_.run([schema = settings_.store().registry().schema_of(owner), owner, values] {
+    return validated(schema, owner, values);
+  });
+  Keys changed = settings_.store().set(owner, sound);
+  if (!changed.empty()) {
+    adopt(owner);
+    notify_workers(owner, changed);
+    co_await judge(owner);
+  }
+  co_return changed;
+}
+
+awaitable<void> SettingsSaver::reset(std::string owner, std::string key) {
+  if (settings_.store().reset(owner, key)) {
+    adopt(owner);
+    co_await judge(owner);
+  }
+}
+
+void SettingsSaver::adopt(const std::string& owner) {
+  if (owner != CORE) {
+    return;
+  }
+  try {
+    observers_.apply_core_settings();
+  } catch (const std::exception&) {
+    LOG.because(std::current_exception()).warning("the core's new settings could not be taken over");
+  }
+}
+
+void SettingsSaver::notify_workers(const std::string& owner, const Keys& changed) {
+  for (const std::string& address : settings_.recipients(owner, changed)) {
+    try {
+      const qv_sdk::commands::SettingsChanged change{owner, settings_.changes_for(address, owner, changed)};
+      if (!change.values.empty() && !observers_.notify_worker(address, change)) {
+        settings_.forget_reader(address);
+      }
+    } catch (const std::exception&) {
+      LOG.because(std::current_exception()).warning("{} could not be told that settings have changed", address);
+    }
+  }
+}
+
+awaitable<void> SettingsSaver::judge(const std::string& owner) {
+  if (!owner.starts_with(qv_sdk::messages::PLUGIN_OWNER)) {
+    co_return;
+  }
+  try {
+    co_await observers_.check_plugins();
+  } catch (const std::exception&) {
+    loop::rethrow_cancellation();
+    LOG.because(std::current_exception()).warning("the plug-ins could not be judged by the new settings");
+  }
+}
+
+}  // namespace qv_core::settings

@@ -1,0 +1,179 @@
+#include "qv_sdk/transfer/file_finisher.hpp"
+
+#include <algorithm>
+#include <exception>
+#include <functional>
+#include <list>
+#include <map>
+#include <set>
+#include <utility>
+
+#include "qv_sdk/platform/disks.hpp"
+#include "qv_sdk/platform/folder.hpp"
+#include "qv_sdk/text/utf8.hpp"
+
+namespace qv_sdk::transfer {
+namespace {
+
+namespace fs = std::filesystem;
+using platform::File;
+using platform::Folder;
+
+constexpr std::chrono::milliseconds MOMENT(1);
+
+/// Flushes all folders with one wait for the disk. Returns false if that isn't possible.
+bool are_flushed_together(const std::set<fs::path>& folders) {
+  std::list<File> opened;
+  std::vector<const File*> pointers;
+  try {
+    for (const fs::path& folder : folders) {
+      pointers.push_back(&opened.emplace_back(Folder(folder).open(".", File::Use::READ)));
+    }
+  } catch (const fs::filesystem_error&) {
+    return false;
+  }
+  return std::ranges::all_of(platform::flush_together(pointers), std::identity());
+}
+
+/// Flushes the folders, and returns the failures by folder.
+std::map<fs::path, std::exception_ptr> flush(const std::set<fs::path>& folders) {
+  std::map<fs::path, std::exception_ptr> failures;
+  if (!are_flushed_together(folders)) {
+    for (const fs::path& folder : folders) {
+      try {
+        Folder(folder).flush();
+      } catch (const fs::filesystem_error&) {
+        failures.emplace(folder, std::current_exception());
+      }
+    }
+  }
+  return failures;
+}
+
+}  // namespace
+
+struct FileFinisher::UnfinishedFile {
+  std::shared_ptr<PartFile> file;
+  std::string bytes;
+  std::string name;
+  PathText target;
+  bool is_in_place = false;
+  std::exception_ptr failure{};
+  bool is_over = false;
+  loop::Condition over{};
+
+  /// Does a step, unless an earlier one has failed. Keeps what it throws, so that the other files go on.
+  void attempt(const auto& step) {
+    try {
+      if (!failure) {
+        step();
+      }
+    } catch (...) {
+      failure = std::current_exception();
+    }
+  }
+
+  /// Returns the folders that may have a new name in them: the file's own, and those above it up to the destination,
+  /// since any of them may have been created for it. Those above the target of a link existed before.
+  std::set<fs::path> changed_folders() const {
+    if (!is_in_place) {
+      return {};
+    }
+    fs::path folder = fs::path(target).parent_path();
+    std::set<fs::path> changed{folder};
+    for (fs::path made = text::to_path(name).lexically_normal().parent_path();
+         !made.empty() && made.filename() == folder.filename(); made = made.parent_path()) {
+      folder = folder.parent_path();
+      changed.insert(folder);
+    }
+    return changed;
+  }
+};
+
+awaitable<bool> FileFinisher::finish(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
+                                     PathText target) {
+  const bool is_large = file->begun().has_value();  // it may take seconds, and no other has to wait for that
+  const auto landing =
+      std::make_shared<UnfinishedFile>(std::move(file), std::move(bytes), std::move(name), std::move(target));
+  if (is_large) {
+    const CountingGate::Permit place = co_await large_files_limit_.enter();
+    co_await pool_.run([landing] { carry_out({landing}); });
+  } else {
+    co_await land_together(landing);
+  }
+  if (landing->failure) {
+    std::rethrow_exception(landing->failure);
+  }
+  co_return landing->is_in_place;
+}
+
+awaitable<void> FileFinisher::land_together(std::shared_ptr<UnfinishedFile> landing) {
+  next_group_.push_back(landing);
+  if (!std::exchange(is_gathering_, true)) {
+    co_await loop::sleep(MOMENT);
+    const CountingGate::Permit place = co_await groups_limit_.enter();
+    is_gathering_ = false;
+    const auto together = std::exchange(next_group_, {});
+    co_await pool_.run([together] { carry_out(together); });
+    for (const auto& each : together) {
+      each->is_over = true;
+      each->over.notify();
+    }
+  }
+  co_await landing->over.wait([&] { return landing->is_over; });
+}
+
+/// Does each step for all files before the next step: the first file that waits for the disk then waits for all.
+void FileFinisher::carry_out(const std::vector<std::shared_ptr<UnfinishedFile>>& landings) {
+  for (const auto& landing : landings) {
+    landing->attempt([&] { landing->file->record_begin(); });
+  }
+  std::vector<PartFile*> written;
+  for (const auto& landing : landings) {
+    landing->attempt([&] {
+      if (!landing->file->begun()) {
+        landing->file->write(std::exchange(landing->bytes, {}));
+        written.push_back(landing->file.get());
+      }
+    });
+  }
+  PartFile::finish_together(written);
+  for (const auto& landing : landings) {
+    landing->attempt([&] { landing->file->finish(std::exchange(landing->bytes, {})); });
+  }
+  record(landings);
+  for (const auto& landing : landings) {
+    landing->attempt([&] { landing->is_in_place = landing->file->put_in_place(landing->name, landing->target); });
+  }
+  flush_names(landings);
+}
+
+void FileFinisher::record(const std::vector<std::shared_ptr<UnfinishedFile>>& landings) {
+  std::vector<PartFile*> finished;
+  for (const auto& landing : landings) {
+    if (!landing->failure) {
+      finished.push_back(landing->file.get());
+    }
+  }
+  try {
+    PartFile::record_together(finished);
+  } catch (const fs::filesystem_error&) {  // each file tries by itself, and fails  NOLINT(bugprone-empty-catch)
+  }
+}
+
+/// Flushes each folder once. If that fails, so does every landing in it: a power cut could take the names back.
+void FileFinisher::flush_names(const std::vector<std::shared_ptr<UnfinishedFile>>& landings) {
+  std::set<fs::path> folders;
+  for (const auto& landing : landings) {
+    folders.merge(landing->changed_folders());
+  }
+  for (const auto& [folder, failure] : flush(folders)) {
+    for (const auto& landing : landings) {
+      if (landing->changed_folders().contains(folder)) {
+        landing->failure = failure;
+      }
+    }
+  }
+}
+
+}  // namespace qv_sdk::transfer

@@ -1,0 +1,30 @@
+#include "qv_core/storage/reserved_space.hpp"
+
+#include <gtest/gtest.h>
+
+#include "qv_core/storage/connection.hpp"
+#include "tests/temporary_folder.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_core::storage;
+
+TEST(SpareRoom, GoesToADatabaseAndTheRestStays) {
+  const TemporaryFolder home;
+  const fs::path kept = home.path() / "spare-room";
+  const fs::path file = home.path() / "test.db";
+  Database db = open_database(file);
+  const ReservedSpace room(home.path());
+  room.reserve();
+  room.claim(file, 4096);
+  EXPECT_TRUE(fs::exists(kept));
+  EXPECT_THROW(room.claim(file, std::int64_t{1} << 60), fs::filesystem_error);  // no disk has that much
+  EXPECT_TRUE(fs::exists(kept));                                                // for the next, smaller claim
+
+  db.execute("CREATE TABLE t (n)");  // into the log, which has more room than its size shows
+  db.close();
+  EXPECT_EQ(open_database(file).value<std::int64_t>("SELECT COUNT(*) FROM t"), 0);
+}
+
+}  // namespace
