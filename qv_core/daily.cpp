@@ -9,9 +9,9 @@ RealSeconds left_of_day(std::optional<qv_sdk::text::Instant> last, qv_sdk::text:
 }
 
 ClockSeconds nap_within_day(RealSeconds left) {
-  constexpr RealSeconds SHORTEST{60.0};
-  constexpr RealSeconds LONGEST{3600.0};
-  return ClockSeconds(std::clamp(left, SHORTEST, LONGEST).count());
+  constexpr RealSeconds MIN_NAP{60.0};
+  constexpr RealSeconds MAX_NAP{3600.0};
+  return ClockSeconds(std::clamp(left, MIN_NAP, MAX_NAP).count());
 }
 
 }  // namespace qv_core

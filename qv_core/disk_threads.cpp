@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 namespace text = qv_sdk::text;
 using qv_sdk::platform::Mounts;
 
-constexpr int MOST_DISKS = 10;  ///< that links may lead to, one after the other
+constexpr int MAX_DISKS = 10;  ///< that links may lead to, one after the other
 
 }  // namespace
 
@@ -36,7 +36,7 @@ struct DiskThreads::Question {
 };
 
 DiskThreads::DiskThreads(loop::Executor executor, RealSeconds patience)
-    : executor_(std::move(executor)), patience_(patience), questions_(executor_, "the questions to disks") {}
+    : executor_(std::move(executor)), timeout_(patience), questions_(executor_, "the questions to disks") {}
 
 awaitable<loop::ThreadPool*> DiskThreads::of(fs::path folder) {
   fs::path place = fs::current_path() / folder;
@@ -44,14 +44,14 @@ awaitable<loop::ThreadPool*> DiskThreads::of(fs::path folder) {
     const auto mounts = mounts_now();
     Disk& disk = disks_.try_emplace(mounts->above(place).id, executor_.context()).first->second;
     const auto question = std::make_shared<Question>(place);
-    const loop::Deadline latest = disk.unanswered.empty() ? loop::after(patience_) : disk.unanswered.front();
+    const loop::Deadline latest = disk.unanswered.empty() ? loop::after(timeout_) : disk.unanswered.front();
     if (loop::now() < latest) {
       questions_.start(ask(disk, question, mounts));
     }
     if (!co_await question->answered.wait([&] { return question->is_answered; }, latest)) {
       throw DiskTimeout(folder);
     }
-    if (!question->elsewhere || disks == MOST_DISKS) {
+    if (!question->elsewhere || disks == MAX_DISKS) {
       co_return &disk.threads;
     }
     place = *std::move(question->elsewhere);
@@ -68,7 +68,7 @@ std::shared_ptr<const Mounts> DiskThreads::mounts_now() {
 }
 
 awaitable<void> DiskThreads::ask(Disk& disk, std::shared_ptr<Question> question, std::shared_ptr<const Mounts> mounts) {
-  const auto own = disk.unanswered.insert(disk.unanswered.end(), loop::after(patience_));
+  const auto own = disk.unanswered.insert(disk.unanswered.end(), loop::after(timeout_));
   question->elsewhere = co_await disk.threads.run([mounts, folder = question->folder] {
     std::error_code unknown;
     std::ignore = fs::space(mounts->above(folder).folder, unknown);  // a share may remember all else, but not this
@@ -95,7 +95,7 @@ awaitable<loop::ThreadPool*> DiskThreads::wait_for(fs::path folder, RealSeconds 
 awaitable<void> DiskThreads::until_timeout(fs::path folder, RealSeconds most) {
   try {
     while (true) {
-      co_await loop::sleep(patience_);
+      co_await loop::sleep(timeout_);
       co_await wait_for(folder, most);
     }
   } catch (const DiskTimeout&) {  // as expected  NOLINT(bugprone-empty-catch)
@@ -138,7 +138,7 @@ awaitable<void> DiskThreads::follow(std::vector<ResolvedPath> ways, int disks,
     try {
       auto [found, others] = co_await run(std::move(disk), look);
       std::ranges::move(found, std::back_inserter(*places));
-      if (!others.empty() && disks < MOST_DISKS) {
+      if (!others.empty() && disks < MAX_DISKS) {
         co_await follow(std::move(others), disks + 1, places);
       }
     } catch (const DiskTimeout&) {  // its folders are left out  NOLINT(bugprone-empty-catch)

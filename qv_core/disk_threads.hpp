@@ -37,10 +37,10 @@ class DiskTimeout : public std::runtime_error {
 /// other disks nor the databases, nor the end of the core. Belongs to the loop's thread.
 class DiskThreads {
  public:
-  static constexpr std::size_t MOST_THREADS = 16;  ///< for each disk
-  static constexpr RealSeconds PATIENCE{20.0};     ///< with one that sleeps
+  static constexpr std::size_t MAX_THREADS = 16;       ///< for each disk
+  static constexpr RealSeconds DEFAULT_TIMEOUT{20.0};  ///< with one that sleeps
 
-  explicit DiskThreads(loop::Executor executor, RealSeconds patience = PATIENCE);
+  explicit DiskThreads(loop::Executor executor, RealSeconds patience = DEFAULT_TIMEOUT);
 
   /// Returns the threads for work in this folder, which needn't exist. First waits until its disk answers. Throws
   /// DiskTimeout if it hasn't for `patience`, and then at once until it does. The threads last as long as this object.
@@ -72,7 +72,7 @@ class DiskThreads {
 
  private:
   struct Disk {
-    explicit Disk(boost::asio::io_context& loop) : threads(loop, MOST_THREADS) {}
+    explicit Disk(boost::asio::io_context& loop) : threads(loop, MAX_THREADS) {}
 
     loop::ThreadPool threads;
     std::list<loop::Deadline> unanswered{};  ///< by when each open question should have an answer, the oldest first
@@ -87,7 +87,7 @@ class DiskThreads {
   std::shared_ptr<const qv_sdk::platform::Mounts> mounts_now();
 
   const loop::Executor executor_;
-  const RealSeconds patience_;
+  const RealSeconds timeout_;
   std::shared_ptr<const qv_sdk::platform::Mounts> mounts_;
   loop::Deadline mounts_end_{};          ///< until then, they are up to date enough
   std::map<std::uint64_t, Disk> disks_;  ///< by the ids of their mounts

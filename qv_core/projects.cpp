@@ -75,14 +75,14 @@ std::set<std::string_view> clean_tags(const std::vector<std::string>& typed) {
 }
 
 /// No system accepts a longer path, and every list of projects would have to process it.
-constexpr std::size_t LONGEST_PATH = 32'767;
+constexpr std::size_t MAX_PATH_LENGTH = 32'767;
 
 /// Returns the folder as it was typed, without the white space around it. Throws ProjectError for a relative one, which
 /// would depend on where the core happens to be started.
 fs::path clean_destination(const fs::path& typed) {
   const std::string written(text::trim(typed.string()));
   const auto shown = [&] { return text::quote(text::cut(written, 100)); };
-  if (text::has_nul(written) || written.size() > LONGEST_PATH) {
+  if (text::has_nul(written) || written.size() > MAX_PATH_LENGTH) {
     throw ProjectError("not a folder: " + shown());
   }
   if (!picked_path(written)) {

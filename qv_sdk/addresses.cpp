@@ -79,10 +79,10 @@ bool is_multicast(const Address& address) {
 }
 
 bool fits_labels(std::string_view name) {
-  constexpr std::size_t LONGEST_LABEL = 63;
+  constexpr std::size_t MAX_LABEL_LENGTH = 63;
   name.remove_suffix(name.ends_with('.') ? 1 : 0);
   return std::ranges::all_of(text::split(name, "."),
-                             [](std::string_view label) { return !label.empty() && label.size() <= LONGEST_LABEL; });
+                             [](std::string_view label) { return !label.empty() && label.size() <= MAX_LABEL_LENGTH; });
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ constexpr std::string_view BETWEEN_ELEMENTS = ", ";
 constexpr std::string_view CLOSING = "]}";
 
 /// A FrameBuffer frees its memory once the messages that it has returned take up more than this.
-constexpr std::size_t MOST_KEPT = 1 << 20;
+constexpr std::size_t MAX_KEPT = 1 << 20;
 
 void require_room(std::size_t length) {
   if (length > MAX_MESSAGE_SIZE) {
@@ -163,7 +163,7 @@ std::string_view FrameBuffer::next_body() {
 
 Message FrameBuffer::read_message() {
   Message message = decode_body(next_body());
-  if (taken_ > MOST_KEPT) {
+  if (taken_ > MAX_KEPT) {
     drop_taken();
     bytes_.shrink_to_fit();
   }

@@ -18,16 +18,16 @@ using storage::Row;
 constexpr qv_sdk::Logger LOG("qv_core.agent.activity");
 
 // In characters. An agent may have sent megabytes, and a person reads the rows by the thousand.
-constexpr std::size_t LONGEST_TOOL = 64;
-constexpr std::size_t LONGEST_PARAMETER = 1000;
+constexpr std::size_t MAX_TOOL_LENGTH = 64;
+constexpr std::size_t MAX_PARAMETER_LENGTH = 1000;
 
 text::Json in_short(const text::Json& value) {
   const std::string words = to_text(value);
-  return text::length(words) > LONGEST_PARAMETER ? text::Json(text::cut(words, LONGEST_PARAMETER)) : value;
+  return text::length(words) > MAX_PARAMETER_LENGTH ? text::Json(text::cut(words, MAX_PARAMETER_LENGTH)) : value;
 }
 
 std::optional<std::string> in_short(const std::optional<std::string>& words) {
-  return words ? std::optional<std::string>(text::cut(hide_logins(*words), LONGEST_PARAMETER)) : std::nullopt;
+  return words ? std::optional<std::string>(text::cut(hide_logins(*words), MAX_PARAMETER_LENGTH)) : std::nullopt;
 }
 
 StoredRow stored(const Row& row) {
@@ -54,8 +54,8 @@ std::int64_t AgentActivity::add(const ActivityRow& row) {
   db_.execute(
       "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
       "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      iso_now<std::chrono::microseconds>(), text::cut(row.client, LONGEST_CLIENT), row.plugin,
-      text::cut(row.tool, LONGEST_TOOL), row.outcome, row.code, row.line_key, storage::stored_text(params),
+      iso_now<std::chrono::microseconds>(), text::cut(row.client, MAX_CLIENT_LENGTH), row.plugin,
+      text::cut(row.tool, MAX_TOOL_LENGTH), row.outcome, row.code, row.line_key, storage::stored_text(params),
       in_short(row.site), row.off_site, in_short(row.page), in_short(row.ask));
   const std::int64_t seq = db_.last_row_id();
   db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - ceiling_);

@@ -14,8 +14,8 @@
 
 namespace qv_core::agent {
 
-inline constexpr ClockSeconds ACTIVE_FOR{60.0};     ///< for so long after its last call, the agent counts as working
-inline constexpr std::size_t LONGEST_CLIENT = 200;  ///< characters of an AI app's name that are kept
+inline constexpr ClockSeconds ACTIVE_FOR{60.0};        ///< for so long after its last call, the agent counts as working
+inline constexpr std::size_t MAX_CLIENT_LENGTH = 200;  ///< characters of an AI app's name that are kept
 
 /// Says whether an AI agent works on this installation, and whether the person lets it. The core can't stop somebody's
 /// AI app, but it can refuse to answer it, and still does after a restart.

@@ -25,7 +25,7 @@ constexpr std::string_view NO_ORIGIN = "sandbox; default-src 'none'";
 /// A browser plays a video in a page that it makes itself, and that page has to load the video from its own origin.
 constexpr std::string_view PLAYER_ALONE = "sandbox allow-same-origin; default-src 'none'; media-src 'self'";
 
-constexpr std::size_t MOST_READ_OF_TEXT = 64UL * 1024;
+constexpr std::size_t MAX_READ_OF_TEXT = 64UL * 1024;
 
 /// Returns the name for the quoted form. A quotation mark would end it, and a backslash would escape what follows, the
 /// last quotation mark included.
@@ -56,9 +56,9 @@ http::Headers locks(std::string_view policy) {
 
 /// Returns whether the text begins as UTF-8. The last character that was read may be cut in two.
 bool begins_as_utf8(const http::ServedFile& text_file) {
-  const std::string beginning = text_file.read_beginning(MOST_READ_OF_TEXT);
+  const std::string beginning = text_file.read_beginning(MAX_READ_OF_TEXT);
   const std::size_t sound = std::min(text::find_invalid(beginning), beginning.size());
-  return beginning.size() - sound < (beginning.size() == MOST_READ_OF_TEXT ? 4 : 1);
+  return beginning.size() - sound < (beginning.size() == MAX_READ_OF_TEXT ? 4 : 1);
 }
 
 }  // namespace

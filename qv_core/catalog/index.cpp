@@ -26,11 +26,11 @@ using text::JsonObject;
 constexpr std::int64_t FORMAT = 1;
 
 /// In characters. The content of an envelope that nobody has signed mustn't fill the log.
-constexpr std::size_t LONGEST_REASON = 2000;
+constexpr std::size_t MAX_REASON_LENGTH = 2000;
 
 template <class... Values>
 [[noreturn]] void refuse(fmt::format_string<const Values&...> reason, const Values&... values) {
-  throw IndexRefused(std::string(text::cut(fmt::format(reason, values...), LONGEST_REASON)));
+  throw IndexRefused(std::string(text::cut(fmt::format(reason, values...), MAX_REASON_LENGTH)));
 }
 
 /// Moves the object out of `value`. Throws IndexRefused if `value` is no object.

@@ -20,10 +20,10 @@ namespace text = qv_sdk::text;
 using qv_sdk::platform::Pipe;
 
 /// In bytes. A refusal holds an engine's own words, which may be many. What comes before it is of no use.
-constexpr std::size_t MOST_KEPT = 256 << 10;
+constexpr std::size_t MAX_KEPT = 256 << 10;
 
 /// In code points. Each look at a plug-in's engines reads all its reasons again.
-constexpr std::size_t LONGEST_REASON = 2000;
+constexpr std::size_t MAX_REASON_LENGTH = 2000;
 
 /// How long to wait for output after the process has ended. A program that it has started in a session of its own may
 /// hold the pipes open for ever.
@@ -55,8 +55,8 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
   FinishedCheck finished{};
   const loop::Deadline deadline = loop::after(timeout);
   std::vector<awaitable<void>> reading;
-  reading.push_back(ipc::read_last(output, finished.output, MOST_KEPT));
-  reading.push_back(ipc::read_last(errors, finished.errors, MOST_KEPT));
+  reading.push_back(ipc::read_last(output, finished.output, MAX_KEPT));
+  reading.push_back(ipc::read_last(errors, finished.errors, MAX_KEPT));
   co_await loop::with_limit(loop::all(std::move(reading)), until_silent(process, deadline));
   if (!co_await process.wait(deadline)) {
     co_await ipc::force_kill_process(process);
@@ -76,7 +76,7 @@ Refusal refusal_in(std::string_view output) {
     const auto* const reason = line["reason"].get_if<std::string>();
     if (kind != nullptr && reason != nullptr) {
       return {.kind = *kind,
-              .reason = std::string(text::cut(*reason, LONGEST_REASON)),
+              .reason = std::string(text::cut(*reason, MAX_REASON_LENGTH)),
               .other = text::text_or_empty(line["other"])};
     }
   } catch (const text::JsonError&) {  // it has written something else  NOLINT(bugprone-empty-catch)

@@ -33,7 +33,7 @@ constexpr std::string_view SIMPLE_JSON = "application/vnd.pypi.simple.v1+json";
 constexpr std::chrono::hours HOLD(24);
 
 /// In bytes. The listing of a package with a release a day has a few megabytes.
-constexpr std::size_t LONGEST_LISTING = 32 << 20;
+constexpr std::size_t MAX_LISTING = 32 << 20;
 
 bool is_yanked(const Json& yanked) {  // true, or the reason
   return yanked == Json(true) || (yanked.is<std::string>() && yanked != Json(""));
@@ -107,7 +107,7 @@ awaitable<Listing> fetch_listing(http::Client& client, loop::ThreadPool& pool, s
     if (status >= 400) {
       throw http::RequestError(http::ErrorKind::RESPONSE, fmt::format("the index answered {}", status));
     }
-    std::string body = co_await http::read_all(std::move(followed.response), LONGEST_LISTING);
+    std::string body = co_await http::read_all(std::move(followed.response), MAX_LISTING);
     co_return co_await pool.run([body = std::move(body), package, base = std::move(followed.url)]() mutable {
       return read_listing(std::move(body), package, base);
     });

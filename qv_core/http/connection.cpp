@@ -28,7 +28,7 @@ constexpr qv_sdk::Logger LOG("qv_core.http.connection");
 constexpr auto WITH_ERROR = asio::as_tuple(USE_AWAITABLE);
 
 /// An unwanted body of up to this length is read and dropped, so that the connection can be used again.
-constexpr std::uint64_t MOST_DROPPED = 64UL * 1024;
+constexpr std::uint64_t MAX_DROPPED = 64UL * 1024;
 
 const std::string& date_now() {
   thread_local std::chrono::sys_seconds second;
@@ -112,12 +112,12 @@ awaitable<void> Connection::watch() {
   const auto is_unwanted = [this] { return service_.stopping && !at_work_; };
   // No deadline that is set during a wait can come before that wait's end.
   while (loop::now() < deadline_ && !is_unwanted()) {
-    co_await service_.changed.wait(is_unwanted, std::min(deadline_, loop::after(service_.limits.patience)));
+    co_await service_.changed.wait(is_unwanted, std::min(deadline_, loop::after(service_.limits.timeout)));
   }
 }
 
 void Connection::wait_for_client() {
-  deadline_ = loop::after(service_.limits.patience);
+  deadline_ = loop::after(service_.limits.timeout);
   idle_.unlink();
   service_.idle.push_back(idle_);
 }
@@ -240,7 +240,7 @@ awaitable<std::string> Connection::read_body(std::uint64_t most) {
 }
 
 awaitable<void> Connection::drop_unwanted_body() {
-  if (!body_is_asked_ && !waits_to_be_asked() && parser_->content_length().value_or(MOST_DROPPED + 1) <= MOST_DROPPED) {
+  if (!body_is_asked_ && !waits_to_be_asked() && parser_->content_length().value_or(MAX_DROPPED + 1) <= MAX_DROPPED) {
     wait_for_client();
     co_await beast::http::async_read(socket_, buffer_, *parser_, WITH_ERROR);  // `send` sees whether it came
   }

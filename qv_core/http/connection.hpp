@@ -24,7 +24,7 @@ struct Limits {
   std::uint32_t header_bytes = 64 * 1024;
 
   /// How long a client may take to begin and finish a request's head, to send a body, or to read a piece of an answer.
-  RealSeconds patience = std::chrono::seconds(60);
+  RealSeconds timeout = std::chrono::seconds(60);
 
   /// How long the requests that are being handled may hold up the server's stop.
   RealSeconds grace = std::chrono::seconds(5);
@@ -52,7 +52,7 @@ struct ServerState {
   bool drop_longest_idle();
 };
 
-/// Answers one client's requests in their order, until the client leaves or exceeds `patience`, or the server stops.
+/// Answers one client's requests in their order, until the client leaves or exceeds `timeout`, or the server stops.
 awaitable<void> serve_connection(boost::asio::ip::tcp::socket socket, ServerState& service);
 
 }  // namespace qv_core::http

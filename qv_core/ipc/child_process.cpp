@@ -57,14 +57,14 @@ std::optional<int> ChildProcess::poll() const { return reaper_->child.exit_code(
 bool ChildProcess::was_ended() const { return reaper_->child.was_ended(); }
 
 awaitable<void> ChildProcess::until_cpu_used(RealSeconds work) const {
-  constexpr RealSeconds SHORTEST_NAP{0.1};
+  constexpr RealSeconds MIN_NAP{0.1};
   const RealSeconds end = reaper_->child.cpu_time() + work;
   const loop::Deadline deadline = loop::after(10 * work);
   for (RealSeconds left = work; left.count() > 0; left = end - reaper_->child.cpu_time()) {
     if (loop::now() >= deadline) {
       throw std::runtime_error("a process gets neither processor nor data");
     }
-    co_await loop::sleep(std::max(left, SHORTEST_NAP));
+    co_await loop::sleep(std::max(left, MIN_NAP));
   }
 }
 

@@ -21,11 +21,11 @@ constexpr qv_sdk::Logger LOG("qv_core.ipc.drain");
 /// Bytes read in one turn of the loop. Each of them may be a line.
 constexpr std::size_t ONE_READ = 16'384;
 
-/// A line that is being read, kept up to `LONGEST_LINE`: a progress bar may go on for hours without ending its own.
+/// A line that is being read, kept up to `MAX_LINE_LENGTH`: a progress bar may go on for hours without ending its own.
 class Line {
  public:
   void add(std::string_view bytes) {
-    const std::string_view kept = bytes.substr(0, LONGEST_LINE - bytes_.size());
+    const std::string_view kept = bytes.substr(0, MAX_LINE_LENGTH - bytes_.size());
     bytes_ += kept;
     cut_off_ += bytes.size() - kept.size();
   }

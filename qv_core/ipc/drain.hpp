@@ -18,7 +18,7 @@ namespace qv_core::ipc {
 inline constexpr double RATE = 100.0;  ///< lines a second, of all streams together
 inline constexpr double BURST = 200.0;
 inline constexpr RealSeconds DROP_REPORT_INTERVAL{1.0};
-inline constexpr std::size_t LONGEST_LINE = 8192;  ///< bytes; the line then says how many more were cut off
+inline constexpr std::size_t MAX_LINE_LENGTH = 8192;  ///< bytes; the line then says how many more were cut off
 
 /// Called with each line, as valid UTF-8 without its line ending. Must own what it uses, since it may be called for as
 /// long as the loop runs.

@@ -16,7 +16,7 @@ void FrameWriter::send_frame(std::string frame) {
   if (is_finished_) {
     throw std::system_error(std::make_error_code(std::errc::broken_pipe), "the pipe to the worker is closed");
   }
-  if (waiting_bytes_ >= MOST_WAITING) {
+  if (waiting_bytes_ >= MAX_WAITING) {
     throw std::system_error(std::make_error_code(std::errc::no_buffer_space), "the worker doesn't read its pipe");
   }
   waiting_bytes_ += frame.size();

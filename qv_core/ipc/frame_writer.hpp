@@ -14,7 +14,7 @@ namespace qv_core::ipc {
 class FrameWriter {
  public:
   /// Frames are refused while so many bytes are queued: a worker that asks and never reads mustn't fill the memory.
-  static constexpr std::size_t MOST_WAITING = 64 << 20;
+  static constexpr std::size_t MAX_WAITING = 64 << 20;
 
   FrameWriter(const loop::Executor& executor, qv_sdk::platform::Descriptor end) : pipe_(executor, std::move(end)) {}
   FrameWriter(const FrameWriter&) = delete;

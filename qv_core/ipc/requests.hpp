@@ -23,7 +23,7 @@ struct Rpc {
 /// Sends the worker exactly one answer: the handler's result, or an error if the handler throws or no frame can carry
 /// the result. Sends none if the task is cancelled. Doesn't throw for a refusal, nor if the worker has left meanwhile,
 /// so the caller can go on reading. Throws std::system_error for a worker that never reads, at
-/// `FrameWriter::MOST_WAITING`.
+/// `FrameWriter::MAX_WAITING`.
 awaitable<void> answer_request(WorkerSession& session, Rpc request, const RpcHandler& handler);
 
 }  // namespace qv_core::ipc

@@ -32,7 +32,7 @@ awaitable<void> StartSlot::acquire() {
   while (!is_one_free()) {
     co_await freeing.wait(is_one_free, taken.front()->lapses_);
   }
-  lapses_ = loop::now() + LONGEST;
+  lapses_ = loop::now() + MAX_TIME;
   taken.push_back(this);
 }
 

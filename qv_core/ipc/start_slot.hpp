@@ -16,7 +16,7 @@ namespace qv_core::ipc {
 class StartSlot {
  public:
   /// A place counts as taken no longer than this, so a worker that hangs before its handshake holds up no other.
-  static constexpr std::chrono::milliseconds LONGEST{200};
+  static constexpr std::chrono::milliseconds MAX_TIME{200};
 
   /// Returns how many places there are on this machine.
   static std::size_t count();

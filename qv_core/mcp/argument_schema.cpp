@@ -19,8 +19,8 @@ namespace {
 using Document = jsoncons::json;
 
 /// Limits for one check. A schema can refer to itself without end, and some take ages over a few kilobytes.
-constexpr int DEEPEST = 4000;  ///< levels of recursion, which fit on a thread's stack
-constexpr qv_core::RealSeconds MOST_WORK{1.0};
+constexpr int MAX_DEPTH = 4000;  ///< levels of recursion, which fit on a thread's stack
+constexpr qv_core::RealSeconds MAX_CPU_TIME{1.0};
 
 struct Check {
   int depth = 0;
@@ -37,7 +37,7 @@ class Descent {
     if (check.depth == 0) {
       check = {};
     }
-    if (check.depth == DEEPEST) {
+    if (check.depth == MAX_DEPTH) {
       throw qv_core::mcp::SchemaError("the schema refers to itself without end");
     }
     if (++check.steps % BETWEEN_LOOKS == 0) {
@@ -50,7 +50,7 @@ class Descent {
   ~Descent() { --check.depth; }
 
   static void look_at_the_time() {
-    if (qv_core::platform::thread_cpu_time() - check.began > MOST_WORK) {
+    if (qv_core::platform::thread_cpu_time() - check.began > MAX_CPU_TIME) {
       throw qv_core::mcp::SchemaError("the arguments take too long to check");
     }
   }

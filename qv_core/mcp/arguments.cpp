@@ -18,8 +18,8 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-constexpr std::size_t MOST_ERRORS = 5;
-constexpr std::size_t LONGEST_ERROR = 300;  // characters
+constexpr std::size_t MAX_ERRORS = 5;
+constexpr std::size_t MAX_ERROR_LENGTH = 300;  // characters
 
 using Path = std::vector<std::string>;
 
@@ -75,7 +75,7 @@ std::optional<Path> half_character_in(const Json& value) {
 }
 
 JsonObject error_of(const std::string& place, std::string_view rule, std::string_view message) {
-  return {{"path", place}, {"rule", rule}, {"message", text::cut(message, LONGEST_ERROR)}};
+  return {{"path", place}, {"rule", rule}, {"message", text::cut(message, MAX_ERROR_LENGTH)}};
 }
 
 }  // namespace
@@ -105,7 +105,7 @@ void check(const ArgumentSchema& schema, const JsonObject& arguments) {
   }
   JsonArray errors;
   for (const auto& [path, fault] : by_path) {
-    if (errors.size() < MOST_ERRORS) {
+    if (errors.size() < MAX_ERRORS) {
       errors.emplace_back(error_of(place_of(path), fault->rule, fault->message));
     }
   }

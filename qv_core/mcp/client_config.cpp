@@ -45,7 +45,7 @@ class NotEditable : public std::runtime_error {
 // meaning. A text that already has the entry is returned unchanged.
 
 /// Most dots in one line. A key can't span lines, so this limits how many parts it has, which the library doesn't.
-constexpr std::ptrdiff_t MOST_DOTS = 500;
+constexpr std::ptrdiff_t MAX_DOTS = 500;
 
 Json parsed_json(std::string_view source) {
   constexpr text::JsonRules KEEP_ALL{.unique_names = true, .finite_numbers = true, .reals_as_written = true};
@@ -66,8 +66,8 @@ std::string written(const Json& value, text::JsonForm form) {
 
 toml::table parsed_toml(std::string_view source) {
   for (const std::string_view line : text::split(source, "\n")) {
-    if (std::ranges::count(line, '.') > MOST_DOTS) {
-      throw NotEditable(fmt::format("not TOML: more than {} dots in a line", MOST_DOTS));
+    if (std::ranges::count(line, '.') > MAX_DOTS) {
+      throw NotEditable(fmt::format("not TOML: more than {} dots in a line", MAX_DOTS));
     }
   }
   try {

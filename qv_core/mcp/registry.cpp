@@ -49,11 +49,11 @@ ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, pl
       plugins_(std::move(plugins)),
       workers_(workers),
       pool_(pool),
-      patience_(patience),
+      timeouts_(patience),
       questions_(executor, "the questions for tools") {}
 
 awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
-  co_await ask_until([] { return nullptr; }, patience_.tools);
+  co_await ask_until([] { return nullptr; }, timeouts_.tools);
   std::vector<Tool> offered = all(audience);
   std::erase_if(offered, [&](const Tool& tool) { return !tool->offered_to(audience); });
   co_return offered;
@@ -83,7 +83,7 @@ awaitable<Tool> ToolRegistry::find_at(std::shared_ptr<plugins::ToolWorker> worke
 }
 
 awaitable<std::vector<std::string>> ToolRegistry::instructions() {
-  co_await ask_until([] { return nullptr; }, patience_.instructions);
+  co_await ask_until([] { return nullptr; }, timeouts_.instructions);
   std::vector<std::string> paragraphs;
   for (const InstalledPlugin& plugin : plugins_()) {
     const OfferedTools* const offered = offered_by(plugin.id());
@@ -171,7 +171,7 @@ awaitable<void> ToolRegistry::ask_until(std::function<Tool()> find_it, RealSecon
         listing->question = question;
       }
       if (listing->question && (plugin_id || !listing->is_late)) {
-        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(found ? patience_.tools : patience));
+        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(found ? timeouts_.tools : patience));
       }
     }
     const auto is_changed = [this, before = changes_] { return changes_ != before; };
@@ -197,7 +197,7 @@ awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing, Question que
     listing->offered = *std::move(offered);
     listing->edition = question.edition;
     listing->is_late = false;
-  } else if (loop::now() - question.asked_at >= patience_.tools) {
+  } else if (loop::now() - question.asked_at >= timeouts_.tools) {
     listing->is_late = true;
   }
   listing->question.reset();

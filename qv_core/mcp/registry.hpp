@@ -145,7 +145,7 @@ class ToolRegistry {
   const Plugins plugins_;
   plugins::ToolWorkers& workers_;
   loop::ThreadPool& pool_;
-  const ListingTimeouts patience_;
+  const ListingTimeouts timeouts_;
   std::uint64_t edition_ = 1;                                              ///< counts how often the plug-ins were read
   std::map<std::string, std::shared_ptr<Listing>, std::less<>> listings_;  ///< by the ids of plug-ins that were asked
   loop::TaskGroup questions_;

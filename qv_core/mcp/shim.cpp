@@ -109,7 +109,7 @@ std::optional<Json> Shim::forward(const Json& message) {
         throw std::runtime_error("the params of initialize are no object");
       }
       if (std::string name = client_of(*params); !name.empty()) {
-        client_ = text::cut(name, agent::LONGEST_CLIENT);
+        client_ = text::cut(name, agent::MAX_CLIENT_LENGTH);
       }
     }
   }

@@ -23,7 +23,7 @@ using text::JsonArray;
 using text::JsonObject;
 
 constexpr std::string_view ELEMENT = "untrusted_data";
-constexpr std::size_t LONGEST_NAME = 64;
+constexpr std::size_t MAX_NAME_LENGTH = 64;
 
 /// Returns the row of a sorted table that contains the character, or null.
 template <class Row>
@@ -172,7 +172,7 @@ bool reads_as_name(std::string_view key) {
   const auto belongs = [](char c) {
     return text::is_letter(c) || text::is_digit(c) || text::contains("_$@.:-", {&c, 1});
   };
-  return !key.empty() && key.size() <= LONGEST_NAME && std::ranges::all_of(key, belongs);
+  return !key.empty() && key.size() <= MAX_NAME_LENGTH && std::ranges::all_of(key, belongs);
 }
 
 Json rendered(Json value, std::string_view source) {

@@ -49,7 +49,7 @@ Decoder open(const std::vector<std::uint8_t>& contents, avifCodecChoice codec) {
   decoder->ignoreExif = AVIF_TRUE;  // the container itself says how the picture is turned
   decoder->ignoreXMP = AVIF_TRUE;
   decoder->strictFlags = AVIF_STRICT_DISABLED;
-  decoder->imageSizeLimit = MOST_PIXELS;
+  decoder->imageSizeLimit = MAX_PIXELS;
   require(avifDecoderSetIOMemory(decoder.get(), contents.data(), contents.size()));
   require(avifDecoderParse(decoder.get()));
   return decoder;

@@ -73,7 +73,7 @@ class Header {
     if (length == OLDEST) {
       size = {number_at(bytes, 4, 2), number_at(bytes, 6, 2)};
       bits = number_at(bytes, 10, 2);
-    } else if (length >= USUAL) {
+    } else if (length >= INFO_HEADER_SIZE) {
       const auto height = static_cast<std::int32_t>(number_at(bytes, 8));
       is_upright = height < 0;
       size = {number_at(bytes, 4), static_cast<std::uint32_t>(height < 0 ? -std::int64_t{height} : height)};
@@ -116,7 +116,7 @@ class Header {
 
  private:
   static constexpr std::size_t OLDEST = 12;
-  static constexpr std::size_t USUAL = 40;
+  static constexpr std::size_t INFO_HEADER_SIZE = 40;
   static constexpr std::size_t WITH_ALPHA = 56;
 
   void read_channels(Bytes bytes, std::size_t length) {
@@ -124,12 +124,12 @@ class Header {
       throw NoPicture("it is of an unknown kind");
     }
     if (packing != Packing::NONE) {
-      red = Channel(number_at(bytes, USUAL));
-      green = Channel(number_at(bytes, USUAL + 4));
-      blue = Channel(number_at(bytes, USUAL + 8));
+      red = Channel(number_at(bytes, INFO_HEADER_SIZE));
+      green = Channel(number_at(bytes, INFO_HEADER_SIZE + 4));
+      blue = Channel(number_at(bytes, INFO_HEADER_SIZE + 8));
       const bool has_alpha = packing == Packing::MASKS_WITH_ALPHA || length >= WITH_ALPHA;
-      alpha = Channel(has_alpha ? number_at(bytes, USUAL + 12) : 0);
-      end = std::max(length, USUAL + (packing == Packing::MASKS_WITH_ALPHA ? 16 : 12));
+      alpha = Channel(has_alpha ? number_at(bytes, INFO_HEADER_SIZE + 12) : 0);
+      end = std::max(length, INFO_HEADER_SIZE + (packing == Packing::MASKS_WITH_ALPHA ? 16 : 12));
     } else if (bits == 16) {
       red = Channel(0x7C00);
       green = Channel(0x03E0);

@@ -30,7 +30,7 @@ void check(Size size) {
   if (pixels == 0) {
     throw NoPicture("it is empty");
   }
-  if (pixels > MOST_PIXELS) {
+  if (pixels > MAX_PIXELS) {
     throw NoPicture("it has too many pixels");
   }
 }

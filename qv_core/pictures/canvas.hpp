@@ -9,7 +9,7 @@
 
 namespace qv_core::pictures {
 
-/// Throws NoPicture if the size is empty, or has more than `MOST_PIXELS`.
+/// Throws NoPicture if the size is empty, or has more than `MAX_PIXELS`.
 void check(Size size);
 
 /// Whether the colours of a transparent pixel are stored in full, or multiplied by its opacity.

@@ -14,9 +14,9 @@ namespace {
 constexpr int EXIF_MARKER = JPEG_APP0 + 1;
 
 /// Most scans of a progressive picture. Each costs as much as a plain picture, and some files have thousands.
-constexpr int MOST_SCANS = 100;
+constexpr int MAX_SCANS = 100;
 
-constexpr unsigned LONGEST_MARKER = 0xFFFF;
+constexpr unsigned MAX_MARKER_LENGTH = 0xFFFF;
 
 class Decoder {
  public:
@@ -28,7 +28,7 @@ class Decoder {
     trap_.run([&] { jpeg_create_decompress(&info_); });
     progress_.progress_monitor = [](j_common_ptr info) {
       auto& decoder = *static_cast<Decoder*>(info->client_data);
-      if (decoder.info_.input_scan_number > MOST_SCANS) {
+      if (decoder.info_.input_scan_number > MAX_SCANS) {
         decoder.trap_.spring();
       }
     };
@@ -40,7 +40,7 @@ class Decoder {
 
   Size read_header(std::FILE* file) {
     trap_.run([&] { jpeg_stdio_src(&info_, file); });
-    trap_.run([&] { jpeg_save_markers(&info_, EXIF_MARKER, LONGEST_MARKER); });
+    trap_.run([&] { jpeg_save_markers(&info_, EXIF_MARKER, MAX_MARKER_LENGTH); });
     trap_.run([&] { jpeg_read_header(&info_, TRUE); });
     return {info_.image_width, info_.image_height};
   }

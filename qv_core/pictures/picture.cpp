@@ -57,7 +57,7 @@ std::string encode(const Pixels& pixels) {
   const int row_bytes = width * 4;
   std::uint8_t* bytes = nullptr;
   // Lossy encoding halves the resolution of colours, which smears the single pixels that an icon is made of.
-  const bool is_icon = std::max(pixels.size.width, pixels.size.height) <= LARGEST_ICON;
+  const bool is_icon = std::max(pixels.size.width, pixels.size.height) <= MAX_LOSSLESS_SIDE;
   const std::size_t size = is_icon ? WebPEncodeLosslessRGBA(rows, width, height, row_bytes, &bytes)
                                    : WebPEncodeRGBA(rows, width, height, row_bytes, QUALITY, &bytes);
   const std::unique_ptr<std::uint8_t, decltype(&WebPFree)> output(bytes, WebPFree);

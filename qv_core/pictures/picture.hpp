@@ -24,10 +24,10 @@ enum class Shape : std::uint8_t {
   COVER,      ///< the square in its middle, always scaled to full size
 };
 
-inline constexpr std::uint32_t SIDE = 512;         ///< the longest side of a thumbnail, and each side of a cover
-inline constexpr std::uint32_t LARGEST_ICON = 48;  ///< the longest side that is encoded without loss
-inline constexpr float QUALITY = 80;               ///< of the lossy encoding of larger ones
-inline constexpr std::uint64_t MOST_PIXELS = 200'000'000;  ///< of a picture: the largest that phones take
+inline constexpr std::uint32_t SIDE = 512;                ///< the longest side of a thumbnail, and each side of a cover
+inline constexpr std::uint32_t MAX_LOSSLESS_SIDE = 48;    ///< the longest side that is encoded without loss
+inline constexpr float QUALITY = 80;                      ///< of the lossy encoding of larger ones
+inline constexpr std::uint64_t MAX_PIXELS = 200'000'000;  ///< of a picture: the largest that phones take
 
 struct Drawn {
   std::string webp;

@@ -87,9 +87,9 @@ std::string_view first_value(std::string_view metadata, std::string_view field) 
 
 /// The old field for the licence may hold anything: a piece of a path, or the whole licence.
 bool reads_as_a_name(std::string_view licence) {
-  constexpr std::size_t LONGEST = 60;
+  constexpr std::size_t MAX_LENGTH = 60;
   return !licence.empty() && licence.find_first_of("\n/\\") == std::string_view::npos && !licence.ends_with(':') &&
-         text::length(licence) <= LONGEST;
+         text::length(licence) <= MAX_LENGTH;
 }
 
 /// Looks at the most reliable field first.

@@ -26,7 +26,7 @@ constexpr std::string_view COLUMNS =
 constexpr std::string_view SHOWN_NAME = "COALESCE(NULLIF(path, ''), NULLIF(name_hint, ''), key)";
 
 /// The most words of a search. No name holds more, and SQLite takes no condition that is much longer.
-constexpr std::size_t MOST_WORDS = 400;
+constexpr std::size_t MAX_WORDS = 400;
 
 struct Order {
   std::string_view name;
@@ -112,7 +112,7 @@ struct Query {
         storage::placeholders(states.size()), selection.unseen ? " AND seen_at IS NULL" : "",
         selection.favorite ? " AND favorite = 1" : "",
         categories.empty() ? "" : fmt::format(" AND category IN ({})", storage::placeholders(categories.size())));
-    if (words.size() > MOST_WORDS) {
+    if (words.size() > MAX_WORDS) {
       where += " AND FALSE";
       words.clear();
     }
@@ -166,7 +166,7 @@ Listing FileList::listing(const Selection& selection, const Page& page, const Co
                                               "(SELECT rowid FROM item {1} ORDER BY {2} LIMIT ? OFFSET ?) ORDER BY {2}",
                                               COLUMNS, query.where, query.order),
                                   query.plugin, query.states, query.categories, query.words, query.landed_after,
-                                  std::clamp<std::int64_t>(page.limit, 1, LONGEST_PAGE), listing.offset)) {
+                                  std::clamp<std::int64_t>(page.limit, 1, MAX_PAGE_SIZE), listing.offset)) {
     listing.items.emplace_back(shown(row, selection.is_running));
   }
   const bool is_whole_state = !page.since && !selection.unseen && !selection.favorite && query.categories.empty() &&

@@ -14,7 +14,7 @@ namespace qv_core::run {
 
 inline constexpr std::string_view ARRIVAL = "arrival";  ///< the order in which a plug-in has announced its files
 
-inline constexpr std::int64_t LONGEST_PAGE = 5000;  ///< in files, for a person as for a worker
+inline constexpr std::int64_t MAX_PAGE_SIZE = 5000;  ///< in files, for a person as for a worker
 
 /// Which files of a project a person looks at, and in which order. An unknown word is no error: no file has an unknown
 /// state or category, and an unknown order is `ARRIVAL`.
@@ -37,7 +37,7 @@ struct Selection {
 struct Page {
   std::optional<std::int64_t> since{};  ///< the number of a landing
   std::int64_t offset = 0;
-  std::int64_t limit = 200;  ///< `LONGEST_PAGE` at most
+  std::int64_t limit = 200;  ///< `MAX_PAGE_SIZE` at most
 };
 
 struct Listing {

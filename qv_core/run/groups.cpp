@@ -62,11 +62,11 @@ void store_group(storage::Database& project_db, std::string_view plugin_id, cons
 }
 
 void warn_of_missing_groups(storage::Database& project_db, std::string_view run_id) {
-  constexpr std::int64_t MOST = 100;  // each file may name one of its own, and the log has to hold more than that
+  constexpr std::int64_t MAX_LOGGED = 100;  // each file may name one of its own, and the log has to hold more than that
   const qv_sdk::Logger log = LOG.of_run(run_id);
   std::int64_t groups = 0;
   for (const storage::Row& row : project_db.query("SELECT id FROM item_group WHERE plugin_id = ?", NOBODY)) {
-    if (++groups > MOST) {
+    if (++groups > MAX_LOGGED) {
       continue;
     }
     const auto id = row.get<std::string>(0);
@@ -76,8 +76,8 @@ void warn_of_missing_groups(storage::Database& project_db, std::string_view run_
     log.warning("group {} was never announced. Files that name it: {}{}", quote(id), files,
                 file ? ", such as " + quote(*file) : "");
   }
-  if (groups > MOST) {
-    log.warning("{} more groups were never announced", groups - MOST);
+  if (groups > MAX_LOGGED) {
+    log.warning("{} more groups were never announced", groups - MAX_LOGGED);
   }
 }
 

@@ -22,7 +22,7 @@ using namespace qv_sdk::text;
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 
 constexpr std::size_t RUN_ID_BYTES = 6;
-constexpr RealSeconds LONGEST_ENDING{30.0};  ///< of the runs, when the core closes
+constexpr RealSeconds MAX_ENDING_LENGTH{30.0};  ///< of the runs, when the core closes
 constexpr ClockSeconds TRY_AGAIN_EVERY{10.0};
 
 /// Returns whether a later try may succeed: once there is room on the disk, or another program has unlocked the
@@ -324,7 +324,7 @@ awaitable<void> RunManager::shutdown() {
   for (const LiveRun& each : live_) {
     each.run->request_stop();
   }
-  co_await runs_.wait(loop::after(LONGEST_ENDING));
+  co_await runs_.wait(loop::after(MAX_ENDING_LENGTH));
   co_await loop::close_in_order({
       {"the runs", [this] { return loop::stop_background(runs_); }},
       {"the rhythms of the runs", [this] { return loop::stop_background(background_); }},

@@ -5,7 +5,7 @@
 namespace qv_core::run {
 
 awaitable<void> RecordQueue::add(qv_sdk::text::JsonArray records) {
-  co_await changed_.wait([this] { return waiting_records_ < MOST_WAITING; });
+  co_await changed_.wait([this] { return waiting_records_ < MAX_WAITING; });
   waiting_records_ += records.size();
   waiting_.push_back(std::move(records));
   ++added_;

@@ -15,7 +15,7 @@ namespace qv_core::run {
 class RecordQueue {
  public:
   /// While so many records wait, `add` waits too. A single batch may be larger.
-  static constexpr std::size_t MOST_WAITING = 1000;
+  static constexpr std::size_t MAX_WAITING = 1000;
 
   /// `on_applied` is awaited for each batch that was written, in order.
   RecordQueue(RunRecords& project, std::function<awaitable<void>(Applied)> on_applied)

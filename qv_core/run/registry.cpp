@@ -49,7 +49,7 @@ std::uint64_t next_count() {
   return ++latest;
 }
 
-std::int64_t clamped(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, LONGEST_PAGE); }
+std::int64_t clamped(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, MAX_PAGE_SIZE); }
 
 std::string text_in(const JsonObject& record, std::string_view name) {
   return optional_text(record[name]).value_or("");

@@ -40,7 +40,7 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 
 /// How much longer than its worker a run lasts at most, to count the files that are gone. The next run counts them,
 /// too.
-constexpr RealSeconds LONGEST_LOOK{10.0};
+constexpr RealSeconds MAX_LOOK{10.0};
 
 /// Returns the time in the form that the records of files have.
 std::string as_on_record(std::chrono::system_clock::time_point time) {
@@ -136,7 +136,7 @@ awaitable<void> Run::execute() {
   looks_.start(report_missing_files());
   co_await loop::finally(attempt(converse()), [this]() -> awaitable<void> {
     co_await attempt(settle());
-    co_await loop::with_limit(looks_.wait(loop::after(LONGEST_LOOK)), overdue());
+    co_await loop::with_limit(looks_.wait(loop::after(MAX_LOOK)), overdue());
     co_await loop::stop_background(looks_);
   });
 }

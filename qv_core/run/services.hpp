@@ -22,11 +22,11 @@ namespace qv_core::run {
 
 /// The settings of runs that a person may change. A run keeps those that were in force at its start.
 struct RunSettings {
-  std::int64_t max_runs = settings::USUAL_MAX_RUNS;  ///< at once
-  RealSeconds silence_timeout{settings::USUAL_SILENCE_TIMEOUT};
-  std::int64_t journal_limit = settings::USUAL_JOURNAL_LIMIT;  ///< lines of the journal that the next run keeps
+  std::int64_t max_runs = settings::DEFAULT_MAX_RUNS;  ///< at once
+  RealSeconds silence_timeout{settings::DEFAULT_SILENCE_TIMEOUT};
+  std::int64_t journal_limit = settings::DEFAULT_JOURNAL_LIMIT;  ///< lines of the journal that the next run keeps
   qv_sdk::transfer::DownloadSettings transfer{};
-  std::int64_t overall = settings::USUAL_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
+  std::int64_t overall = settings::DEFAULT_MAX_DOWNLOADS;  ///< downloads at once, whatever their hosts
 };
 
 /// Reads the settings from the core's values in force. The defaults replace values that make no sense: if the core

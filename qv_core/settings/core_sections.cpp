@@ -64,14 +64,14 @@ const std::vector<SettingSection>& core_sections() {
                   field("open_in_program", BOOLEAN, true, BASIC, LIVE),
                   field("ask_before_delete", BOOLEAN, true, BASIC, LIVE),
                   field(PORT, INTEGER, 8765, ADVANCED, RESTART, {1, 65535}),
-                  field(TRASH_LIMIT, INTEGER, USUAL_TRASH_LIMIT, BASIC, LIVE, {0, 1000}),
+                  field(TRASH_LIMIT, INTEGER, DEFAULT_TRASH_LIMIT, BASIC, LIVE, {0, 1000}),
                   field(UPDATE_CHECK, BOOLEAN, true, BASIC, LIVE),
                   field(ENGINE_UPDATE, BOOLEAN, true, BASIC, LIVE),
                   field(FFMPEG_PATH, FILE, "", ADVANCED, LIVE),
               }),
       section("downloads",
               {
-                  field(MAX_DOWNLOADS, INTEGER, USUAL_MAX_DOWNLOADS, BASIC, LIVE, {1, 100}),
+                  field(MAX_DOWNLOADS, INTEGER, DEFAULT_MAX_DOWNLOADS, BASIC, LIVE, {1, 100}),
                   field("retry_attempts", INTEGER, 5, BASIC, LIVE, {1, 20}),
                   field("retry_max_delay", NUMBER, 60.0, BASIC, LIVE, {1.0}),
                   without_help(field("retry_base_delay", NUMBER, 1.0, ADVANCED, LIVE, {0})),
@@ -81,10 +81,10 @@ const std::vector<SettingSection>& core_sections() {
               }),
       section("runs",
               {
-                  field(MAX_RUNS, INTEGER, USUAL_MAX_RUNS, BASIC, NEXT_RUN, {1, 10}),
-                  field(SILENCE_TIMEOUT, NUMBER, USUAL_SILENCE_TIMEOUT, ADVANCED, NEXT_RUN, {10.0}),
+                  field(MAX_RUNS, INTEGER, DEFAULT_MAX_RUNS, BASIC, NEXT_RUN, {1, 10}),
+                  field(SILENCE_TIMEOUT, NUMBER, DEFAULT_SILENCE_TIMEOUT, ADVANCED, NEXT_RUN, {10.0}),
               }),
-      section("journal", {field(JOURNAL_LIMIT, INTEGER, USUAL_JOURNAL_LIMIT, BASIC, NEXT_RUN, {100})}),
+      section("journal", {field(JOURNAL_LIMIT, INTEGER, DEFAULT_JOURNAL_LIMIT, BASIC, NEXT_RUN, {100})}),
   };
   return sections;
 }

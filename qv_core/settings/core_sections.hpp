@@ -26,11 +26,11 @@ inline constexpr const char* SILENCE_TIMEOUT = "worker_silence_timeout";
 inline constexpr const char* JOURNAL_LIMIT = "journal_limit";
 
 // The defaults, which also apply when a person's choice can't be read. Only the trash then has no limit.
-inline constexpr std::int64_t USUAL_TRASH_LIMIT = 50;
-inline constexpr std::int64_t USUAL_MAX_RUNS = 2;
-inline constexpr std::int64_t USUAL_MAX_DOWNLOADS = 10;
-inline constexpr double USUAL_SILENCE_TIMEOUT = 300.0;  ///< seconds for which a run's worker may say nothing
-inline constexpr std::int64_t USUAL_JOURNAL_LIMIT = 20'000;
+inline constexpr std::int64_t DEFAULT_TRASH_LIMIT = 50;
+inline constexpr std::int64_t DEFAULT_MAX_RUNS = 2;
+inline constexpr std::int64_t DEFAULT_MAX_DOWNLOADS = 10;
+inline constexpr double DEFAULT_SILENCE_TIMEOUT = 300.0;  ///< seconds for which a run's worker may say nothing
+inline constexpr std::int64_t DEFAULT_JOURNAL_LIMIT = 20'000;
 
 /// Returns the form of these settings, in the types of a plug-in's manifest, so that one component draws every form.
 /// DOWNLOADS_DIR has no default here, since that depends on the installation.

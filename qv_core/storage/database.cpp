@@ -16,7 +16,7 @@ namespace {
 constexpr qv_sdk::Logger LOG("qv_core.storage.database");
 
 /// Statements whose text is put together for each call would otherwise pile up for the life of the core.
-constexpr std::size_t MOST_KEPT = 128;
+constexpr std::size_t MAX_KEPT = 128;
 
 struct Close {
   void operator()(sqlite3* handle) const { sqlite3_close_v2(handle); }
@@ -82,7 +82,7 @@ struct Database::Connection {
         return same->second;
       }
     }
-    if (kept.size() >= MOST_KEPT) {
+    if (kept.size() >= MAX_KEPT) {
       const auto stalest = std::ranges::min_element(
           kept, {}, [](const auto& entry) { return std::pair(entry.second.is_running, entry.second.last_use); });
       if (!stalest->second.is_running) {

@@ -18,11 +18,11 @@
 /// it.
 namespace qv_core::storage {
 
-inline constexpr std::chrono::milliseconds LONGEST_TURN(50);
+inline constexpr std::chrono::milliseconds MAX_TRANSACTION_TIME(50);
 
 /// Longer than a connection that has waited for one turn sleeps before it tries again, so that it gets the lock. See
 /// `Database::wait_for_locks`.
-inline constexpr std::chrono::milliseconds TURN_OF_OTHERS(10);
+inline constexpr std::chrono::milliseconds PAUSE_FOR_OTHERS(10);
 
 /// Calls `change` with portions of `list`, each of which fits a statement, and returns the sum of what it returns.
 template <class Element>
@@ -32,10 +32,10 @@ std::int64_t change_gradually(Database& db, const std::vector<Element>& list, co
   std::int64_t changed = 0;
   for (auto piece = pieces.begin(); piece != pieces.end();) {
     if (piece != pieces.begin()) {
-      std::this_thread::sleep_for(TURN_OF_OTHERS);
+      std::this_thread::sleep_for(PAUSE_FOR_OTHERS);
     }
     db.transaction([&] {
-      const Clock::time_point end = Clock::now() + LONGEST_TURN;
+      const Clock::time_point end = Clock::now() + MAX_TRANSACTION_TIME;
       do {
         changed += change(*piece);
       } while (++piece != pieces.end() && Clock::now() < end);
@@ -75,7 +75,7 @@ std::int64_t change_gradually(Database& db, const GradualChange& change, const V
       return changed;
     }
     last = found.back();
-    std::this_thread::sleep_for(TURN_OF_OTHERS);
+    std::this_thread::sleep_for(PAUSE_FOR_OTHERS);
   }
 }
 

@@ -203,10 +203,10 @@ std::string placeholders(std::size_t count);
 template <std::ranges::contiguous_range List>
   requires std::ranges::borrowed_range<List>
 auto portions(List&& list) {
-  constexpr std::size_t MOST = 500;
+  constexpr std::size_t MAX_SIZE = 500;
   std::vector<std::span<const std::ranges::range_value_t<List>>> pieces;
   for (std::span<const std::ranges::range_value_t<List>> rest = list; !rest.empty();) {
-    pieces.push_back(rest.first(rest.size() < MOST ? rest.size() : MOST));
+    pieces.push_back(rest.first(rest.size() < MAX_SIZE ? rest.size() : MAX_SIZE));
     rest = rest.subspan(pieces.back().size());
   }
   return pieces;

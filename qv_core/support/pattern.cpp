@@ -17,8 +17,8 @@ namespace {
 namespace text = qv_sdk::text;
 using text::consume_prefix;
 
-constexpr int MOST_STEPS = 1'000'000;
-constexpr int MOST_KIB = 16 * 1024;
+constexpr int MAX_STEPS = 1'000'000;
+constexpr int MAX_KIB = 16 * 1024;
 
 // These remove a piece from the front of the pattern, and return it in PCRE2's spelling.
 
@@ -71,7 +71,7 @@ std::string flags(std::string_view& pattern) {
 /// Returns Python's pattern in PCRE2's spelling. The two dialects are the same, but for a few spellings that would
 /// silently mean something else.
 std::string respelled(std::string_view pattern) {
-  std::string spelled = fmt::format("(*LIMIT_MATCH={})(*LIMIT_HEAP={})(*LF){}", MOST_STEPS, MOST_KIB, flags(pattern));
+  std::string spelled = fmt::format("(*LIMIT_MATCH={})(*LIMIT_HEAP={})(*LF){}", MAX_STEPS, MAX_KIB, flags(pattern));
   while (!pattern.empty()) {
     const char c = pattern.front();
     pattern.remove_prefix(1);

@@ -29,7 +29,7 @@ constexpr std::string_view ORIGIN_NAME = "cover-origin.json";
 constexpr std::size_t DESKS = 2;  ///< the number of covers that are made at once
 
 constexpr RealSeconds COVER_TIMEOUT{10.0};  ///< for the connection, and for each read
-constexpr std::size_t LARGEST_COVER = 32 << 20;
+constexpr std::size_t MAX_COVER_SIZE = 32 << 20;
 
 /// Locked while a project's cover changes. Otherwise two threads could write to the same staging file.
 std::mutex& one_at_a_time() {
@@ -177,7 +177,7 @@ awaitable<bool> Covers::fetch(fs::path project_dir, std::string url) {
                                             .headers = {{"user-agent", std::string(qv_sdk::USER_AGENT)}},
                                             .connect_timeout = COVER_TIMEOUT,
                                             .read_timeout = COVER_TIMEOUT},
-                                           LARGEST_COVER);
+                                           MAX_COVER_SIZE);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception())

@@ -39,7 +39,7 @@ class DrawingPool::DrawingProcess {
     throw ipc::ProcessKilled("the process that draws pictures was ended");
   }
 
-  awaitable<void> worn_out() const { return process_.until_cpu_used(MOST_WORK); }
+  awaitable<void> worn_out() const { return process_.until_cpu_used(MAX_CPU_TIME); }
 
   bool is_there() const { return !process_.poll(); }
 
@@ -57,7 +57,7 @@ class DrawingPool::DrawingProcess {
     // A picture may have taken over the process, so nothing that it sends is trusted.
     DrawingResult result;
     std::memcpy(&result, (co_await read(sizeof(result))).data(), sizeof(result));
-    if (result.outcome == DrawingResult::Outcome::DRAWN && result.size <= LARGEST_DRAWN) {
+    if (result.outcome == DrawingResult::Outcome::DRAWN && result.size <= MAX_DRAWN_SIZE) {
       co_return pictures::Drawn{co_await read(result.size), result.picture};
     }
     if (result.outcome == DrawingResult::Outcome::UNREADABLE) {
@@ -76,7 +76,7 @@ class DrawingPool::DrawingProcess {
                   .environment = platform::own_environment(),
                   .inherited = {to_child.reading.number(), from_child.writing.number()},
                   .in_background = true,
-                  .most_memory = MOST_MEMORY}),
+                  .most_memory = MAX_MEMORY}),
         to_(executor, std::move(to_child.writing)),
         from_(executor, std::move(from_child.reading)) {}
 
@@ -101,7 +101,7 @@ DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
   std::unique_ptr<DrawingProcess> drawer = acquire();
-  if (!co_await loop::with_limit(drawer->start(), LONGEST_START)) {
+  if (!co_await loop::with_limit(drawer->start(), START_TIMEOUT)) {
     throw DrawingUnavailable("a process that draws pictures doesn't get ready");
   }
   auto drawn = co_await loop::with_limit(drawer->draw(source, shape), drawer->worn_out());
@@ -143,10 +143,10 @@ void DrawingPool::release(std::unique_ptr<DrawingProcess> drawer) {
 awaitable<void> DrawingPool::end_idle() {
   while (!idle_.empty()) {
     const ClockSeconds rest = clock_.monotonic() - idle_.front()->resting_since;
-    if (rest >= LONGEST_REST) {
+    if (rest >= MAX_IDLE_TIME) {
       idle_.erase(idle_.begin());
     } else {
-      co_await clock_.sleep(LONGEST_REST - rest);
+      co_await clock_.sleep(MAX_IDLE_TIME - rest);
     }
   }
   is_watching_ = false;

@@ -22,7 +22,7 @@ class DrawingUnavailable : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Thrown if a picture has made its process crash, send nonsense, or use up `DrawingPool::MOST_WORK`.
+/// Thrown if a picture has made its process crash, send nonsense, or use up `DrawingPool::MAX_CPU_TIME`.
 class PictureCrashed : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -36,11 +36,11 @@ class PictureCrashed : public std::runtime_error {
 /// Not thread-safe: use it on the loop's thread.
 class DrawingPool {
  public:
-  static constexpr RealSeconds LONGEST_START{30.0};
-  static constexpr RealSeconds MOST_WORK{15.0};                     ///< processor time for one picture
-  static constexpr std::size_t MOST_MEMORY = std::size_t{1} << 30;  ///< of a process, its libraries included
-  static constexpr std::size_t LARGEST_DRAWN = 4 << 20;             ///< bytes
-  static constexpr ClockSeconds LONGEST_REST{60.0};
+  static constexpr RealSeconds START_TIMEOUT{30.0};
+  static constexpr RealSeconds MAX_CPU_TIME{15.0};                 ///< processor time for one picture
+  static constexpr std::size_t MAX_MEMORY = std::size_t{1} << 30;  ///< of a process, its libraries included
+  static constexpr std::size_t MAX_DRAWN_SIZE = 4 << 20;           ///< bytes
+  static constexpr ClockSeconds MAX_IDLE_TIME{60.0};
 
   using Source = std::variant<std::filesystem::path, std::string>;  ///< the path of a file, or the content of one
 

@@ -76,7 +76,7 @@ void ThumbQueue::sort_in(Backlog::File file) {
       std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(project_dir, file.key); });
   if (asked_for != urgent_.end()) {
     (*asked_for)->request = file.home->request_for(file.key, file.path);  // the file may have another name by now
-  } else if (backlog_.size() < MOST_WAITING || backlog_.has(project_dir, file.key)) {
+  } else if (backlog_.size() < MAX_WAITING || backlog_.has(project_dir, file.key)) {
     backlog_.add(std::move(file));
   }
 }
@@ -222,7 +222,7 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
 
 bool ThumbQueue::is_given_up(const ThumbRequest& request) const {
   const auto ends = ends_.find({request.project_dir, request.key});
-  return ends != ends_.end() && ends->second >= MOST_ENDS;
+  return ends != ends_.end() && ends->second >= MAX_KILLS;
 }
 
 awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {

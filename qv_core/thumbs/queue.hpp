@@ -32,15 +32,15 @@ namespace qv_core::thumbs {
 /// thread.
 class ThumbQueue {
  public:
-  static constexpr std::size_t MOST_WAITING = 50'000;
+  static constexpr std::size_t MAX_WAITING = 50'000;
 
   /// How often somebody may end the process that draws a file. The system does so again and again if the picture needs
   /// more memory than there is.
-  static constexpr int MOST_ENDS = 2;
+  static constexpr int MAX_KILLS = 2;
 
   // Drawing thumbnails would slow down a run that lands more than about 3,000 files in a second. Until it is calmer,
   // only one thumbnail per `NOW_AND_THEN` is made in the background, besides those that a person waits for. The limit
-  // can't be lower: a run may go on at such a pace for hours, and gets no thumbnails beyond `MOST_WAITING`.
+  // can't be lower: a run may go on at such a pace for hours, and gets no thumbnails beyond `MAX_WAITING`.
   static constexpr ClockSeconds NOW_AND_THEN{0.25};
   static constexpr std::size_t MANY_FILES = 1500;  ///< see `landed_`
 
@@ -66,7 +66,7 @@ class ThumbQueue {
   awaitable<bool> can_make(std::filesystem::path file);
 
   /// Queues thumbnails to be made in the background. A file that waits already isn't added twice. Files beyond
-  /// `MOST_WAITING` are left out: their thumbnails are made when somebody looks at them.
+  /// `MAX_WAITING` are left out: their thumbnails are made when somebody looks at them.
   void submit(std::vector<Backlog::File> files);
 
   /// Tells the queue how many files a run has just put on record, whether or not they can have thumbnails.
@@ -74,7 +74,7 @@ class ThumbQueue {
 
   /// Makes this thumbnail next. Returns `std::nullopt` if that couldn't be tried to the end, which doesn't mean that
   /// the file has no picture: it may have another name by now, or somebody has ended the process that drew it. After
-  /// MOST_ENDS, there is no picture until the file lands anew or the core starts again. If the waiting task is
+  /// MAX_KILLS, there is no picture until the file lands anew or the core starts again. If the waiting task is
   /// cancelled, the thumbnail is made all the same.
   awaitable<std::optional<Rendered>> make_now(ThumbRequest request);
 
@@ -135,7 +135,7 @@ class ThumbQueue {
   std::vector<Backlog::File> submitted_;  ///< not in the backlog yet
   Backlog backlog_;
   Jobs under_way_;
-  std::map<std::pair<std::filesystem::path, std::string>, int> ends_;  ///< see MOST_ENDS; by project folder and key
+  std::map<std::pair<std::filesystem::path, std::string>, int> ends_;  ///< see MAX_KILLS; by project folder and key
   std::size_t landed_ = 0;  ///< files; halved each `NOW_AND_THEN`, and not reset, since a run may pause for its disk
   bool is_watching_ = false;
   bool are_many_landing_ = false;

@@ -101,7 +101,7 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
     db.execute("PRAGMA secure_delete = ON");    // otherwise a deleted picture stays readable in free pages
     db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
     open_.push_front({project_dir, std::move(db)});
-    if (open_.size() > MOST_OPEN) {
+    if (open_.size() > MAX_OPEN) {
       open_.pop_back();
     }
   }

@@ -41,7 +41,7 @@ class ThumbStore {
 
  private:
   /// How many caches stay open. A person looks at few projects at a time, and has hundreds.
-  static constexpr std::size_t MOST_OPEN = 8;
+  static constexpr std::size_t MAX_OPEN = 8;
 
   struct Cache {
     std::filesystem::path project_dir;

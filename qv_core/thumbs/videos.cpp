@@ -19,15 +19,15 @@ namespace {
 using namespace qv_sdk::text;
 using Command = std::vector<std::string>;
 
-constexpr std::size_t MOST_MEMORY = std::size_t{2} << 30;
-constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MOST_MEMORY, .cpu_time = RealSeconds(30)};
-constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MOST_MEMORY, .cpu_time = RealSeconds(30)};
+constexpr std::size_t MAX_MEMORY = std::size_t{2} << 30;
+constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MAX_MEMORY, .cpu_time = RealSeconds(30)};
+constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MAX_MEMORY, .cpu_time = RealSeconds(30)};
 
 /// The formats that are accepted: those that hold videos and sounds, and not playlists, which name other files.
 constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
 
 /// In seconds. A file may claim any duration.
-constexpr double LONGEST_FILM = 1e9;
+constexpr double MAX_FILM = 1e9;
 
 /// Videos often begin in the dark. So this part of one is skipped, or this many seconds if its duration is unknown.
 constexpr double PART_TO_SKIP = 0.1;
@@ -53,7 +53,7 @@ awaitable<std::optional<VideoInfo>> read_contents(VideoTools tools, std::filesys
   const Json whole = read_json(*report);
   VideoInfo footage;
   const auto seconds = read_real(text_or_empty(or_empty<JsonObject>(whole["format"])["duration"]));
-  if (seconds && *seconds >= 0 && *seconds <= LONGEST_FILM) {
+  if (seconds && *seconds >= 0 && *seconds <= MAX_FILM) {
     footage.duration = std::llround(*seconds);
   }
   footage.has_pictures = std::ranges::any_of(or_empty<JsonArray>(whole["streams"]), [](const Json& stream) {

@@ -24,7 +24,7 @@ using text::Json;
 constexpr qv_sdk::Logger LOG("qv_core.updates.client");
 
 constexpr qv_sdk::RealSeconds TIMEOUT{10.0};
-constexpr std::size_t LONGEST_ANSWER = 1 << 20;
+constexpr std::size_t MAX_ANSWER_SIZE = 1 << 20;
 
 /// The feed's words for systems and processors that report another name.
 constexpr std::pair<std::string_view, std::string_view> FEED_WORDS[] = {
@@ -84,7 +84,7 @@ awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
                                                    .read_timeout = TIMEOUT,
                                                    .decodes = true});
     status = answer.status();
-    body = co_await http::read_all(std::move(answer), LONGEST_ANSWER);
+    body = co_await http::read_all(std::move(answer), MAX_ANSWER_SIZE);
   } catch (const http::RequestError& failure) {
     LOG.debug("the update feed could not be reached: {}", failure.what());
     co_return CheckResult{.reached = failure.trouble() == http::ErrorKind::RESPONSE};  // the answer was too long

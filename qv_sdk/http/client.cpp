@@ -21,7 +21,7 @@ constexpr std::chrono::seconds PATIENCE(5);
 constexpr double PATIENCE_WITH_CONNECTIONS = 0.9;
 
 /// The most transfers that are kept for further requests. Each takes some 10 KB.
-constexpr std::size_t MOST_SPARE_TRANSFERS = 64;
+constexpr std::size_t MAX_SPARE_TRANSFERS = 64;
 
 awaitable<void> take_rest(std::shared_ptr<Exchange> exchange) {
   const auto read_all = [&]() -> awaitable<void> {
@@ -98,7 +98,7 @@ void Client::Transfers::take_back(std::unique_ptr<Exchange> exchange) {
     exchange->abandon();
     multi_->remove(exchange->transfer());
   }
-  if (spare_.size() < MOST_SPARE_TRANSFERS) {
+  if (spare_.size() < MAX_SPARE_TRANSFERS) {
     spare_.push_back(exchange->take_transfer());
   }
 }

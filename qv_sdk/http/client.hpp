@@ -73,14 +73,14 @@ struct Request {
 class Exchange;
 class Gunzip;
 
-/// An answer whose headers are here and whose body is still coming. At most MOST_WAITING bytes are buffered, so a
+/// An answer whose headers are here and whose body is still coming. At most MAX_WAITING bytes are buffered, so a
 /// reader with a slow disk slows the sender.
 ///
 /// Destroying it gives the connection back to the client. A short rest of the body is read for that; with any other,
 /// the connection is closed.
 class Response {
  public:
-  static constexpr std::size_t MOST_WAITING = 1 << 20;
+  static constexpr std::size_t MAX_WAITING = 1 << 20;
 
   Response(Response&&) = default;
   Response& operator=(Response&&) = default;

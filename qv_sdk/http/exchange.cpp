@@ -19,7 +19,7 @@ constexpr std::size_t READ_SIZE = 64 << 10;
 constexpr std::int64_t SMALL_REST = 64 << 10;
 
 /// Far more than any server needs. Not every version of curl has a limit of its own.
-constexpr std::size_t MOST_HEADERS = 1 << 20;
+constexpr std::size_t MAX_HEADERS = 1 << 20;
 
 /// Without this, a server may compress as it likes, and a range of its answer would be no range of the file.
 const Header AS_STORED{"Accept-Encoding", "identity"};
@@ -190,7 +190,7 @@ void Exchange::end(CURLcode result) {
 }
 
 std::optional<RequestError> Exchange::failure_of(CURLcode result) const {
-  if (headers_size_ > MOST_HEADERS) {
+  if (headers_size_ > MAX_HEADERS) {
     return RequestError(ErrorKind::CONNECTION, "the headers of the answer don't end");
   }
   if (result != CURLE_OK) {
@@ -228,7 +228,7 @@ void Exchange::resume() {
 std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void* self) noexcept {
   auto& exchange = *static_cast<Exchange*>(self);
   exchange.headers_size_ += size;
-  if (exchange.headers_size_ > MOST_HEADERS) {
+  if (exchange.headers_size_ > MAX_HEADERS) {
     return 0;  // which ends the transfer
   }
   exchange.head_.parse_line({line, size});
@@ -259,7 +259,7 @@ std::size_t Exchange::take_body(std::string_view bytes) {
   if (is_abandoned_) {
     return bytes.size();
   }
-  if (unread_.size() + bytes.size() > Response::MOST_WAITING) {
+  if (unread_.size() + bytes.size() > Response::MAX_WAITING) {
     is_paused_ = true;
     return CURL_WRITEFUNC_PAUSE;
   }
@@ -275,7 +275,7 @@ std::size_t Exchange::take_body(std::string_view bytes) {
 /// Curl reads on for as long as anything comes, and hands it over in small pieces. For a fast transfer, a string that
 /// grows with them would cost more than all the rest.
 void Exchange::make_room() {
-  std::size_t likely = std::clamp(2 * last_piece_, READ_SIZE, Response::MOST_WAITING);
+  std::size_t likely = std::clamp(2 * last_piece_, READ_SIZE, Response::MAX_WAITING);
   if (const std::optional<std::int64_t> declared = length()) {
     likely = std::min(likely, static_cast<std::size_t>(std::max<std::int64_t>(*declared - received_, 0)));
   }

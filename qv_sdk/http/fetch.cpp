@@ -25,7 +25,7 @@ bool is_secure(std::string_view url) { return text::lower(text::before_first(url
 }  // namespace
 
 awaitable<FinalResponse> follow(Client& client, Request request, Redirects redirects) {
-  for (int hops = 0; hops <= MOST_REDIRECTS; ++hops) {
+  for (int hops = 0; hops <= MAX_REDIRECTS; ++hops) {
     Response answer = co_await client.open(request);
     const auto location = answer.header("location");
     if (!is_redirect(answer.status()) || !location) {

@@ -8,7 +8,7 @@
 /// Requests that follow redirects. Their headers are sent to every address on the way, so none may hold a login.
 namespace qv_sdk::http {
 
-inline constexpr int MOST_REDIRECTS = 20;
+inline constexpr int MAX_REDIRECTS = 20;
 
 struct FinalResponse {
   Response response;

@@ -19,7 +19,7 @@ using boost::asio::posix::stream_descriptor;
 constexpr Logger LOG("qv_sdk.http.multi");
 
 /// The most connections that are kept for further requests. A server closes them after a minute or so.
-constexpr long MOST_CONNECTIONS_KEPT = 100;
+constexpr long MAX_CONNECTIONS_KEPT = 100;
 
 void check(CURLMcode result) {
   if (result != CURLM_OK) {
@@ -44,8 +44,8 @@ int for_curl(const auto& work) {
 /// Has the system give a connection up once the other side hasn't confirmed anything for `patience`: neither what was
 /// sent, nor probes while nothing is.
 void limit_silence(curl_socket_t number, RealSeconds patience) {
-  constexpr double LONGEST = 24 * 60 * 60;  // the system takes no more than nine hours between two probes
-  const double seconds = std::min(patience.count(), LONGEST);
+  constexpr double MAX_SECONDS = 24 * 60 * 60;  // the system takes no more than nine hours between two probes
+  const double seconds = std::min(patience.count(), MAX_SECONDS);
   const auto set = [number](int level, int option, double value) {
     const int given = std::max(1, static_cast<int>(value));
     setsockopt(number, level, option, &given, sizeof given);  // without it, files still arrive on a good network
@@ -116,7 +116,7 @@ Multi::Multi(const loop::Executor& executor, OnEnd on_end)
   set(CURLMOPT_SOCKETDATA, this);
   set(CURLMOPT_TIMERFUNCTION, &Multi::on_timer);
   set(CURLMOPT_TIMERDATA, this);
-  set(CURLMOPT_MAXCONNECTS, MOST_CONNECTIONS_KEPT);
+  set(CURLMOPT_MAXCONNECTS, MAX_CONNECTIONS_KEPT);
 }
 
 Multi::~Multi() = default;

@@ -13,9 +13,9 @@ namespace qv_sdk::loop {
 /// Threads for work that blocks, so that the loop never does. They are started as they are needed.
 class ThreadPool {
  public:
-  static constexpr std::size_t MOST_THREADS = 64;
+  static constexpr std::size_t MAX_THREADS = 64;
 
-  explicit ThreadPool(boost::asio::io_context& loop, std::size_t most_threads = MOST_THREADS);
+  explicit ThreadPool(boost::asio::io_context& loop, std::size_t most_threads = MAX_THREADS);
   ThreadPool(const ThreadPool&) = delete;
   ThreadPool& operator=(const ThreadPool&) = delete;
   ~ThreadPool();

@@ -20,7 +20,7 @@ namespace qv_sdk::platform {
 namespace {
 
 constexpr std::size_t MANY = 8;
-constexpr std::uint64_t MOST_UNWRITTEN = 64 << 10;  ///< KB
+constexpr std::uint64_t MAX_UNWRITTEN = 64 << 10;  ///< KB
 
 /// Returns whether syncfs can be relied on for the disk of this file. On these file systems, it returns only once the
 /// disk has emptied its own cache. It fails for lost data since Linux 5.8.
@@ -35,7 +35,7 @@ bool is_little_unwritten() {
   std::ifstream figures("/proc/meminfo");
   for (std::string word; figures >> word;) {
     if (std::uint64_t kilobytes = 0; word == "Dirty:" && figures >> kilobytes) {
-      return kilobytes < MOST_UNWRITTEN;
+      return kilobytes < MAX_UNWRITTEN;
     }
   }
   return false;
@@ -136,8 +136,8 @@ Mounts::Mount Mounts::above(const std::filesystem::path& path) const {
 }
 
 std::optional<std::filesystem::path> Mounts::way_off(const std::filesystem::path& path) const {
-  constexpr int MOST_LINKS = 40;  // as the system has it
-  return way_off(above(path), path, MOST_LINKS);
+  constexpr int MAX_LINKS = 40;  // as the system has it
+  return way_off(above(path), path, MAX_LINKS);
 }
 
 std::optional<std::filesystem::path> Mounts::way_off(const Mount& disk, const std::filesystem::path& path,

@@ -10,8 +10,8 @@
 namespace qv_sdk {
 namespace {
 
-constexpr std::uint16_t STORED = 0;            // any other entry of ours is deflated
-constexpr std::uint32_t MOST_INFLATED = 1032;  // most bytes that deflate can make of one
+constexpr std::uint16_t STORED = 0;           // any other entry of ours is deflated
+constexpr std::uint32_t MAX_INFLATED = 1032;  // most bytes that deflate can make of one
 
 [[noreturn]] void damaged(const std::filesystem::path& path) {
   throw std::runtime_error(path.string() + " is not a readable zip archive");
@@ -123,7 +123,7 @@ std::string Archive::read(std::string_view name) const {
   const Bytes packed(file, path_, entry.offset + HEADER_SIZE + header.u16(26) + header.u16(28), entry.packed_size);
 
   // The memory for a deflated entry is allocated before its bytes can prove the claimed size wrong.
-  if (entry.method != STORED && entry.size / MOST_INFLATED > entry.packed_size) {
+  if (entry.method != STORED && entry.size / MAX_INFLATED > entry.packed_size) {
     damaged(path_);
   }
   const std::string_view raw = packed.text(0, entry.packed_size);

@@ -18,12 +18,12 @@ inline RealSeconds real_monotonic() { return std::chrono::steady_clock::now().ti
 /// Throws std::invalid_argument for NaN.
 inline std::chrono::nanoseconds to_duration(RealSeconds time) {
   // Timers add it to the present in 64 bits of nanoseconds, which end after 292 years.
-  constexpr RealSeconds LONGEST_WAIT = std::chrono::years(100);
+  constexpr RealSeconds MAX_WAIT = std::chrono::years(100);
   if (std::isnan(time.count())) {
     throw std::invalid_argument("a duration must be a number, got nan");
   }
   // Rounded up, so that a wait is never over before its time.
-  return std::chrono::ceil<std::chrono::nanoseconds>(std::clamp(time, RealSeconds(0), LONGEST_WAIT));
+  return std::chrono::ceil<std::chrono::nanoseconds>(std::clamp(time, RealSeconds(0), MAX_WAIT));
 }
 
 }  // namespace qv_sdk

@@ -9,12 +9,12 @@
 namespace qv_sdk::text {
 namespace {
 
-constexpr std::size_t LONGEST_SEQUENCE = 4;
+constexpr std::size_t MAX_SEQUENCE_LENGTH = 4;
 constexpr char32_t LAST_POINT = 0x10ffff;
 constexpr char32_t STRAY_BYTES = 0xdc00;  ///< a stray byte counts as this plus the byte
 
 /// By the length of a sequence, the first code point that needs it. A longer sequence for a smaller one isn't valid.
-constexpr std::array<char32_t, LONGEST_SEQUENCE + 1> LEAST = {0, 0, 0x80, 0x800, 0x10000};
+constexpr std::array<char32_t, MAX_SEQUENCE_LENGTH + 1> LEAST = {0, 0, 0x80, 0x800, 0x10000};
 
 constexpr bool is_continuation(char byte) { return (static_cast<unsigned char>(byte) & 0xc0) == 0x80; }
 
@@ -30,7 +30,7 @@ Decoded decode(std::string_view text) {
     return {lead, 1};
   }
   const Decoded stray{STRAY_BYTES + lead, 1};
-  if (size == 1 || size > std::min(LONGEST_SEQUENCE, text.size())) {
+  if (size == 1 || size > std::min(MAX_SEQUENCE_LENGTH, text.size())) {
     return stray;
   }
   char32_t point = lead & (0x7fU >> size);
@@ -84,7 +84,7 @@ char32_t take_first(std::string_view& text) {
 
 char32_t take_last(std::string_view& text) {
   std::size_t size = 1;
-  while (size < std::min(LONGEST_SEQUENCE, text.size()) && is_continuation(text[text.size() - size])) {
+  while (size < std::min(MAX_SEQUENCE_LENGTH, text.size()) && is_continuation(text[text.size() - size])) {
     ++size;
   }
   Decoded last = decode(text.substr(text.size() - size));

@@ -9,7 +9,7 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-constexpr std::int64_t LONGEST_PAGE = 5000;  // the core's own limit
+constexpr std::int64_t MAX_PAGE_SIZE = 5000;  // the core's own limit
 
 }  // namespace
 
@@ -35,7 +35,7 @@ CoreItems::Keys CoreItems::in_state(std::string_view state) const {
 
 void CoreItems::read_all(std::string_view method, JsonObject params,
                          const std::function<void(const Json& page)>& take) const {
-  params.set("limit", LONGEST_PAGE);
+  params.set("limit", MAX_PAGE_SIZE);
   do {
     const Json page = context_->call_patiently(method, params);
     take(page);

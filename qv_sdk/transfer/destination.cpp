@@ -333,7 +333,7 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
   std::optional<SameKey> elsewhere;
   std::string likely;
   bool has_passed = false;
-  for (const std::int64_t most = next + MOST_NUMBERS; number <= most;
+  for (const std::int64_t most = next + MAX_NUMBERS; number <= most;
        number = next, next = std::max(next + 1, next_number(name))) {
     if (number == 2) {
       co_await earlier_.numbers_of(planned);  // before any file of this run gets a number, too

@@ -44,7 +44,7 @@ class PartFile;
 /// disk in the pool.
 class Destination {
  public:
-  static constexpr std::int64_t MOST_NUMBERS = 100'000;  ///< that are tried in "name (2).jpg"
+  static constexpr std::int64_t MAX_NUMBERS = 100'000;  ///< that are tried in "name (2).jpg"
 
   /// Returns whose the name is, for the item `key`. `is_there` says whether a file has it. Unless it is another's, no
   /// deletion of another project removes that file from then on, nor one that is to replace a file which another

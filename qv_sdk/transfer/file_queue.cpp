@@ -20,7 +20,7 @@ constexpr Logger LOG("qv_sdk.transfer.crew");
 
 constexpr RealSeconds LAST_MOMENT{0.5};           // for files that are whole when a stop comes
 constexpr RealSeconds UNTIL_THERE_IS_ROOM{0.02};  // between two attempts to emit, while the core is behind
-constexpr std::size_t MOST_UNSETTLED = 1000;
+constexpr std::size_t MAX_UNREPORTED = 1000;
 
 constexpr const char* FILTERED = "filtered";  // the reason if the plug-in gives none
 
@@ -106,7 +106,7 @@ void FileQueue::start_decided() {
 /// free.
 void FileQueue::start_next(Bucket& bucket) {
   const std::int64_t most = 2 * services_.gates.limits_for(bucket.host).connections;
-  while (!bucket.waiting.empty() && bucket.active < most && bucket.idle < MOST_IDLE) {
+  while (!bucket.waiting.empty() && bucket.active < most && bucket.idle < MAX_IDLE) {
     ++bucket.active;
     files_.start(process(bucket, std::move(bucket.waiting.front())));
     bucket.waiting.pop_front();
@@ -152,7 +152,7 @@ awaitable<void> FileQueue::process(Bucket& bucket, QueuedFile newcomer) {
   }
   services_.context->transfer_done(key);  // once it counts as ended, or the bar would go back for a moment
   turn.end();
-  if (ended_.size() >= MOST_UNSETTLED) {
+  if (ended_.size() >= MAX_UNREPORTED) {
     co_await forget_ended();
   }
 }

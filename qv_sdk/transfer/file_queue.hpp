@@ -26,7 +26,7 @@ namespace qv_sdk::transfer {
 class FileQueue {
  public:
   /// While so many files of a bucket wait aside, for the disk or for their next attempt, it starts no further ones.
-  static constexpr std::int64_t MOST_IDLE = TransferLoop::MOST_LANDING;
+  static constexpr std::int64_t MAX_IDLE = TransferLoop::MAX_FINISHING;
 
   struct Services {
     std::shared_ptr<RunContext> context;

@@ -53,8 +53,8 @@ awaitable<std::string> FileResponse::next(std::size_t size) {
 }
 
 awaitable<bool> FileResponse::is_page() {
-  constexpr std::size_t MOST_BLANKS = 64 << 10;
-  while (!first_visible(ahead_) && ahead_.size() < MOST_BLANKS && co_await read_ahead()) {
+  constexpr std::size_t MAX_BLANKS = 64 << 10;
+  while (!first_visible(ahead_) && ahead_.size() < MAX_BLANKS && co_await read_ahead()) {
   }
   co_return begins_as_page(ahead_);
 }

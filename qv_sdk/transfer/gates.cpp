@@ -225,25 +225,25 @@ void TransferGates::lend_permits() {
   std::int64_t lent = 0;
   for (ServerWait& silence : server_waits_) {
     Slot& slot = silence.slot_;
-    const ClockSeconds patience = slot.bucket->has_answered ? SERVER_PATIENCE : PATIENCE_WITH_STRANGERS;
+    const ClockSeconds patience = slot.bucket->has_answered ? SERVER_TIMEOUT : NEW_SERVER_TIMEOUT;
     slot.bucket->is_silent |= now - silence.begin_ >= patience;
     if (slot.bucket->is_silent) {
       slot.overall.reset();
     }
     lent += slot.overall ? 0 : 1;
   }
-  lent_ = lent;
+  lent_permits_ = lent;
   yielding_.notify();
 }
 
 /// Returns whether an overall place is better given to another bucket. While others wait, one that hasn't answered yet
 /// is tried with a single request, until that is answered or the bucket counts as silent.
 bool TransferGates::gives_way(const Bucket& bucket) const {
-  if (!lent_ || (bucket.has_answered && !bucket.is_silent)) {
+  if (!lent_permits_ || (bucket.has_answered && !bucket.is_silent)) {
     return false;
   }
   const auto is_its_own = [&](const ServerWait& silence) { return silence.slot_.bucket == &bucket; };
-  return lent_ >= (bucket.is_silent ? MOST_LENT : MOST_TRIED) ||
+  return lent_permits_ >= (bucket.is_silent ? MAX_LENT_PERMITS : MAX_TRIED) ||
          (!bucket.is_silent && overall_.waiting() > 0 && std::ranges::any_of(server_waits_, is_its_own));
 }
 

@@ -157,15 +157,15 @@ class TransferGates {
     const ClockSeconds begin_;
   };
 
-  static constexpr ClockSeconds SERVER_PATIENCE{5.0};
-  static constexpr ClockSeconds PATIENCE_WITH_STRANGERS{1.0};
-  static constexpr std::int64_t MOST_LENT = 128;
-  static constexpr std::int64_t MOST_TRIED = 512;  ///< a process may have no more than 1,024 files and connections open
+  static constexpr ClockSeconds SERVER_TIMEOUT{5.0};
+  static constexpr ClockSeconds NEW_SERVER_TIMEOUT{1.0};
+  static constexpr std::int64_t MAX_LENT_PERMITS = 128;
+  static constexpr std::int64_t MAX_TRIED = 512;  ///< a process may have no more than 1,024 files and connections open
 
   /// Lends the overall places of slots whose servers have been silent for SERVER_PATIENCE to other requests, and those
   /// of slots that wait for any server of the same bucket. Otherwise, a few dead sites would stop all others. A bucket
-  /// of which no server has answered yet only gets PATIENCE_WITH_STRANGERS. While MOST_LENT places are lent, no further
-  /// requests to silent servers start, and with MOST_TRIED, none to new ones. Must be called several times a second.
+  /// of which no server has answered yet only gets PATIENCE_WITH_STRANGERS. While MAX_LENT places are lent, no further
+  /// requests to silent servers start, and with MAX_TRIED, none to new ones. Must be called several times a second.
   void lend_permits();
 
   /// Returns whether any request waits for its server, or for the time when it may start. Both waits end by themselves.
@@ -223,8 +223,9 @@ class TransferGates {
   Clock& clock_;
   CountingGate overall_;
   boost::intrusive::list<ServerWait, boost::intrusive::constant_time_size<false>> server_waits_;
-  std::optional<std::int64_t> lent_;  ///< overall places, when `lend_permits` last looked; none before its first call
-  loop::Condition yielding_;          ///< requests wait here while their buckets give way
+  std::optional<std::int64_t>
+      lent_permits_;          ///< overall places, when `lend_permits` last looked; none before its first call
+  loop::Condition yielding_;  ///< requests wait here while their buckets give way
   std::int64_t sleeping_ = 0;
   mutable std::mutex mutex_;  ///< guards all below: other threads read it, and add buckets and rests
   HostPolicy policy_;

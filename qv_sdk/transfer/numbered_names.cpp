@@ -18,13 +18,13 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t LONGEST_NAME = 255;
-constexpr std::size_t LONGEST_EXTENSION = 32;  // with its dot
-constexpr std::size_t NEVER_CUT = 180;         // bytes at the beginning of a name
+constexpr std::size_t MAX_NAME_LENGTH = 255;
+constexpr std::size_t MAX_EXTENSION_LENGTH = 32;  // with its dot
+constexpr std::size_t NEVER_CUT = 180;            // bytes at the beginning of a name
 
 /// Returns the name with `ending` after it. Cuts the name if it would get too long.
 std::string name_with(std::string_view name, std::string_view ending) {
-  while (name.size() + ending.size() > LONGEST_NAME && !name.empty()) {
+  while (name.size() + ending.size() > MAX_NAME_LENGTH && !name.empty()) {
     text::take_last(name);
   }
   return std::string(name).append(ending);
@@ -40,7 +40,7 @@ std::string with_ending(std::string_view path, std::string_view ending) {
 /// dot is a part of the name, as in "Mr. Smith goes on a long journey".
 std::size_t extension_begin(std::string_view name) {
   const std::size_t dot = name.rfind('.');
-  const bool is_there = dot != 0 && dot != std::string_view::npos && name.size() - dot <= LONGEST_EXTENSION;
+  const bool is_there = dot != 0 && dot != std::string_view::npos && name.size() - dot <= MAX_EXTENSION_LENGTH;
   return is_there ? dot : name.size();
 }
 
@@ -62,7 +62,7 @@ std::int64_t take_number(std::string_view& stem) {
 }  // namespace
 
 std::string cut_to_fit(std::string_view path) {
-  if (path.size() <= LONGEST_NAME) {
+  if (path.size() <= MAX_NAME_LENGTH) {
     return std::string(path);
   }
   std::string whole;

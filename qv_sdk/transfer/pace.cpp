@@ -7,7 +7,7 @@ namespace qv_sdk::transfer {
 
 void LearnedPace::refused(ClockSeconds asked, ClockSeconds now) {
   if (asked > last_refusal_) {
-    interval_ = last_refusal_ == NEVER ? 0 : std::clamp(2 * interval(now), SHORTEST, LONGEST);
+    interval_ = last_refusal_ == NEVER ? 0 : std::clamp(2 * interval(now), MIN_INTERVAL, MAX_INTERVAL);
     last_refusal_ = now;
   }
 }
@@ -15,7 +15,7 @@ void LearnedPace::refused(ClockSeconds asked, ClockSeconds now) {
 double LearnedPace::interval(ClockSeconds now) const {
   const double halvings = std::floor((now - last_refusal_).count() / HALVED_AFTER);
   const double left = interval_ * std::exp2(-halvings);
-  return left < SHORTEST ? 0 : left;
+  return left < MIN_INTERVAL ? 0 : left;
 }
 
 }  // namespace qv_sdk::transfer

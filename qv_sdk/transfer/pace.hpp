@@ -10,8 +10,8 @@ namespace qv_sdk::transfer {
 /// their limit or a time to wait, so it is found by trying: from the second refusal on, each doubles the interval.
 class LearnedPace {
  public:
-  static constexpr double SHORTEST = 0.05;  ///< seconds
-  static constexpr double LONGEST = 1.0;
+  static constexpr double MIN_INTERVAL = 0.05;  ///< seconds
+  static constexpr double MAX_INTERVAL = 1.0;
   static constexpr double HALVED_AFTER = 600.0;  ///< seconds without a refusal
 
   /// Call it when the host has refused a request that began at `asked`. One that was on its way during the last refusal

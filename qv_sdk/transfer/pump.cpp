@@ -58,7 +58,7 @@ std::vector<HostRule> rules_from(const JsonArray& hosts) {
 HostPolicy policy_for(RunContext& context, const Pump::Options& order) {
   const auto host_default = to_integer(settings_of(context, messages::CORE, {"host_connections"})["host_connections"]);
   const std::int64_t overall = order.connections.value_or(to_integer(order.numbers["overall"]).value_or(0));
-  return {.overall = overall == 0 ? Pump::USUAL_CONNECTIONS : overall,
+  return {.overall = overall == 0 ? Pump::DEFAULT_CONNECTIONS : overall,
           .default_connections = host_default.value_or(DEFAULT_HOST_CONNECTIONS)};
 }
 
@@ -312,8 +312,8 @@ void Pump::close(End end) {
     machinery->closing.notify();
   });
   while (!thread_.wait(GLANCE)) {
-    if (machinery.must_stop() && !thread_.wait(STOP_PATIENCE)) {
-      machinery.context->log("transfer.abandoned", {{"seconds", std::lround(STOP_PATIENCE.count())}}, CATEGORY);
+    if (machinery.must_stop() && !thread_.wait(STOP_TIMEOUT)) {
+      machinery.context->log("transfer.abandoned", {{"seconds", std::lround(STOP_TIMEOUT.count())}}, CATEGORY);
       return;
     }
   }

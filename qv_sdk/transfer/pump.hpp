@@ -45,8 +45,8 @@ namespace qv_sdk::transfer {
 ///   last.
 class Pump {
  public:
-  static constexpr std::int64_t USUAL_CONNECTIONS = 4;
-  static constexpr RealSeconds STOP_PATIENCE{1.0};
+  static constexpr std::int64_t DEFAULT_CONNECTIONS = 4;
+  static constexpr RealSeconds STOP_TIMEOUT{1.0};
 
   struct Options {
     std::shared_ptr<RunContext> context;

@@ -52,7 +52,7 @@ class TransferLoop {
  public:
   /// The most files that are whole and on their way to the disk. With a slow disk, further files wait rather than fill
   /// the memory. The more there are, the more of them share each wait for the disk.
-  static constexpr std::int64_t MOST_LANDING = 512;
+  static constexpr std::int64_t MAX_FINISHING = 512;
 
   using FetchResult = std::variant<FileInPlace, Abort, Undecided, LeftAlone>;
 
@@ -98,7 +98,7 @@ class TransferLoop {
   const Services services_;
   const DownloadSettings settings_;
   const std::shared_ptr<const Hooks> hooks_;
-  CountingGate landing_limit_{MOST_LANDING};
+  CountingGate landing_limit_{MAX_FINISHING};
   FileFinisher finisher_;
   std::int64_t own_waits_ = 0;
 

@@ -19,7 +19,7 @@ namespace {
 constexpr mode_t DEAD = S_ISUID;  ///< a file or folder to which nobody gets, or in which nothing can be created
 constexpr mode_t WORN = S_ISGID;  ///< a file that can't be read, or a folder of a disk with little room
 
-constexpr off_t LONGEST = 4 << 20;  ///< of a file that is written, as 4 GB are on many USB sticks
+constexpr off_t MAX_FILE_SIZE = 4 << 20;  ///< of a file that is written, as 4 GB are on many USB sticks
 
 constexpr fsblkcnt_t FREE = (16 << 20) + 1'500'000;
 
@@ -62,7 +62,7 @@ ssize_t pread(int file, void* bytes, size_t size, off_t offset) {
 
 off_t lseek(int file, off_t offset, int from) noexcept {
   const bool is_written = (fcntl(file, F_GETFL) & O_ACCMODE) == O_WRONLY;
-  return is_written && offset > LONGEST ? fail<off_t>(EINVAL) : NEXT(lseek, file, offset, from);
+  return is_written && offset > MAX_FILE_SIZE ? fail<off_t>(EINVAL) : NEXT(lseek, file, offset, from);
 }
 
 int statvfs(const char* path, struct statvfs* found) noexcept {

@@ -39,7 +39,7 @@ std::string text_of(const qv_sdk::platform::Descriptor& file) {
 void connect(posix_spawn_file_actions_t& actions, int stream, int descriptor) {
   if (descriptor == Process::CLOSED) {
     posix_spawn_file_actions_addclose(&actions, stream);
-  } else if (descriptor == Process::USUAL) {
+  } else if (descriptor == Process::DEFAULT) {
     posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDONLY, 0);
   } else {
     posix_spawn_file_actions_adddup2(&actions, descriptor, stream);
@@ -59,8 +59,8 @@ Process::Process(const std::vector<std::string>& command, const std::vector<std:
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   connect(actions, STDIN_FILENO, input);
-  connect(actions, STDOUT_FILENO, output == USUAL ? out_.number() : output);
-  connect(actions, STDERR_FILENO, output == USUAL ? err_.number() : output);
+  connect(actions, STDOUT_FILENO, output == DEFAULT ? out_.number() : output);
+  connect(actions, STDERR_FILENO, output == DEFAULT ? err_.number() : output);
   posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
   const int error = posix_spawn(&id_, command.front().c_str(), &actions, nullptr, pointers(command).data(),
                                 pointers(with_no_index(environment)).data());

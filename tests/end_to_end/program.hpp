@@ -25,12 +25,12 @@ struct Ended {
 /// Killed when this object is destroyed.
 class Process {
  public:
-  static constexpr int USUAL = -1;   ///< the null device for input; for output, `out` and `err`
-  static constexpr int CLOSED = -2;  ///< no such stream at all
+  static constexpr int DEFAULT = -1;  ///< the null device for input; for output, `out` and `err`
+  static constexpr int CLOSED = -2;   ///< no such stream at all
 
   /// `input` and `output` are descriptors for its standard streams, or one of those two.
   explicit Process(const std::vector<std::string>& command, const std::vector<std::string>& environment = {},
-                   const std::filesystem::path& folder = ".", int input = USUAL, int output = USUAL);
+                   const std::filesystem::path& folder = ".", int input = DEFAULT, int output = DEFAULT);
   ~Process();
   Process(const Process&) = delete;
   Process& operator=(const Process&) = delete;

@@ -276,7 +276,7 @@ TEST_F(Session, StartsAFewWorkersAtATimeAndDoesNotWaitForThoseThatHang) {
     co_await until(has_children);
 
     WorkerSession session = co_await open("");
-    EXPECT_GE(loop::now() - begun, StartSlot::LONGEST);
+    EXPECT_GE(loop::now() - begun, StartSlot::MAX_TIME);
     EXPECT_LT(loop::now() - begun, 20s);
     co_await session.close();
     hanging.cancel();

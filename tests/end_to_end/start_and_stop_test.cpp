@@ -28,7 +28,7 @@ using testing::StartsWith;
 class Core : public testing::Test {
  protected:
   /// Runs a core that is to end by itself.
-  Ended start(std::vector<std::string> flags, int input = Process::USUAL) const {
+  Ended start(std::vector<std::string> flags, int input = Process::DEFAULT) const {
     flags.insert(flags.begin(), {PROGRAM, "--install-dir", install_dir, "--port", "0"});
     return Process(flags, {"HOME=" + home.path().string()}, home.path(), input).wait();
   }
@@ -85,7 +85,7 @@ TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
 
 TEST_F(Core, EndsInOrderWhenItsParentIsKilled) {
   RunningCore core(home.path());
-  Process parent({"/bin/sleep", "600"}, {}, ".", Process::USUAL, core.tie.writing.number());
+  Process parent({"/bin/sleep", "600"}, {}, ".", Process::DEFAULT, core.tie.writing.number());
   ASSERT_EQ(write(core.tie.writing.number(), "noise", 5), 5);
   core.tie.writing = {};
   Client stream = core.client();
@@ -244,7 +244,7 @@ TEST_F(Core, SaysWhyItDoesNotStart) {
     std::vector<std::string> flags;
     int code;
     std::string last_words;
-    int input = Process::USUAL;
+    int input = Process::DEFAULT;
   };
   const std::string only_loopback = ": only loopback is allowed until authentication exists";
   const Case cases[] = {

@@ -30,7 +30,7 @@ TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
     co_return "";
   };
   const auto test = [&]() -> awaitable<void> {
-    while (begun != DiskThreads::MOST_THREADS) {
+    while (begun != DiskThreads::MAX_THREADS) {
       co_await loop::sleep(MOMENT);
     }
     const RealSeconds asked = qv_sdk::real_monotonic();
@@ -47,8 +47,8 @@ TEST(DiskThreads, GiveUpOnADiskThatDoesNotAnswerUntilItIsBack) {
   };
   const auto all = [&]() -> awaitable<void> {
     std::vector<awaitable<void>> works;
-    works.reserve(DiskThreads::MOST_THREADS + 1);
-    for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
+    works.reserve(DiskThreads::MAX_THREADS + 1);
+    for (std::size_t i = 0; i < DiskThreads::MAX_THREADS; ++i) {
       works.push_back(disks.run(home.path(), [&] {
         ++begun;
         is_back.wait();

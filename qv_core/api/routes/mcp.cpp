@@ -59,7 +59,7 @@ std::string client_of(const http::Request& request, const Json& message) {
       return name;
     }
   }
-  return std::string(text::cut(request.headers.find("User-Agent").value_or(""), agent::LONGEST_CLIENT));
+  return std::string(text::cut(request.headers.find("User-Agent").value_or(""), agent::MAX_CLIENT_LENGTH));
 }
 
 awaitable<std::optional<JsonObject>> answer_one(const Call& call, Json message) {

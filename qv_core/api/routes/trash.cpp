@@ -24,7 +24,7 @@ JsonObject list_trash(const Call& call) {
     };
   };
   return {{"trash", array_of(core.trash.list(), listed)},
-          {"limit", core.trash_limit().value_or(settings::USUAL_TRASH_LIMIT)}};
+          {"limit", core.trash_limit().value_or(settings::DEFAULT_TRASH_LIMIT)}};
 }
 
 awaitable<JsonObject> restore_from_trash(const Call& call, std::string record_id, std::string locale) {

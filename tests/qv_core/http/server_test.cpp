@@ -132,7 +132,7 @@ TEST_F(HttpServer, AnswersAndClosesWhereItCannotGoOn) {
 }
 
 TEST_F(HttpServer, LosesPatienceWithClientsButNotWithItsOwnWork) {
-  start({.patience = 200ms});
+  start({.timeout = 200ms});
   for (const char* unfinished : {"", "GET / HTTP/1.1\r\n", "POST /echo HTTP/1.1\r\nContent-Length: 5\r\n\r\nab"}) {
     Client client(server->port());
     client.send(unfinished);

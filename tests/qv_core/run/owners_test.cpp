@@ -49,8 +49,8 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
     auto turn = co_await in_hand.lock_folder(neighbour.id, none, loop::NEVER);
     loop::ThreadPool* const threads = co_await disks.of(neighbour.destination);
     std::vector<awaitable<void>> works;
-    works.reserve(DiskThreads::MOST_THREADS + 1);
-    for (std::size_t i = 0; i < DiskThreads::MOST_THREADS; ++i) {
+    works.reserve(DiskThreads::MAX_THREADS + 1);
+    for (std::size_t i = 0; i < DiskThreads::MAX_THREADS; ++i) {
       works.push_back(threads->run([&] { is_back.wait(); }));
     }
     works.push_back([](auto& waiting, auto& back, auto& before) -> awaitable<void> {

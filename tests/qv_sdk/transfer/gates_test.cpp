@@ -172,7 +172,7 @@ TEST_F(Gates, HaveMorePatienceWithAHostThatHasAnsweredBefore) {
 }
 
 TEST_F(Gates, KeepTheirPlacesFromSilentServersOnceTooManyAreLent) {
-  constexpr std::int64_t MANY = TransferGates::MOST_LENT + 2;
+  constexpr std::int64_t MANY = TransferGates::MAX_LENT_PERMITS + 2;
   gates.retune(MANY, MANY + 1);
   for (std::int64_t i = 0; i < MANY; ++i) {
     files.start(asking("dead.host", 20));
