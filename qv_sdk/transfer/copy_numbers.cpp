@@ -26,16 +26,16 @@ awaitable<CopyNumber> CopyNumbers::of(const Wanted& file, std::string submitted,
 }
 
 awaitable<bool> CopyNumbers::is_shared(const Wanted& file, std::string submitted, std::string name) {
-  ChosenName& given = chosen_names_.try_emplace(std::move(submitted), ChosenName{file.key(), name}).first->second;
-  if (given.key != file.key() && !given.is_shared) {
-    given.is_shared = given.name == name;
+  ChosenName& chosen = chosen_names_.try_emplace(std::move(submitted), ChosenName{file.key(), name}).first->second;
+  if (chosen.key != file.key() && !chosen.is_shared) {
+    chosen.is_shared = chosen.name == name;
     compared_.notify();
   }
-  const auto is_clear = [&] { return given.is_shared || waits_in_vain_; };
+  const auto is_clear = [&] { return chosen.is_shared || waits_in_vain_; };
   if (file.number > 1 && !co_await compared_.wait(is_clear, loop::after(A_MOMENT))) {
     waits_in_vain_ = true;  // the other files may all be refused, so no further one waits
   }
-  co_return given.is_shared.value_or(false) && given.name == name;
+  co_return chosen.is_shared.value_or(false) && chosen.name == name;
 }
 
 }  // namespace qv_sdk::transfer

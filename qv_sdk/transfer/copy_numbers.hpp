@@ -13,6 +13,17 @@ namespace qv_sdk::transfer {
 
 /// Which number a file gets in "name (2).jpg". If several files were submitted under the name, that follows their
 /// order, and not that in which they come. So it is the same in every run.
+///
+/// This takes several steps, since each shows a part of it:
+/// 1. When the plug-in submits the file, `PlannedNames::take_number` counts it among those of its name.
+/// `Wanted::number`
+///    keeps that, also for a later run.
+/// 2. `PlannedNames::add` notes the highest number of those that are to be fetched.
+/// 3. When the file's turn comes, `CopyNumbers::of` finds out whether these numbers count: the site may have chosen
+///    another name for it.
+/// 4. `Destination::first_numbers` passes over the numbers that files from before the run have. Without a `CopyNumber`,
+///    it takes the next one.
+/// 5. `Destination::next_place` takes the first of these whose name is free at that moment.
 struct CopyNumber {
   std::int64_t number = 1;
   std::int64_t last = 1;  ///< of these files; one whose own number is taken gets a higher one
@@ -22,7 +33,7 @@ struct CopyNumber {
 /// Finds out which files have one name. Belongs to the loop's thread.
 ///
 /// The names that sites choose usually differ, and need no numbers. But some sites call each statement "Statement.pdf".
-/// The first answer doesn't tell, so its file may wait a moment for the next one.
+/// The first response doesn't tell, so its file may wait a moment for the next one.
 class CopyNumbers {
  public:
   explicit CopyNumbers(const PlannedNames& names) : names_(names) {}

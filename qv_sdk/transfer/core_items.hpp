@@ -29,7 +29,7 @@ class CoreItems {
 
   DestinationFacts destination() const;
 
-  /// See `Destination::AskCore`.
+  /// See `Destination::ReserveName`.
   Ownership reserve_name(const std::string& key, const std::string& name, bool is_there) const;
 
   /// Returns `std::nullopt` if the project doesn't have the file.

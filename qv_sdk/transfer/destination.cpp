@@ -41,7 +41,7 @@ bool holds(const fs::path& root, const std::string& name, const fs::path& part, 
   }
 }
 
-/// Judges a file that has the name which an item is to get, by what is on record of it.
+/// Judges an existing file by what is on record of it.
 ExistingFile judged(const File::Status& file, Ownership ownership) {
   const bool is_as_left = ownership.knows(file);
   return {.file = file,
@@ -82,12 +82,12 @@ bool remove_if_possible(const fs::path& part, const fs::path& next) {
 
 }  // namespace
 
-Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, ReserveName ask_core,
+Destination::Destination(fs::path root, Rules rules, std::shared_ptr<Ledger> ledger, ReserveName reserve_name,
                          loop::ThreadPool& pool)
     : root_(std::move(root)),
       rules_(std::move(rules)),
       ledger_(std::move(ledger)),
-      reserve_name_(std::move(ask_core)),
+      reserve_name_(std::move(reserve_name)),
       pool_(pool),
       earlier_(root_, rules_.names, pool) {}
 
@@ -105,7 +105,7 @@ void Destination::reserve_leftovers(const std::function<bool(const std::string& 
   for (const auto& [key, trace] : traces) {
     const bool is_in_doubt = owners.at(rules_.names.fold(trace.part)) > 1;
     try {
-      const FilesOnDisk found = find_mended(root_, trace);
+      const FilesOnDisk found = find_repaired(root_, trace);
       if (is_in_doubt) {
         platform::remove_at(found.part);  // begun on a disk where these were two
       } else if ((found.partial || found.existing) && (trace.replaces || !found.is_whole(trace) || !knows(key))) {
@@ -126,13 +126,15 @@ void Destination::reserve_leftovers(const std::function<bool(const std::string& 
   }
 }
 
+/// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. Doesn't
+/// judge an older file that this one was to replace: the person may have changed it since.
 awaitable<std::optional<Place>> Destination::find_leftover(std::string key, std::optional<std::string> planned) {
   const std::optional<Trace> trace = ledger_->trace_of(key);
   if (!trace) {
     leftover_claims_.erase(key);
     co_return std::nullopt;
   }
-  const FilesOnDisk found = co_await pool_.run([root = root_, trace = *trace] { return find_mended(root, trace); });
+  const FilesOnDisk found = co_await pool_.run([root = root_, trace = *trace] { return find_repaired(root, trace); });
   const auto kept = leftover_claims_.extract(key);
   const bool is_whole = found.is_whole(*trace);
   Place place{
@@ -141,8 +143,8 @@ awaitable<std::optional<Place>> Destination::find_leftover(std::string key, std:
     place.presence = is_whole ? Presence::LANDED : Presence::TO_FETCH;
     place.existing = {.file = *found.existing, .version = is_whole ? std::optional(trace->version()) : std::nullopt};
   }
-  const bool is_wanted = planned.value_or(trace->planned) == trace->planned &&
-                         (!trace->replaces || is_whole || rules_.on_existing == OnExisting::REFRESH);
+  const bool is_wanted =
+      planned.value_or(trace->planned) == trace->planned && (!trace->replaces || is_whole || rules_.refreshes());
   if (!is_wanted || (!place.begun && place.presence == Presence::TO_FETCH)) {
     co_await discard(std::move(key), place);
     co_return std::nullopt;
@@ -167,18 +169,27 @@ awaitable<std::optional<Place>> Destination::place_to_resume(std::string key, st
   co_return place;
 }
 
-awaitable<Place> Destination::place_for(std::string key, std::string planned, CopyNumber rank) {
+awaitable<std::optional<Place>> Destination::place_if_landed(std::string key) {
+  auto place = co_await find_leftover(key);
+  if (place && place->presence != Presence::LANDED) {
+    co_await discard(std::move(key), *place);
+    place.reset();
+  }
+  co_return place;
+}
+
+awaitable<Place> Destination::place_for(std::string key, std::string planned, CopyNumber copy) {
   planned = fitted(planned);
   planned_names_.add(key, rules_.names.fold(planned));
   if (auto place = co_await place_to_resume(key, planned)) {
     co_return *std::move(place);
   }
-  co_return co_await next_place(std::move(key), std::move(planned), rank, rules_.may_use_existing());
+  co_return co_await next_place(std::move(key), std::move(planned), copy, rules_.may_use_existing());
 }
 
 awaitable<Place> Destination::place_for(const Wanted& file, std::string planned) {
-  const CopyNumber rank = co_await ranks_.of(file, folded(file.relative_path()), folded(planned));
-  co_return co_await place_for(file.key(), std::move(planned), rank);
+  const CopyNumber copy = co_await copy_numbers_.of(file, folded(file.relative_path()), folded(planned));
+  co_return co_await place_for(file.key(), std::move(planned), copy);
 }
 
 awaitable<std::optional<Place>> Destination::place_on_record(std::string key, OnRecord file) {
@@ -235,14 +246,14 @@ struct Destination::Candidate {
 
   bool is_held_by(Owner owner) const { return is_free && found.existing && ownership.owner == owner; }
 
-  Place to_place(std::string planned, Presence arrival) && {
+  Place to_place(std::string planned, Presence presence) && {
     Place place{.trace = {.planned = std::move(planned),
                           .part = part_of(name),
                           .name = std::move(name),
                           .replaces = found.existing.has_value()},
                 .part = found.part.native(),
                 .target = found.target.native(),
-                .presence = arrival,
+                .presence = presence,
                 .claim = std::move(claim)};
     if (found.existing) {
       place.existing = judged(*found.existing, std::move(ownership));
@@ -253,8 +264,8 @@ struct Destination::Candidate {
 
 /// With `may_use_existing`, a file that has the name isn't in the way: it may be this one. Doesn't claim the name yet,
 /// or others would pass over it while the core answers.
-awaitable<Destination::Candidate> Destination::examine(std::string key, std::string name, bool takes_standing) {
-  Candidate named = co_await pool_.run([root = root_, name] {
+awaitable<Destination::Candidate> Destination::examine(std::string key, std::string name, bool may_use_existing) {
+  Candidate candidate = co_await pool_.run([root = root_, name] {
     Candidate here{.name = name};
     try {
       here.found = find(root, name, part_of(name));
@@ -263,17 +274,17 @@ awaitable<Destination::Candidate> Destination::examine(std::string key, std::str
     }
     return here;
   });
-  const auto is_free = [&named, takes_standing] {
-    const FilesOnDisk& found = named.found;
-    return !found.partial && (!found.existing || (takes_standing && found.has_file()));
+  const auto is_free = [&candidate, may_use_existing] {
+    const FilesOnDisk& found = candidate.found;
+    return !found.partial && (!found.existing || (may_use_existing && found.has_file()));
   };
-  if (named.failure || !is_free() || claims_.has(rules_.names.fold(named.found.target.native()))) {
-    co_return named;
+  if (candidate.failure || !is_free() || claims_.has(rules_.names.fold(candidate.found.target.native()))) {
+    co_return candidate;
   }
-  if (named.found.existing || rules_.has_earlier_files) {
-    const CountingGate::Permit turn = co_await reserve_limit_.enter();
-    std::tie(named.ownership, named.found) = co_await pool_.run(
-        [root = root_, ask = reserve_name_, key = std::move(key), name, before = named.found.existing] {
+  if (candidate.found.existing || rules_.has_earlier_files) {
+    const CountingGate::Permit permit = co_await reserve_limit_.enter();
+    std::tie(candidate.ownership, candidate.found) = co_await pool_.run(
+        [root = root_, ask = reserve_name_, key = std::move(key), name, before = candidate.found.existing] {
           const auto ask_and_look = [&](bool is_there) {
             Ownership ownership = ask(key, name, is_there);
             return std::pair(std::move(ownership), find(root, name, part_of(name)));
@@ -284,15 +295,15 @@ awaitable<Destination::Candidate> Destination::examine(std::string key, std::str
           return is_there == before.has_value() ? std::move(answer) : ask_and_look(is_there);
         });
   }
-  named.is_free = is_free() && named.ownership.owner != Owner::ANOTHER &&
-                  (named.found.existing || named.ownership.owner != Owner::NAMESAKE);
-  co_return named;
+  candidate.is_free = is_free() && candidate.ownership.owner != Owner::ANOTHER &&
+                      (candidate.found.existing || candidate.ownership.owner != Owner::NAMESAKE);
+  co_return candidate;
 }
 
 /// Claims the name. Returns false if it isn't free.
-bool Destination::claim(Candidate& named) {
-  named.claim = named.is_free ? try_claim(named.found.target.native()) : nullptr;
-  return named.claim != nullptr;
+bool Destination::claim(Candidate& candidate) {
+  candidate.claim = candidate.is_free ? try_claim(candidate.found.target.native()) : nullptr;
+  return candidate.claim != nullptr;
 }
 
 std::int64_t Destination::next_number(const std::string& name) const {
@@ -302,34 +313,34 @@ std::int64_t Destination::next_number(const std::string& name) const {
 
 /// Returns the number that the file is to get, and the one to try next if that is taken. Files whose numbers were taken
 /// before the run stay in order.
-awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std::string planned, CopyNumber rank) {
+awaitable<std::pair<std::int64_t, std::int64_t>> Destination::first_numbers(std::string planned, CopyNumber copy) {
   const std::string name = rules_.names.fold(planned);
   const std::pair in_turn(next_number(name), next_number(name) + 1);
-  if (rank.last == 1 && !rank.by_site) {
+  if (copy.last == 1 && !copy.by_site) {
     co_return in_turn;
   }
   const std::vector<std::int64_t>& taken = *co_await earlier_.numbers_of(std::move(planned));
-  numbers_[name].may_be_there |= !taken.empty();
-  if (rank.last == 1) {
+  numbers_[name].may_exist |= !taken.empty();
+  if (copy.last == 1) {
     co_return in_turn;
   }
-  const std::int64_t beyond = std::max(rank.last, taken.empty() ? 0 : taken.back()) + 1;
-  const auto own = std::ranges::lower_bound(taken, rank.number);
-  const bool is_taken = own != taken.end() && *own == rank.number;
-  co_return std::pair(rank.number, is_taken ? beyond + (own - taken.begin()) : std::max(beyond, next_number(name)));
+  const std::int64_t beyond = std::max(copy.last, taken.empty() ? 0 : taken.back()) + 1;
+  const auto own = std::ranges::lower_bound(taken, copy.number);
+  const bool is_taken = own != taken.end() && *own == copy.number;
+  co_return std::pair(copy.number, is_taken ? beyond + (own - taken.begin()) : std::max(beyond, next_number(name)));
 }
 
-/// Returns a place at the first number whose name is free, or at that of the rank. With `may_use_existing`, returns a
+/// Returns a place at the first number whose name is free, or at that of `copy`. With `may_use_existing`, returns a
 /// file that was there before instead, if that is known to be this one. Passes over a single name that can't be
 /// examined. If the next one can't be either, the folder itself is in trouble.
-awaitable<Place> Destination::next_place(std::string key, std::string planned, CopyNumber rank, bool takes_standing) {
-  const bool may_replace = rules_.on_existing == OnExisting::REFRESH;
-  const Presence if_standing = may_replace ? Presence::TO_FETCH : Presence::RECOGNISED;
+awaitable<Place> Destination::next_place(std::string key, std::string planned, CopyNumber copy, bool may_use_existing) {
+  const bool may_replace = rules_.refreshes();
+  const Presence if_existing = may_replace ? Presence::TO_FETCH : Presence::RECOGNISED;
   const auto is_this = [&](const Candidate& file) {
     return file.is_held_by(Owner::ITSELF) && !(may_replace && judged(*file.found.existing, file.ownership).is_changed);
   };
   const std::string name = rules_.names.fold(planned);
-  auto [number, next] = co_await first_numbers(planned, rank);
+  auto [number, next] = co_await first_numbers(planned, copy);
   std::optional<SameKey> elsewhere;
   std::string likely;
   bool has_passed = false;
@@ -338,41 +349,42 @@ awaitable<Place> Destination::next_place(std::string key, std::string planned, C
     if (number == 2) {
       co_await earlier_.numbers_of(planned);  // before any file of this run gets a number, too
     }
-    Candidate named = co_await examine(key, numbered(planned, number), takes_standing);
-    if (std::exchange(has_passed, named.failure != nullptr) && named.failure) {
-      std::rethrow_exception(named.failure);
+    Candidate candidate = co_await examine(key, numbered(planned, number), may_use_existing);
+    if (std::exchange(has_passed, candidate.failure != nullptr) && candidate.failure) {
+      std::rethrow_exception(candidate.failure);
     }
-    if (takes_standing && !elsewhere && named.ownership.elsewhere) {
-      elsewhere = named.ownership.elsewhere;
+    if (may_use_existing && !elsewhere && candidate.ownership.elsewhere) {
+      elsewhere = candidate.ownership.elsewhere;
       try {
         Candidate other = elsewhere->has_same_address ? co_await examine(key, elsewhere->name, true) : Candidate();
         if (is_this(other) && claim(other)) {
-          co_return with_safe_part(std::move(other).to_place(std::move(planned), if_standing));
+          co_return with_safe_part(std::move(other).to_place(std::move(planned), if_existing));
         }
       } catch (const work::PermanentError&) {  // a link leads elsewhere by now  NOLINT(bugprone-empty-catch)
       }
     }
-    if (is_this(named) && claim(named)) {
-      co_return with_safe_part(std::move(named).to_place(std::move(planned), if_standing));
+    if (is_this(candidate) && claim(candidate)) {
+      co_return with_safe_part(std::move(candidate).to_place(std::move(planned), if_existing));
     }
-    const bool has_numbers = number == 1 && takes_standing && named.is_free && co_await earlier_.are_numbered(planned);
-    const bool is_alone = named.is_held_by(Owner::NOBODY) && number == 1 && rank.last == 1 && !has_numbers &&
+    const bool has_numbers =
+        number == 1 && may_use_existing && candidate.is_free && co_await earlier_.are_numbered(planned);
+    const bool is_alone = candidate.is_held_by(Owner::NOBODY) && number == 1 && copy.last == 1 && !has_numbers &&
                           !planned_names_.is_repeated(name);
-    if (is_alone && (rank.by_site || planned_names_.are_some_missing())) {
-      likely = named.name;
-    } else if (is_alone && claim(named)) {
+    if (is_alone && (copy.by_site || planned_names_.are_some_missing())) {
+      likely = candidate.name;
+    } else if (is_alone && claim(candidate)) {
       const bool is_known = planned_names_.are_all_known();
       co_return with_safe_part(
-          std::move(named).to_place(std::move(planned), is_known ? if_standing : Presence::UNDECIDED));
+          std::move(candidate).to_place(std::move(planned), is_known ? if_existing : Presence::UNDECIDED));
     }
-    if (has_numbers || (takes_standing && named.is_free && named.found.existing)) {
-      numbers_[name].may_be_there = true;
+    if (has_numbers || (may_use_existing && candidate.is_free && candidate.found.existing)) {
+      numbers_[name].may_exist = true;
     }
-    if (!named.found.existing && claim(named)) {
-      if (number > rank.last) {
+    if (!candidate.found.existing && claim(candidate)) {
+      if (number > copy.last) {
         numbers_[name].next = number + 1;
       }
-      Place place = with_safe_part(std::move(named).to_place(std::move(planned), Presence::TO_FETCH));
+      Place place = with_safe_part(std::move(candidate).to_place(std::move(planned), Presence::TO_FETCH));
       place.number = number;
       place.elsewhere = std::move(elsewhere);
       place.likely = std::move(likely);
@@ -389,7 +401,7 @@ bool Destination::may_exist(const Place& place) const {
 bool Destination::may_have_other_number(const Place& place) const {
   const auto numbers = numbers_.find(rules_.names.fold(place.trace.planned));
   // Nobody has looked in this run if an earlier one has begun the file.
-  return numbers == numbers_.end() ? place.trace.name != place.trace.planned : numbers->second.may_be_there;
+  return numbers == numbers_.end() ? place.trace.name != place.trace.planned : numbers->second.may_exist;
 }
 
 awaitable<std::vector<std::string>> Destination::find_similar(const Place& place, std::int64_t size,
@@ -415,12 +427,12 @@ awaitable<std::optional<Place>> Destination::find_same_file(std::string key, con
   for (const std::string& name : names) {
     const bool is_same = co_await pool_.run(
         [root = root_, part = place.part, size = place.trace.size, name] { return holds(root, name, part, size); });
-    Candidate named = is_same ? co_await examine(key, name, true) : Candidate();
-    if (named.found.existing && (is_proved || name == place.likely || named.ownership.owner == Owner::ITSELF) &&
-        claim(named)) {
+    Candidate candidate = is_same ? co_await examine(key, name, true) : Candidate();
+    if (candidate.found.existing && (is_proved || name == place.likely || candidate.ownership.owner == Owner::ITSELF) &&
+        claim(candidate)) {
       release_number(place);
       earlier_.mark_found(place.trace.planned, name);
-      Place found = std::move(named).to_place(place.trace.planned, Presence::RECOGNISED);
+      Place found = std::move(candidate).to_place(place.trace.planned, Presence::RECOGNISED);
       found.existing->version = place.trace.version();
       co_return found;
     }
@@ -460,11 +472,11 @@ Destination::NamePreview Destination::preview(const std::string& planned) const 
     if (earlier_.is_empty()) {
       return {.free_target = target.native()};
     }
-    const auto standing = platform::status_of(target);
+    const auto existing = platform::status_of(target);
     const bool has_number = rules_.may_use_existing() && is_beside(target, numbered(name, 2));
-    const bool is_free = !standing && !has_number && !is_beside(target, part_of(name));
+    const bool is_free = !existing && !has_number && !is_beside(target, part_of(name));
     return {.free_target = is_free ? target.native() : PathText(),
-            .is_undecided = standing && standing->is_regular && !has_number && rules_.may_use_existing()};
+            .is_undecided = existing && existing->is_regular && !has_number && rules_.may_use_existing()};
   } catch (const std::exception&) {
     return {};  // the file itself will fail with this when its turn comes
   }
@@ -506,7 +518,7 @@ awaitable<void> Destination::discard(std::string key, Place& place) {
 }
 
 awaitable<Ownership> Destination::reserve_name(std::string key, const Place& place) {
-  const CountingGate::Permit turn = co_await reserve_limit_.enter();
+  const CountingGate::Permit permit = co_await reserve_limit_.enter();
   co_return co_await pool_.run([ask = reserve_name_, key = std::move(key), name = place.trace.name,
                                 is_there = place.existing.has_value()] { return ask(key, name, is_there); });
 }

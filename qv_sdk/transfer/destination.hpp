@@ -59,10 +59,29 @@ class Destination {
     PathText mount{};                ///< see `platform::mount_of`
 
     /// Whether a file that was there before may be taken for the wanted one, or replaced by it.
-    bool may_use_existing() const { return on_existing != OnExisting::BOTH; }
+    bool may_use_existing() const {
+      switch (on_existing) {
+        case OnExisting::RECOGNISE:
+        case OnExisting::REFRESH:
+          return true;
+        case OnExisting::BOTH:
+          return false;
+      }
+    }
+
+    /// Whether a newer version replaces a file that is there, also one that the project has fetched itself.
+    bool refreshes() const {
+      switch (on_existing) {
+        case OnExisting::REFRESH:
+          return true;
+        case OnExisting::RECOGNISE:
+        case OnExisting::BOTH:
+          return false;
+      }
+    }
   };
 
-  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, ReserveName ask_core,
+  Destination(std::filesystem::path root, Rules rules, std::shared_ptr<Ledger> ledger, ReserveName reserve_name,
               loop::ThreadPool& pool);
 
   const Rules& rules() const { return rules_; }
@@ -82,25 +101,28 @@ class Destination {
   /// place.
   void reserve_leftovers(const std::function<bool(const std::string& key)>& knows);
 
-  /// Returns the place where an earlier attempt or run has left the file, or `std::nullopt` if there is none. What was
-  /// left under another planned name doesn't count: if it is a partial file, that is removed. Doesn't judge an older
-  /// file that this one was to replace: the person may have changed it since.
-  awaitable<std::optional<Place>> find_leftover(std::string key, std::optional<std::string> planned = {});
+  // These functions return the places of files. Every existing file in there has been judged: `ExistingFile` says
+  // whether the person has changed it.
 
-  /// Returns what `find_leftover` does if the file can go on there. Otherwise removes what was begun of it: that never
-  /// replaces the work of the person.
+  /// Returns the place where an earlier attempt or run has left the file, if it can go on there. Otherwise removes what
+  /// was begun of it, which must never replace the work of the person, and returns `std::nullopt`. What was left under
+  /// another planned name doesn't count, and is removed, too.
   awaitable<std::optional<Place>> place_to_resume(std::string key, std::optional<std::string> planned = {});
 
+  /// Returns the place of a file that an earlier run has landed before it was killed, so that the core hasn't heard of
+  /// it. Otherwise removes what was begun of it, and returns `std::nullopt`.
+  awaitable<std::optional<Place>> place_if_landed(std::string key);
+
   /// Returns what `place_to_resume` does, or the place of a file that was there before and is known to be this one.
-  /// Else returns a new place: the planned name, or "name (2).jpg" if that is taken or the file's rank says so. Throws
+  /// Else returns a new place: the planned name, or "name (2).jpg" if that is taken or the `CopyNumber` says so. Throws
   /// work::PermanentError if the name leads out of the folder or no number is free.
   ///
   /// A file that nobody has on record is known by its name, if no other file is to get that and none stands beside it
   /// that has the name with a number. As long as this isn't clear, the place is UNDECIDED. If it never will be, since
   /// the plug-in has failed before it had named all files, size and beginning have to agree, too.
-  awaitable<Place> place_for(std::string key, std::string planned, CopyNumber rank = {});
+  awaitable<Place> place_for(std::string key, std::string planned, CopyNumber copy = {});
 
-  /// Does the same with the rank of the file, whose planned name may have changed since it was submitted.
+  /// Does the same with the file's own `CopyNumber`, whose planned name may have changed since it was submitted.
   awaitable<Place> place_for(const Wanted& file, std::string planned);
 
   /// Returns whether files were there before that may be this one, though their names tell too little: they have the
@@ -152,19 +174,20 @@ class Destination {
 
   /// What is known of the names that came of one planned name.
   struct Numbers {
-    std::int64_t next = 1;      ///< to try, unless a rank says otherwise
-    bool may_be_there = false;  ///< files that were there before may belong to any item with this name
+    std::int64_t next = 1;   ///< to try, unless a `CopyNumber` says otherwise
+    bool may_exist = false;  ///< files that were there before may belong to any item with this name
   };
 
+  awaitable<std::optional<Place>> find_leftover(std::string key, std::optional<std::string> planned = {});
   awaitable<Ownership> reserve_name(std::string key, const Place& place);
-  awaitable<Candidate> examine(std::string key, std::string name, bool takes_standing);
-  bool claim(Candidate& named);
+  awaitable<Candidate> examine(std::string key, std::string name, bool may_use_existing);
+  bool claim(Candidate& candidate);
   Claim try_claim(const PathText& target) { return claims_.try_claim(rules_.names.fold(target)); }
   Place with_safe_part(Place place) const;
   bool may_have_other_number(const Place& place) const;
   std::int64_t next_number(const std::string& name) const;
-  awaitable<std::pair<std::int64_t, std::int64_t>> first_numbers(std::string planned, CopyNumber rank);
-  awaitable<Place> next_place(std::string key, std::string planned, CopyNumber rank, bool takes_standing);
+  awaitable<std::pair<std::int64_t, std::int64_t>> first_numbers(std::string planned, CopyNumber copy);
+  awaitable<Place> next_place(std::string key, std::string planned, CopyNumber copy, bool may_use_existing);
 
   const std::filesystem::path root_;
   const Rules rules_;
@@ -177,7 +200,7 @@ class Destination {
   EarlierFiles earlier_;
   std::map<std::string, Numbers> numbers_;  ///< by planned names that were taken, or that several files have
   PlannedNames planned_names_;
-  CopyNumbers ranks_{planned_names_};
+  CopyNumbers copy_numbers_{planned_names_};
 };
 
 }  // namespace qv_sdk::transfer

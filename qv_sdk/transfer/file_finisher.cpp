@@ -22,7 +22,7 @@ using platform::Folder;
 constexpr std::chrono::milliseconds MOMENT(1);
 
 /// Flushes all folders with one wait for the disk. Returns false if that isn't possible.
-bool are_flushed_together(const std::set<fs::path>& folders) {
+bool flush_together(const std::set<fs::path>& folders) {
   std::list<File> opened;
   std::vector<const File*> pointers;
   try {
@@ -38,7 +38,7 @@ bool are_flushed_together(const std::set<fs::path>& folders) {
 /// Flushes the folders, and returns the failures by folder.
 std::map<fs::path, std::exception_ptr> flush(const std::set<fs::path>& folders) {
   std::map<fs::path, std::exception_ptr> failures;
-  if (!are_flushed_together(folders)) {
+  if (!flush_together(folders)) {
     for (const fs::path& folder : folders) {
       try {
         Folder(folder).flush();
@@ -93,66 +93,66 @@ struct FileFinisher::UnfinishedFile {
 awaitable<bool> FileFinisher::finish(std::shared_ptr<PartFile> file, std::string bytes, std::string name,
                                      PathText target) {
   const bool is_large = file->begun().has_value();  // it may take seconds, and no other has to wait for that
-  const auto landing =
+  const auto unfinished =
       std::make_shared<UnfinishedFile>(std::move(file), std::move(bytes), std::move(name), std::move(target));
   if (is_large) {
-    const CountingGate::Permit place = co_await large_files_limit_.enter();
-    co_await pool_.run([landing] { carry_out({landing}); });
+    const CountingGate::Permit permit = co_await large_files_limit_.enter();
+    co_await pool_.run([unfinished] { finish_all({unfinished}); });
   } else {
-    co_await land_together(landing);
+    co_await finish_in_group(unfinished);
   }
-  if (landing->failure) {
-    std::rethrow_exception(landing->failure);
+  if (unfinished->failure) {
+    std::rethrow_exception(unfinished->failure);
   }
-  co_return landing->is_in_place;
+  co_return unfinished->is_in_place;
 }
 
-awaitable<void> FileFinisher::land_together(std::shared_ptr<UnfinishedFile> landing) {
-  next_group_.push_back(landing);
+awaitable<void> FileFinisher::finish_in_group(std::shared_ptr<UnfinishedFile> file) {
+  next_group_.push_back(file);
   if (!std::exchange(is_gathering_, true)) {
     co_await loop::sleep(MOMENT);
-    const CountingGate::Permit place = co_await groups_limit_.enter();
+    const CountingGate::Permit permit = co_await groups_limit_.enter();
     is_gathering_ = false;
-    const auto together = std::exchange(next_group_, {});
-    co_await pool_.run([together] { carry_out(together); });
-    for (const auto& each : together) {
+    const auto group = std::exchange(next_group_, {});
+    co_await pool_.run([group] { finish_all(group); });
+    for (const auto& each : group) {
       each->is_over = true;
       each->over.notify();
     }
   }
-  co_await landing->over.wait([&] { return landing->is_over; });
+  co_await file->over.wait([&] { return file->is_over; });
 }
 
 /// Does each step for all files before the next step: the first file that waits for the disk then waits for all.
-void FileFinisher::carry_out(const std::vector<std::shared_ptr<UnfinishedFile>>& landings) {
-  for (const auto& landing : landings) {
-    landing->attempt([&] { landing->file->record_begin(); });
+void FileFinisher::finish_all(const std::vector<std::shared_ptr<UnfinishedFile>>& files) {
+  for (const auto& each : files) {
+    each->attempt([&] { each->file->record_begin(); });
   }
   std::vector<PartFile*> written;
-  for (const auto& landing : landings) {
-    landing->attempt([&] {
-      if (!landing->file->begun()) {
-        landing->file->write(std::exchange(landing->bytes, {}));
-        written.push_back(landing->file.get());
+  for (const auto& each : files) {
+    each->attempt([&] {
+      if (!each->file->begun()) {
+        each->file->write(std::exchange(each->bytes, {}));
+        written.push_back(each->file.get());
       }
     });
   }
   PartFile::finish_together(written);
-  for (const auto& landing : landings) {
-    landing->attempt([&] { landing->file->finish(std::exchange(landing->bytes, {})); });
+  for (const auto& each : files) {
+    each->attempt([&] { each->file->finish(std::exchange(each->bytes, {})); });
   }
-  record(landings);
-  for (const auto& landing : landings) {
-    landing->attempt([&] { landing->is_in_place = landing->file->put_in_place(landing->name, landing->target); });
+  record_finished(files);
+  for (const auto& each : files) {
+    each->attempt([&] { each->is_in_place = each->file->put_in_place(each->name, each->target); });
   }
-  flush_names(landings);
+  flush_names(files);
 }
 
-void FileFinisher::record(const std::vector<std::shared_ptr<UnfinishedFile>>& landings) {
+void FileFinisher::record_finished(const std::vector<std::shared_ptr<UnfinishedFile>>& files) {
   std::vector<PartFile*> finished;
-  for (const auto& landing : landings) {
-    if (!landing->failure) {
-      finished.push_back(landing->file.get());
+  for (const auto& each : files) {
+    if (!each->failure) {
+      finished.push_back(each->file.get());
     }
   }
   try {
@@ -161,16 +161,16 @@ void FileFinisher::record(const std::vector<std::shared_ptr<UnfinishedFile>>& la
   }
 }
 
-/// Flushes each folder once. If that fails, so does every landing in it: a power cut could take the names back.
-void FileFinisher::flush_names(const std::vector<std::shared_ptr<UnfinishedFile>>& landings) {
+/// Flushes each folder once. If that fails, so does every file in it: a power cut could take the names back.
+void FileFinisher::flush_names(const std::vector<std::shared_ptr<UnfinishedFile>>& files) {
   std::set<fs::path> folders;
-  for (const auto& landing : landings) {
-    folders.merge(landing->changed_folders());
+  for (const auto& each : files) {
+    folders.merge(each->changed_folders());
   }
   for (const auto& [folder, failure] : flush(folders)) {
-    for (const auto& landing : landings) {
-      if (landing->changed_folders().contains(folder)) {
-        landing->failure = failure;
+    for (const auto& each : files) {
+      if (each->changed_folders().contains(folder)) {
+        each->failure = failure;
       }
     }
   }

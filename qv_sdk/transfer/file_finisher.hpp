@@ -26,10 +26,10 @@ class FileFinisher {
  private:
   struct UnfinishedFile;
 
-  awaitable<void> land_together(std::shared_ptr<UnfinishedFile> landing);
-  static void carry_out(const std::vector<std::shared_ptr<UnfinishedFile>>& landings);
-  static void record(const std::vector<std::shared_ptr<UnfinishedFile>>& landings);
-  static void flush_names(const std::vector<std::shared_ptr<UnfinishedFile>>& landings);
+  awaitable<void> finish_in_group(std::shared_ptr<UnfinishedFile> file);
+  static void finish_all(const std::vector<std::shared_ptr<UnfinishedFile>>& files);
+  static void record_finished(const std::vector<std::shared_ptr<UnfinishedFile>>& files);
+  static void flush_names(const std::vector<std::shared_ptr<UnfinishedFile>>& files);
 
   loop::ThreadPool& pool_;
   CountingGate large_files_limit_{32};  ///< large files, which hold a thread of the pool each

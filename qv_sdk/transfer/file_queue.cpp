@@ -16,7 +16,7 @@ namespace {
 using text::Json;
 using text::JsonObject;
 
-constexpr Logger LOG("qv_sdk.transfer.crew");
+constexpr Logger LOG("qv_sdk.transfer.file_queue");
 
 constexpr RealSeconds LAST_MOMENT{0.5};           // for files that are whole when a stop comes
 constexpr RealSeconds UNTIL_THERE_IS_ROOM{0.02};  // between two attempts to emit, while the core is behind
@@ -34,16 +34,16 @@ JsonObject as_text(const JsonObject& params) {
 
 }  // namespace
 
-/// How a file that was started counts in its bucket: as working, or as aside.
+/// A file that was started: how it counts in its bucket.
 struct FileQueue::ActiveFile {
   FileQueue& queue;
   Bucket& bucket;
   bool is_idle = false;
 
-  void set_idle(bool aside) {
-    if (std::exchange(is_idle, aside) != aside) {
-      bucket.active += aside ? -1 : 1;
-      bucket.idle += aside ? 1 : -1;
+  void set_idle(bool idle) {
+    if (std::exchange(is_idle, idle) != idle) {
+      bucket.active += idle ? -1 : 1;
+      bucket.idle += idle ? 1 : -1;
       queue.start_next(bucket);
     }
   }
@@ -113,36 +113,36 @@ void FileQueue::start_next(Bucket& bucket) {
   }
 }
 
-awaitable<void> FileQueue::process(Bucket& bucket, QueuedFile newcomer) {
-  Wanted file = Wanted::from_text(newcomer.form);
+awaitable<void> FileQueue::process(Bucket& bucket, QueuedFile queued) {
+  Wanted file = Wanted::from_text(queued.form);
   const std::string key = file.key();
   const auto renew = [&](std::string newer) {  // it may have another name by now
-    newcomer = {.form = std::move(newer), .is_inherited = newcomer.is_inherited};
-    file = Wanted::from_text(newcomer.form);
+    queued = {.form = std::move(newer), .is_inherited = queued.is_inherited};
+    file = Wanted::from_text(queued.form);
   };
-  if (auto newer = services_.inheritance.take_newer(key)) {
+  if (auto newer = services_.inherited.take_newer(key)) {
     renew(*std::move(newer));
   }
-  ActiveFile turn{*this, bucket};
-  Outcome outcome = co_await try_fetch(file, newcomer, turn);
+  ActiveFile active{*this, bucket};
+  Outcome outcome = co_await try_fetch(file, queued, active);
   while (!outcome.undecided) {
-    auto newer = services_.inheritance.end(key, outcome.failure.has_value());
+    auto newer = services_.inherited.end(key, outcome.failure.has_value());
     if (!newer) {
       break;
     }
     renew(*std::move(newer));
-    outcome = co_await try_fetch(file, newcomer, turn);
+    outcome = co_await try_fetch(file, queued, active);
   }
   if (outcome.undecided) {
-    newcomer.free_target.clear();
-    newcomer.decided_name = std::move(outcome.undecided->name);
-    turn.end();
-    enqueue_undecided(bucket, std::move(newcomer));
+    queued.free_target.clear();
+    queued.decided_name = std::move(outcome.undecided->name);
+    active.end();
+    enqueue_undecided(bucket, std::move(queued));
     co_return;
   }
   const std::optional<work::TransferError>& failure = outcome.failure;
   failed_.erase(key);
-  if (failure && newcomer.is_inherited) {
+  if (failure && queued.is_inherited) {
     failed_.emplace(key, FailedFile{file.to_text(), *failure});
   } else {
     if (failure) {
@@ -151,16 +151,16 @@ awaitable<void> FileQueue::process(Bucket& bucket, QueuedFile newcomer) {
     ended_.push_back(key);
   }
   services_.context->transfer_done(key);  // once it counts as ended, or the bar would go back for a moment
-  turn.end();
+  active.end();
   if (ended_.size() >= MAX_UNREPORTED) {
     co_await forget_ended();
   }
 }
 
-awaitable<FileQueue::Outcome> FileQueue::try_fetch(const Wanted& file, const QueuedFile& newcomer, ActiveFile& turn) {
+awaitable<FileQueue::Outcome> FileQueue::try_fetch(const Wanted& file, const QueuedFile& queued, ActiveFile& active) {
   std::optional<std::filesystem::filesystem_error> unwritten;
   try {
-    co_return Outcome{.undecided = co_await fetch_file(file, newcomer, turn)};
+    co_return Outcome{.undecided = co_await fetch_file(file, queued, active)};
   } catch (const work::TransferError& error) {
     co_return Outcome{error};
   } catch (const Stopped&) {  // before the core has said whose a name is, or the plug-in whether it wants the file
@@ -201,39 +201,39 @@ awaitable<work::TransferError> FileQueue::explain_failure(const Wanted& file,
 }
 
 /// Returns `std::nullopt` once the file has ended well.
-awaitable<std::optional<Undecided>> FileQueue::fetch_file(const Wanted& file, const QueuedFile& newcomer,
-                                                          ActiveFile& turn) {
+awaitable<std::optional<Undecided>> FileQueue::fetch_file(const Wanted& file, const QueuedFile& queued,
+                                                          ActiveFile& active) {
   const std::string key = file.key();
   std::optional<Place> place;
-  if (!newcomer.free_target.empty()) {
-    place = services_.destination.place_at(file.relative_path(), newcomer.free_target);
+  if (!queued.free_target.empty()) {
+    place = services_.destination.place_at(file.relative_path(), queued.free_target);
   } else if (services_.not_to_fetch->contains(key)) {
     place = co_await place_to_refresh(key);
     if (!place) {
       traceless_.push_back(key);
       co_return std::nullopt;
     }
-  } else if (!newcomer.decided_name.empty()) {
+  } else if (!queued.decided_name.empty()) {
     // Most are there, and needn't wait behind others that are fetched. Those with one title take turns, or a new one
     // would get a high number.
     Destination& destination = services_.destination;
-    const bool is_alone = !destination.planned_names().is_repeated(destination.folded(newcomer.decided_name));
-    turn.set_idle(is_alone);
-    place = co_await destination.place_for(file, newcomer.decided_name);
-    turn.set_idle(false);
+    const bool is_alone = !destination.planned_names().is_repeated(destination.folded(queued.decided_name));
+    active.set_idle(is_alone);
+    place = co_await destination.place_for(file, queued.decided_name);
+    active.set_idle(false);
   }
   const Observer observer{.progress =
                               [this, &key](std::int64_t downloaded, std::optional<std::int64_t> total) {
                                 services_.context->transfer(key, downloaded, total);
                               },
-                          .idle_changed = [&turn](bool is_aside) { turn.set_idle(is_aside); }};
-  TransferLoop::FetchResult ending = co_await services_.transfer.fetch(file, place, observer);
-  if (auto* const undecided = std::get_if<Undecided>(&ending)) {
+                          .idle_changed = [&active](bool is_idle) { active.set_idle(is_idle); }};
+  TransferLoop::FetchResult result = co_await services_.transfers.fetch(file, place, observer);
+  if (auto* const undecided = std::get_if<Undecided>(&result)) {
     co_return std::move(*undecided);
   }
-  if (const auto* const landed = std::get_if<FileInPlace>(&ending)) {
+  if (const auto* const landed = std::get_if<FileInPlace>(&result)) {
     co_await report(file, *landed);
-  } else if (const auto* const refusal = std::get_if<Abort>(&ending)) {
+  } else if (const auto* const refusal = std::get_if<Abort>(&result)) {
     const std::string reason = refusal->reason_key.value_or("");
     co_await report(file, ItemResult::FILTERED, reason.empty() ? FILTERED : reason);
   } else {
@@ -247,20 +247,19 @@ awaitable<std::optional<Undecided>> FileQueue::fetch_file(const Wanted& file, co
 /// removes what another run has begun of it.
 awaitable<std::optional<Place>> FileQueue::place_to_refresh(std::string key) {
   Destination& destination = services_.destination;
-  if (destination.rules().on_existing == OnExisting::REFRESH) {
+  if (destination.rules().refreshes()) {
     auto file =
         co_await services_.loop.pool().run([items = CoreItems(services_.context), key] { return items.file_of(key); });
     if (file) {
       co_return co_await destination.place_on_record(std::move(key), *std::move(file));
     }
   }
-  if (auto left = co_await destination.find_leftover(key)) {
-    if (left->presence == Presence::LANDED && !services_.thrown_away.contains(key)) {
-      co_return left;  // refreshed by a run that was killed before the core heard of it
-    }
-    co_await destination.discard(std::move(key), *left);
+  auto refreshed = co_await destination.place_if_landed(key);
+  if (refreshed && services_.thrown_away.contains(key)) {
+    co_await destination.discard(std::move(key), *refreshed);
+    refreshed.reset();
   }
-  co_return std::nullopt;
+  co_return refreshed;
 }
 
 awaitable<void> FileQueue::report(const Wanted& file, const FileInPlace& landed) {
@@ -322,7 +321,7 @@ awaitable<void> FileQueue::forget_ended() {
 }
 
 awaitable<void> FileQueue::finish(bool are_some_missing) {
-  if (services_.transfer.asks_for_names()) {
+  if (services_.transfers.asks_for_names()) {
     co_await files_.wait();  // not all have their names before
   }
   services_.destination.planned_names().close(are_some_missing);

@@ -25,7 +25,7 @@ namespace qv_sdk::transfer {
 /// few more than may be fetched at once, and the gates hold these back.
 class FileQueue {
  public:
-  /// While so many files of a bucket wait aside, for the disk or for their next attempt, it starts no further ones.
+  /// While so many files of a bucket only wait for the disk or for their next attempt, it starts no further ones.
   static constexpr std::int64_t MAX_IDLE = TransferLoop::MAX_FINISHING;
 
   struct Services {
@@ -34,10 +34,10 @@ class FileQueue {
     std::shared_ptr<Ledger> ledger;
     std::shared_ptr<const CoreItems::Keys> not_to_fetch;
     const CoreItems::Keys& thrown_away;  ///< of these
-    InheritedFiles& inheritance;
+    InheritedFiles& inherited;
     TransferGates& gates;
     Destination& destination;
-    TransferLoop& transfer;
+    TransferLoop& transfers;
     loop::EventLoop& loop;
   };
 
@@ -96,11 +96,11 @@ class FileQueue {
   void enqueue(Bucket& bucket, QueuedFile file);
   void enqueue_undecided(Bucket& bucket, QueuedFile file);
   void start_next(Bucket& bucket);
-  awaitable<void> process(Bucket& bucket, QueuedFile newcomer);
-  awaitable<Outcome> try_fetch(const Wanted& file, const QueuedFile& newcomer, ActiveFile& turn);
+  awaitable<void> process(Bucket& bucket, QueuedFile queued);
+  awaitable<Outcome> try_fetch(const Wanted& file, const QueuedFile& queued, ActiveFile& active);
   [[noreturn]] void end_all();
   awaitable<work::TransferError> explain_failure(const Wanted& file, std::filesystem::filesystem_error failure);
-  awaitable<std::optional<Undecided>> fetch_file(const Wanted& file, const QueuedFile& newcomer, ActiveFile& turn);
+  awaitable<std::optional<Undecided>> fetch_file(const Wanted& file, const QueuedFile& queued, ActiveFile& active);
   awaitable<std::optional<Place>> place_to_refresh(std::string key);
   awaitable<void> report(const Wanted& file, const FileInPlace& landed);
   awaitable<void> report(const Wanted& file, const work::TransferError& failure);

@@ -35,10 +35,14 @@ void FileResponse::set_range(std::int64_t first, std::optional<std::int64_t> tot
   total_ = total;
 }
 
-awaitable<std::string> FileResponse::next() {
+awaitable<void> FileResponse::wait_for_bytes() {
   if (ahead_.empty()) {
     co_await read_ahead();
   }
+}
+
+awaitable<std::string> FileResponse::next() {
+  co_await wait_for_bytes();
   position_ += static_cast<std::int64_t>(ahead_.size());
   co_return std::exchange(ahead_, {});
 }
@@ -63,10 +67,10 @@ awaitable<bool> FileResponse::read_ahead() {
   if (is_read()) {
     co_return false;
   }
-  TransferGates::ServerWait silence(gates_, slot_);
+  TransferGates::ServerWait wait(gates_, slot_);
   try {
     std::string some = co_await read();
-    silence.end();
+    wait.end();
     const bool is_end = some.empty();
     ahead_ = ahead_.empty() ? std::move(some) : ahead_.append(some);
     co_return !is_end;

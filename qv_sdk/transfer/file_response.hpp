@@ -14,13 +14,13 @@ namespace qv_sdk::transfer {
 /// Throws the failure as a work::TransferError, whose key names the text for a person.
 [[noreturn]] void throw_transfer_error(const http::RequestError& failure);
 
-/// An answer to the request for a file, and the bytes that it brings. Whoever waits for them gives their place in the
-/// gates to others if the server is silent. Calls throw work::TransientError if the answer breaks off.
+/// The response to a request for a file, and the bytes that it brings. While the server is silent, a task that waits
+/// for them lends its permit to others. Calls throw work::TransientError if the response breaks off.
 class FileResponse : private http::Response {
  public:
   /// `slot` is the one that the request holds.
-  FileResponse(http::Response answer, TransferGates& gates, TransferGates::Slot& slot)
-      : http::Response(std::move(answer)), gates_(gates), slot_(slot) {}
+  FileResponse(http::Response response, TransferGates& gates, TransferGates::Slot& slot)
+      : http::Response(std::move(response)), gates_(gates), slot_(slot) {}
 
   using http::Response::header;
   using http::Response::headers;
@@ -28,17 +28,19 @@ class FileResponse : private http::Response {
   using http::Response::skip_rest;
   using http::Response::status;
 
-  /// Names the part of the file that the answer brings: its first byte, and the size of the whole file if that is
-  /// known.
+  /// Says which part of the file the response brings: its first byte, and the size of the whole file if that is known.
   void set_range(std::int64_t first, std::optional<std::int64_t> total);
 
   /// Returns the place in the file of the byte that comes next.
   std::int64_t position() const { return position_; }
 
+  /// Waits until `next` returns at once.
+  awaitable<void> wait_for_bytes();
+
   /// Returns the next bytes, or "" at the end.
   awaitable<std::string> next();
 
-  /// Returns whether `next` would return "" at once.
+  /// Returns whether all bytes have been returned.
   bool is_over() const { return ahead_.empty() && is_read(); }
 
   /// Returns so many of the next bytes, or fewer at the end.

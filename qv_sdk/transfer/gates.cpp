@@ -44,8 +44,8 @@ void CountingGate::ReleasePermit::operator()(CountingGate* gate) const {
   gate->changed_.notify_one();
 }
 
-/// Counts a coroutine while it waits for a place. The destructor wakes the next one if there is still room: this one
-/// may have left without a place, or one notice may have stood for two free places.
+/// Counts a coroutine while it waits for a permit. The destructor wakes the next one if there is still room: this one
+/// may have left without a permit, or one notice may have stood for two free permits.
 class CountingGate::Waiting {
  public:
   explicit Waiting(CountingGate& gate) : gate_(gate) { ++gate_.waiting_; }
@@ -85,12 +85,12 @@ awaitable<CountingGate::Permit> CountingGate::enter() {
 }
 
 awaitable<CountingGate::Permit> CountingGate::enter_unless(std::function<bool()> has_come) {
-  Permit place = try_enter();
-  if (!place) {
+  Permit permit = try_enter();
+  if (!permit) {
     const Waiting waiting(*this);
-    co_await changed_.wait([&] { return (place = try_enter()) != nullptr || has_come(); });
+    co_await changed_.wait([&] { return (permit = try_enter()) != nullptr || has_come(); });
   }
-  co_return place;
+  co_return permit;
 }
 
 JsonArray waits_from(const GateSnapshot& snapshot) {
@@ -193,7 +193,7 @@ awaitable<TransferGates::Slot> TransferGates::slot(std::string host) {
     co_await yielding_.wait([&] { return !gives_way(bucket); });
     slot.overall = co_await overall_.enter();
     // Meanwhile another file of the bucket may have started, or a server may have asked for a pause. To wait that out
-    // with an overall place in hand would idle the other sites.
+    // with an overall permit in hand would idle the other sites.
     if (due() > clock_.monotonic() || gives_way(bucket)) {
       slot.overall.reset();
     }
@@ -223,10 +223,10 @@ void TransferGates::ServerWait::end() {
 void TransferGates::lend_permits() {
   const ClockSeconds now = clock_.monotonic();
   std::int64_t lent = 0;
-  for (ServerWait& silence : server_waits_) {
-    Slot& slot = silence.slot_;
+  for (ServerWait& wait : server_waits_) {
+    Slot& slot = wait.slot_;
     const ClockSeconds patience = slot.bucket->has_answered ? SERVER_TIMEOUT : NEW_SERVER_TIMEOUT;
-    slot.bucket->is_silent |= now - silence.begin_ >= patience;
+    slot.bucket->is_silent |= now - wait.begin_ >= patience;
     if (slot.bucket->is_silent) {
       slot.overall.reset();
     }
@@ -236,13 +236,13 @@ void TransferGates::lend_permits() {
   yielding_.notify();
 }
 
-/// Returns whether an overall place is better given to another bucket. While others wait, one that hasn't answered yet
+/// Returns whether an overall permit is better given to another bucket. While others wait, one that hasn't answered yet
 /// is tried with a single request, until that is answered or the bucket counts as silent.
 bool TransferGates::gives_way(const Bucket& bucket) const {
   if (!lent_permits_ || (bucket.has_answered && !bucket.is_silent)) {
     return false;
   }
-  const auto is_its_own = [&](const ServerWait& silence) { return silence.slot_.bucket == &bucket; };
+  const auto is_its_own = [&](const ServerWait& wait) { return wait.slot_.bucket == &bucket; };
   return lent_permits_ >= (bucket.is_silent ? MAX_LENT_PERMITS : MAX_TRIED) ||
          (!bucket.is_silent && overall_.waiting() > 0 && std::ranges::any_of(server_waits_, is_its_own));
 }
@@ -345,17 +345,17 @@ TransferGates::Bucket& TransferGates::bucket_called(const std::string& name, std
 
 awaitable<CountingGate::Permit> TransferGates::enter(Bucket& bucket) {
   const auto is_paused = [&] { return bucket.paused_until > clock_.monotonic(); };
-  CountingGate::Permit place;
-  while (!place) {
-    place = co_await bucket.gate.enter_unless(is_paused);
-    if (!place) {
+  CountingGate::Permit permit;
+  while (!permit) {
+    permit = co_await bucket.gate.enter_unless(is_paused);
+    if (!permit) {
       const auto end = [&] { return bucket.paused_until; };
-      place = (co_await loop::with_limit(bucket.gate.enter(), sleep_until(end))).value_or(nullptr);
+      permit = (co_await loop::with_limit(bucket.gate.enter(), sleep_until(end))).value_or(nullptr);
       const std::lock_guard lock(mutex_);
       adjust(bucket);
     }
   }
-  co_return place;
+  co_return permit;
 }
 
 /// `end` is called again after each sleep, since it may be put off meanwhile.

@@ -32,11 +32,11 @@
 /// loop, such as questions to the core.
 ///
 /// # After a failure or a kill
-/// A place is given back when its owner destroys it, so a file that fails or is cancelled keeps none. Nothing is
+/// A permit is given back when its owner destroys it, so a file that fails or is cancelled keeps none. Nothing is
 /// stored: the next run begins with the declared limits, and learns about its hosts anew.
 namespace qv_sdk::transfer {
 
-/// A semaphore for the coroutines of one loop. Its limit may change at any time; lowering it takes no place away.
+/// A semaphore for the coroutines of one loop. Its limit may change at any time; lowering it takes no permit away.
 /// Belongs to the loop's thread, but `limit`, `active` and `waiting` are thread-safe.
 class CountingGate {
  public:
@@ -44,7 +44,7 @@ class CountingGate {
     void operator()(CountingGate* gate) const;
   };
 
-  /// A place in the gate, given back when it is destroyed. Must not outlive the gate.
+  /// A permit in the gate, given back when it is destroyed. Must not outlive the gate.
   using Permit = std::unique_ptr<CountingGate, ReleasePermit>;
 
   /// Throws InvalidHostPolicy for a limit below 1, as `set_limit` does.
@@ -60,7 +60,7 @@ class CountingGate {
   void set_limit(std::int64_t limit);
   awaitable<Permit> enter();
 
-  /// Returns a place at once, even above the limit, for a caller that had one before.
+  /// Returns a permit at once, even above the limit, for a caller that had one before.
   Permit reenter();
 
   /// These may return null: `try_enter` if there is no room, and `enter_unless` if `has_come()` before there is some.
@@ -102,7 +102,7 @@ struct GateSnapshot {
 /// Returns why files wait, as the interface shows it: a row for each bucket that holds some up, and one for the whole.
 text::JsonArray waits_from(const GateSnapshot& snapshot);
 
-/// Seconds after an answer during which its host counts as serving us, whatever else it refuses.
+/// Seconds after a response during which its host counts as serving us, whatever else it refuses.
 inline constexpr double ANSWERING_WINDOW = DEFAULT_RATE_LIMIT_PAUSE;
 
 /// All gates of one pump, and what its run has learned about hosts. A host may be named as in an address: in capitals,
@@ -136,8 +136,8 @@ class TransferGates {
     CountingGate::Permit overall{};  ///< given back first
   };
 
-  /// Waits for a place at the host, for the end of its pause, for its interval, and only then for an overall place. So
-  /// the limits of one site never hold up another.
+  /// Waits for a permit at the host, for the end of its pause, for its interval, and only then for an overall permit.
+  /// So the limits of one site never hold up another.
   awaitable<Slot> slot(std::string host);
 
   /// Exists while the owner of a slot waits for the next bytes of its server. Must not outlive the slot.
@@ -146,7 +146,8 @@ class TransferGates {
    public:
     ServerWait(TransferGates& gates, Slot& slot);
 
-    /// Call it when the server has answered. If the slot's overall place was lent, takes it back, even above the limit.
+    /// Call it when the server has answered. If the slot's overall permit was lent, takes it back, even above the
+    /// limit.
     void end();
 
    private:
@@ -162,9 +163,9 @@ class TransferGates {
   static constexpr std::int64_t MAX_LENT_PERMITS = 128;
   static constexpr std::int64_t MAX_TRIED = 512;  ///< a process may have no more than 1,024 files and connections open
 
-  /// Lends the overall places of slots whose servers have been silent for SERVER_PATIENCE to other requests, and those
+  /// Lends the overall permits of slots whose servers have been silent for SERVER_TIMEOUT to other requests, and those
   /// of slots that wait for any server of the same bucket. Otherwise, a few dead sites would stop all others. A bucket
-  /// of which no server has answered yet only gets PATIENCE_WITH_STRANGERS. While MAX_LENT places are lent, no further
+  /// of which no server has answered yet only gets NEW_SERVER_TIMEOUT. While MAX_LENT_PERMITS are lent, no further
   /// requests to silent servers start, and with MAX_TRIED, none to new ones. Must be called several times a second.
   void lend_permits();
 
@@ -207,8 +208,8 @@ class TransferGates {
   Bucket& bucket_of(std::string_view host);
   Bucket& bucket_called(const std::string& name, std::string_view host);
 
-  /// Waits for a place at the host. A pause lowers the gate's limit to 1, and when it is over, the coroutines that wait
-  /// here raise the limit again: the one that has the place may take hours to give it back.
+  /// Waits for a permit at the host. A pause lowers the gate's limit to 1, and when it is over, the coroutines that
+  /// wait here raise the limit again: the one that has the permit may take hours to give it back.
   awaitable<CountingGate::Permit> enter(Bucket& bucket);
 
   bool gives_way(const Bucket& bucket) const;
@@ -224,7 +225,7 @@ class TransferGates {
   CountingGate overall_;
   boost::intrusive::list<ServerWait, boost::intrusive::constant_time_size<false>> server_waits_;
   std::optional<std::int64_t>
-      lent_permits_;          ///< overall places, when `lend_permits` last looked; none before its first call
+      lent_permits_;          ///< overall permits, when `lend_permits` last looked; none before its first call
   loop::Condition yielding_;  ///< requests wait here while their buckets give way
   std::int64_t sleeping_ = 0;
   mutable std::mutex mutex_;  ///< guards all below: other threads read it, and add buckets and rests

@@ -16,7 +16,7 @@
 /// stop comes before they have decided: the code that creates them deals with a plug-in's faults.
 namespace qv_sdk::transfer {
 
-/// What `on_headers` decides on: an answer whose body isn't read yet.
+/// What `on_headers` decides on: a response whose body isn't read yet.
 struct HeadersView {
   std::string key;
   std::string url;

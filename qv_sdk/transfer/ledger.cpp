@@ -112,8 +112,8 @@ struct Contents {
 
  private:
   void apply(JsonObject change) {
-    for (const Json& debt : text::or_empty<JsonArray>(change.move_out(OWED))) {
-      owed.set(text::to_text(debt[ITEM]["key"]), text::write_json(debt, text::COMPACT));
+    for (const Json& file : text::or_empty<JsonArray>(change.move_out(OWED))) {
+      owed.set(text::to_text(file[ITEM]["key"]), text::write_json(file, text::COMPACT));
     }
     if (is_true(change[ALL])) {
       traces = {};
@@ -249,8 +249,8 @@ Ledger::Ledger(const fs::path& state_dir, bool resumes, fs::path key_file)
       inherited_.push_back({key, std::move(form)});
     }
   }
-  for (const OwedFile& debt : inherited_) {
-    owed_.insert(debt.key);
+  for (const OwedFile& file : inherited_) {
+    owed_.insert(file.key);
   }
   save();
 }
@@ -270,19 +270,19 @@ void Ledger::save() {
 }
 
 /// Headers that another account or machine has sealed can't be opened, and are left out.
-Ledger::InheritedFile Ledger::read(const OwedFile& debt) {
-  InheritedFile owed{.file = Wanted::from_text(debt.form)};
-  if (owed.file.item.contains(TRANSPORT)) {
-    Json transport = sealer_.open(owed.file.item.move_out(TRANSPORT)).value_or(Json());
-    owed.needs_login =
+Ledger::InheritedFile Ledger::read(const OwedFile& owed) {
+  InheritedFile inherited{.file = Wanted::from_text(owed.form)};
+  if (inherited.file.item.contains(TRANSPORT)) {
+    Json transport = sealer_.open(inherited.file.item.move_out(TRANSPORT)).value_or(Json());
+    inherited.needs_login =
         transport.is_null() || std::ranges::any_of(headers_of(transport), is_login, &text::JsonMember::name);
-    owed.file.item.set(TRANSPORT, std::move(transport));
+    inherited.file.item.set(TRANSPORT, std::move(transport));
   }
-  return owed;
+  return inherited;
 }
 
 /// Returns the text of a file with sealed headers.
-std::string Ledger::debt_of(Wanted file) {
+std::string Ledger::sealed_form(Wanted file) {
   try {
     file.item.set(TRANSPORT, sealer_.seal(file.item[TRANSPORT]));
   } catch (const SealingFailed& error) {
@@ -293,8 +293,8 @@ std::string Ledger::debt_of(Wanted file) {
 }
 
 void Ledger::add_owed(const Wanted& file, const std::string& form) {
-  const std::string debt = is_true(file.item[TRANSPORT]) ? debt_of(file) : form;
-  append(change(OWED, std::array{std::string_view(debt)}), [&] { owed_.insert(file.key()); });
+  const std::string sealed = is_true(file.item[TRANSPORT]) ? sealed_form(file) : form;
+  append(change(OWED, std::array{std::string_view(sealed)}), [&] { owed_.insert(file.key()); });
 }
 
 std::optional<Trace> Ledger::trace_of(std::string_view key) const {

@@ -109,7 +109,7 @@ class Ledger {
     Wanted file;
     bool needs_login = false;  ///< its headers hold a login, which may have expired, or can't be had any more
   };
-  InheritedFile read(const OwedFile& debt);
+  InheritedFile read(const OwedFile& owed);
 
   /// Records that the file is still to be fetched. `form` is its text. If it is owed already, this replaces what was
   /// recorded.
@@ -140,7 +140,7 @@ class Ledger {
   void close();
 
  private:
-  std::string debt_of(Wanted file);
+  std::string sealed_form(Wanted file);
 
   // The caller holds `writing_`, or is the constructor.
   void save();

@@ -49,7 +49,7 @@ FilesOnDisk find(const fs::path& root, const std::string& name, const std::strin
   return found;
 }
 
-FilesOnDisk find_mended(const fs::path& root, const Trace& trace) {
+FilesOnDisk find_repaired(const fs::path& root, const Trace& trace) {
   FilesOnDisk found = find(root, trace.name, trace.part);
   const bool is_placeholder =
       trace.holds_name && found.has_file() && found.existing->size == 0 && (found.partial || trace.size != 0);
@@ -64,7 +64,7 @@ FilesOnDisk find_mended(const fs::path& root, const Trace& trace) {
 }
 
 std::optional<std::string> leftover_of(const fs::path& root, const Trace& trace) {
-  const FilesOnDisk found = find_mended(root, trace);
+  const FilesOnDisk found = find_repaired(root, trace);
   if (found.is_whole(trace)) {
     return trace.replaces ? std::nullopt : std::optional(trace.name);
   }

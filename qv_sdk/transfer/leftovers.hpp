@@ -37,10 +37,10 @@ FilesOnDisk find(const std::filesystem::path& root, const std::string& name, con
 
 /// Like `find`, but first completes or undoes the naming of a file that a kill has interrupted. Some disks need two
 /// steps for that, and a kill in between leaves the file under both names, or an empty one under the new name.
-FilesOnDisk find_mended(const std::filesystem::path& root, const Trace& trace);
+FilesOnDisk find_repaired(const std::filesystem::path& root, const Trace& trace);
 
 /// Returns the name of what is left of a file that the core doesn't have: its partial file, or all of it. Returns
-/// `std::nullopt` if neither exists. Mends what `find_mended` does.
+/// `std::nullopt` if neither exists. Mends what `find_repaired` does.
 std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 }  // namespace qv_sdk::transfer

@@ -11,12 +11,12 @@ namespace qv_sdk::transfer {
 
 namespace fs = std::filesystem;
 
-NewVersion::NewVersion(const Services& means, const std::string& key, Place& place, std::int64_t kept)
-    : services_(means),
+NewVersion::NewVersion(const Services& services, const std::string& key, Place& place, std::int64_t kept)
+    : services_(services),
       key_(key),
       place_(place),
       kept_(kept),
-      part_(means.destination.open(key_, place, kept)),
+      part_(services.destination.open(key_, place, kept)),
       size_(kept) {}
 
 void NewVersion::add(std::string bytes) {
@@ -108,8 +108,8 @@ awaitable<void> NewVersion::compare_with_older(bool is_whole) {
 }
 
 awaitable<bool> NewVersion::put_in_place() {
-  const ScopedCount landing(services_.waits);
-  while (!co_await services_.landings.finish(part_, std::exchange(unwritten_, {}), place_.trace.name, place_.target)) {
+  const ScopedCount finishing(services_.waits);
+  while (!co_await services_.finisher.finish(part_, std::exchange(unwritten_, {}), place_.trace.name, place_.target)) {
     if (place_.trace.replaces) {
       co_return false;
     }

@@ -11,7 +11,7 @@
 
 namespace qv_sdk::transfer {
 
-/// A version of a file on the way into its place: what one answer brings, after what was there of it.
+/// A version of a file on the way into its place: what one response brings, after what was there of it.
 ///
 /// The bytes of a small file stay in memory until all are here, and many such files are then written at once. Those of
 /// any other are written as they come, so that a later attempt can continue its partial file. `Place::begun` always
@@ -22,13 +22,13 @@ class NewVersion {
  public:
   struct Services {
     Destination& destination;
-    FileFinisher& landings;
+    FileFinisher& finisher;
     loop::ThreadPool& pool;
     std::int64_t& waits;  ///< raised by one while the disk works
   };
 
   /// Goes on after the first `kept` bytes of the partial file. `key` and `place` must outlive this object.
-  NewVersion(const Services& means, const std::string& key, Place& place, std::int64_t kept);
+  NewVersion(const Services& services, const std::string& key, Place& place, std::int64_t kept);
 
   /// Returns how much of the file is here.
   std::int64_t size() const { return size_; }
@@ -46,7 +46,7 @@ class NewVersion {
   bool is_comparable() const { return place_.trace.replaces || services_.destination.may_exist(place_); }
 
   /// Looks whether the bytes show that the file is there already, or that the person has changed the one that this was
-  /// to replace. Then `Place::arrival` says so, and the place is that of the file which stands there. Before the
+  /// to replace. Then `Place::presence` says so, and the place is that of the existing file. Before the
   /// version `is_whole`, its beginning must be written.
   awaitable<void> compare(bool is_whole);
 

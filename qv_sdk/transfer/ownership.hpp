@@ -27,8 +27,8 @@ struct DestinationFacts {
   static DestinationFacts from_json(const text::Json& form);
 };
 
-/// Whose a name in the destination is, for an item that wants it. If several projects have it on record, the last of
-/// these counts.
+/// Whose a name in the destination is, for an item that wants it. If several items have it on record, the highest of
+/// these values counts.
 enum class Owner {
   NOBODY,
   NAMESAKE,  ///< an item of another project, with the same key but another address: it may be the same file

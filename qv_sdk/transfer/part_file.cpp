@@ -49,7 +49,7 @@ PartFile::PartFile(std::shared_ptr<Ledger> ledger, std::string key, DestinationR
       root_(std::move(root)),
       trace_(place.trace),
       part_(place.part),
-      standing_(place.existing ? std::optional(place.existing->file) : std::nullopt),
+      existing_(place.existing ? std::optional(place.existing->file) : std::nullopt),
       is_begun_(kept > 0),
       size_(kept) {
   trace_.written.reset();
@@ -197,7 +197,7 @@ bool PartFile::put_in_place(const std::string& name, const fs::path& target) {
   std::optional<Folder> elsewhere;  // where the name leads, if it is a link
   const Folder& to = from.path() == target.parent_path() ? from : elsewhere.emplace(Folder::of(target));
   if (trace_.replaces) {
-    if (platform::status_of(target) != standing_) {
+    if (platform::status_of(target) != existing_) {
       return false;
     }
     from.replace(part.filename(), to, target.filename());

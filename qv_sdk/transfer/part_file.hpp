@@ -78,7 +78,7 @@ class PartFile {
   DestinationRoot root_;
   Trace trace_;
   PathText part_;
-  std::optional<platform::File::Status> standing_;  ///< the older file that this one may replace
+  std::optional<platform::File::Status> existing_;  ///< the older file that this one may replace
   bool is_begun_;
   std::int64_t size_;
   std::optional<Ledger::Change> recorded_{};

@@ -25,11 +25,11 @@ using Claim = Claims<PathText>::Claim;
 
 /// Whether a file is there already.
 enum class Presence {
-  TO_FETCH,
+  TO_FETCH,    ///< it isn't, or a newer version may replace it
   LANDED,      ///< an earlier run has fetched it, but ended before the core heard of it
-  RECOGNISED,  ///< the file that stands there is taken for it
-  LEFT_ALONE,  ///< the person has changed the file that stands there, so that stays
-  UNDECIDED,   ///< the file that stands there may be this one, or another that is to get the same name
+  RECOGNISED,  ///< the existing file is taken for it
+  LEFT_ALONE,  ///< the person has changed the existing file, so that stays
+  UNDECIDED,   ///< the existing file may be this one, or another that is to get the same name
 };
 
 /// A file that has the name which an item is to get.
@@ -54,7 +54,7 @@ struct Place {
   bool is_on_record = false;  ///< the project has the file, at exactly that name
   Claim claim{};
 
-  // For `Destination::find_again`.
+  // For `Destination::find_same_file`.
   std::int64_t number = 1;  ///< in "name (2).jpg"
   std::optional<SameKey> elsewhere{};
   std::string likely{};  ///< the name of a file that is this one if their sizes and beginnings agree

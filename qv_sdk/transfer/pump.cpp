@@ -55,9 +55,9 @@ std::vector<HostRule> rules_from(const JsonArray& hosts) {
   return rules;
 }
 
-HostPolicy policy_for(RunContext& context, const Pump::Options& order) {
+HostPolicy policy_for(RunContext& context, const Pump::Options& options) {
   const auto host_default = to_integer(settings_of(context, messages::CORE, {"host_connections"})["host_connections"]);
-  const std::int64_t overall = order.connections.value_or(to_integer(order.numbers["overall"]).value_or(0));
+  const std::int64_t overall = options.connections.value_or(to_integer(options.numbers["overall"]).value_or(0));
   return {.overall = overall == 0 ? Pump::DEFAULT_CONNECTIONS : overall,
           .default_connections = host_default.value_or(DEFAULT_HOST_CONNECTIONS)};
 }
@@ -71,13 +71,13 @@ Destination::Rules rules_for(const CoreItems& items, OnExisting on_existing, boo
           .mount = found.mount};
 }
 
-thread_local std::int64_t headers_in_hand = 0;
+thread_local std::int64_t headers_hooks_running = 0;
 
 /// Lets `Pump::slot` know when `on_headers` calls it.
-Hooks marked(Hooks hooks) {
+Hooks with_mark(Hooks hooks) {
   if (hooks.on_headers) {
     hooks.on_headers = [ask = std::move(hooks.on_headers)](const HeadersView& view) {
-      const ScopedCount here(headers_in_hand);
+      const ScopedCount running(headers_hooks_running);
       return ask(view);
     };
   }
@@ -97,40 +97,42 @@ std::string host_or_none(const std::string& url) {
 
 /// All that the pump's thread works with. Owned by that thread, too, which outlives the pump if a disk hangs.
 struct Pump::Impl {
-  Impl(Options order, PumpFolders its_folders)
-      : context(order.context),
+  Impl(Options options, PumpFolders its_folders)
+      : context(options.context),
         claim(context->claim_pump()),
         folders(std::move(its_folders)),
-        ledger(std::make_shared<Ledger>(order.state_dir, order.resume)),
+        ledger(std::make_shared<Ledger>(options.state_dir, options.resume)),
         not_to_fetch(std::make_shared<const CoreItems::Keys>(CoreItems(context).not_to_fetch())),
         thrown_away(CoreItems(context).thrown_away()),
-        gates(policy_for(*context, order)),
-        lends_permits(!order.connections),
+        gates(policy_for(*context, options)),
+        lends_permits(!options.connections),
         client(loop.executor()),
-        destination(order.destination_root, rules_for(CoreItems(context), order.on_existing, !not_to_fetch->empty()),
-                    ledger, std::bind_front(&CoreItems::reserve_name, CoreItems(context)), loop.pool()),
-        disk_space(order.destination_root, loop.pool()),
-        transfers({client, gates, destination, disk_space, loop.pool()}, settings_for(*context, order.numbers),
-                  std::make_shared<const Hooks>(marked(std::move(order.hooks)))),
-        queue({context, folders, ledger, not_to_fetch, thrown_away, inheritance, gates, destination, transfers, loop}) {
-    gates.declare(rules_from(order.hosts));
+        destination(options.destination_root,
+                    rules_for(CoreItems(context), options.on_existing, !not_to_fetch->empty()), ledger,
+                    std::bind_front(&CoreItems::reserve_name, CoreItems(context)), loop.pool()),
+        disk_space(options.destination_root, loop.pool()),
+        transfers({client, gates, destination, disk_space, loop.pool()}, settings_for(*context, options.numbers),
+                  std::make_shared<const Hooks>(with_mark(std::move(options.hooks)))),
+        queue({context, folders, ledger, not_to_fetch, thrown_away, inherited, gates, destination, transfers, loop}) {
+    gates.declare(rules_from(options.hosts));
     destination.reserve_leftovers([this](const std::string& key) { return not_to_fetch->contains(key); });
     resume(ledger->take_inherited());
   }
 
-  void resume(std::vector<Ledger::OwedFile> debts) {
-    const auto left = std::ranges::count_if(debts, [&](const auto& debt) { return !not_to_fetch->contains(debt.key); });
+  void resume(std::vector<Ledger::OwedFile> owed_files) {
+    const auto left =
+        std::ranges::count_if(owed_files, [&](const auto& owed) { return !not_to_fetch->contains(owed.key); });
     if (left > 0) {
       context->log("transfer.resumed", {{"count", left}}, CATEGORY);
     }
-    for (Ledger::OwedFile& debt : debts) {
+    for (Ledger::OwedFile& owed : owed_files) {
       context->raise_if_stopping();
-      const auto [file, needs_login] = ledger->read(debt);
+      const auto [file, needs_login] = ledger->read(owed);
       context->emit(file.item);
-      if (needs_login && !has_nothing_to_do(debt.key)) {
-        held_back.push_back(std::move(debt));
+      if (needs_login && !has_nothing_to_do(owed.key)) {
+        held_back.push_back(std::move(owed));
       } else {
-        inheritance.add(file);
+        inherited.add(file);
         add(file, file.to_text(), true);
       }
     }
@@ -138,12 +140,12 @@ struct Pump::Impl {
 
   /// Queues the files that were held back, unless the plug-in has submitted them again. Does nothing after a stop.
   void add_held_back() {
-    for (const Ledger::OwedFile& debt : std::exchange(held_back, {})) {
+    for (const Ledger::OwedFile& owed : std::exchange(held_back, {})) {
       if (must_stop()) {
         return;
       }
-      if (register_key(debt.key)) {
-        const Wanted file = ledger->read(debt).file;
+      if (register_key(owed.key)) {
+        const Wanted file = ledger->read(owed).file;
         add(file, file.to_text(), true);
       }
     }
@@ -155,14 +157,14 @@ struct Pump::Impl {
            !ledger->trace_of(key);
   }
 
-  /// Returns whether the key hasn't come before.
+  /// Notes a key. Returns false if it has come before.
   bool register_key(const std::string& key) {
     const std::lock_guard lock(mutex);
     return seen.insert(key).second;
   }
 
-  /// Returns whether to queue the file. False if its key has come before, if there is nothing to do for it, or if it is
-  /// an inherited one that is queued already. Numbers a file whose key is new.
+  /// Notes a file that was submitted, and numbers it if its key is new. Returns whether to queue it. False if its key
+  /// has come before, if there is nothing to do for it, or if it is an inherited one that is queued already.
   bool register_file(Wanted& file) {
     const std::string key = file.key();
     if (!register_key(key)) {
@@ -170,7 +172,7 @@ struct Pump::Impl {
     }
     discarded += thrown_away.contains(key) ? 1 : 0;
     file.number = destination.planned_names().take_number(destination.folded(file.relative_path()));
-    return !has_nothing_to_do(key) && !inheritance.update(file);
+    return !has_nothing_to_do(key) && !inherited.update(file);
   }
 
   bool must_stop() const { return is_left || context->stopping(); }
@@ -219,16 +221,16 @@ struct Pump::Impl {
   /// file a turn in the pool.
   void add(const Wanted& file, std::string form, bool is_inherited = false) {
     destination.planned_names().add(file.key(), destination.folded(file.relative_path()), file.number);
-    FileQueue::QueuedFile newcomer{.form = std::move(form), .is_inherited = is_inherited};
+    FileQueue::QueuedFile queued{.form = std::move(form), .is_inherited = is_inherited};
     if (file.number == 1 && !destination.rules().has_earlier_files && !ledger->trace_of(file.key())) {
       Destination::NamePreview name = destination.preview(file.relative_path());
-      newcomer.free_target = std::move(name.free_target);
+      queued.free_target = std::move(name.free_target);
       if (name.is_undecided && !transfers.asks_for_names()) {
-        newcomer.decided_name = file.relative_path();
+        queued.decided_name = file.relative_path();
       }
     }
-    asio::post(loop.executor(), [this, host = host_or_none(file.url()), newcomer = std::move(newcomer)]() mutable {
-      queue.add(host, std::move(newcomer));
+    asio::post(loop.executor(), [this, host = host_or_none(file.url()), queued = std::move(queued)]() mutable {
+      queue.add(host, std::move(queued));
     });
   }
 
@@ -239,7 +241,7 @@ struct Pump::Impl {
   const std::shared_ptr<Ledger> ledger;
   const std::shared_ptr<const CoreItems::Keys> not_to_fetch;
   const CoreItems::Keys thrown_away;
-  InheritedFiles inheritance;
+  InheritedFiles inherited;
 
   /// Inherited files that take a login. It may have expired, and many sites then send a page in place of each file. So
   /// these wait until the plug-in submits them again, or has nothing more to submit. Used by its main thread alone.
@@ -263,15 +265,14 @@ struct Pump::Impl {
   std::atomic<std::int64_t> discarded = 0;  ///< of these, files that the person has thrown away
 };
 
-Pump::Pump(Options order)
-    : impl_(open(std::move(order))), thread_("qv-transfer", [machinery = impl_] { machinery->run(); }) {
+Pump::Pump(Options options) : impl_(open(std::move(options))), thread_("qv-transfer", [impl = impl_] { impl->run(); }) {
   impl_->context->pump_takes_files(true);
-  impl_->context->watch_waiting([machinery = impl_] { return waits_from(machinery->gates.snapshot()); });
+  impl_->context->watch_waiting([impl = impl_] { return waits_from(impl->gates.snapshot()); });
 }
 
-std::shared_ptr<Pump::Impl> Pump::open(Options order) {
-  const PumpFolders folders(order.context, order.destination_root, order.state_dir);
-  return folders.write([&] { return std::make_shared<Impl>(std::move(order), folders); });
+std::shared_ptr<Pump::Impl> Pump::open(Options options) {
+  const PumpFolders folders(options.context, options.destination_root, options.state_dir);
+  return folders.write([&] { return std::make_shared<Impl>(std::move(options), folders); });
 }
 
 Pump::~Pump() {
@@ -300,32 +301,32 @@ void Pump::close(End end) {
   if (std::exchange(is_closed_, true)) {
     return;
   }
-  Impl& machinery = *impl_;
-  if (machinery.context->is_in_a_fork()) {
+  Impl& impl = *impl_;
+  if (impl.context->is_in_a_fork()) {
     return;  // only the plug-in's own process has the thread
   }
-  machinery.is_left = end == End::STOPPED;
-  machinery.context->pump_takes_files(false);
-  machinery.add_held_back();
-  asio::post(machinery.loop.executor(), [machinery = impl_, end] {
-    machinery->end = end;
-    machinery->closing.notify();
+  impl.is_left = end == End::STOPPED;
+  impl.context->pump_takes_files(false);
+  impl.add_held_back();
+  asio::post(impl.loop.executor(), [impl = impl_, end] {
+    impl->end = end;
+    impl->closing.notify();
   });
   while (!thread_.wait(GLANCE)) {
-    if (machinery.must_stop() && !thread_.wait(STOP_TIMEOUT)) {
-      machinery.context->log("transfer.abandoned", {{"seconds", std::lround(STOP_TIMEOUT.count())}}, CATEGORY);
+    if (impl.must_stop() && !thread_.wait(STOP_TIMEOUT)) {
+      impl.context->log("transfer.abandoned", {{"seconds", std::lround(STOP_TIMEOUT.count())}}, CATEGORY);
       return;
     }
   }
-  machinery.context->watch_waiting({});
-  if (machinery.failure) {
-    std::rethrow_exception(machinery.failure);
+  impl.context->watch_waiting({});
+  if (impl.failure) {
+    std::rethrow_exception(impl.failure);
   }
-  for (const auto& [key, count] : {std::pair("transfer.recognised", machinery.queue.recognised()),
-                                   {"transfer.left_alone", machinery.queue.left_alone()},
-                                   {"transfer.left_out", machinery.discarded.load()}}) {
+  for (const auto& [key, count] : {std::pair("transfer.recognised", impl.queue.recognised()),
+                                   {"transfer.left_alone", impl.queue.left_alone()},
+                                   {"transfer.left_out", impl.discarded.load()}}) {
     if (count > 0) {
-      machinery.context->log(key, {{"count", count}}, CATEGORY);
+      impl.context->log(key, {{"count", count}}, CATEGORY);
     }
   }
 }
@@ -360,17 +361,17 @@ Result Pump::ask_loop(awaitable<Result> work) {
 
 /// The slot is also destroyed on the loop's thread.
 std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
-  if (headers_in_hand > 0) {
+  if (headers_hooks_running > 0) {
     throw std::logic_error(
         "on_headers can't wait for a place: the answer that it decides on holds one. Use the network before you submit "
         "the file, or in on_body");
   }
-  const auto take = [](std::shared_ptr<Impl> machinery,
+  const auto take = [](std::shared_ptr<Impl> impl,
                        std::string name) -> awaitable<std::shared_ptr<const TransferGates::Slot>> {
-    auto* const slot = new TransferGates::Slot(co_await machinery->gates.slot(std::move(name)));
-    co_return std::shared_ptr<const TransferGates::Slot>(slot, [machinery](const TransferGates::Slot* held) {
-      if (!machinery->context->is_in_a_fork()) {
-        asio::post(machinery->loop.executor(), [machinery, held] { delete held; });
+    auto* const slot = new TransferGates::Slot(co_await impl->gates.slot(std::move(name)));
+    co_return std::shared_ptr<const TransferGates::Slot>(slot, [impl](const TransferGates::Slot* held) {
+      if (!impl->context->is_in_a_fork()) {
+        asio::post(impl->loop.executor(), [impl, held] { delete held; });
       }
     });
   };
@@ -379,15 +380,15 @@ std::shared_ptr<const TransferGates::Slot> Pump::slot(std::string host) {
 
 HostLimits Pump::tighten(std::string host, std::optional<std::int64_t> connections,
                          std::optional<double> min_interval) {
-  const auto work = [](std::shared_ptr<Impl> machinery, auto... arguments) -> awaitable<HostLimits> {
-    co_return machinery->gates.tighten(arguments...);
+  const auto work = [](std::shared_ptr<Impl> impl, auto... arguments) -> awaitable<HostLimits> {
+    co_return impl->gates.tighten(arguments...);
   };
   return ask_loop(work(impl_, std::move(host), connections, min_interval));
 }
 
 double Pump::back_off(std::string host, double seconds) {
-  const auto work = [](std::shared_ptr<Impl> machinery, auto... arguments) -> awaitable<double> {
-    co_return machinery->gates.back_off(arguments...);
+  const auto work = [](std::shared_ptr<Impl> impl, auto... arguments) -> awaitable<double> {
+    co_return impl->gates.back_off(arguments...);
   };
   return ask_loop(work(impl_, std::move(host), seconds));
 }

@@ -24,7 +24,7 @@ namespace qv_sdk::transfer {
 /// It doesn't fetch the pages that a plug-in reads: `slot`, `tighten` and `back_off` only pace the plug-in's own
 /// client.
 ///
-/// Inside, `Crew` queues the files and `TransferLoop` fetches each of them. `TransferGates` say when a request may
+/// Inside, `FileQueue` queues the files and `TransferLoop` fetches each of them. `TransferGates` say when a request may
 /// start, `Destination` finds the file's name, and `Ledger` remembers what lies on the disk.
 ///
 /// # Threads and callers
@@ -63,7 +63,7 @@ class Pump {
   /// Asks the core which files not to fetch, and queues those that are still owed if this run resumes another. Blocks
   /// for that. Throws RpcError, Stopped as `submit` does, and std::logic_error while the run has another pump: both
   /// would write to the same partial files.
-  explicit Pump(Options order);
+  explicit Pump(Options options);
   Pump(const Pump&) = delete;
   Pump& operator=(const Pump&) = delete;
   ~Pump();
@@ -81,7 +81,7 @@ class Pump {
   };
 
   /// Blocks until every file has ended. After a stop, cancels them instead and keeps what there is of them for another
-  /// run; a thread that hangs on a disk is left behind after STOP_PATIENCE. Throws if the pump's thread has failed. A
+  /// run; a thread that hangs on a disk is left behind after STOP_TIMEOUT. Throws if the pump's thread has failed. A
   /// second call does nothing.
   void close(End end = End::COMPLETE);
 
@@ -101,7 +101,7 @@ class Pump {
  private:
   struct Impl;
 
-  static std::shared_ptr<Impl> open(Options order);
+  static std::shared_ptr<Impl> open(Options options);
 
   template <class Result>
   Result ask_loop(awaitable<Result> work);

@@ -39,12 +39,12 @@ std::error_code PumpFolders::why_unwritable(const std::error_code& failure) cons
     return reason;
   }
   const auto failed_at = std::chrono::steady_clock::now();
-  const std::lock_guard lock(trial_->mutex);
-  if (trial_->begin <= failed_at) {
-    trial_->begin = std::chrono::steady_clock::now();
-    trial_->failure = save_new_file();
+  const std::lock_guard lock(write_probe_->mutex);
+  if (write_probe_->begin <= failed_at) {
+    write_probe_->begin = std::chrono::steady_clock::now();
+    write_probe_->failure = save_new_file();
   }
-  return trial_->failure;
+  return write_probe_->failure;
 }
 
 /// Returns why that fails, or no error.

@@ -51,7 +51,7 @@ class PumpFolders {
   std::shared_ptr<RunContext> context_;
   std::filesystem::path destination_;
   std::filesystem::path state_;
-  std::shared_ptr<WriteProbe> trial_ = std::make_shared<WriteProbe>();
+  std::shared_ptr<WriteProbe> write_probe_ = std::make_shared<WriteProbe>();
 };
 
 }  // namespace qv_sdk::transfer

@@ -18,7 +18,7 @@ namespace qv_sdk::transfer {
 struct TransferLoop::Request {
   std::string url;
   bool takes_logins = true;   ///< false once a redirect has led to another site
-  bool compares_end = false;  ///< only for the part where the file ends that stands in the place
+  bool compares_end = false;  ///< only for the part where the existing file ends
   std::int64_t redirects = 0;
 
   // Once it is sent.
@@ -36,19 +36,22 @@ struct TransferLoop::TransferState {
   Request request{};      ///< the latest one
 };
 
-/// Makes the request of an errand, and asks two questions of the answer: Is it the file? And is that there already?
+/// Makes one request for a file, and asks two questions of the response: Is it the file? And is that there already?
 /// Only if it is the file and isn't there, its body is received.
 class TransferLoop::RequestAttempt {
  public:
-  /// All of the file is on this machine: in its place, or in a new version that isn't there yet.
-  using Here = std::unique_ptr<NewVersion>;
+  /// Nothing more is to be fetched. All of the file is in the new version or, without one, in its place.
+  struct Complete {
+    std::unique_ptr<NewVersion> version{};
+  };
 
-  /// What has come of it: the plug-in doesn't want the file, or it is here, or another request is to be made.
-  using Outcome = std::variant<Abort, Here, Request>;
+  /// `Abort` if the plug-in doesn't want the file, and `Request` if another one is to be made.
+  using Outcome = std::variant<Abort, Complete, Request>;
 
-  RequestAttempt(TransferLoop& loop, TransferState& errand) : transfers_(loop), state_(errand) {}
+  RequestAttempt(TransferLoop& transfers, TransferState& state) : transfers_(transfers), state_(state) {}
 
-  /// Throws work::TransferError if the server doesn't send the file. What is there of it stays then.
+  /// Throws work::TransferError if the server doesn't send the file. What has come of it mostly stays, and another
+  /// attempt goes on there.
   awaitable<Outcome> run();
 
  private:
@@ -57,25 +60,26 @@ class TransferLoop::RequestAttempt {
   std::int64_t bytes_to_keep() const;
   std::optional<std::string> known_tag() const;
 
-  awaitable<Outcome> examine_response(FileResponse& answer);
-  Request redirected_to(const FileResponse& answer) const;
-  Request repeat(bool for_our_end = false) const { return {.url = state_.address, .compares_end = for_our_end}; }
-  Request restart() const;
-  Outcome end_as(Presence arrival) const;
-  std::optional<ByteRange> range_of(const FileResponse& answer) const;
+  awaitable<Outcome> examine_response(FileResponse& response);
+  Request redirected_to(const FileResponse& response) const;
+  Request repeat(bool compares_end = false) const { return {.url = state_.address, .compares_end = compares_end}; }
+  Request restart();
+  Outcome end_as(Presence presence);
+  std::optional<ByteRange> range_of(const FileResponse& response) const;
 
-  awaitable<std::optional<Abort>> ask_for_name(FileResponse& answer, const ByteRange& portion) const;
-  awaitable<void> refuse_web_page(FileResponse& answer, std::string name) const;
+  awaitable<std::optional<Abort>> ask_for_name(FileResponse& response, const ByteRange& range);
+  awaitable<void> refuse_web_page(FileResponse& response, std::string name) const;
   awaitable<bool> has_begun_as_other() const;
 
-  std::optional<Outcome> compare_headers(const FileResponse& answer, std::optional<std::int64_t> total) const;
-  awaitable<bool> is_cut_short(FileResponse& answer) const;
-  awaitable<bool> repeats_end_of(PathText ours, FileResponse& answer) const;
+  std::optional<Outcome> compare_headers(const FileResponse& response, std::optional<std::int64_t> total);
+  awaitable<bool> is_cut_short(FileResponse& response);
+  awaitable<bool> repeats_end_of(PathText ours, FileResponse& response) const;
 
-  awaitable<std::unique_ptr<NewVersion>> begin(const FileResponse& answer, std::int64_t kept,
-                                               std::optional<std::int64_t> total) const;
-  awaitable<Outcome> receive(FileResponse& answer, const ByteRange& portion) const;
-  awaitable<void> promise_rest(DiskSpace::Reservation& room, std::int64_t received, std::int64_t total) const;
+  awaitable<std::unique_ptr<NewVersion>> begin_version(FileResponse& response, std::optional<std::int64_t> total);
+  awaitable<Outcome> receive_small(FileResponse& response, const ByteRange& range);
+  awaitable<Outcome> receive_large(FileResponse& response, const ByteRange& range);
+  awaitable<std::size_t> receive_piece(FileResponse& response, const ByteRange& range, NewVersion& version);
+  awaitable<void> reserve_rest(DiskSpace::Reservation& space, std::int64_t received, std::int64_t total) const;
 
   TransferLoop& transfers_;
   const Services& services_ = transfers_.services_;

@@ -34,7 +34,7 @@ std::optional<text::Instant> date_in(const http::Headers& headers, std::string_v
 }
 
 /// "bytes 5-9/10", or "bytes 5-9/*" when the server doesn't know the size.
-std::optional<ByteRange> read_portion(std::string_view value) {
+std::optional<ByteRange> read_byte_range(std::string_view value) {
   if (!text::consume_prefix(value, "bytes ")) {
     return std::nullopt;
   }
@@ -52,8 +52,8 @@ std::optional<std::string> strong_validator(const http::Headers& headers) {
     return tag;
   }
   const auto modified = date_in(headers, "last-modified");
-  const auto answered = date_in(headers, "date");
-  const bool is_over = modified && answered && *answered - *modified >= SETTLED;
+  const auto sent = date_in(headers, "date");
+  const bool is_over = modified && sent && *sent - *modified >= SETTLED;
   return is_over ? noted_in(headers, "last-modified") : std::nullopt;
 }
 
@@ -64,25 +64,25 @@ std::optional<std::string> weak_tag(const http::Headers& headers) {
 
 std::optional<ByteRange> byte_range_in(const http::Headers& headers) {
   const auto value = value_of(headers, "content-range");
-  return value ? read_portion(*value) : std::nullopt;
+  return value ? read_byte_range(*value) : std::nullopt;
 }
 
-/// An answer must repeat the ETag that the request has named, but needn't repeat a date.
-bool is_continued(const Trace& beginning, const http::Headers& headers, const ByteRange& portion) {
+/// A response must repeat the ETag that the request has named, but needn't repeat a date.
+bool is_continued(const Trace& beginning, const http::Headers& headers, const ByteRange& range) {
   const auto tag = value_of(headers, "etag");
   const auto modified = value_of(headers, "last-modified");
   const std::string& validator = beginning.validator.value();
   const bool is_by_tag = validator.starts_with('"');
   const bool has_other_tag = tag && beginning.tag && *tag != *beginning.tag;
-  const bool has_other_size = portion.total && beginning.size && *portion.total != *beginning.size;
+  const bool has_other_size = range.total && beginning.size && *range.total != *beginning.size;
   const bool is_valid = is_by_tag ? tag == validator : modified.value_or(validator) == validator;
   return is_valid && !has_other_tag && !has_other_size;
 }
 
 Version version_in(const http::Headers& headers, std::optional<std::int64_t> size) {
   const auto modified = date_in(headers, "last-modified");
-  const auto answered = date_in(headers, "date");
-  const bool may_change_again = modified && answered && *answered - *modified < SAME_MOMENT;
+  const auto sent = date_in(headers, "date");
+  const bool may_change_again = modified && sent && *sent - *modified < SAME_MOMENT;
   return {.modified = may_change_again ? "" : noted_in(headers, "last-modified"),
           .tag = noted_in(headers, "etag"),
           .size = size};

@@ -10,11 +10,11 @@
 #include "qv_sdk/transfer/ledger.hpp"
 #include "qv_sdk/transfer/version.hpp"
 
-/// What an answer says about the bytes of a file.
+/// What a response says about the bytes of a file.
 namespace qv_sdk::transfer {
 
 /// Returns what tells these bytes from any others that the address may ever have: a strong ETag, or a Last-Modified
-/// that was at least a minute old when the answer was made. Without one, returns `std::nullopt`, and a partial file
+/// that was at least a minute old when the response was made. Without one, returns `std::nullopt`, and a partial file
 /// can't be continued.
 std::optional<std::string> strong_validator(const http::Headers& headers);
 
@@ -28,18 +28,18 @@ struct ByteRange {
   std::optional<std::int64_t> total{};  ///< the size of the whole file, if the server knows it
 };
 
-/// Returns the part that an answer with the status 206 says it brings, or `std::nullopt` if that can't be read.
+/// Returns the part that a response with the status 206 says it brings, or `std::nullopt` if that can't be read.
 std::optional<ByteRange> byte_range_in(const http::Headers& headers);
 
-/// Returns false if an answer that brings a portion shows that it isn't of the version of which we have the beginning.
+/// Returns false if a response that brings a range shows that it isn't of the version of which we have the beginning.
 /// This can happen, since some servers ignore the request's If-Range. That beginning must have a validator.
-bool is_continued(const Trace& beginning, const http::Headers& headers, const ByteRange& portion);
+bool is_continued(const Trace& beginning, const http::Headers& headers, const ByteRange& range);
 
-/// Returns which version an answer brings. `size` is that of the whole file.
+/// Returns which version a response brings. `size` is that of the whole file.
 Version version_in(const http::Headers& headers, std::optional<std::int64_t> size);
 
-/// Returns whether an answer is about that version. If both have a date, the tag doesn't matter: the machines of a
-/// large site may each have their own for the same file. Returns false if the answer tells nothing.
+/// Returns whether a response is about that version. If both have a date, the tag doesn't matter: the machines of a
+/// large site may each have their own for the same file. Returns false if the response tells nothing.
 bool is_about(const Version& version, const http::Headers& headers, std::optional<std::int64_t> size);
 
 /// Returns whether the server calls the body a web page. That alone proves nothing: some servers say so of every file.
@@ -61,7 +61,7 @@ std::optional<char> first_visible(std::string_view text);
 bool begins_as_page(std::string_view bytes);
 
 /// Returns whether the server's file seems to be the one on our disk, by its size and by when each was written. For a
-/// file whose version isn't known. Returns false if the answer tells neither.
+/// file whose version isn't known. Returns false if the response tells neither.
 bool seems_unchanged(const http::Headers& headers, std::optional<std::int64_t> length,
                      const platform::File::Status& ours);
 

@@ -16,7 +16,7 @@ inline constexpr std::int64_t DEFAULT_MAX_REDIRECTS = 5;
 /// The numbers that every transfer runs on. Times are seconds.
 struct DownloadSettings {
   double connect_timeout = DEFAULT_CONNECT_TIMEOUT;    ///< the longest wait for a connection
-  double read_timeout = DEFAULT_READ_TIMEOUT;          ///< the longest wait for the next piece of an answer
+  double read_timeout = DEFAULT_READ_TIMEOUT;          ///< the longest wait for the next piece of a response
   std::int64_t chunk_size = DEFAULT_CHUNK_SIZE;        ///< a fair size for one read of a body
   std::int64_t max_redirects = DEFAULT_MAX_REDIRECTS;  ///< that one file may follow
   RetryPolicy retry{};

@@ -30,8 +30,8 @@ constexpr ClockSeconds CALM{10};
 /// nothing behind. A failure leaves what the next attempt can continue.
 class TransferLoop::FileTransfer {
  public:
-  FileTransfer(TransferLoop& loop, const Wanted& file, std::optional<Place>& place, const Observer& observer)
-      : transfers_(loop), state_{.file = file, .place = place, .observer = observer} {}
+  FileTransfer(TransferLoop& transfers, const Wanted& file, std::optional<Place>& place, const Observer& observer)
+      : transfers_(transfers), state_{.file = file, .place = place, .observer = observer} {}
 
   awaitable<FetchResult> run() {
     std::string address = state_.file.url();
@@ -95,7 +95,7 @@ class TransferLoop::FileTransfer {
       } else if (auto* const refusal = std::get_if<Abort>(&outcome)) {
         co_return co_await end_without_file(std::move(*refusal));
       } else {
-        const auto& version = std::get<RequestAttempt::Here>(outcome);
+        const auto& version = std::get<RequestAttempt::Complete>(outcome).version;
         co_return version ? co_await finish(*version) : co_await end_with_existing();
       }
     }
@@ -105,7 +105,7 @@ class TransferLoop::FileTransfer {
   /// works. Can't be cancelled: a whole file gets its name even if a stop comes now.
   awaitable<FetchResult> finish(NewVersion& version) {
     co_await asio::this_coro::reset_cancellation_state(asio::disable_cancellation());
-    const CountingGate::Permit turn = co_await transfers_.landing_limit_.enter();
+    const CountingGate::Permit permit = co_await transfers_.finishing_limit_.enter();
     state_.observer.idle_changed(true);
     if (version.is_comparable()) {
       co_await version.compare(true);
@@ -148,11 +148,11 @@ class TransferLoop::FileTransfer {
   }
 
   /// Ends a file of which nothing new is kept. What has come of it goes, and then its trace.
-  awaitable<FetchResult> end_without_file(FetchResult ending) {
+  awaitable<FetchResult> end_without_file(FetchResult result) {
     if (place_ && place_->begun) {
       co_await services_.destination.discard(state_.key, *place_);
     }
-    co_return ending;
+    co_return result;
   }
 
   /// Ends a file that has its name, perhaps by an earlier run that didn't come to judge it. One that has replaced an
@@ -282,8 +282,8 @@ class TransferLoop::FileTransfer {
 
 awaitable<TransferLoop::FetchResult> TransferLoop::fetch(const Wanted& file, std::optional<Place>& place,
                                                          const Observer& observer) {
-  FileTransfer journey(*this, file, place, observer);
-  co_return co_await journey.run();
+  FileTransfer transfer(*this, file, place, observer);
+  co_return co_await transfer.run();
 }
 
 }  // namespace qv_sdk::transfer

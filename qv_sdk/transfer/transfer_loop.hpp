@@ -40,9 +40,9 @@ struct LeftAlone {};
 struct Observer {
   std::function<void(std::int64_t downloaded, std::optional<std::int64_t> total)> progress;
 
-  /// Called with true when the file steps aside, so that another may start: it only waits, for its next attempt or for
-  /// its last bytes to reach the disk. Called with false when it goes on.
-  std::function<void(bool is_aside)> idle_changed;
+  /// Called with true when the file only waits, for its next attempt or for its last bytes to reach the disk, so that
+  /// another may start meanwhile. Called with false when it goes on.
+  std::function<void(bool is_idle)> idle_changed;
 };
 
 /// Fetches files, any number at once: through the gates, with retries, redirects, further addresses and the plug-in's
@@ -60,13 +60,13 @@ class TransferLoop {
     http::Client& client;
     TransferGates& gates;
     Destination& destination;
-    DiskSpace& room;
+    DiskSpace& disk_space;
     loop::ThreadPool& pool;
     Clock& clock = sleepless_clock();
   };
 
-  TransferLoop(Services means, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
-      : services_(means), settings_(settings), hooks_(std::move(hooks)), finisher_(means.pool) {}
+  TransferLoop(const Services& services, DownloadSettings settings, std::shared_ptr<const Hooks> hooks)
+      : services_(services), settings_(settings), hooks_(std::move(hooks)), finisher_(services.pool) {}
 
   /// Fetches one file to its end. `place` is where it goes, if that is known already, and otherwise tells that in the
   /// end: keep it until the core has been told whose the name is. If the project has the file there, it is fetched only
@@ -87,10 +87,10 @@ class TransferLoop {
   class RequestAttempt;
   class FileTransfer;
 
-  /// Asks one of the plug-in's hooks when its turn comes.
+  /// Calls one of the plug-in's hooks in the pool, once `limit` lets it.
   template <class Verdict, class View>
-  awaitable<Verdict> ask_plugin(CountingGate& turns, std::function<Verdict(const View&)> Hooks::* hook, View view) {
-    const CountingGate::Permit turn = co_await turns.enter();
+  awaitable<Verdict> ask_plugin(CountingGate& limit, std::function<Verdict(const View&)> Hooks::* hook, View view) {
+    const CountingGate::Permit permit = co_await limit.enter();
     co_return co_await services_.pool.run(
         [hooks = hooks_, hook, view = std::move(view)] { return ((*hooks).*hook)(view); });
   }
@@ -98,13 +98,13 @@ class TransferLoop {
   const Services services_;
   const DownloadSettings settings_;
   const std::shared_ptr<const Hooks> hooks_;
-  CountingGate landing_limit_{MAX_FINISHING};
+  CountingGate finishing_limit_{MAX_FINISHING};
   FileFinisher finisher_;
   std::int64_t own_waits_ = 0;
 
-  // The plug-in's hooks take turns, `on_headers` apart from the others. Answers that wait for `on_headers` hold places
-  // in the gates, and the plug-in may need one of these in another hook: with one turn for all, both would wait for
-  // ever.
+  // The plug-in's hooks are called one at a time, `on_headers` apart from the others. Responses that wait for
+  // `on_headers` hold permits of the gates, and the plug-in may need one in another hook: with one limit for all, both
+  // would wait for ever.
   CountingGate headers_hook_limit_{1};
   CountingGate other_hooks_limit_{1};
 };

@@ -5,7 +5,7 @@ namespace qv_sdk::transfer {
 using text::Json;
 using text::JsonObject;
 
-/// Some sites date each answer, so that no date of theirs ever tells anything. A tag that stays the same then does.
+/// Some sites date each response, so that no date of theirs ever tells anything. A tag that stays the same then does.
 void Version::follow(const Version& earlier) {
   other_dates = earlier.other_dates;
   if (earlier.is_certain() && earlier.modified) {

@@ -17,14 +17,14 @@ struct Version {
   std::optional<std::int64_t> size{};
   std::vector<std::string> other_dates{};  ///< that the server has given the same bytes before
 
-  /// That of bytes that nobody knows. No answer is about it.
+  /// That of bytes that nobody knows. No response is about it.
   static Version unknown() { return {.modified = ""}; }
 
   /// Returns whether these are the only bytes that the server has ever called so.
   bool is_certain() const { return (modified || tag) && modified != ""; }
 
   /// Returns whether another date tells that the file has changed. The machines of a large site may each have their own
-  /// for the same file, but some sites have a new one with every answer.
+  /// for the same file, but some sites have a new one with every response.
   bool is_telling() const { return other_dates.size() < 10; }
 
   /// Notes that the same bytes were called that before.

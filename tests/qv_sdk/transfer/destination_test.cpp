@@ -11,11 +11,11 @@ namespace qv_sdk::transfer {
 namespace {
 
 /// An earlier run has left something, and the core has never heard of it.
-class LeftBehind : public testing::Test {
+class Leftovers : public testing::Test {
  protected:
   static constexpr FileTime FINISHED{std::chrono::nanoseconds(1'000'000'000'000'000'001)};
 
-  LeftBehind() {
+  Leftovers() {
     ledger->set_trace("ours", {.planned = "x", .part = "x.part", .name = "x", .size = 3, .written = FINISHED});
   }
 
@@ -30,7 +30,7 @@ class LeftBehind : public testing::Test {
   Destination destination{folder.path() / "files", {}, ledger, [](const auto&...) { return Ownership(); }, loop.pool()};
 };
 
-TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
+TEST_F(Leftovers, ReserveWholeFileForItsItem) {
   put("x", FINISHED);
   destination.reserve_leftovers([](const std::string&) { return false; });
   std::optional<Place> ours;
@@ -44,14 +44,14 @@ TEST_F(LeftBehind, AWholeFileIsNoOthersEvenWhileItsOwnIsLookingForIt) {
   EXPECT_EQ(other->trace.name, "x (2)");
 }
 
-TEST_F(LeftBehind, APartialFileKeepsItsNameFromThoseThatCameWhenItWasFree) {
+TEST_F(Leftovers, ReserveNameOfPartialFile) {
   const std::filesystem::path target = destination.preview("x").free_target;
   EXPECT_FALSE(target.empty());
   EXPECT_FALSE(destination.place_at("x", target));
 }
 
 /// The run was killed before the core could hear of the new size.
-TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
+TEST_F(Leftovers, KnowRefreshedFileAfterKill) {
   ledger->set_trace("ours", {.planned = "x",
                              .part = "x.part",
                              .name = "x",
@@ -72,7 +72,7 @@ TEST_F(LeftBehind, AFileThatWasRefreshedIsNotTakenForThePersonsWork) {
 }
 
 /// Another project fetches its own "x" while the core answers about the free name.
-TEST_F(LeftBehind, WhatLandsDuringAQuestionIsNotTakenForAFileThatWasThereBefore) {
+TEST_F(Leftovers, FileLandedDuringRequestToCore) {
   Destination shared(
       folder.path() / "files", {.has_earlier_files = true}, ledger,
       [&](const std::string&, const std::string& name, bool) {
@@ -89,7 +89,7 @@ TEST_F(LeftBehind, WhatLandsDuringAQuestionIsNotTakenForAFileThatWasThereBefore)
 }
 
 /// Once all bytes are there, the file is told by its size and time, and otherwise only by the name of its partial file.
-TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
+TEST_F(Leftovers, ExcludeFilesOfOthers) {
   struct Case {
     std::optional<FileTime> x;  ///< of a file with this name, if there is one
     std::optional<FileTime> part;
@@ -128,7 +128,7 @@ TEST_F(LeftBehind, IsOnlyWhatCannotBeAnothers) {
 }
 
 /// They were two until the folder was copied to a disk that ignores case, and nobody knows whose bytes it has.
-TEST_F(LeftBehind, APartialFileThatTwoWouldOwnIsBegunAnewByBoth) {
+TEST_F(Leftovers, RestartPartialFileWithTwoOwners) {
   Destination there(
       folder.path() / "files", {.names = {.ignore_case = true}}, ledger, [](const auto&...) { return Ownership(); },
       loop.pool());
@@ -140,14 +140,14 @@ TEST_F(LeftBehind, APartialFileThatTwoWouldOwnIsBegunAnewByBoth) {
 }
 
 /// The size of a file may reach the disk before its last bytes do.
-TEST_F(LeftBehind, IsKnownAfterAPowerCutThatHasLeftZerosBehindIt) {
+TEST_F(Leftovers, ReadLedgerWithZerosAfterPowerCut) {
   const auto changes = folder.path() / "transfers.changes";
   folder.write("transfers.changes", platform::read_file(changes) + std::string(2000, '\0'));
   EXPECT_TRUE(Ledger(folder.path(), false, folder.path() / "key").trace_of("ours"));
 }
 
 /// Some disks need two steps to give a file its name, and a kill may come in between.
-TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
+TEST_F(Leftovers, RepairInterruptedNaming) {
   const std::filesystem::path root = folder.path() / "files";
   const auto there = [&](const char* name) { return platform::status_of(root / name).has_value(); };
   Trace trace = *ledger->trace_of("ours");
@@ -166,7 +166,7 @@ TEST_F(LeftBehind, AHalfGivenNameIsGivenWholeOrNotAtAll) {
 }
 
 /// Its bytes are another version's, so the next ones mustn't be added to them.
-TEST_F(LeftBehind, APartialFileThatCannotBeRemovedIsLeftForAnother) {
+TEST_F(Leftovers, PartialFileThatCannotBeRemoved) {
   const std::filesystem::path part = folder.path() / "files/x.part";
   std::filesystem::create_directories(part);  // as no partial file can be removed
   Place place{.trace = *ledger->trace_of("ours"), .part = part, .target = folder.path() / "files/x", .begun = 0};
@@ -179,7 +179,7 @@ TEST_F(LeftBehind, APartialFileThatCannotBeRemovedIsLeftForAnother) {
 }
 
 /// The folder in which the disk was mounted is gone, or empty.
-TEST_F(LeftBehind, APartialFileStaysOursWhileItsDiskIsAway) {
+TEST_F(Leftovers, PartialFileWhileDiskIsAway) {
   for (const bool is_empty : {false, true}) {
     loop::EventLoop its_loop;
     const std::filesystem::path mount = is_empty ? folder.path() : "";
@@ -192,7 +192,7 @@ TEST_F(LeftBehind, APartialFileStaysOursWhileItsDiskIsAway) {
 }
 
 /// The core has the file, so the trace of it is old, and somebody else may use the name of its part.
-TEST_F(LeftBehind, APartialFileBesideTheWholeOneIsLeftAlone) {
+TEST_F(Leftovers, PartialFileBesideWholeOne) {
   put("x", FINISHED);
   folder.write("files/x.part", "theirs");
   const auto place = [&] {

@@ -12,16 +12,16 @@ namespace fs = std::filesystem;
 constexpr std::uintmax_t PIECE = 64 << 10;
 constexpr std::uintmax_t MEGABYTE = 1'000'000;
 
-/// Takes pieces of a disk, while others take as much of it, until there is no room. Returns what is left then.
-awaitable<std::uintmax_t> fill(loop::ThreadPool& pool, std::uintmax_t size, int& looks) {
+/// Takes pieces of a disk, while others take as much of it, until there is no space. Returns what is left then.
+awaitable<std::uintmax_t> fill(loop::ThreadPool& pool, std::uintmax_t size, int& queries) {
   std::uintmax_t left = size;
-  DiskSpace room("/folder", pool, [&](const fs::path&) {
-    ++looks;
+  DiskSpace disk("/folder", pool, [&](const fs::path&) {
+    ++queries;
     return fs::space_info{.capacity = size, .free = left, .available = left};
   });
   try {
     while (left >= 2 * PIECE) {
-      co_await room.reserve(PIECE);
+      co_await disk.reserve(PIECE);
       left -= 2 * PIECE;
     }
   } catch (const fs::filesystem_error& full) {
@@ -31,19 +31,19 @@ awaitable<std::uintmax_t> fill(loop::ThreadPool& pool, std::uintmax_t size, int&
   co_return left;
 }
 
-TEST(Room, IsLeftOnAnyDiskForAFewLooksAtIt) {
+TEST(DiskSpace, StaysFreeWithFewQueries) {
   for (const std::uintmax_t megabytes : {0U, 10U, 30U, 100'000U}) {
     loop::EventLoop loop;
-    int looks = 0;
+    int queries = 0;
     std::optional<std::uintmax_t> left;
-    loop.run(loop::store_result(left, fill(loop.pool(), megabytes << 20, looks)));
+    loop.run(loop::store_result(left, fill(loop.pool(), megabytes << 20, queries)));
     EXPECT_GE(*left, std::min<std::uintmax_t>(megabytes, 15) << 20) << megabytes;
     EXPECT_LE(*left, DiskSpace::KEPT_FREE) << megabytes;
-    EXPECT_LT(looks, 100) << megabytes;
+    EXPECT_LT(queries, 100) << megabytes;
   }
 }
 
-/// Returns what came of a request for room: "yes", the figures if the file doesn't fit, or "full" if none would.
+/// Returns what came of a request for space: "yes", the figures if the file doesn't fit, or "full" if none would.
 template <class T>
 awaitable<std::string> answer_to(awaitable<T> request) {
   try {
@@ -60,13 +60,13 @@ awaitable<std::string> answer_to(awaitable<T> request) {
   }
 }
 
-awaitable<void> share_out(loop::ThreadPool& pool) {
+awaitable<void> reserve_for_several(loop::ThreadPool& pool) {
   std::uintmax_t left = DiskSpace::KEPT_FREE + 100 * MEGABYTE;
-  DiskSpace room("/folder", pool,
+  DiskSpace disk("/folder", pool,
                  [&](const fs::path&) { return fs::space_info{.capacity = 1, .free = left, .available = left}; });
-  DiskSpace::Reservation film(room);
+  DiskSpace::Reservation film(disk);
   {
-    DiskSpace::Reservation large(room);
+    DiskSpace::Reservation large(disk);
     EXPECT_EQ(co_await answer_to(large.reserve(200 * MEGABYTE, 0)), "{'needed': 200, 'free': 100}");
     EXPECT_EQ(co_await answer_to(large.reserve(70 * MEGABYTE, 0)), "yes");
     EXPECT_EQ(co_await answer_to(film.reserve(60 * MEGABYTE, 0)), "{'needed': 60, 'free': 30}");
@@ -77,7 +77,7 @@ awaitable<void> share_out(loop::ThreadPool& pool) {
     left -= MEGABYTE;
     EXPECT_EQ(co_await answer_to(film.use(MEGABYTE)), "yes");
   }
-  DiskSpace::Reservation small(room);
+  DiskSpace::Reservation small(disk);
   EXPECT_EQ(co_await answer_to(small.reserve(PIECE, 0)), "yes");
   left -= 10 * MEGABYTE;  // for somebody else's files
   EXPECT_EQ(co_await answer_to(small.reserve(20 * MEGABYTE, 0)), "{'needed': 20, 'free': 0}");
@@ -92,68 +92,68 @@ awaitable<void> share_out(loop::ThreadPool& pool) {
   EXPECT_THAT(end, testing::HasSubstr("needed"));
 }
 
-TEST(Room, IsPromisedToTheFilesUnderWay) {
+TEST(DiskSpace, ReserveForActiveFiles) {
   loop::EventLoop loop;
-  loop.run(share_out(loop.pool()));
+  loop.run(reserve_for_several(loop.pool()));
 }
 
 /// It must give that back, and no other file is refused meanwhile.
-awaitable<void> fill_unknowingly(loop::ThreadPool& pool) {
+awaitable<void> fill_with_unknown_size(loop::ThreadPool& pool) {
   std::uintmax_t left = DiskSpace::KEPT_FREE + 10 * MEGABYTE;
-  DiskSpace room("/folder", pool,
+  DiskSpace disk("/folder", pool,
                  [&](const fs::path&) { return fs::space_info{.capacity = 1, .free = left, .available = left}; });
   {
-    DiskSpace::Reservation film(room);
+    DiskSpace::Reservation film(disk);
     std::string end = "yes";
     while (end == "yes") {
-      EXPECT_EQ(co_await answer_to(room.reserve(PIECE)), "yes");
+      EXPECT_EQ(co_await answer_to(disk.reserve(PIECE)), "yes");
       left -= MEGABYTE / 2;
       end = co_await answer_to(film.use(MEGABYTE / 2));
     }
     EXPECT_EQ(end, "it has filled the disk");
   }
-  EXPECT_EQ(co_await answer_to(room.reserve(PIECE)), "full");
+  EXPECT_EQ(co_await answer_to(disk.reserve(PIECE)), "full");
 }
 
-TEST(Room, IsGivenBackByAFileOfUnknownSizeThatHasFilledTheDisk) {
+TEST(DiskSpace, ReleaseWhenFileOfUnknownSizeFillsDisk) {
   loop::EventLoop loop;
-  loop.run(fill_unknowingly(loop.pool()));
+  loop.run(fill_with_unknown_size(loop.pool()));
 }
 
 /// One that leaves less than a megabyte would have thousands of others refused one by one.
-TEST(Room, IsOverWhenHardlyAnyFileFits) {
+TEST(DiskSpace, FailWhenHardlyAnyFileFits) {
   loop::EventLoop loop;
-  DiskSpace room("/folder", loop.pool(), [](const fs::path&) {
+  DiskSpace disk("/folder", loop.pool(), [](const fs::path&) {
     return fs::space_info{.capacity = 1, .free = 0, .available = DiskSpace::KEPT_FREE + MEGABYTE};
   });
-  DiskSpace::Reservation share(room);
-  EXPECT_THROW(loop.run(share.reserve(2 * MEGABYTE, 0)), fs::filesystem_error);
+  DiskSpace::Reservation reservation(disk);
+  EXPECT_THROW(loop.run(reservation.reserve(2 * MEGABYTE, 0)), fs::filesystem_error);
 }
 
 awaitable<void> fetch_many(loop::ThreadPool& pool) {
-  int looks = 0;
-  DiskSpace room("/folder", pool, [&](const fs::path&) {
-    ++looks;
+  int queries = 0;
+  DiskSpace disk("/folder", pool, [&](const fs::path&) {
+    ++queries;
     return fs::space_info{.capacity = 1, .free = 0, .available = 100'000 * MEGABYTE};
   });
   for (int file = 0; file < 1000; ++file) {
-    DiskSpace::Reservation share(room);
-    co_await share.reserve(2 * MEGABYTE, 0);
-    co_await share.use(MEGABYTE);
+    DiskSpace::Reservation reservation(disk);
+    co_await reservation.reserve(2 * MEGABYTE, 0);
+    co_await reservation.use(MEGABYTE);
   }
-  EXPECT_LT(looks, 5);
+  EXPECT_LT(queries, 5);
 }
 
-TEST(Room, IsNotLookedForWhileThereIsMuch) {
+TEST(DiskSpace, SkipQueriesWhileMuchIsFree) {
   loop::EventLoop loop;
   loop.run(fetch_many(loop.pool()));
 }
 
 /// Some network shares don't tell.
-TEST(Room, IsThereWhenTheDiskDoesNotTell) {
+TEST(DiskSpace, UnlimitedWhenDiskReportsNone) {
   loop::EventLoop loop;
-  DiskSpace room("/folder", loop.pool(), [](const fs::path&) { return fs::space_info(); });
-  EXPECT_NO_THROW(loop.run(room.reserve(PIECE)));
+  DiskSpace disk("/folder", loop.pool(), [](const fs::path&) { return fs::space_info(); });
+  EXPECT_NO_THROW(loop.run(disk.reserve(PIECE)));
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ namespace qv_sdk::transfer {
 namespace {
 
 /// A site may have a thousand pictures with one title and one size. Each of them is compared with a few, not with all.
-TEST(EarlierFiles, AreToldApartByTheirBeginnings) {
+TEST(EarlierFiles, CompareByBeginning) {
   const TemporaryFolder folder;
   for (const auto& [name, bytes] : {std::pair("x.jpg", "abc"),
                                     {"x (2).jpg", "abd"},

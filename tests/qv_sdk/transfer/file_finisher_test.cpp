@@ -1,5 +1,5 @@
-// Landings on a disk that fails. Its calls are replaced for the whole test program, and go through to the system unless
-// a test has something else in mind.
+// Files that are finished on a disk that fails. Its calls are replaced for the whole test program, and go through to
+// the system unless a test has something else in mind.
 
 #include "qv_sdk/transfer/file_finisher.hpp"
 
@@ -65,11 +65,11 @@ namespace {
 
 constexpr const char* LARGE = "large";  ///< begins to be written before all of it is here
 
-class LandingsOnADisk : public testing::Test {
+class FileFinisherOnDisk : public testing::Test {
  protected:
   void TearDown() override { broken.clear(); }
 
-  awaitable<void> land(std::string name) {
+  awaitable<void> finish(std::string name) {
     const Place place{.trace = {.planned = name, .part = name + ".part", .name = name},
                       .part = folder.path() / (name + ".part"),
                       .target = (folder.path() / name).lexically_normal()};
@@ -80,7 +80,7 @@ class LandingsOnADisk : public testing::Test {
       file->write(bytes.substr(0, begun));
     }
     try {
-      EXPECT_TRUE(co_await landings.finish(file, bytes.substr(begun), name, place.target));
+      EXPECT_TRUE(co_await finisher.finish(file, bytes.substr(begun), name, place.target));
       EXPECT_EQ(platform::read_file(place.target), bytes);
       const std::scoped_lock lock(noting);
       EXPECT_EQ(flushed[fs::path(place.part).lexically_normal()], bytes.size()) << name;
@@ -90,11 +90,11 @@ class LandingsOnADisk : public testing::Test {
   }
 
   /// Returns the names of those that failed.
-  std::vector<std::string> land_at_once(const std::vector<std::string>& names) {
+  std::vector<std::string> finish_at_once(const std::vector<std::string>& names) {
     loop.run([](auto& self, auto& all) -> awaitable<void> {
-      loop::TaskGroup files(self.loop.executor(), "landings");
+      loop::TaskGroup files(self.loop.executor(), "files");
       for (const std::string& name : all) {
-        files.start(self.land(name));
+        files.start(self.finish(name));
       }
       co_await files.wait();
     }(*this, names));
@@ -104,32 +104,32 @@ class LandingsOnADisk : public testing::Test {
   const TemporaryFolder folder;
   const std::shared_ptr<Ledger> ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   loop::EventLoop loop;
-  FileFinisher landings{loop.pool()};
+  FileFinisher finisher{loop.pool()};
   std::vector<std::string> failed;
 };
 
 // `finish` checks that all of a file was flushed before it got its name. Otherwise a power cut could leave one that
 // looks whole and has holes.
 
-TEST_F(LandingsOnADisk, FlushManySmallFilesBeforeTheyAreNamed) {
-  EXPECT_THAT(land_at_once({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"}), testing::IsEmpty());
+TEST_F(FileFinisherOnDisk, FlushSmallFilesBeforeNaming) {
+  EXPECT_THAT(finish_at_once({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"}), testing::IsEmpty());
 }
 
-TEST_F(LandingsOnADisk, FlushALargeFileBeforeItIsNamed) { EXPECT_THAT(land_at_once({LARGE}), testing::IsEmpty()); }
+TEST_F(FileFinisherOnDisk, FlushLargeFileBeforeNaming) { EXPECT_THAT(finish_at_once({LARGE}), testing::IsEmpty()); }
 
-TEST_F(LandingsOnADisk, FailForTheFileAloneWhoseBytesItLost) {
+TEST_F(FileFinisherOnDisk, FailOnlyFileWithLostBytes) {
   broken = folder.path() / "5.part";
   error_of_broken = EIO;
-  EXPECT_THAT(land_at_once({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"}), testing::ElementsAre("5"));
+  EXPECT_THAT(finish_at_once({"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"}), testing::ElementsAre("5"));
   EXPECT_FALSE(fs::exists(folder.path() / "5"));
   EXPECT_FALSE(fs::exists(broken));
 }
 
 /// As it is once the disk's journal has failed. A power cut would then take the album's folder back.
-TEST_F(LandingsOnADisk, FailWithANewFolderThatItWillNotKeep) {
+TEST_F(FileFinisherOnDisk, FailWhenNewFolderIsNotKept) {
   broken = folder.path() / "new";
   error_of_broken = EROFS;
-  EXPECT_THAT(land_at_once({"1", "new/album/./2"}), testing::ElementsAre("new/album/./2"));
+  EXPECT_THAT(finish_at_once({"1", "new/album/./2"}), testing::ElementsAre("new/album/./2"));
 }
 
 }  // namespace

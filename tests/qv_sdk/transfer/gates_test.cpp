@@ -65,14 +65,14 @@ class Gates : public testing::Test {
   std::string story;
 };
 
-TEST_F(Gates, KeepAnIntervalBetweenAnyTwoStartsOfABucket) {
+TEST_F(Gates, IntervalBetweenStartsOfBucket) {
   for (const char* file : {"a", "b", "c", "d"}) {
     fetch(file, std::string(file) + ".SLOW:443", 5);
   }
   EXPECT_EQ(after(100), "a at 0; b at 2; c at 4; d at 6; ");
 }
 
-TEST_F(Gates, GiveOutAllPlacesThatComeFreeAtOnce) {
+TEST_F(Gates, GrantAllFreePermits) {
   const auto hold_two = [this]() -> awaitable<void> {
     const TransferGates::Slot one = co_await gates.slot("1.pics");
     const TransferGates::Slot other = co_await gates.slot("1.pics");
@@ -85,7 +85,7 @@ TEST_F(Gates, GiveOutAllPlacesThatComeFreeAtOnce) {
   EXPECT_EQ(after(20), "long at 0; pic at 5; pic at 5; ");
 }
 
-TEST_F(Gates, LetOtherHostsThroughWhileOneIsFullOrPaused) {
+TEST_F(Gates, OtherHostsWhileOneIsFullOrPaused) {
   EXPECT_EQ(gates.back_off("1.pics", 60), 60);
   for (int i = 0; i < 4; ++i) {
     fetch("pic", "2.pics");
@@ -97,7 +97,7 @@ TEST_F(Gates, LetOtherHostsThroughWhileOneIsFullOrPaused) {
   EXPECT_EQ(after(100), "pic at 70; pic at 70; pic at 70; ");
 }
 
-TEST_F(Gates, OpenAfterAPauseThoughALongFileIsStillUnderWay) {
+TEST_F(Gates, ReopenAfterPauseDuringLongFile) {
   fetch("long", "1.pics", 3600);
   fetch("refused", "1.pics", 1);
   fetch("b", "1.pics");
@@ -107,7 +107,7 @@ TEST_F(Gates, OpenAfterAPauseThoughALongFileIsStillUnderWay) {
   EXPECT_EQ(after(100), "c at 60; ");
 }
 
-TEST_F(Gates, GiveTheOverallPlaceBackWhenTheirHostIsOwedTimeAfterAll) {
+TEST_F(Gates, ReturnOverallPermitWhenHostMustWait) {
   gates.retune(1, 6);
   fetch("first", "else.where", 10);
   clock.advance(1);
@@ -119,7 +119,7 @@ TEST_F(Gates, GiveTheOverallPlaceBackWhenTheirHostIsOwedTimeAfterAll) {
   EXPECT_EQ(after(1000), "first at 0; behind at 10; late at 60; ");
 }
 
-TEST_F(Gates, CutNobodyShortWhenALimitIsLowered) {
+TEST_F(Gates, LowerLimitWithoutCancelling) {
   for (int seconds = 10; seconds <= 50; seconds += 10) {
     fetch(std::to_string(seconds), "1.pics", seconds);
   }
@@ -128,7 +128,7 @@ TEST_F(Gates, CutNobodyShortWhenALimitIsLowered) {
   EXPECT_EQ(after(1000), "40 at 30; 50 at 70; ");
 }
 
-TEST_F(Gates, NarrowABucketForGoodWhateverPausesDo) {
+TEST_F(Gates, TightenBucketForGood) {
   gates.back_off("1.pics", 60);
   EXPECT_EQ(gates.tighten("2.pics", 2, {}), (HostLimits{"*.pics", 2, 0}));
   EXPECT_EQ(gates.limits_for("3.pics"), (HostLimits{"*.pics", 1, 0}));
@@ -143,7 +143,7 @@ TEST_F(Gates, NarrowABucketForGoodWhateverPausesDo) {
   EXPECT_EQ(after(100), "a at 60; b at 61.5; c at 70; ");
 }
 
-TEST_F(Gates, LendThePlacesOfSilentServersAndTakeThemBackWhenThoseAnswer) {
+TEST_F(Gates, LendPermitsOfSilentServers) {
   gates.retune(2, 2);
   files.start(asking("dead.host", 20));
   files.start(asking("dead.host", 8));
@@ -160,7 +160,7 @@ TEST_F(Gates, LendThePlacesOfSilentServersAndTakeThemBackWhenThoseAnswer) {
   EXPECT_EQ(after(2), "last at 18; ");
 }
 
-TEST_F(Gates, HaveMorePatienceWithAHostThatHasAnsweredBefore) {
+TEST_F(Gates, TimeoutOfKnownAndNewServers) {
   gates.retune(1, 1);
   files.start(asking("slow.host", 0.5));
   EXPECT_EQ(looking_after(10.5), "");
@@ -171,7 +171,7 @@ TEST_F(Gates, HaveMorePatienceWithAHostThatHasAnsweredBefore) {
   EXPECT_EQ(looking_after(0.5), "behind at 15.5; ");
 }
 
-TEST_F(Gates, KeepTheirPlacesFromSilentServersOnceTooManyAreLent) {
+TEST_F(Gates, StopLendingPermitsAboveLimit) {
   constexpr std::int64_t MANY = TransferGates::MAX_LENT_PERMITS + 2;
   gates.retune(MANY, MANY + 1);
   for (std::int64_t i = 0; i < MANY; ++i) {
@@ -184,7 +184,7 @@ TEST_F(Gates, KeepTheirPlacesFromSilentServersOnceTooManyAreLent) {
   EXPECT_EQ(after(100), "in vain at 30; ");
 }
 
-TEST_F(Gates, TryAStrangerWithOneRequestWhileOthersWait) {
+TEST_F(Gates, TryNewServerWithOneRequest) {
   gates.retune(2, 6);
   gates.lend_permits();
   fetch("good", "else.where", 0.5);
@@ -196,7 +196,7 @@ TEST_F(Gates, TryAStrangerWithOneRequestWhileOthersWait) {
   EXPECT_EQ(after(100), "second at 10.7; ");
 }
 
-TEST_F(Gates, LearnTheIntervalOfAHostThatRefusesTooMany) {
+TEST_F(Gates, LearnIntervalFromRefusals) {
   const auto interval_after = [this](double seconds) {
     clock.advance(seconds);
     return gates.limits_for("1.pics").min_interval;
@@ -222,7 +222,7 @@ TEST_F(Gates, LearnTheIntervalOfAHostThatRefusesTooMany) {
   EXPECT_EQ(interval_after(3000), 0);
 }
 
-TEST_F(Gates, TellWhetherAHostAnswersSomebodyElse) {
+TEST_F(Gates, WaitUntilHostAnswersOthers) {
   const auto watching = [this](std::string host) -> awaitable<void> {
     const bool has_answered = co_await gates.answers_within(host, 30);
     story += fmt::format("{} {} at {}; ", host, has_answered ? "answers" : "is down", clock.monotonic().count());
@@ -237,7 +237,7 @@ TEST_F(Gates, TellWhetherAHostAnswersSomebodyElse) {
   EXPECT_EQ(after(50), "else.where is down at 30; ");
 }
 
-TEST_F(Gates, MergeTwoRulesForAMaskIntoTheMorePoliteOne) {
+TEST_F(Gates, MergeRulesOfOneMask) {
   const struct {
     HostRule known, declared, merged;
   } cases[] = {
@@ -253,7 +253,7 @@ TEST_F(Gates, MergeTwoRulesForAMaskIntoTheMorePoliteOne) {
   }
 }
 
-TEST_F(Gates, TellWhyNothingMoves) {
+TEST_F(Gates, SnapshotOfWaits) {
   gates.retune(2, 6);
   for (const char* host : {"1.slow", "2.slow", "3.slow", "4.slow", "else.where", "third.host"}) {
     fetch(host, host);
@@ -273,7 +273,7 @@ TEST_F(Gates, TellWhyNothingMoves) {
   EXPECT_EQ(shown(), "[" + full);
 }
 
-TEST_F(Gates, RememberForAMinuteThatAHostHasAnswered) {
+TEST_F(Gates, RememberAnsweringHost) {
   EXPECT_FALSE(gates.answering("1.pics"));
   gates.answered("1.pics", clock.monotonic());
   clock.advance(59.5);

@@ -15,9 +15,9 @@ namespace fs = std::filesystem;
 using testing::ElementsAre;
 
 /// A run fetches many files, and leaves partial files of two.
-class ManyFiles : public testing::Test {
+class LedgerOfManyFiles : public testing::Test {
  protected:
-  ManyFiles() {
+  LedgerOfManyFiles() {
     ledger.emplace(folder.path(), true, key_file);
     owe("begun");
     begin("begun");
@@ -66,7 +66,7 @@ class ManyFiles : public testing::Test {
   std::vector<std::string> done;
 };
 
-TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwed) {
+TEST_F(LedgerOfManyFiles, ShortenOnceNothingIsOwed) {
   done.emplace_back("begun");
   ledger->remove_owed(done);
   EXPECT_FALSE(fs::exists(changes));  // even if the run goes on for weeks
@@ -84,7 +84,7 @@ TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwed) {
   EXPECT_THAT(begun_by_a_run(), ElementsAre("and another", "begun too"));
 }
 
-TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwedUnlessTheDiskIsFull) {
+TEST_F(LedgerOfManyFiles, ShortenOnceNothingIsOwedUnlessDiskIsFull) {
   folder.write(fmt::format("transfers.json.{}.part/in the way", platform::process_id()), "");
   ledger->remove_owed(done);
   ledger->close();
@@ -94,7 +94,7 @@ TEST_F(ManyFiles, LeaveAShortLedgerOnceNoneIsOwedUnlessTheDiskIsFull) {
 }
 
 /// The core reads only the end of a ledger that is still long.
-TEST_F(ManyFiles, AreNotReadToFindThePartialOnes) {
+TEST_F(LedgerOfManyFiles, FindPartialFilesWithoutReadingAll) {
   const auto lose = [this](std::size_t start, std::size_t size) {
     std::string lines = read_file(changes);
     folder.write("transfers.changes", lines.replace(start, size, size, '\0'));
@@ -107,7 +107,7 @@ TEST_F(ManyFiles, AreNotReadToFindThePartialOnes) {
 }
 
 /// The end of the changes may be missing, and with it the latest list, or half of it.
-TEST_F(ManyFiles, LeaveTheSameToTheCoreAndToTheNextRunAfterAPowerCut) {
+TEST_F(LedgerOfManyFiles, SameForCoreAndNextRunAfterPowerCut) {
   ledger->close();
   const std::string lines = read_file(changes);
   for (std::size_t lost = 10; lost < lines.size(); lost *= 3) {

@@ -11,7 +11,7 @@ namespace qv_sdk::transfer {
 namespace {
 
 /// The person may have put a link to another disk in place of the destination since the file got its place.
-TEST(PartFile, MakesNoFolderWhereTheDestinationWas) {
+TEST(PartFile, CreateNoFolderInPlaceOfDestination) {
   const TemporaryFolder folder;
   const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   std::filesystem::create_directory(folder.path() / "new");
@@ -24,7 +24,7 @@ TEST(PartFile, MakesNoFolderWhereTheDestinationWas) {
 }
 
 /// A disk that is full must not pass for one without the folder.
-TEST(PartFile, SaysWhyItsFolderCannotBeMade) {
+TEST(PartFile, ReportWhyFolderCannotBeMade) {
   const TemporaryFolder folder;
   const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   const Place place{.trace = {.planned = "album/x", .part = "album/x.part", .name = "album/x"},
@@ -39,7 +39,7 @@ TEST(PartFile, SaysWhyItsFolderCannotBeMade) {
 }
 
 /// Its disk may be unplugged at any moment.
-TEST(PartFile, StaysOursIfItsFolderIsAwayWhenItIsFinished) {
+TEST(PartFile, FinishWhileFolderIsAway) {
   const TemporaryFolder folder;
   const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   const std::filesystem::path files = folder.path() / "files";
@@ -57,7 +57,7 @@ TEST(PartFile, StaysOursIfItsFolderIsAwayWhenItIsFinished) {
   EXPECT_EQ(leftover_of(files, *ledger->trace_of("x")), "x.part");
 }
 
-TEST(PartFile, ReplacesOnlyTheFileThatItWasMeantFor) {
+TEST(PartFile, ReplaceOnlyIntendedFile) {
   const TemporaryFolder folder;
   const auto ledger = std::make_shared<Ledger>(folder.path(), false, folder.path() / "key");
   const auto target = folder.write("x", "old");
