@@ -15,9 +15,8 @@ namespace qv_sdk::transfer {
 /// order, and not that in which they come. So it is the same in every run.
 ///
 /// This takes several steps, since each shows a part of it:
-/// 1. When the plug-in submits the file, `PlannedNames::take_number` counts it among those of its name.
-/// `Wanted::number`
-///    keeps that, also for a later run.
+/// 1. When the plug-in submits the file, `PlannedNames::take_number` counts it among those of its name. That number
+///    stays in `Wanted::number`, also for a later run.
 /// 2. `PlannedNames::add` notes the highest number of those that are to be fetched.
 /// 3. When the file's turn comes, `CopyNumbers::of` finds out whether these numbers count: the site may have chosen
 ///    another name for it.

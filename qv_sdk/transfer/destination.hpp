@@ -101,8 +101,7 @@ class Destination {
   /// place.
   void reserve_leftovers(const std::function<bool(const std::string& key)>& knows);
 
-  // These functions return the places of files. Every existing file in there has been judged: `ExistingFile` says
-  // whether the person has changed it.
+  // Every place that these functions return has been judged: its `ExistingFile` says whether the person has changed it.
 
   /// Returns the place where an earlier attempt or run has left the file, if it can go on there. Otherwise removes what
   /// was begun of it, which must never replace the work of the person, and returns `std::nullopt`. What was left under

@@ -48,7 +48,7 @@ awaitable<void> DiskSpace::reserve(std::uintmax_t bytes) {
 
 bool DiskSpace::is_full() const { return free_ <= KEPT_FREE - (reserved_ > 0 ? HARDLY_ANY : 0); }
 
-/// Notes that so many bytes were or will be written. Returns whether that is worth another query at the disk.
+/// Notes that so many bytes were or will be written. Returns whether that is worth another query.
 bool DiskSpace::take(std::uintmax_t bytes) {
   taken_ += bytes;
   return taken_ > less(free_, KEPT_FREE) / 8;

@@ -34,7 +34,7 @@ JsonObject as_text(const JsonObject& params) {
 
 }  // namespace
 
-/// A file that was started: how it counts in its bucket.
+/// A file that was started. Its bucket counts it as active, or as idle while it only waits.
 struct FileQueue::ActiveFile {
   FileQueue& queue;
   Bucket& bucket;

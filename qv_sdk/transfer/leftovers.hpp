@@ -40,7 +40,7 @@ FilesOnDisk find(const std::filesystem::path& root, const std::string& name, con
 FilesOnDisk find_repaired(const std::filesystem::path& root, const Trace& trace);
 
 /// Returns the name of what is left of a file that the core doesn't have: its partial file, or all of it. Returns
-/// `std::nullopt` if neither exists. Mends what `find_repaired` does.
+/// `std::nullopt` if neither exists. Repairs what `find_repaired` does.
 std::optional<std::string> leftover_of(const std::filesystem::path& root, const Trace& trace);
 
 }  // namespace qv_sdk::transfer

@@ -238,7 +238,7 @@ TransferLoop::RequestAttempt::Outcome TransferLoop::RequestAttempt::end_as(Prese
 }
 
 /// Returns the part of the file that the response brings. Returns `std::nullopt` if the server doesn't continue our
-/// partial file: it has another version by now, or doesn't serve ranges. Some servers response such a request with 304,
+/// partial file: it has another version by now, or doesn't serve ranges. Some servers answer such a request with 304,
 /// 400, 403 or 404, and send the same file when all of it is asked for.
 std::optional<ByteRange> TransferLoop::RequestAttempt::range_of(const FileResponse& response) const {
   const int status = response.status();
