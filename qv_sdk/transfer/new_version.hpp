@@ -46,8 +46,8 @@ class NewVersion {
   bool is_comparable() const { return place_.trace.replaces || services_.destination.may_exist(place_); }
 
   /// Looks whether the bytes show that the file is there already, or that the person has changed the one that this was
-  /// to replace. Then `Place::presence` says so, and the place is that of the existing file. Before the
-  /// version `is_whole`, its beginning must be written.
+  /// to replace. Then `Place::presence` says so, and the place is that of the existing file. Before the version
+  /// `is_whole`, its beginning must be written.
   awaitable<void> compare(bool is_whole);
 
   /// Gives the whole file its name, or another one if somebody has taken that. Returns false if the older file that it

@@ -319,9 +319,9 @@ awaitable<bool> TransferLoop::RequestAttempt::has_begun_as_other() const {
       co_await services_.pool.run([there = std::move(there)] { return std::ranges::any_of(there, is_no_page); });
 }
 
-/// Looks whether the response's headers tell that the file needn't come: the existing one is the same, or the
-/// person has changed it. If the server's is longer, ours may also have been cut short, and the server is asked for the
-/// part where ours ends.
+/// Looks whether the response's headers tell that the file needn't come: the existing one is the same, or the person
+/// has changed it. If the server's is longer, ours may also have been cut short, and the server is asked for the part
+/// where ours ends.
 std::optional<TransferLoop::RequestAttempt::Outcome> TransferLoop::RequestAttempt::compare_headers(
     const FileResponse& response, std::optional<std::int64_t> total) {
   if (!place_->existing) {
@@ -348,8 +348,8 @@ std::optional<TransferLoop::RequestAttempt::Outcome> TransferLoop::RequestAttemp
   return can_ask ? std::optional(repeat(true)) : std::nullopt;
 }
 
-/// Returns whether the existing file is only the beginning of the server's, which has been asked for
-/// the part where ours ends. Otherwise the person has changed it.
+/// Returns whether the existing file is only the beginning of the server's, which has been asked for the part where
+/// ours ends. Otherwise the person has changed it.
 awaitable<bool> TransferLoop::RequestAttempt::is_cut_short(FileResponse& response) {
   ExistingFile& ours = *place_->existing;
   const auto range = response.status() == PARTIAL_CONTENT ? byte_range_in(response.headers()) : std::nullopt;
