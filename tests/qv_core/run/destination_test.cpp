@@ -12,7 +12,7 @@ using run::RunError;
 namespace fs = std::filesystem;
 
 /// Everything here lies on the same disk, so that no folder has one mounted.
-class Destination : public testing::Test {
+class MakeDestination : public testing::Test {
  protected:
   /// Returns the i18n key of the refusal, "made" or "there".
   std::string outcome(const DestinationDisk& disk) const {
@@ -29,7 +29,7 @@ class Destination : public testing::Test {
       CorePaths::resolve(root / "install", {.downloads_dir = root / "downloads"}, [](auto) { return ""; });
 };
 
-TEST_F(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
+TEST_F(MakeDestination, CreateUnlessDiskIsAway) {
   home.write("there/file", "");
   const std::pair<const char*, const char*> cases[] = {{"there", "there"},
                                                        {"there/new", "made"},
@@ -43,7 +43,7 @@ TEST_F(Destination, IsMadeAgainUnlessItsDiskSeemsToBeAway) {
 }
 
 /// Such a project's files may be on a stick, whose folder the core doesn't know this time.
-TEST_F(Destination, IsNotMadeInTheInstallationForWantOfThePortableRoot) {
+TEST_F(MakeDestination, MissingPortableRoot) {
   const DestinationDisk album(root / "album", {}, true);
   EXPECT_EQ(outcome(album), "run.portable_root_missing");
   create_directory(album.destination());
@@ -51,7 +51,7 @@ TEST_F(Destination, IsNotMadeInTheInstallationForWantOfThePortableRoot) {
 }
 
 /// "nas" is a folder in which a share was mounted, and "films" a link to it.
-TEST_F(Destination, IsNotMadeWhereItsShareWouldHideIt) {
+TEST_F(MakeDestination, UnmountedShare) {
   const fs::path nas = root / "nas";
   const KnownMounts own{.own = nas, .all = {nas}};
   const KnownMounts others{.own = "", .all = {root / "stick", nas}};
@@ -74,7 +74,7 @@ TEST_F(Destination, IsNotMadeWhereItsShareWouldHideIt) {
 }
 
 /// As a desktop does with that of a stick.
-TEST_F(Destination, IsNotMadeIfTheFolderOfItsDiskHasGoneWithIt) {
+TEST_F(MakeDestination, MissingMountPoint) {
   const fs::path stick = root / "stick";
   EXPECT_EQ(outcome({stick, {.own = stick, .all = {stick}}, false}), "run.disk_away");
 }

@@ -14,7 +14,7 @@ using namespace qv_core;
 using namespace qv_core::run;
 using namespace qv_sdk::text;
 
-class Files : public testing::Test {
+class FileListTest : public testing::Test {
  protected:
   void add(const std::string& key, const std::string& columns, const std::string& values) {
     db.execute(fmt::format("INSERT INTO item (key, seq, plugin_id, state, created_at, updated_at, {}) SELECT ?, "
@@ -40,7 +40,7 @@ class Files : public testing::Test {
   FileList files{db, "site"};
 };
 
-TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
+TEST_F(FileListTest, SearchAndFilters) {
   add("photo", "path, category", "'2021/Фото_1.JPG', 'picture'");
   add("cat", "path, category, favorite", "'cat-2021.png', 'picture', 1");
   add("film", "path, category, seen_at", "'100%\\film.mp4', 'video', '2026'");
@@ -77,7 +77,7 @@ TEST_F(Files, AreFoundByWhatAPersonSeesOfThem) {
   }
 }
 
-TEST_F(Files, AreNotInFlightOnceNoRunWorksOnThem) {
+TEST_F(FileListTest, ActiveFilesArePendingWithoutRun) {
   for (const char* state : {"pending", "active", "done"}) {
     add(state, "path", "'a'");
     db.execute("UPDATE item SET state = ?1 WHERE key = ?1", state);
@@ -88,7 +88,7 @@ TEST_F(Files, AreNotInFlightOnceNoRunWorksOnThem) {
   EXPECT_EQ(listing({.state = "pending", .is_running = false}, {}).items[1]["state"], Json("pending"));
 }
 
-TEST_F(Files, HaveTheSamePlaceOnTheirPageAndByThemselvesInEveryOrder) {
+TEST_F(FileListTest, OrderOfListingAndLocate) {
   const char* const values[] = {
       "'b/Apple.jpg', NULL, 1, 1, NULL, '2020'", "'apple.jpg', 5, NULL, 1, 3, NULL", "'c/a.jpg', 5, 2, 2, 3, '2019'",
       "'B.jpg', 7, 1, 4, NULL, '2020'",          "'z/', 0, 1, 1, 1, NULL",
@@ -118,7 +118,7 @@ TEST_F(Files, HaveTheSamePlaceOnTheirPageAndByThemselvesInEveryOrder) {
   EXPECT_EQ(files.locate("ap", {.favorite = true}), std::nullopt);
 }
 
-TEST_F(Files, ArePagedWithinBoundsAndByTheirLandingsAfterAPoint) {
+TEST_F(FileListTest, PageLimitsAndSince) {
   for (const char* number : {"3", "1", "2"}) {
     add(number, "landed_seq", number);
   }
@@ -133,7 +133,7 @@ TEST_F(Files, ArePagedWithinBoundsAndByTheirLandingsAfterAPoint) {
 }
 
 /// Files in a rare state are found by another index than those in the state that most are in.
-TEST_F(Files, AreFoundAmongMany) {
+TEST_F(FileListTest, ListingAndCountOfRareStates) {
   for (int i = 1; i <= 20; ++i) {
     add(std::to_string(i), "landed_seq", std::to_string(i));
   }
@@ -153,7 +153,7 @@ TEST_F(Files, AreFoundAmongMany) {
   }
 }
 
-TEST_F(Files, ThatWereSeenBeforeKeepTheTimeWhenAllAreMarked) {
+TEST_F(FileListTest, MarkEverythingKeepsTimeOfSeenFiles) {
   add("new", "seen_at", "NULL");
   add("seen", "seen_at, favorite", "'2026-02', 1");
   add("fetched anew", "seen_at", "'2025'");
@@ -164,7 +164,7 @@ TEST_F(Files, ThatWereSeenBeforeKeepTheTimeWhenAllAreMarked) {
   EXPECT_EQ(marks(), "None 1\nNone 1\nNone 1\n");
 }
 
-TEST_F(Files, KeepTheirVersionWhenAPersonMarksThemAndGetANewOneWhenTheyChange) {
+TEST_F(FileListTest, VersionAfterMarkRenameAndDiscard) {
   std::vector<std::string> many = {"a", "b"};
   for (int i = 0; i < 1200; ++i) {
     many.push_back(i % 2 == 0 ? "b" : std::to_string(i));

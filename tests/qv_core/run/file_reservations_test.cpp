@@ -12,38 +12,38 @@ namespace {
 using namespace qv_core;
 
 /// Another project, whose destination is above "album", is being deleted.
-TEST(FilesInHand, NobodyGetsAFileBeforeItIsClearWhetherItGoes) {
+TEST(FileReservations, WaitUntilRemovalHasEnded) {
   const std::vector<Neighbour> neighbours = {{.id = "other", .above = "album/"}};
   loop::EventLoop loop;
   run::FileReservations files;
-  std::optional<run::FileReservations::RemovalGuard> sweep(std::in_place, files, "other",
-                                                           std::vector<std::string>{"album/a"});
-  std::string story;
+  std::optional<run::FileReservations::RemovalGuard> removal(std::in_place, files, "other",
+                                                             std::vector<std::string>{"album/a"});
+  std::string events_so_far;
   const auto wait_for = [&](std::string path) -> awaitable<void> {
     co_await files.until_removed(neighbours, path);
-    story += path + ' ';
+    events_so_far += path + ' ';
   };
   loop::TaskGroup tasks(loop.executor(), "runs");
   tasks.start(wait_for("a"));
   tasks.start(wait_for("b"));
-  loop.run([](auto& later, std::string& so_far) -> awaitable<void> {
+  loop.run([](auto& guard, std::string& events) -> awaitable<void> {
     co_await loop::yield();
-    so_far += "gone ";
-    later.reset();
+    events += "gone ";
+    guard.reset();
     co_await loop::yield();
     co_await loop::yield();
-  }(sweep, story));
-  EXPECT_EQ(story, "b gone a ");
+  }(removal, events_so_far));
+  EXPECT_EQ(events_so_far, "b gone a ");
 }
 
 /// The project that has fetched the file is deleted between two questions, and has left it to the one that asks.
-TEST(FilesInHand, AFileThatWasFetchedStaysSoWhileItIsLent) {
+TEST(FileReservations, FetchedFileStaysFetchedWhileReserved) {
   run::FileReservations files;
-  run::FileReservations::RunReservations loans(files, "run");
-  EXPECT_TRUE(loans.reserve("key", "x", true));
-  EXPECT_TRUE(loans.reserve("key", "x", false));
-  EXPECT_FALSE(loans.reserve("key", "y", false));
-  EXPECT_FALSE(loans.reserve("key", "x", false)) << "it may be another file by now";
+  run::FileReservations::RunReservations reservations(files, "run");
+  EXPECT_TRUE(reservations.reserve("key", "x", true));
+  EXPECT_TRUE(reservations.reserve("key", "x", false));
+  EXPECT_FALSE(reservations.reserve("key", "y", false));
+  EXPECT_FALSE(reservations.reserve("key", "x", false)) << "it may be another file by now";
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace {
 using namespace qv_core;
 
 /// The neighbour is being deleted, which takes a while. Then its disk falls asleep.
-TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
+TEST(Owners, LockFolderTimeoutIfDiskOfLockedProjectHangs) {
   const TemporaryFolder home;
   const CorePaths paths = CorePaths::resolve(home.path());
   loop::EventLoop loop;
@@ -36,9 +36,9 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
   const auto create = [&](const std::string& folder) {
     return projects.create_again({.name = "P", .sources = {"site.example"}}, (home.path() / folder).string(), {});
   };
-  run::FileReservations in_hand;
+  run::FileReservations reservations;
   const Project neighbour = create("all/share");
-  run::Owners owners({paths, loop.pool(), disks, projects, in_hand}, create("all"), Disk(), loop.pool());
+  run::Owners owners({paths, loop.pool(), disks, projects, reservations}, create("all"), Disk(), loop.pool());
 
   std::latch is_back(1);
   loop.run([&]() -> awaitable<void> {
@@ -46,19 +46,19 @@ TEST(Owners, WaitForTheirTurnOnlyAsLongAsTheDiskOfTheOneBeforeThemAnswers) {
       static const std::vector<Neighbour> nobody;
       return nobody;
     };
-    auto turn = co_await in_hand.lock_folder(neighbour.id, none, loop::NEVER);
+    auto lock = co_await reservations.lock_folder(neighbour.id, none, loop::NEVER);
     loop::ThreadPool* const threads = co_await disks.of(neighbour.destination);
     std::vector<awaitable<void>> works;
     works.reserve(DiskThreads::MAX_THREADS + 1);
     for (std::size_t i = 0; i < DiskThreads::MAX_THREADS; ++i) {
       works.push_back(threads->run([&] { is_back.wait(); }));
     }
-    works.push_back([](auto& waiting, auto& back, auto& before) -> awaitable<void> {
+    works.push_back([](auto& waiting, auto& disk_is_back, auto& neighbour_lock) -> awaitable<void> {
       EXPECT_THROW(co_await waiting.lock_folder(), DiskTimeout);
-      before.reset();
+      neighbour_lock.reset();
       EXPECT_TRUE(co_await waiting.lock_folder());
-      back.count_down();
-    }(owners, is_back, turn));
+      disk_is_back.count_down();
+    }(owners, is_back, lock));
     co_await loop::all(std::move(works));
     co_await disks.close();
   }());

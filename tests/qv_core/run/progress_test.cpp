@@ -26,7 +26,7 @@ class RunProgress : public testing::Test {
   Progress progress{clock};
 };
 
-TEST_F(RunProgress, CountsFilesAndLetsThoseInFlightRefineThat) {
+TEST_F(RunProgress, FractionOfFinishedAndActiveFiles) {
   const std::tuple<std::string, Counts, std::optional<double>> cases[] = {
       {"[]", {}, std::nullopt},
       {"[]", {.total = 4, .done = 1, .failed = 1, .filtered = 1, .pending = 1}, 0.75},
@@ -43,7 +43,7 @@ TEST_F(RunProgress, CountsFilesAndLetsThoseInFlightRefineThat) {
   }
 }
 
-TEST_F(RunProgress, TellsItsOwnRowsFromThePlugins) {
+TEST_F(RunProgress, RowsOfCoreAndPlugin) {
   EXPECT_EQ(repr(status().to_dict()["rows"]),
             "[{'source': 'core', 'id': 'files', 'label': 'core.progress.files', 'value': 0, 'max': None, "
             "'unit': 'count'}]");
@@ -61,7 +61,7 @@ TEST_F(RunProgress, TellsItsOwnRowsFromThePlugins) {
   EXPECT_EQ(shown.landed, 1);
 }
 
-TEST_F(RunProgress, CountsNoFileTwiceThatHasEndedWhileAFrameWasOnItsWay) {
+TEST_F(RunProgress, BytesOfEndedFilesInLateFrame) {
   const char* const frame = R"({"transfers": [{"key": "a", "downloaded": 9}, {"key": "b", "downloaded": 9}]})";
   progress.landed("a", 10);
   progress.dropped("b");
@@ -71,7 +71,7 @@ TEST_F(RunProgress, CountsNoFileTwiceThatHasEndedWhileAFrameWasOnItsWay) {
   EXPECT_EQ(status().bytes_done, 28);
 }
 
-TEST_F(RunProgress, TheSpeedIsThatOfTheLastSecondsAndAStallShows) {
+TEST_F(RunProgress, SpeedOfLastSecondsAndStall) {
   const auto at = [&](double seconds, int bytes) {
     clock.advance(seconds);
     report(R"({"transfers": [{"key": "a", "downloaded": )" + std::to_string(bytes) + "}]}");

@@ -12,7 +12,7 @@ namespace {
 using namespace qv_core::run;
 using qv_sdk::read_file;
 
-class Queue : public testing::Test {
+class RunQueueTest : public testing::Test {
  protected:
   std::string order() const {
     std::string ids;
@@ -29,7 +29,7 @@ class Queue : public testing::Test {
   Logged logged;
 };
 
-TEST_F(Queue, StandsInTheOrderOfTheProjectsBehindThoseThatRun) {
+TEST_F(RunQueueTest, OrderPositionsAndSavedFile) {
   EXPECT_TRUE(queue.add({.project_id = "c", .project_number = 2}));
   EXPECT_TRUE(queue.add({.project_id = "b", .project_number = 3}));
   EXPECT_TRUE(queue.add({.project_id = "a", .project_number = 4}));
@@ -53,7 +53,7 @@ TEST_F(Queue, StandsInTheOrderOfTheProjectsBehindThoseThatRun) {
   EXPECT_TRUE(saved[1].resume);
 }
 
-TEST_F(Queue, AFileThatCantBeReadOrWrittenCostsNothingButTheRestart) {
+TEST_F(RunQueueTest, UnreadableAndUnwritableFile) {
   const std::pair<std::string, std::string> cases[] = {
       {R"({"version": 1, "entries": [7, {}, {"project_id": ""}, {"project_id": 5, "resume": "yes"}]})", ""},
       {R"({"version": 1, "entr)", "the saved queue could not be read ("},

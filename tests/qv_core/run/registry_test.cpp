@@ -23,12 +23,12 @@ using namespace qv_sdk::text;
 using testing::HasSubstr;
 using namespace std::literals;
 
-class ProjectRecords : public testing::Test {
+class ProjectRegistryTest : public testing::Test {
  protected:
-  void TearDown() override { check_tallies(); }
+  void TearDown() override { check_counts(); }
 
-  /// Compares the tallies that were kept during the test with a fresh count.
-  void check_tallies() {
+  /// Compares the counts that were kept during the test with fresh ones.
+  void check_counts() {
     for (auto* const registry : {&site, &other}) {
       ProjectRegistry fresh(db, registry == &site ? "site" : "other");
       EXPECT_EQ(repr((*registry)->counts().to_dict()), repr(fresh.counts().to_dict()));
@@ -44,7 +44,7 @@ class ProjectRecords : public testing::Test {
     return to->apply(read, find_files_of(read, home.path(), ""));
   }
 
-  /// Returns what the run hears of one frame.
+  /// Applies one frame, and returns the result.
   Applied say(const std::string& records) {
     ApplyResult written = send(site, {records});
     EXPECT_FALSE(written.failure) << records;
@@ -68,7 +68,7 @@ class ProjectRecords : public testing::Test {
   std::size_t length = 0;
 };
 
-TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
+TEST_F(ProjectRegistryTest, ApplyAnnouncedAndLandedFile) {
   home.write("album/photo.webm", "12345");
   constexpr auto ANNOUNCED = R"({"kind": "item", "key": " k ", "url": "u?a=.jpg", "name_hint": "photo.JPG",
       "relative_path": "album/photo.webm", "size_hint": 7, "position": 2, "source_ref": {"é": 1}, "meta": {"a": 1},
@@ -101,7 +101,7 @@ TEST_F(ProjectRecords, AFileIsAnnouncedLandsAndIsTakenOnce) {
 }
 
 /// A plug-in that fetches by itself may go on in the empty folder, which is on another disk.
-TEST(FilesOfRecords, AreNotPutOnRecordOnceTheirDiskHasGone) {
+TEST(FindFilesOfRecords, DiskHasGone) {
   const TemporaryFolder stick;
   stick.write("film", "");
   const auto look = [&](const std::string& record) {
@@ -112,7 +112,7 @@ TEST(FilesOfRecords, AreNotPutOnRecordOnceTheirDiskHasGone) {
   EXPECT_THROW(look(R"({"key": "a", "path": "film"})"), RunError);
 }
 
-TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
+TEST_F(ProjectRegistryTest, ChangedFileLandsAgain) {
   using namespace std::chrono;
   constexpr auto RECORD = R"({"kind": "item", "key": "k", "url": "u", "path": "photo.jpg"})";
   home.write("photo.jpg", "12345");
@@ -140,7 +140,7 @@ TEST_F(ProjectRecords, AFileThatWasWrittenAnewLandsAgain) {
 }
 
 /// A refresh marks each file that it finds unchanged as recognised, including the project's own.
-TEST_F(ProjectRecords, AFileThatWasThereBeforeStaysSomebodyElsesUntilItIsFetched) {
+TEST_F(ProjectRegistryTest, RecognisedPathsUntilFileIsFetched) {
   const auto landed = [&](const std::string& key, const char* more = "") {
     home.write(key, std::string(++length, 'x'));
     say(fmt::format(R"({{"kind": "item", "key": "{0}", "url": "u", "path": "{0}"{1}}})", key, more));
@@ -160,7 +160,7 @@ TEST_F(ProjectRecords, AFileThatWasThereBeforeStaysSomebodyElsesUntilItIsFetched
   EXPECT_THAT(site->recognised_paths(), testing::IsEmpty());
 }
 
-TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {
+TEST_F(ProjectRegistryTest, ThumbnailStateByFileVersion) {
   home.write("a.mp4", "1");
   say(R"({"kind": "item", "key": "k", "url": "u"}, {"kind": "item", "key": "k", "url": "u", "path": "a.mp4"})");
   db.execute("UPDATE item SET updated_at = '2020'");
@@ -187,7 +187,7 @@ TEST_F(ProjectRecords, AThumbnailIsOfOneVersionOfItsFile) {
   EXPECT_EQ(other->thumbs().representatives(std::array<std::string_view, 2>{"jpg", "mp4"}, 1).at(0).path, "b.mp4");
 }
 
-TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
+TEST_F(ProjectRegistryTest, ItemStateTransitions) {
   constexpr std::string_view STATES[] = {"pending", "active", "done", "failed", "filtered", "cancelled", "discarded"};
   const auto record = [](std::string_view key, std::string_view more) {
     return fmt::format(R"({{"kind": "item", "key": "{}", "url": "u"{}}})", key, more);
@@ -203,7 +203,7 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
     for (const std::string_view state : STATES) {
       step(state);
     }
-    check_tallies();
+    check_counts();
     std::string after = column("state");
     std::ranges::replace(after, '\n', ' ');
     return after;
@@ -238,7 +238,7 @@ TEST_F(ProjectRecords, WhatAnItemsStateAllows) {
   EXPECT_EQ(repr(site->skip_list()), "{'keys': ['discarded', 'done'], 'cursor': None}");
 }
 
-TEST_F(ProjectRecords, AFrameIsTakenWholeOrNotAtAll) {
+TEST_F(ProjectRegistryTest, InvalidFrameIsRolledBack) {
   const ApplyResult written =
       send(site,
            {R"({"kind": "group", "id": "g"}, {"kind": "item", "key": "a", "url": "u", "parent": "g"})",
@@ -255,7 +255,7 @@ TEST_F(ProjectRecords, AFrameIsTakenWholeOrNotAtAll) {
             "record must be a JSON object, got str");
 }
 
-TEST_F(ProjectRecords, AGroupMayComeAfterWhatIsInItOrNever) {
+TEST_F(ProjectRegistryTest, GroupsAnnouncedLateOrNever) {
   say(R"({"kind": "item", "key": "a", "url": "u", "parent": " g "},
          {"kind": "item", "key": "b", "url": "u", "parent": " "},
          {"kind": "item", "key": "c", "url": "u", "parent": "lost"}, {"kind": "item", "key": "d", "url": "u"},
@@ -277,7 +277,7 @@ TEST_F(ProjectRecords, AGroupMayComeAfterWhatIsInItOrNever) {
 }
 
 /// The trigger fails once, as a database does that another program has locked for a moment.
-TEST_F(ProjectRecords, FramesThatFailedTogetherAreTakenOneByOne) {
+TEST_F(ProjectRegistryTest, RetryFramesOneByOneAfterFailure) {
   db.execute(fmt::format(R"(CREATE TRIGGER once BEFORE INSERT ON item WHEN NEW.key = 'b' AND total_changes() = {} + 1
                             BEGIN SELECT RAISE(ABORT, 'away'); END)",
                          db.value<std::int64_t>("SELECT total_changes()")));
@@ -288,7 +288,7 @@ TEST_F(ProjectRecords, FramesThatFailedTogetherAreTakenOneByOne) {
   EXPECT_EQ(column("key, seq"), "'a' 1\n'b' 2\n");
 }
 
-TEST_F(ProjectRecords, PassesOverWhatMakesNoSense) {
+TEST_F(ProjectRegistryTest, InvalidRecordsAreIgnored) {
   say(R"({"kind": "Item"}, {}, {"kind": "item", "key": " "}, {"kind": "group", "id": ""}, {"kind": "resolution"},
          {"kind": "resolution", "key": "k", "result": "lost"},
          {"kind": "item", "key": "up", "url": "u", "path": "../x"},
@@ -297,17 +297,17 @@ TEST_F(ProjectRecords, PassesOverWhatMakesNoSense) {
          {"kind": "group", "id": "a", "parent": "b"}, {"kind": "item", "key": "good", "url": "u"})");
   EXPECT_EQ(column("key"), "'good'\n");
   EXPECT_EQ(table(db, "SELECT id, parent_id, name FROM item_group ORDER BY id"), "'a' None 'a'\n'b' 'a' 'B'\n");
-  const std::string said = logged.take();
+  const std::string log = logged.take();
   for (const char* line :
        {"ignoring a record of unknown kind 'Item'", "ignoring a record of unknown kind None",
         "ignoring an item with no key", "ignoring a group with no id", "ignoring a resolution with no key",
         "ignoring a resolution of unknown result 'lost' for 'k'", "ignoring item 'up': path",
         "ignoring item 'root': ", "ignoring group 'a': parent 'b' would make a cycle"}) {
-    EXPECT_THAT(said, HasSubstr(line));
+    EXPECT_THAT(log, HasSubstr(line));
   }
 }
 
-TEST_F(ProjectRecords, AFailureSaysWhichFileInWords) {
+TEST_F(ProjectRegistryTest, JournalOfFailedAndFilteredFiles) {
   say(R"({"kind": "item", "key": "k", "url": "https://a/b/index?x", "outside": true},
          {"kind": "resolution", "key": "k", "result": "failed", "reason_key": "download.gone", "params": {"url": "real"}},
          {"kind": "resolution", "key": "no/row?x", "result": "failed"},
@@ -327,7 +327,7 @@ TEST_F(ProjectRecords, AFailureSaysWhichFileInWords) {
               testing::MatchesRegex(R"([0-9-]{10}T[0-9:]{8}\.[0-9]{3}\+00:00)"));
 }
 
-TEST_F(ProjectRecords, ACrashHasOneLineForEachRun) {
+TEST_F(ProjectRegistryTest, JournalHasOneCrashForEachRun) {
   const JsonObject why{{"error", "E"}, {"detail", "d"}};
   site->journal().write("plugin.crashed", why);  // by a worker that was killed before it could report this
   db.execute("UPDATE journal SET at = '2001-01-01T00:00:00.000+00:00'");
@@ -341,12 +341,12 @@ TEST_F(ProjectRecords, ACrashHasOneLineForEachRun) {
             "None plugin.crashed {'error': 'E', 'detail': 'd'}\n");
 }
 
-TEST_F(ProjectRecords, APluginSeesItsOwnRowsButAKeyNamesOneFileForAll) {
+TEST_F(ProjectRegistryTest, ItemsOfTwoPlugins) {
   const std::string both = R"({"kind": "item", "key": "both", "url": "u", "path": "p"})";
   send(other,
        {R"({"kind": "item", "key": "both", "url": "u"}, {"kind": "item", "key": "old", "url": "u", "path": "q"})"});
   say(both + R"(, {"kind": "item", "key": "mine", "url": "u"})");
-  other.emplace(db, "other", home.path());  // its tally doesn't include what other registries have written
+  other.emplace(db, "other", home.path());  // its counts don't include what other registries have written
   EXPECT_EQ(repr(site->query({})),
             "{'items': [{'key': 'mine', 'state': 'active', 'path': None, 'size': None}], 'cursor': None}");
   EXPECT_EQ(repr(other->query({.states = {"done"}, .paths = {"p", "x"}})["items"]),
@@ -358,7 +358,7 @@ TEST_F(ProjectRecords, APluginSeesItsOwnRowsButAKeyNamesOneFileForAll) {
 }
 
 /// Few items are found by another index than many. The results must be the same.
-TEST_F(ProjectRecords, PagesGoByTheKeyHoweverManyThereAre) {
+TEST_F(ProjectRegistryTest, SkipListPagesOfFewAndManyItems) {
   for (const int count : {30, 12'000}) {
     db.execute("DELETE FROM item");
     db.execute(R"(INSERT INTO item (key, plugin_id, state, created_at, updated_at)
@@ -383,14 +383,14 @@ TEST_F(ProjectRecords, PagesGoByTheKeyHoweverManyThereAre) {
   }
 }
 
-TEST_F(ProjectRecords, TellWhoHasAFileThoughTheDiskIsFull) {
+TEST_F(ProjectRegistryTest, PathsOnRecordOnFullDisk) {
   home.write("A.jpg", "");
   say(R"({"kind": "item", "key": "a", "path": "A.jpg"})");
   db.execute(fmt::format("PRAGMA max_page_count = {}", db.value<std::int64_t>("PRAGMA page_count")));
   EXPECT_EQ(site->held_among(std::array<std::string, 1>{"a.jpg"}, {.ignore_case = true}), std::vector{"a.jpg"s});
 }
 
-TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
+TEST_F(ProjectRegistryTest, ReconcileMissingPartialFiles) {
   home.write("there.part", "");
   std::filesystem::create_symlink("nowhere", home.path() / "link.part");
   const std::string gone = R"({"kind": "item", "key": "g", "url": "u", "relative_path": "gone"})";
@@ -405,7 +405,7 @@ TEST_F(ProjectRecords, ForgetsPartialFilesThatAreGone) {
 }
 
 /// The core was killed while the person renamed "a" to "b.jpg".
-TEST_F(ProjectRecords, FindAFileUnderTheNameThatItWasToGet) {
+TEST_F(ProjectRegistryTest, ReconcileInterruptedRename) {
   struct Case {
     std::vector<std::string> there;
     std::string path;
@@ -426,7 +426,7 @@ TEST_F(ProjectRecords, FindAFileUnderTheNameThatItWasToGet) {
   }
 }
 
-TEST_F(ProjectRecords, KeepsSoMuchOfWhatASourceSays) {
+TEST_F(ProjectRegistryTest, MetadataLimits) {
   std::string many;
   for (int i = 0; i < 70; ++i) {
     many += fmt::format(R"({}"{}": {})", i == 0 ? "" : ", ", i, i);
