@@ -23,6 +23,15 @@ namespace qv_core::run {
 ///
 /// Two projects may have the same files. The one that is deleted last removes them, so deletions in folders that
 /// overlap take turns.
+///
+/// A deletion doesn't wait for a run of its own project, but throws. It waits for
+/// - runs of other projects that have reserved some of the files: for a second at most, and what is still reserved then
+///   stays;
+/// - another project whose files are being removed or renamed in a folder that overlaps: without a limit, as long as
+///   the disk of that project answers;
+/// - the disk of the destination, until it answers: for `DiskThreads::DEFAULT_TIMEOUT` at most. Then the deletion fails,
+///   or goes on without the partial files if it is to keep all others. Work that has begun there has no limit;
+/// - the core's database and the file of the queue, until they are on the disk: without a limit.
 class Deletions {
  public:
   struct Services {

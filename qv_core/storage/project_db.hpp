@@ -33,10 +33,11 @@ constexpr auto texts_of(ItemState) {
   return std::to_array<std::string_view>({"pending", "active", "done", "failed", "filtered", "cancelled", "discarded"});
 }
 
-/// A file in one of these states is settled: when a later run announces it again, the record of its transfer stays as
-/// it is. Exceptions are a failed file that lands after all, and a landed one that was written anew. `FILTERED` is
-/// among them, since no run fetches such a file again: every rescan would request it only to turn it down once more.
-/// `CANCELLED` isn't, or one click would block the file for good.
+/// A file in one of these states is settled: when a plug-in announces it again, the record of its transfer stays as it
+/// is. There are two exceptions. A failed file is active again once a later run announces it, and done if it lands
+/// after all. A landed file lands again if it was written anew. `FILTERED` is among these states, since no run fetches
+/// such a file again: every rescan would request it only to turn it down once more. `CANCELLED` isn't, or one click
+/// would block the file for good.
 inline constexpr std::array TERMINAL_STATES{ItemState::DONE, ItemState::FAILED, ItemState::FILTERED};
 
 namespace project_db {
