@@ -6,16 +6,16 @@ using qv_sdk::text::JsonObject;
 
 Viewer::Viewer(std::shared_ptr<Audience> audience) : audience_(std::move(audience)) {
   audience_->viewers_.insert(this);
-  audience_->change();
+  audience_->notify_change();
 }
 
 Viewer::~Viewer() {
   audience_->viewers_.erase(this);
-  audience_->change();
+  audience_->notify_change();
 }
 
 awaitable<bool> Viewer::wait(loop::Deadline deadline) {
-  co_await stirred_.wait([this] { return !queue_.empty() || is_run_over(); }, deadline);
+  co_await changed_.wait([this] { return !queue_.empty() || is_run_over(); }, deadline);
   co_return !queue_.empty();
 }
 
@@ -27,21 +27,21 @@ std::shared_ptr<const JsonObject> Viewer::next() {
 
 bool Viewer::is_run_over() const { return !audience_->on_change_; }
 
-void Audience::show(JsonObject payload) {
+void Audience::send(JsonObject payload) {
   const auto shared = std::make_shared<const JsonObject>(std::move(payload));
   for (Viewer* const viewer : viewers_) {
     if (viewer->queue_.size() == WATCH_QUEUE_LIMIT) {
       viewer->queue_.pop_front();
     }
     viewer->queue_.push_back(shared);
-    viewer->stirred_.notify();
+    viewer->changed_.notify();
   }
 }
 
 void Audience::end() {
   on_change_ = nullptr;
   for (Viewer* const viewer : viewers_) {
-    viewer->stirred_.notify();
+    viewer->changed_.notify();
   }
 }
 

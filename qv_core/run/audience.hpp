@@ -40,7 +40,7 @@ class Viewer {
 
   std::shared_ptr<Audience> audience_;
   std::deque<std::shared_ptr<const qv_sdk::text::JsonObject>> queue_;
-  loop::Condition stirred_;
+  loop::Condition changed_;
 };
 
 /// All viewers of one run. Shared by the run and its viewers, so it may outlive the run.
@@ -50,13 +50,13 @@ class Audience {
   explicit Audience(std::function<void()> on_change) : on_change_(std::move(on_change)) {}
 
   std::size_t size() const { return viewers_.size(); }
-  void show(qv_sdk::text::JsonObject payload);
+  void send(qv_sdk::text::JsonObject payload);
   void end();
 
  private:
   friend Viewer;
 
-  void change() const {
+  void notify_change() const {
     if (on_change_) {
       on_change_();
     }

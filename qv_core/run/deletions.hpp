@@ -29,7 +29,8 @@ namespace qv_core::run {
 ///   stays;
 /// - another project whose files are being removed or renamed in a folder that overlaps: without a limit, as long as
 ///   the disk of that project answers;
-/// - the disk of the destination, until it answers: for `DiskThreads::DEFAULT_TIMEOUT` at most. Then the deletion fails,
+/// - the disk of the destination, until it answers: for `DiskThreads::DEFAULT_TIMEOUT` at most. Then the deletion
+/// fails,
 ///   or goes on without the partial files if it is to keep all others. Work that has begun there has no limit;
 /// - the core's database and the file of the queue, until they are on the disk: without a limit.
 class Deletions {
@@ -41,7 +42,7 @@ class Deletions {
     TrashRepository& trash;
     RunManager& runs;
     FileChanges& files;
-    storage::ReservedSpace spare_room;
+    storage::ReservedSpace reserved_space;
     std::function<awaitable<void>()> until_durable;
   };
 
@@ -61,21 +62,21 @@ class Deletions {
  private:
   /// A deletion that also removes the project's files.
   struct Deletion {
-    std::int64_t line = 0;  ///< in the core's journal
-    Project project;        ///< as it was then
-    DeletionHold hold;
+    std::int64_t journal_id = 0;  ///< of its line in the core's journal
+    Project project;              ///< as it was then
+    DeletionLock lock;
     bool are_files_gone = false;
-    std::optional<RemovalState> earlier{};  ///< of another launch of the core, if that has begun it
+    std::optional<RemovalState> saved_state{};  ///< if an earlier launch of the core has begun it
   };
 
   std::vector<Deletion> interrupted();
   awaitable<void> finish(std::vector<Deletion> interrupted);
   awaitable<void> reserve_space();
-  awaitable<cleanup::Removal> remove_with_files(const Deletion& begun);
+  awaitable<cleanup::Removal> remove_with_files(const Deletion& deletion);
   awaitable<void> remove_partial_files(const Project& project);
-  void note(const Deletion& begun, const RemovalState& state);
-  awaitable<void> drop(const std::string& project_id, bool files_removed);
-  void cancel(const Deletion& begun);
+  void save_state(const Deletion& deletion, const RemovalState& state);
+  awaitable<void> remove_project(const std::string& project_id, bool files_removed);
+  void cancel(const Deletion& deletion);
 
   Services services_;
 };

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 namespace {
 
 /// Returns the error that a transfer would have reported for such a folder, with its i18n key.
-RunError unwritable(const fs::path& folder, const std::error_code& reason) {
+RunError write_error(const fs::path& folder, const std::error_code& reason) {
   const std::string name = qv_sdk::text::replace_invalid(folder.string());
   if (platform::is_out_of_space(reason)) {
     return RunError("there is no room left in " + name, "transfer.no_room", {{"folder", name}});
@@ -24,19 +24,19 @@ RunError unwritable(const fs::path& folder, const std::error_code& reason) {
 
 }  // namespace
 
-RunError disk_is_away(const fs::path& destination) {
+RunError disk_away_error(const fs::path& destination) {
   const std::string name = qv_sdk::text::replace_invalid(destination.string());
   return RunError(fmt::format("the disk with {} is not there", name), "run.disk_away", {{"path", name}});
 }
 
-bool make_destination(const DestinationDisk& home, const CorePaths& paths) {
-  const fs::path& destination = home.destination();
+bool make_destination(const DestinationDisk& disk, const CorePaths& paths) {
+  const fs::path& destination = disk.destination();
   try {
-    if (home.is_away()) {
-      throw home.is_root_missing()
+    if (disk.is_away()) {
+      throw disk.is_root_missing()
           ? RunError(fmt::format("{} would be another folder without --portable-root", destination.string()),
                      "run.portable_root_missing", {{"path", destination.string()}})
-          : disk_is_away(destination);
+          : disk_away_error(destination);
     }
     if (fs::is_directory(destination)) {
       return false;
@@ -49,7 +49,7 @@ bool make_destination(const DestinationDisk& home, const CorePaths& paths) {
     fs::create_directories(destination);
     return true;
   } catch (const fs::filesystem_error& failure) {
-    throw unwritable(destination, failure.code());
+    throw write_error(destination, failure.code());
   }
 }
 

@@ -6,14 +6,14 @@
 
 namespace qv_core::run {
 
-/// Returns what a person is told if a project's disk is away.
-RunError disk_is_away(const std::filesystem::path& destination);
+/// Returns the error for a run whose project's disk is away.
+RunError disk_away_error(const std::filesystem::path& destination);
 
 /// Makes a project's destination if it isn't there. Returns whether it did. Throws RunError if its disk is away, or if
 /// the folder can't be made. Blocks on the disk.
 ///
 /// If nobody has noted a disk, and a missing folder is all that can be seen, that may just have been deleted. But if
 /// its parent is missing too, it is only made anew in the installation and the downloads folder.
-bool make_destination(const DestinationDisk& home, const CorePaths& paths);
+bool make_destination(const DestinationDisk& disk, const CorePaths& paths);
 
 }  // namespace qv_core::run

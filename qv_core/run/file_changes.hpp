@@ -28,7 +28,7 @@ using Keys = std::shared_ptr<const std::vector<std::string>>;  ///< shared, sinc
 
 /// Changes a project's files as a person asks: on the disk first, then in the project's records and in what is counted
 /// of it. Then it tells all interfaces. A project without records has no files, which is an error for `rename` alone.
-/// All functions throw UnknownProject if the project is gone by the time that its turn comes.
+/// All functions throw UnknownProject if the project is gone by the time that its folder is locked.
 class FileChanges {
  public:
   struct Services {
@@ -39,7 +39,7 @@ class FileChanges {
     FileReservations& reservations;
     RunManager& runs;
     Broadcaster& events;
-    storage::ReservedSpace spare_room;
+    storage::ReservedSpace reserved_space;
     thumbs::ThumbQueue& thumbs;
     thumbs::Covers& covers;
   };
@@ -66,36 +66,37 @@ class FileChanges {
   awaitable<std::string> rename(std::string project_id, std::string key, std::string name);
 
   /// Held by the one task that may move or delete files of a project and its neighbours: between reading a path and
-  /// deleting what lies there, another file could come to lie there. `project` is as it was when the turn began.
-  struct LockedProject {
+  /// deleting what lies there, another file could come to lie there. `project` is as it was when the folder was locked.
+  struct ProjectLock {
     std::unique_ptr<Owners> owners;
-    FileReservations::FolderLock turn;
+    FileReservations::FolderLock folder_lock;
     Project project;
   };
 
-  /// Throws DiskSilent if the destination's disk doesn't answer.
-  awaitable<LockedProject> lock_project(std::string project_id);
+  /// Throws DiskTimeout if the destination's disk doesn't answer.
+  awaitable<ProjectLock> lock_project(std::string project_id);
 
   // For deletions. The caller keeps the project from running. If the task is cancelled, the files that are left by then
   // stay.
 
   /// Deletes all that the project has downloaded, whichever plug-ins it has had, but for what others have, too. They
   /// may run meanwhile. The caller has made sure that the deletion can be put on record. Throws FileError if the
-  /// records of the project or of a neighbour can't be read. `note` is called before the first file goes, and whenever
-  /// more are gone.
-  awaitable<cleanup::Removal> remove_all(const LockedProject& turn, RemovalState state,
-                                         std::function<void(const RemovalState&)> note);
+  /// records of the project or of a neighbour can't be read. `on_progress` is called before the first file goes, and
+  /// whenever more are gone.
+  awaitable<cleanup::Removal> remove_all(const ProjectLock& lock, RemovalState state,
+                                         std::function<void(const RemovalState&)> on_progress);
 
   /// Removes the project's destination if the core has made it, no other project uses it, and nothing is left there.
   /// Returns whether the folder was removed.
-  awaitable<bool> remove_destination(const LockedProject& turn);
+  awaitable<bool> remove_destination(const ProjectLock& lock);
 
   /// Deletes the partial files, which nothing can continue once the project's own folder is gone.
-  awaitable<void> remove_partial(std::string project_id);
+  awaitable<void> remove_partial_files(std::string project_id);
 
-  /// Calls the function of that name in `neighbours.hpp`, for all files of the project unless there are `paths`. Only
-  /// logs a failure.
-  awaitable<void> pass_on_versions(Project project, std::vector<Neighbour> neighbours, Paths paths = nullptr);
+  /// Calls the function of that name in `neighbours.hpp` for `paths`, or if that is null, for all files of the project.
+  /// Only logs a failure.
+  awaitable<void> copy_versions_to_neighbours(Project project, std::vector<Neighbour> neighbours,
+                                              Paths paths = nullptr);
 
  private:
   /// A request to mark all files of a project. Those for one project are carried out one after the other.
@@ -109,7 +110,7 @@ class FileChanges {
   Services services_;
   loop::Condition locks_changed_;
   qv_sdk::Claims<> marking_locks_{[this] { locks_changed_.notify(); }};
-  std::vector<std::weak_ptr<MarkAllRequest>> markings_;
+  std::vector<std::weak_ptr<MarkAllRequest>> mark_all_requests_;
 };
 
 }  // namespace qv_core::run

@@ -29,10 +29,10 @@ awaitable<void> count_uncounted_projects(ProjectRepository& projects, loop::Thre
       return try_records(project_dir, "",
                          [](const ProjectRegistry& records) { return std::optional(records.holdings()); });
     };
-    const auto held = (co_await pool.run(count)).value_or(std::nullopt);
+    const auto holdings = (co_await pool.run(count)).value_or(std::nullopt);
     try {
-      if (held && !projects.get(project.id).files_count) {  // a run may have ended meanwhile
-        projects.note_files(project.id, held->files, held->bytes);
+      if (holdings && !projects.get(project.id).files_count) {  // a run may have ended meanwhile
+        projects.note_files(project.id, holdings->files, holdings->bytes);
       }
     } catch (const UnknownProject&) {
       continue;  // deleted meanwhile

@@ -139,15 +139,15 @@ struct Query {
 
 /// Returns the keys without repetitions. Otherwise a file that is named twice would count twice if a portion ends
 /// between the two.
-std::vector<std::string_view> each_once(std::span<const std::string> keys) {
-  std::vector<std::string_view> each(keys.begin(), keys.end());
-  std::ranges::sort(each);
-  const auto repeated = std::ranges::unique(each);
-  each.erase(repeated.begin(), repeated.end());
-  return each;
+std::vector<std::string_view> unique_keys(std::span<const std::string> keys) {
+  std::vector<std::string_view> unique(keys.begin(), keys.end());
+  std::ranges::sort(unique);
+  const auto repeated = std::ranges::unique(unique);
+  unique.erase(repeated.begin(), repeated.end());
+  return unique;
 }
 
-JsonObject shown(const Row& row, bool is_running) {
+JsonObject to_item(const Row& row, bool is_running) {
   JsonObject item = row.to_json();
   item.set("favorite", is_true(item["favorite"]));
   if (!is_running && item["state"] == Json(ItemState::ACTIVE)) {
@@ -167,13 +167,13 @@ Listing FileList::listing(const Selection& selection, const Page& page, const Co
                                               COLUMNS, query.where, query.order),
                                   query.plugin, query.states, query.categories, query.words, query.landed_after,
                                   std::clamp<std::int64_t>(page.limit, 1, MAX_PAGE_SIZE), listing.offset)) {
-    listing.items.emplace_back(shown(row, selection.is_running));
+    listing.items.emplace_back(to_item(row, selection.is_running));
   }
   const bool is_whole_state = !page.since && !selection.unseen && !selection.favorite && query.categories.empty() &&
                               is_blank(selection.search.value_or(""));
   if (const auto counted = is_whole_state ? count_in_state(selection, counts) : std::nullopt) {
-    const std::int64_t shown = listing.items.empty() ? 0 : listing.offset + std::ssize(listing.items);
-    listing.matched = std::max(*counted, shown);  // some may have landed since they were counted
+    const std::int64_t end = listing.items.empty() ? 0 : listing.offset + std::ssize(listing.items);
+    listing.matched = std::max(*counted, end);  // some may have landed since they were counted
   } else {
     listing.matched = db_.value<std::int64_t>(fmt::format("SELECT COUNT(*) FROM item {}", query.where), query.plugin,
                                               query.states, query.categories, query.words, query.landed_after);
@@ -192,8 +192,8 @@ bool FileList::is_read_in_order(const Selection& selection, std::optional<std::i
   }
   const auto highest =
       db_.value<std::optional<std::int64_t>>(since ? "SELECT MAX(landed_seq) FROM item" : "SELECT MAX(seq) FROM item");
-  const std::int64_t on_the_way = highest.value_or(0) - std::max<std::int64_t>(since.value_or(0), 0);
-  return on_the_way / 2 <= count_in_state(selection, counts).value_or(0);
+  const std::int64_t rows_in_range = highest.value_or(0) - std::max<std::int64_t>(since.value_or(0), 0);
+  return rows_in_range / 2 <= count_in_state(selection, counts).value_or(0);
 }
 
 /// The "+" has SQLite begin at the end of the index by `landed_seq`, where the latest is.
@@ -222,10 +222,10 @@ std::optional<std::string> FileList::path_of(std::string_view key) const {
 }
 
 std::vector<std::string> FileList::paths_of(std::span<const std::string> keys) const {
-  const auto each = each_once(keys);
+  const auto unique = unique_keys(keys);
   std::vector<std::string> paths;
-  for (const auto some : storage::portions(each)) {
-    read_paths(some, paths);
+  for (const auto portion : storage::portions(unique)) {
+    read_paths(portion, paths);
   }
   return paths;
 }
@@ -261,8 +261,8 @@ std::optional<std::string> seen_at(const Marks& marks) {
 }  // namespace
 
 std::int64_t FileList::mark(std::span<const std::string> keys, const Marks& marks) {
-  return storage::change_gradually(db_, each_once(keys), [&, at = seen_at(marks)](const auto& some) {
-    return update(some, SET_MARKS, marks.seen, at, marks.favorite);
+  return storage::change_gradually(db_, unique_keys(keys), [&, at = seen_at(marks)](const auto& portion) {
+    return update(portion, SET_MARKS, marks.seen, at, marks.favorite);
   });
 }
 
@@ -276,20 +276,20 @@ std::int64_t FileList::mark_everything(const Marks& marks) {
 }
 
 FileList::DiscardedItems FileList::discard(std::span<const std::string> keys) {
-  DiscardedItems done;
-  done.items = storage::change_gradually(db_, each_once(keys), [&](const auto& some) {
+  DiscardedItems discarded;
+  discarded.items = storage::change_gradually(db_, unique_keys(keys), [&](const auto& portion) {
     constexpr std::string_view SET = "state = ?, path = NULL, part_path = NULL, resume = NULL, updated_at = ?";
-    const std::size_t before = done.paths.size();
-    read_paths(some, done.paths);
+    const std::size_t before = discarded.paths.size();
+    read_paths(portion, discarded.paths);
     const std::string now = iso_now_to_the_millisecond();
-    for (const auto files : storage::portions(std::span(done.paths).subspan(before))) {
+    for (const auto files : storage::portions(std::span(discarded.paths).subspan(before))) {
       db_.execute(fmt::format("UPDATE item SET {} WHERE +plugin_id != ? AND path != '' AND path IN ({})", SET,
                               storage::placeholders(files.size())),
                   ItemState::DISCARDED, now, plugin_id_, files);
     }
-    return update(some, SET, ItemState::DISCARDED, now);
+    return update(portion, SET, ItemState::DISCARDED, now);
   });
-  return done;
+  return discarded;
 }
 
 /// The column for the name of a partial file is free once the file has landed.

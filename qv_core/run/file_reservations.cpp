@@ -6,99 +6,100 @@
 
 namespace qv_core::run {
 
-FileReservations::RunReservations::RunReservations(FileReservations& files, std::string project_id)
-    : files_(files), project_id_(std::move(project_id)) {
-  files_.running_.insert_or_assign(project_id_, Running());
-  files_.last_active_[project_id_] = ++files_.now_;
+FileReservations::RunReservations::RunReservations(FileReservations& reservations, std::string project_id)
+    : reservations_(reservations), project_id_(std::move(project_id)) {
+  reservations_.active_runs_.insert_or_assign(project_id_, ActiveRun());
+  reservations_.last_active_[project_id_] = ++reservations_.moment_;
 }
 
 FileReservations::RunReservations::~RunReservations() {
-  files_.running_.erase(project_id_);
-  files_.last_active_[project_id_] = ++files_.now_;  // it has put files on record until now
-  files_.returned_.notify();
+  reservations_.active_runs_.erase(project_id_);
+  reservations_.last_active_[project_id_] = ++reservations_.moment_;  // it has put files on record until now
+  reservations_.reservations_changed_.notify();
 }
 
 bool FileReservations::RunReservations::reserve(const std::string& key, std::string path, bool was_fetched) {
-  Reservation& loan = files_.running_.at(project_id_).reserved[key];
-  const bool was_fetched_then = loan.was_fetched && loan.path == path;
-  loan = {.path = std::move(path), .was_fetched = was_fetched || was_fetched_then};
-  files_.returned_.notify();
-  return loan.was_fetched;
+  Reservation& reservation = reservations_.active_runs_.at(project_id_).reserved[key];
+  const bool was_fetched_then = reservation.was_fetched && reservation.path == path;
+  reservation = {.path = std::move(path), .was_fetched = was_fetched || was_fetched_then};
+  reservations_.reservations_changed_.notify();
+  return reservation.was_fetched;
 }
 
 void FileReservations::RunReservations::release(const std::string& key) {
-  files_.running_.at(project_id_).reserved.erase(key);
-  files_.returned_.notify();
+  reservations_.active_runs_.at(project_id_).reserved.erase(key);
+  reservations_.reservations_changed_.notify();
 }
 
 FilesOfOthers FileReservations::reserved_among(const std::vector<Neighbour>& neighbours,
                                                const std::vector<std::string>& paths) const {
-  FilesOfOthers lent;
-  if (running_.empty()) {
-    return lent;
+  FilesOfOthers reserved;
+  if (active_runs_.empty()) {
+    return reserved;
   }
   const std::unordered_set<std::string_view> wanted(paths.begin(), paths.end());
   for (const Neighbour& neighbour : neighbours) {
-    if (const auto run = running_.find(neighbour.id); run != running_.end()) {
-      for (const Reservation& loan : run->second.reserved | std::views::values) {
-        if (auto path = neighbour.path_from(loan.path); path && wanted.contains(*path)) {
-          lent.emplace(*std::move(path), neighbour.name);
+    if (const auto run = active_runs_.find(neighbour.id); run != active_runs_.end()) {
+      for (const Reservation& reservation : run->second.reserved | std::views::values) {
+        if (auto path = neighbour.path_from(reservation.path); path && wanted.contains(*path)) {
+          reserved.emplace(*std::move(path), neighbour.name);
         }
       }
     }
   }
-  return lent;
+  return reserved;
 }
 
 awaitable<void> FileReservations::until_released(const std::vector<Neighbour>& neighbours,
                                                  const std::vector<std::string>& paths, loop::Deadline deadline) {
-  co_await returned_.wait([&] { return reserved_among(neighbours, paths).empty(); }, deadline);
+  co_await reservations_changed_.wait([&] { return reserved_among(neighbours, paths).empty(); }, deadline);
 }
 
 std::optional<FileReservations::Time> FileReservations::running_since(const std::vector<Neighbour>& neighbours) const {
   std::optional<Time> since;
   for (const Neighbour& neighbour : neighbours) {
-    if (const auto run = running_.find(neighbour.id); run != running_.end()) {
+    if (const auto run = active_runs_.find(neighbour.id); run != active_runs_.end()) {
       since = std::min(since.value_or(run->second.since), run->second.since);
     }
   }
   return since;
 }
 
-bool FileReservations::is_active_since(const std::string& project_id, Moment moment) const {
+bool FileReservations::has_run_since(const std::string& project_id, Moment moment) const {
   const auto last = last_active_.find(project_id);
-  return running_.contains(project_id) || (last != last_active_.end() && last->second > moment);
+  return active_runs_.contains(project_id) || (last != last_active_.end() && last->second > moment);
 }
 
 awaitable<FileReservations::FolderLock> FileReservations::lock_folder(
     std::string project_id, std::function<const std::vector<Neighbour>&()> neighbours, loop::Deadline deadline) {
-  FolderLock turn;
-  const auto try_it = [&] {
-    const auto is_at_it = [&](const Neighbour& neighbour) { return is_locked(neighbour.id); };
-    turn = std::ranges::any_of(neighbours(), is_at_it) ? nullptr : locks_.try_claim(project_id);
-    return turn != nullptr;
+  FolderLock lock;
+  const auto try_lock = [&] {
+    const auto has_lock = [&](const Neighbour& neighbour) { return is_locked(neighbour.id); };
+    lock = std::ranges::any_of(neighbours(), has_lock) ? nullptr : locks_.try_claim(project_id);
+    return lock != nullptr;
   };
-  co_await released_.wait(try_it, deadline);
-  co_return turn;
+  co_await removals_changed_.wait(try_lock, deadline);
+  co_return lock;
 }
 
-FileReservations::RemovalGuard::RemovalGuard(FileReservations& files, std::string project_id,
+FileReservations::RemovalGuard::RemovalGuard(FileReservations& reservations, std::string project_id,
                                              const std::vector<std::string>& paths)
-    : files_(files), project_id_(std::move(project_id)) {
-  files_.being_removed_[project_id_].insert(paths.begin(), paths.end());
+    : reservations_(reservations), project_id_(std::move(project_id)) {
+  reservations_.being_removed_[project_id_].insert(paths.begin(), paths.end());
 }
 
 FileReservations::RemovalGuard::~RemovalGuard() {
-  files_.being_removed_.erase(project_id_);
-  files_.released_.notify();
+  reservations_.being_removed_.erase(project_id_);
+  reservations_.removals_changed_.notify();
 }
 
 awaitable<void> FileReservations::until_removed(const std::vector<Neighbour>& neighbours, const std::string& path) {
-  const auto is_at_it = [&](const Neighbour& neighbour) {
-    const auto swept = being_removed_.find(neighbour.id);
-    return swept != being_removed_.end() && swept->second.contains(neighbour.path_of(path).value_or(""));
+  const auto is_removing = [&](const Neighbour& neighbour) {
+    const auto paths = being_removed_.find(neighbour.id);
+    return paths != being_removed_.end() && paths->second.contains(neighbour.path_of(path).value_or(""));
   };
-  co_await released_.wait([&] { return being_removed_.empty() || std::ranges::none_of(neighbours, is_at_it); });
+  co_await removals_changed_.wait(
+      [&] { return being_removed_.empty() || std::ranges::none_of(neighbours, is_removing); });
 }
 
 }  // namespace qv_core::run

@@ -20,8 +20,8 @@ namespace qv_core::run {
 /// Files in a project's destination that other projects have, too: their paths, and the name of one of these projects.
 using FilesOfOthers = std::map<std::string, std::string, std::less<>>;
 
-/// What is being done at this moment with files in folders that projects share, and isn't on record yet: what runs were
-/// let have, and what is being removed or renamed. `Owners` asks this and the records.
+/// What is being done at this moment with files in folders that projects share, and isn't on record yet: which files
+/// runs have reserved, and which are being removed or renamed. `Owners` combines this with the records.
 ///
 /// All paths are folded by the rules of their disk. Neighbours are those of the project that asks. Belongs to the
 /// loop's thread.
@@ -32,25 +32,25 @@ class FileReservations {
   /// To be held while a project runs.
   class RunReservations {
    public:
-    RunReservations(FileReservations& files, std::string project_id);
+    RunReservations(FileReservations& reservations, std::string project_id);
     RunReservations(const RunReservations&) = delete;
     RunReservations& operator=(const RunReservations&) = delete;
     ~RunReservations();
 
-    /// Lets the item with this key have the path, in place of the one that it was let have before. Returns whether a
-    /// project has fetched the file: `was_fetched`, or what that was when the item got the same path before. That
-    /// project may have been deleted since, and have left it the file.
+    /// Reserves the path for the item with this key, and releases the one that was reserved for it before. Returns
+    /// whether a project has fetched the file: `was_fetched`, or what that was when the same path was reserved for the
+    /// item before. The project that has fetched it may have been deleted since, and have left the file.
     bool reserve(const std::string& key, std::string path, bool was_fetched);
 
     /// To be called once the item's file is on record, or won't come.
     void release(const std::string& key);
 
    private:
-    FileReservations& files_;
+    FileReservations& reservations_;
     const std::string project_id_;
   };
 
-  /// Returns which of these files the neighbours' runs were let have.
+  /// Returns which of these files the neighbours' runs have reserved.
   FilesOfOthers reserved_among(const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths) const;
 
   /// Returns once `reserved_among` would return nothing, or at the deadline. A run may only have looked at the files.
@@ -60,18 +60,19 @@ class FileReservations {
   /// Returns when the oldest of the neighbours' present runs began, or `std::nullopt` if none runs.
   std::optional<Time> running_since(const std::vector<Neighbour>& neighbours) const;
 
-  /// A point in time: how often runs had begun or ended by then.
+  /// A point in time: how many times a run had begun or ended by then.
   using Moment = std::uint64_t;
-  Moment now() const { return now_; }
+  Moment moment() const { return moment_; }
 
-  /// Returns whether the project runs, or has run since that moment.
-  bool is_active_since(const std::string& project_id, Moment moment) const;
+  /// Returns whether a run of the project was going on at any time after that moment, even if it had begun before, or
+  /// has ended by now.
+  bool has_run_since(const std::string& project_id, Moment moment) const;
 
   /// While this is held, no neighbour of the project removes or renames files. Otherwise, two projects that give up the
   /// same file would each leave it to the other.
   using FolderLock = qv_sdk::Claims<>::Claim;
 
-  /// Returns null if the project's turn hasn't come by the deadline.
+  /// Returns null if a neighbour still has a lock at the deadline.
   awaitable<FolderLock> lock_folder(std::string project_id, std::function<const std::vector<Neighbour>&()> neighbours,
                                     loop::Deadline deadline);
   bool is_locked(const std::string& project_id) const { return locks_.has(project_id); }
@@ -79,13 +80,13 @@ class FileReservations {
   /// To be held while these files in a project's destination are being removed or renamed.
   class RemovalGuard {
    public:
-    RemovalGuard(FileReservations& files, std::string project_id, const std::vector<std::string>& paths);
+    RemovalGuard(FileReservations& reservations, std::string project_id, const std::vector<std::string>& paths);
     RemovalGuard(const RemovalGuard&) = delete;
     RemovalGuard& operator=(const RemovalGuard&) = delete;
     ~RemovalGuard();
 
    private:
-    FileReservations& files_;
+    FileReservations& reservations_;
     const std::string project_id_;
   };
 
@@ -98,20 +99,20 @@ class FileReservations {
     bool was_fetched = false;
   };
 
-  struct Running {
+  struct ActiveRun {
     Time since = std::chrono::system_clock::now();
     std::unordered_map<std::string, Reservation> reserved{};  ///< by the keys of the items
   };
 
   // By the ids of the projects.
-  std::map<std::string, Running> running_;
+  std::map<std::string, ActiveRun> active_runs_;
   std::map<std::string, Moment> last_active_;
   std::map<std::string, std::unordered_set<std::string>> being_removed_;
 
-  Moment now_ = 0;
-  loop::Condition returned_;
-  loop::Condition released_;
-  qv_sdk::Claims<> locks_{[this] { released_.notify(); }};
+  Moment moment_ = 0;
+  loop::Condition reservations_changed_;
+  loop::Condition removals_changed_;  ///< a removal has ended, or a folder was unlocked
+  qv_sdk::Claims<> locks_{[this] { removals_changed_.notify(); }};
 };
 
 }  // namespace qv_core::run

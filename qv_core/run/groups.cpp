@@ -29,8 +29,8 @@ bool would_cycle(storage::Database& db, std::string_view group, std::optional<st
 }  // namespace
 
 std::optional<std::string> parent_in(const JsonObject& record) {
-  const std::string given = optional_text(record["parent"]).value_or("");
-  const std::string_view id = trim(given);
+  const std::string text = optional_text(record["parent"]).value_or("");
+  const std::string_view id = trim(text);
   return id.empty() ? std::nullopt : std::optional<std::string>(id);
 }
 
@@ -40,8 +40,8 @@ void expect_group(storage::Database& project_db, std::string_view id) {
 }
 
 void store_group(storage::Database& project_db, std::string_view plugin_id, const JsonObject& record) {
-  const std::string given = optional_text(record["id"]).value_or("");
-  const std::string_view id = trim(given);
+  const std::string text = optional_text(record["id"]).value_or("");
+  const std::string_view id = trim(text);
   if (id.empty()) {
     LOG.warning("ignoring a group with no id");
     return;

@@ -39,7 +39,7 @@ void History::finish(const RunStatus& run, std::string_view finished_at) {
   });
 }
 
-void History::refuse(std::string_view project_id, std::string_view reason) {
+void History::write_refusal(std::string_view project_id, std::string_view reason) {
   write_line(project_id, "run.refused", {{"reason", reason}});
 }
 

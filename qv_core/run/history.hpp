@@ -29,13 +29,13 @@ class History {
 
   /// Writes to the core's journal why a project couldn't start when its turn came. The project's own journal may not
   /// exist yet, and making it would make the project's folder.
-  void refuse(std::string_view project_id, std::string_view reason);
+  void write_refusal(std::string_view project_id, std::string_view reason);
 
   /// Returns the run of the project that has started last, or `std::nullopt` if there is none. It has counts if they
   /// were kept for that run, and were not dropped since.
   std::optional<RunStatus> last_of(std::string_view project_id) const;
 
-  // What the projects held after their last runs, so that a list of thousands opens none of their own databases. It is
+  // What the projects had after their last runs, so that a list of thousands opens none of their own databases. It is
   // a cache: what is missing is counted again.
 
   void keep_counts(std::span<const std::shared_ptr<const RunStatus>> runs);

@@ -23,10 +23,10 @@ void Journal::remove_uncategorised(std::string_view key, const JsonObject& param
 }
 
 std::int64_t Journal::trim(std::int64_t limit) {
-  const auto latest_to_go = db_.value<std::optional<std::int64_t>>(
+  const auto last_to_remove = db_.value<std::optional<std::int64_t>>(
       "SELECT id FROM journal ORDER BY id DESC LIMIT 1 OFFSET ?", std::max<std::int64_t>(limit, 0));
   return storage::change_gradually(db_, {.table = "journal", .what = "DELETE FROM journal", .where = "id <= ?1"},
-                                   latest_to_go);
+                                   last_to_remove);
 }
 
 JsonArray Journal::entries(std::int64_t limit, const std::optional<std::string>& category) const {

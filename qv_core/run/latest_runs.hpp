@@ -14,7 +14,7 @@
 
 namespace qv_core::run {
 
-/// Remembers how each project's last run has ended, and what the project has held since, for lists of projects. A run
+/// Remembers how each project's last run has ended, and the counts of the project's items, for lists of projects. A run
 /// from before the core's start is read from the core's database. If that doesn't have its counts, the project's items
 /// are counted.
 class LatestRuns {
@@ -24,24 +24,24 @@ class LatestRuns {
   LatestRuns(History& history, loop::ThreadPool& pool, CorePaths paths)
       : history_(history), pool_(pool), paths_(std::move(paths)) {}
 
-  void note(std::shared_ptr<const RunStatus> ended) {
-    unchecked_.erase(ended->project_id);
-    known_.insert_or_assign(ended->project_id, ended);
+  void add(std::shared_ptr<const RunStatus> run) {
+    unchecked_.erase(run->project_id);
+    cache_.insert_or_assign(run->project_id, run);
   }
 
   /// Returns the last run of each project that has ever run. For projects that are `running`, it looks nothing up, and
   /// returns only what is known at once.
   awaitable<ByProject> of(std::vector<std::string> project_ids, ProjectIds running = {});
 
-  /// To be called before the states of a project's items change, by a run or otherwise, with `note` or `recount` after
+  /// To be called before the states of a project's items change, by a run or otherwise, with `add` or `recount` after
   /// it. Otherwise a core that is killed in between would show the old counts after its next start.
-  void expect_recount(std::string_view project_id);
+  void invalidate_counts(std::string_view project_id);
   awaitable<void> recount(std::string project_id);
 
   /// Returns the project's last run, or null if it has never run. Counts the project's items unless that has been done
   /// since the core's start: counts that were stored before are good for a list of projects, but another version of the
   /// program may have changed the project since.
-  awaitable<std::shared_ptr<const RunStatus>> surely_counted(std::string project_id);
+  awaitable<std::shared_ptr<const RunStatus>> with_checked_counts(std::string project_id);
 
   /// Returns whether the project's last run has left something to continue.
   bool is_resumable(const std::string& project_id) const;
@@ -54,7 +54,7 @@ class LatestRuns {
   History& history_;
   loop::ThreadPool& pool_;
   CorePaths paths_;
-  ByProject known_;                            ///< null for a project that has never run
+  ByProject cache_;                            ///< null for a project that has never run
   std::unordered_set<std::string> unchecked_;  ///< projects whose counts were kept by an earlier launch
   std::uint64_t recounts_ = 0;
 };

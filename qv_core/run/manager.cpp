@@ -22,12 +22,12 @@ using namespace qv_sdk::text;
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 
 constexpr std::size_t RUN_ID_BYTES = 6;
-constexpr RealSeconds MAX_ENDING_LENGTH{30.0};  ///< of the runs, when the core closes
-constexpr ClockSeconds TRY_AGAIN_EVERY{10.0};
+constexpr RealSeconds SHUTDOWN_TIMEOUT{30.0};  ///< of the runs, when the core closes
+constexpr ClockSeconds RETRY_INTERVAL{10.0};
 
-/// Returns whether a later try may succeed: once there is room on the disk, or another program has unlocked the
+/// Returns whether a later try may succeed: once there is space on the disk, or another program has unlocked the
 /// database.
-bool may_pass(const std::exception& error) {
+bool is_temporary(const std::exception& error) {
   const auto* const refusal = dynamic_cast<const storage::DatabaseError*>(&error);
   return refusal != nullptr && (refusal->is_out_of_space() || refusal->is_busy());
 }
@@ -49,34 +49,34 @@ RunManager::RunManager(storage::Database& core_db, RunServices services)
       published_queue_(queue_payload()),
       runs_(services_.executor, "runs"),
       background_(services_.executor, "the rhythms of the runs"),
-      late_writes_("what a full disk or a locked database has held up", services_.clock,
-                   [this, &core_db]() -> awaitable<ClockSeconds> {
-                     queue_.save_if_owed();
-                     if (!core_db.is_locked()) {  // otherwise the loop would wait for the lock, again and again
-                       write_pending();
-                       shift_window();
-                     }
-                     co_return TRY_AGAIN_EVERY;
-                   }),
+      retry_task_("what a full disk or a locked database has held up", services_.clock,
+                  [this, &core_db]() -> awaitable<ClockSeconds> {
+                    queue_.retry_save();
+                    if (!core_db.is_locked()) {  // otherwise the loop would wait for the lock, again and again
+                      write_pending();
+                      start_waiting_runs();
+                    }
+                    co_return RETRY_INTERVAL;
+                  }),
       offer_(services_.events, services_.clock, background_) {}
 
-// The window.
+// The queue.
 
-Placement RunManager::start(const Project& project, const RunRequest& wish) {
-  const auto refuse_if = [&](bool is_so, std::string_view why) {
-    if (is_so) {
-      throw RunError(fmt::format("project {} {}", quote(project.name), why));
+Placement RunManager::start(const Project& project, const RunRequest& request) {
+  const auto throw_if = [&](bool condition, std::string_view reason) {
+    if (condition) {
+      throw RunError(fmt::format("project {} {}", quote(project.name), reason));
     }
   };
-  refuse_if(is_running(project.id), "is already running");
-  refuse_if(being_deleted_.has(project.id), "is being deleted");
+  throw_if(is_running(project.id), "is already running");
+  throw_if(being_deleted_.has(project.id), "is being deleted");
   const bool is_new = queue_.add({.project_id = project.id,
                                   .project_number = project.number,
-                                  .resume = wish.resume,
-                                  .trigger = wish.trigger,
-                                  .asked_by = wish.asked_by});
-  refuse_if(!is_new, "is already in the queue");
-  if (const std::exception_ptr refusal = shift_window(project.id)) {
+                                  .resume = request.resume,
+                                  .trigger = request.trigger,
+                                  .asked_by = request.asked_by});
+  throw_if(!is_new, "is already in the queue");
+  if (const std::exception_ptr refusal = start_waiting_runs(project.id)) {
     cancel_queued(project.id);
     std::rethrow_exception(refusal);
   }
@@ -95,29 +95,29 @@ bool RunManager::cancel_queued(std::string_view project_id) {
   return was_waiting;
 }
 
-DeletionHold RunManager::hold_for_deletion(const Project& project) {
+DeletionLock RunManager::lock_for_deletion(const Project& project) {
   if (is_running(project.id)) {
     throw RunError("stop the run before deleting the project");
   }
-  DeletionHold hold = being_deleted_.try_claim(project.id);
-  if (!hold) {
+  DeletionLock lock = being_deleted_.try_claim(project.id);
+  if (!lock) {
     throw RunError(fmt::format("project {} is being deleted", quote(project.name)));
   }
   cancel_queued(project.id);
   offer_.remove(project.id);
-  return hold;
+  return lock;
 }
 
 void RunManager::retune(const RunSettings& settings) {
   if (std::exchange(settings_, settings).max_runs < settings.max_runs) {
-    shift_window();
+    start_waiting_runs();
   }
 }
 
-/// Starts projects that wait, until the window is full. One that can't start leaves the queue, so that it never holds
-/// up those behind it. On a full disk, or while another program has locked the core's database, none can start, and all
-/// wait on. Returns why the project `asked_for` couldn't start, or null.
-std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
+/// Starts projects that wait, until `max_runs` projects run. One that can't start leaves the queue, so that it never
+/// holds up those behind it. On a full disk, or while another program has locked the core's database, none can start,
+/// and all wait on. Returns why the project `requested_id` couldn't start, or null.
+std::exception_ptr RunManager::start_waiting_runs(std::string_view requested_id) {
   std::exception_ptr refusal;
   while (!is_closing_ && std::cmp_less(live_.size(), settings_.max_runs)) {
     const std::vector<QueueEntry> waiting = queue_.waiting(running_projects());
@@ -125,14 +125,14 @@ std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
       break;
     }
     const QueueEntry& next = waiting.front();
-    const bool has_caller = next.project_id == asked_for;
+    const bool has_caller = next.project_id == requested_id;
     if (!has_caller && !pending_writes_.empty()) {
       break;  // the database has just refused what an earlier run has left, and would refuse this one too
     }
     try {
-      launch(next, has_caller);
+      start_run(next, has_caller);
     } catch (const std::exception& error) {
-      const bool can_wait = may_pass(error);
+      const bool can_wait = is_temporary(error);
       const std::exception_ptr failure = std::current_exception();
       const std::exception_ptr reason = can_wait ? failure : retire(next.project_id, failure);
       if (has_caller) {
@@ -149,7 +149,7 @@ std::exception_ptr RunManager::shift_window(std::string_view asked_for) {
 
 /// Starts a project's run. If the project can't run, a caller who is waiting for the answer gets an exception. A
 /// project that has waited in the queue gets a run that fails with the reason: nobody would look for it anywhere else.
-void RunManager::launch(const QueueEntry& entry, bool has_caller) {
+void RunManager::start_run(const QueueEntry& entry, bool has_caller) {
   Project project = services_.projects.get(entry.project_id);
   std::shared_ptr<const qv_sdk::Manifest> manifest;
   std::string refusal;
@@ -178,7 +178,7 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
                                          .refusal = refusal},
                             services_, note_resumable);
   history_.begin(run->status(), entry.trigger);  // from here on, nothing can fail
-  latest_.expect_recount(entry.project_id);
+  latest_.invalidate_counts(entry.project_id);
   if (!refusal.empty()) {
     note_refusal(entry.project_id, refusal);
   }
@@ -192,8 +192,8 @@ void RunManager::launch(const QueueEntry& entry, bool has_caller) {
   }
 }
 
-/// Throws RunError if nothing can run the project. To be called when its turn has come: a plug-in may be removed while
-/// its project waits.
+/// Throws RunError if nothing can run the project. To be called when the project is next: a plug-in may be removed
+/// while its project waits.
 std::shared_ptr<const qv_sdk::Manifest> RunManager::manifest_for(const Project& project) const {
   const std::string name = quote(project.name);
   if (!project.plugin_id) {
@@ -234,7 +234,7 @@ std::exception_ptr RunManager::retire(const std::string& project_id, const std::
 void RunManager::note_refusal(const std::string& project_id, std::string_view reason) {
   LOG.info("queued project {} cannot run: {}", project_id, reason);
   try {
-    history_.refuse(project_id, reason);
+    history_.write_refusal(project_id, reason);
   } catch (const std::exception&) {
     LOG.because(std::current_exception()).error("could not write the refusal of {} to the journal", project_id);
   }
@@ -251,24 +251,24 @@ awaitable<void> RunManager::supervise(const std::shared_ptr<Run>& run) {
 
 /// Nothing else may happen between these steps, and none of them may keep the later ones from happening: with a run
 /// that never left, the project could never run again, and others would wait behind it for good.
-void RunManager::conclude(Run& run, const std::optional<CountsAfterRun>& left) {
-  run.end(left ? std::optional(left->items) : std::nullopt);
-  RunStatus last = run.status();
-  JsonObject told = last.to_dict();
-  last.plugin_rows = {};  // progress would take more memory than all else that is kept of thousands of runs
-  last.waiting = {};
-  last.in_flight = {};
-  const auto final_status = std::make_shared<const RunStatus>(std::move(last));
+void RunManager::conclude(Run& run, const std::optional<CountsAfterRun>& counts) {
+  run.end(counts ? std::optional(counts->items) : std::nullopt);
+  RunStatus ended = run.status();
+  JsonObject payload = ended.to_dict();
+  ended.plugin_rows = {};  // progress would take more memory than all else that is kept of thousands of runs
+  ended.waiting = {};
+  ended.in_flight = {};
+  const auto final_status = std::make_shared<const RunStatus>(std::move(ended));
   const RunStatus& status = *final_status;
   log_end(status);
   ended_.emplace(status.id, final_status);
-  latest_.note(final_status);
+  latest_.add(final_status);
   pending_writes_.push_back(
       {status.id, "its end", [this, final_status, now = iso_now()] { history_.finish(*final_status, now); }});
   pending_writes_.push_back({status.id, "what it has fetched", [this, final_status] {
                                services_.lifetime.add(final_status->landed, final_status->bytes_done);
                              }});
-  queue_totals(status.id, status.project_id, left);
+  queue_holdings(status.id, status.project_id, counts);
   write_pending();
   std::erase_if(live_, [&](const LiveRun& each) { return each.run.get() == &run; });
   if (!is_closing_) {
@@ -278,27 +278,27 @@ void RunManager::conclude(Run& run, const std::optional<CountsAfterRun>& left) {
   if (run.arrivals().has_unpublished()) {
     publish_arrivals(run);
   }
-  services_.events.publish(RUN_ENDED, std::move(told));
+  services_.events.publish(RUN_ENDED, std::move(payload));
   if (!is_closing_) {
-    shift_window();
+    start_waiting_runs();
   }
 }
 
 /// Counts what a project holds whose last run was killed with the core: nobody has done so at the run's end.
 awaitable<void> RunManager::count_after_kill(std::string run_id, Project project) {
-  queue_totals(run_id, project.id, co_await count_after_run(services_.pool, services_.paths, project));
+  queue_holdings(run_id, project.id, co_await count_after_run(services_.pool, services_.paths, project));
   write_pending();
 }
 
-void RunManager::queue_totals(const std::string& run_id, const std::string& project_id,
-                              const std::optional<CountsAfterRun>& left) {
-  if (left) {
-    pending_writes_.push_back(
-        {run_id, "what its project holds", [this, project_id, held = left->files] { note_files(project_id, held); }});
+void RunManager::queue_holdings(const std::string& run_id, const std::string& project_id,
+                                const std::optional<CountsAfterRun>& counts) {
+  if (counts) {
+    pending_writes_.push_back({run_id, "what its project holds",
+                               [this, project_id, holdings = counts->files] { note_files(project_id, holdings); }});
   }
 }
 
-/// Writes what is owed in order, so that the latest run has the last word. Stops at the first write that has to wait
+/// Writes what is pending in order, so that the latest run has the last word. Stops at the first write that has to wait
 /// for the disk or the database.
 void RunManager::write_pending() {
   for (; !pending_writes_.empty(); pending_writes_.pop_front()) {
@@ -306,8 +306,8 @@ void RunManager::write_pending() {
     try {
       next.write();
     } catch (const std::exception& error) {
-      if (may_pass(error)) {
-        if (!std::exchange(next.is_late, true)) {
+      if (is_temporary(error)) {
+        if (!std::exchange(next.has_failed, true)) {
           LOG.of_run(next.run_id).warning("run {}: {} has to wait: {}", next.run_id, next.what, error.what());
         }
         return;
@@ -324,11 +324,11 @@ awaitable<void> RunManager::shutdown() {
   for (const LiveRun& each : live_) {
     each.run->request_stop();
   }
-  co_await runs_.wait(loop::after(MAX_ENDING_LENGTH));
+  co_await runs_.wait(loop::after(SHUTDOWN_TIMEOUT));
   co_await loop::close_in_order({
       {"the runs", [this] { return loop::stop_background(runs_); }},
       {"the rhythms of the runs", [this] { return loop::stop_background(background_); }},
-      {"the late writes", [this] { return late_writes_.stop(); }},
+      {"the late writes", [this] { return retry_task_.stop(); }},
       {"the ends of runs",
        [this]() -> awaitable<void> {
          write_pending();
@@ -408,7 +408,7 @@ awaitable<std::optional<Counts>> RunManager::counts_of(const Project& project) {
   if (const auto run = run_of(project.id)) {
     co_return run->project().plugin_id == project.plugin_id ? run->counts() : std::nullopt;
   }
-  const auto last = co_await latest_.surely_counted(project.id);
+  const auto last = co_await latest_.with_checked_counts(project.id);
   co_return last && last->plugin_id == project.plugin_id ? last->counts : std::nullopt;
 }
 
@@ -423,20 +423,20 @@ awaitable<void> RunManager::recount(std::string project_id) {
   co_await latest_.recount(std::move(project_id));
 }
 
-void RunManager::note_files(const std::string& project_id, const Holdings& held) {
-  if (const auto noted = latest_totals_.find(project_id);
-      noted == latest_totals_.end() || noted->second < held.number) {
-    services_.projects.note_files(project_id, held.files, held.bytes);
-    latest_totals_.insert_or_assign(project_id, held.number);
+void RunManager::note_files(const std::string& project_id, const Holdings& holdings) {
+  if (const auto latest = latest_holdings_.find(project_id);
+      latest == latest_holdings_.end() || latest->second < holdings.number) {
+    services_.projects.note_files(project_id, holdings.files, holdings.bytes);
+    latest_holdings_.insert_or_assign(project_id, holdings.number);
   }
 }
 
 void RunManager::forget(const std::string& project_id) {
   latest_.forget(project_id);
-  latest_totals_.erase(project_id);
+  latest_holdings_.erase(project_id);
 }
 
-// Telling of runs and of the queue.
+// The events of runs and of the queue.
 
 awaitable<void> RunManager::tick() {
   while (!live_.empty()) {
@@ -452,7 +452,7 @@ awaitable<void> RunManager::tick() {
 
 void RunManager::publish_progress() {
   for (LiveRun& each : live_) {
-    each.run->progress().keep_speed_true();
+    each.run->progress().refresh_speed();
     if (JsonObject status = each.run->status().to_dict(); status != each.published) {
       each.published = status;
       services_.events.publish(RUN_PROGRESS, std::move(status));
@@ -542,14 +542,14 @@ void RunManager::open_saved_queue() {
     }
   }
   queue_.clear();  // what is offered isn't offered twice
-  late_writes_.start(services_.executor);
+  retry_task_.start(services_.executor);
   offer_.make(std::move(entries));
 }
 
 std::int64_t RunManager::accept_restore() {
   const auto queued =
       std::ranges::count_if(offer_.withdraw(), [this](const QueueEntry& entry) { return queue_.add(entry); });
-  shift_window();
+  start_waiting_runs();
   return queued;
 }
 

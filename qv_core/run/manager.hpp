@@ -25,13 +25,13 @@
 #include "qv_sdk/loop/task_group.hpp"
 #include "qv_sdk/support/claims.hpp"
 
-/// Which projects run, and which wait for their turn. All are in one queue, and those that run are its front part.
+/// Which projects run, and which wait in the queue. Those that run are in it, too, and are its front part.
 namespace qv_core::run {
 
 inline constexpr ClockSeconds PROGRESS_EVERY{0.25};  ///< how often progress is published, if it has changed
-inline constexpr ClockSeconds ARRIVALS_EVERY{1.0};   ///< the least time between two announcements of one run
+inline constexpr ClockSeconds ARRIVALS_EVERY{1.0};   ///< the least time between two events for the files of one run
 
-/// What has come of a request to run a project.
+/// Whether a project that was asked to run has begun, or waits.
 struct Placement {
   std::string project_id;
   std::optional<RunStatus> run{};          ///< if it began at once
@@ -48,7 +48,7 @@ struct RunRequest {
 };
 
 /// While this is held, the project can't run.
-using DeletionHold = qv_sdk::Claims<>::Claim;
+using DeletionLock = qv_sdk::Claims<>::Claim;
 
 /// Starts, stops and ends all runs. Belongs to the loop's thread. A function that isn't awaited finishes in one step,
 /// so that nobody ever sees a run that has half begun or half ended.
@@ -56,24 +56,24 @@ class RunManager {
  public:
   RunManager(storage::Database& core_db, RunServices services);
 
-  // The window of projects that run at once.
+  // The queue, and the projects that run at once.
 
-  /// Queues the project. Its run begins at once if there is room in the window. Throws RunError if the project runs or
-  /// waits already, if it is being deleted, or if its turn has come and it can't run. Throws DatabaseError if the run
-  /// can't be put on record for now, as on a full disk.
-  Placement start(const Project& project, const RunRequest& wish = {});
+  /// Queues the project. Its run begins at once if fewer than `max_runs` projects run. Throws RunError if the project
+  /// runs or waits already, if it is being deleted, or if it is the next to run and can't. Throws DatabaseError if the
+  /// run can't be put on record for now, as on a full disk.
+  Placement start(const Project& project, const RunRequest& request = {});
 
   /// Takes a waiting project out of the queue. Returns false if it didn't wait.
   bool cancel_queued(std::string_view project_id);
 
-  /// Takes the project out of the queue and of the offer to restore one. As long as the caller keeps the result, the
-  /// project can neither wait nor run. Throws RunError if it runs, or if somebody else deletes it already.
-  DeletionHold hold_for_deletion(const Project& project);
+  /// Removes the project from the queue and from the offer to restore one. As long as the caller keeps the lock, the
+  /// project can neither wait nor run. Throws RunError if it runs, or if it is being deleted already.
+  DeletionLock lock_for_deletion(const Project& project);
 
   /// Waits until the queue is in its file as it is now. Doesn't throw if that fails, see `RunQueue::until_saved`.
   awaitable<void> until_queue_saved() { return queue_.until_saved(); }
 
-  /// Sets what holds for runs that begin from now on. If the window has become wider, the next projects begin at once.
+  /// Sets what holds for runs that begin from now on. If more may run at once than before, the next projects begin now.
   void retune(const RunSettings& settings);
   std::int64_t max_runs() const { return settings_.max_runs; }
 
@@ -106,11 +106,11 @@ class RunManager {
 
   /// To be called before anything but a run changes the states of a project's items. `recount` is to be called after
   /// that.
-  void expect_recount(std::string_view project_id) { latest_.expect_recount(project_id); }
+  void invalidate_counts(std::string_view project_id) { latest_.invalidate_counts(project_id); }
   awaitable<void> recount(std::string project_id);
 
   /// Stores what a project holds, unless a later count is stored already.
-  void note_files(const std::string& project_id, const Holdings& held);
+  void note_files(const std::string& project_id, const Holdings& holdings);
 
   /// Drops what is known of a project that is being deleted.
   void forget(const std::string& project_id);
@@ -126,7 +126,7 @@ class RunManager {
   /// Offers the saved queue. To be called once, when the core starts: what a full disk or a locked database keeps from
   /// being written is tried again and again from then on.
   void open_saved_queue();
-  bool has_offer() const { return offer_.stands(); }
+  bool has_offer() const { return offer_.is_open(); }
 
   /// Queues the projects that were offered. Returns how many weren't in the queue yet.
   std::int64_t accept_restore();
@@ -143,38 +143,38 @@ class RunManager {
  private:
   struct LiveRun {
     std::shared_ptr<Run> run;
-    qv_sdk::text::JsonObject published{};  ///< its status, as the interfaces were last told
+    qv_sdk::text::JsonObject published{};  ///< its status, as it was last published
   };
   /// Something about a run that is still to be written to the core's database.
   struct PendingWrite {
     std::string run_id;
     std::string_view what;
     std::function<void()> write;
-    bool is_late = false;  ///< a first try has failed, and a later one may succeed
+    bool has_failed = false;  ///< and is to be tried again
   };
 
   Run& find_live(std::string_view run_id) const;
   std::shared_ptr<Run> run_of(std::string_view project_id) const;
   ProjectIds running_projects() const;
 
-  std::exception_ptr shift_window(std::string_view asked_for = "");
-  void launch(const QueueEntry& entry, bool has_caller);
+  std::exception_ptr start_waiting_runs(std::string_view requested_id = "");
+  void start_run(const QueueEntry& entry, bool has_caller);
   std::shared_ptr<const qv_sdk::Manifest> manifest_for(const Project& project) const;
   std::exception_ptr retire(const std::string& project_id, const std::exception_ptr& refusal);
   void note_refusal(const std::string& project_id, std::string_view reason);
 
   awaitable<void> supervise(const std::shared_ptr<Run>& run);
-  void conclude(Run& run, const std::optional<CountsAfterRun>& left);
+  void conclude(Run& run, const std::optional<CountsAfterRun>& counts);
   awaitable<void> count_after_kill(std::string run_id, Project project);
-  void queue_totals(const std::string& run_id, const std::string& project_id,
-                    const std::optional<CountsAfterRun>& left);
+  void queue_holdings(const std::string& run_id, const std::string& project_id,
+                      const std::optional<CountsAfterRun>& counts);
   void write_pending();
 
   awaitable<void> tick();
   void publish_progress();
   void publish_arrivals(Run& run);
 
-  /// Tells the interfaces if the queue has changed. Every step that may have changed it ends with this call.
+  /// Publishes the queue if it has changed. Every step that may have changed it ends with this call.
   void publish_queue();
   qv_sdk::text::JsonObject queue_payload() const;
 
@@ -187,7 +187,7 @@ class RunManager {
   std::unordered_map<std::string, std::shared_ptr<const RunStatus>> ended_;  ///< since the core's start, by their ids
   LatestRuns latest_;
   std::deque<PendingWrite> pending_writes_;
-  std::unordered_map<std::string, std::uint64_t> latest_totals_;  ///< by project, the number of the latest holdings
+  std::unordered_map<std::string, std::uint64_t> latest_holdings_;  ///< by project, the number of the latest holdings
   qv_sdk::Claims<> being_deleted_;
   qv_sdk::text::JsonObject published_queue_;
 
@@ -195,7 +195,7 @@ class RunManager {
   bool is_ticking_ = false;
   loop::TaskGroup runs_;
   loop::TaskGroup background_;
-  loop::PeriodicTask late_writes_;
+  loop::PeriodicTask retry_task_;
   RestoreOffer offer_;
 };
 

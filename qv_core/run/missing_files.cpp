@@ -28,7 +28,7 @@ class Listings {
       : destination_(qv_sdk::platform::real_path(destination)), names_(std::move(names)) {}
 
   /// Also returns true if the folder can't be read, or if a link leads to another disk, which may not answer.
-  bool have(std::string_view path) {
+  bool contains(std::string_view path) {
     const std::string_view name = qv_sdk::text::after_last(path, "/");
     const std::string_view folder = path.substr(0, path.size() - name.size());
     auto listing = folders_.find(folder);
@@ -74,7 +74,7 @@ std::int64_t count_missing_files(storage::Database& project_db, std::string_view
   Listings listings(destination, names);
   std::int64_t missing = 0;
   for (const storage::Row& row : project_db.query("SELECT path, rowid FROM item WHERE path > ''")) {
-    if (!listings.have(row.get<std::string_view>(0))) {
+    if (!listings.contains(row.get<std::string_view>(0))) {
       missing += project_db.value<std::int64_t>(
           "SELECT COUNT(*) FROM item WHERE rowid = ? AND plugin_id = ? AND state = ? AND updated_at < ?",
           row.get<std::int64_t>(1), plugin_id, storage::ItemState::DONE, until);

@@ -27,7 +27,7 @@ namespace transfer = qv_sdk::transfer;
 
 /// Returns how many databases one run may keep open. Each has three descriptors, and other runs may be in the same
 /// folder.
-std::size_t most_open() { return platform::descriptor_limit() / 32; }
+std::size_t max_open_databases() { return platform::descriptor_limit() / 32; }
 
 /// A file that a pump has fetched or begun, and that the records don't have.
 struct Leftover {
@@ -52,33 +52,33 @@ ByPath leftovers_in(const fs::path& project_dir, const ProjectRegistry& records,
   return leftovers;
 }
 
-/// Returns what `look` makes of a project's records, or a default-constructed result if there are none.
-auto look_into(const fs::path& project_dir, const auto& look) {
-  const auto glance = [&](storage::Database& db) { return look(ProjectRegistry(db, "")); };
-  const auto found = storage::try_read_project_db(project_dir, glance);
-  return found ? *found : with_existing_records(project_dir, "", look);
+/// Returns what `work` makes of a project's records, or a default-constructed result if there are none.
+auto read_project(const fs::path& project_dir, const auto& work) {
+  const auto read_db = [&](storage::Database& db) { return work(ProjectRegistry(db, "")); };
+  const auto found = storage::try_read_project_db(project_dir, read_db);
+  return found ? *found : with_existing_records(project_dir, "", work);
 }
 
 /// Returns which of these files the neighbour has on record.
 FilesOfOthers on_record(const CorePaths& core_paths, const Neighbour& neighbour, const std::vector<std::string>& paths,
                         const qv_sdk::NameRules& names) {
-  std::vector<std::string> theirs;
+  std::vector<std::string> neighbour_paths;
   for (const std::string& path : paths) {
-    if (auto there = neighbour.path_of(path)) {
-      theirs.push_back(*std::move(there));
+    if (auto neighbour_path = neighbour.path_of(path)) {
+      neighbour_paths.push_back(*std::move(neighbour_path));
     }
   }
-  FilesOfOthers held;
-  if (theirs.empty()) {
-    return held;
+  FilesOfOthers found;
+  if (neighbour_paths.empty()) {
+    return found;
   }
   const fs::path project_dir = core_paths.project_dir(neighbour.id);
   try {
-    const auto look = [&](const ProjectRegistry& records) { return records.held_among(theirs, names); };
-    for (const std::string& path : look_into(project_dir, look)) {
-      held.emplace(neighbour.path_from(path).value(), neighbour.name);
+    const auto find = [&](const ProjectRegistry& records) { return records.paths_on_record(neighbour_paths, names); };
+    for (const std::string& path : read_project(project_dir, find)) {
+      found.emplace(neighbour.path_from(path).value(), neighbour.name);
     }
-    return held;
+    return found;
   } catch (const std::exception&) {
     warn_of_unreadable(project_dir);
     throw FileError(
@@ -91,9 +91,9 @@ FilesOfOthers on_record(const CorePaths& core_paths, const Neighbour& neighbour,
 }  // namespace
 
 std::vector<std::string> folded(const std::vector<std::string>& paths, const qv_sdk::NameRules& names) {
-  std::vector<std::string> each;
-  std::ranges::transform(paths, std::back_inserter(each), [&](const std::string& path) { return names.fold(path); });
-  return each;
+  std::vector<std::string> folded;
+  std::ranges::transform(paths, std::back_inserter(folded), [&](const std::string& path) { return names.fold(path); });
+  return folded;
 }
 
 awaitable<FilesOfOthers> on_record_among(loop::ThreadPool& pool, CorePaths core_paths,
@@ -103,29 +103,29 @@ awaitable<FilesOfOthers> on_record_among(loop::ThreadPool& pool, CorePaths core_
   }
   co_return co_await pool.run([=, neighbours = std::move(neighbours)] {
     const std::vector<std::string> wanted = folded(*paths, names);
-    FilesOfOthers held;
+    FilesOfOthers found;
     for (const Neighbour& neighbour : neighbours) {
-      held.merge(on_record(core_paths, neighbour, wanted, names));
+      found.merge(on_record(core_paths, neighbour, wanted, names));
     }
-    return held;
+    return found;
   });
 }
 
-void pass_on_versions(const CorePaths& core_paths, const Project& project, const std::vector<Neighbour>& neighbours,
-                      const std::vector<std::string>& paths) {
-  const qv_sdk::NameRules as_written;
-  std::vector<ItemFile> ours =
+void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& project,
+                                 const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths) {
+  const qv_sdk::NameRules exact_names;
+  std::vector<ItemFile> own_files =
       with_existing_records(core_paths.project_dir(project.id), "",
-                            [&](const ProjectRegistry& records) { return records.files_among(paths, as_written); });
+                            [&](const ProjectRegistry& records) { return records.files_among(paths, exact_names); });
   // Without a version, a file was only recognised, perhaps after the person had changed it.
-  std::erase_if(ours, [](const ItemFile& each) { return !each.version || !each.size; });
+  std::erase_if(own_files, [](const ItemFile& each) { return !each.version || !each.size; });
   const auto is_still_there = [&](const ItemFile& file) {
     const auto found = qv_sdk::platform::status_of(project.destination / qv_sdk::text::to_path(file.path));
     return found && std::cmp_equal(found->size, *file.size);
   };
   for (const Neighbour& neighbour : neighbours) {
     std::map<std::string, const ItemFile*> by_path;
-    for (const ItemFile& each : ours) {
+    for (const ItemFile& each : own_files) {
       if (auto path = neighbour.path_of(each.path)) {
         by_path.emplace(*std::move(path), &each);
       }
@@ -134,16 +134,16 @@ void pass_on_versions(const CorePaths& core_paths, const Project& project, const
     const std::vector<std::string> shared_paths(shared.begin(), shared.end());
     const fs::path project_dir = core_paths.project_dir(neighbour.id);
     try {
-      std::vector<ItemFile> theirs = look_into(
-          project_dir, [&](const ProjectRegistry& records) { return records.files_among(shared_paths, as_written); });
-      std::erase_if(theirs, [&](const ItemFile& each) {
+      std::vector<ItemFile> neighbour_files = read_project(
+          project_dir, [&](const ProjectRegistry& records) { return records.files_among(shared_paths, exact_names); });
+      std::erase_if(neighbour_files, [&](const ItemFile& each) {
         const ItemFile& latest = *by_path.at(each.path);
         const bool is_newer = each.size != latest.size && is_still_there(latest);
         return each.url != latest.url || (each.version && !is_newer);
       });
-      if (!theirs.empty()) {
+      if (!neighbour_files.empty()) {
         with_existing_records(project_dir, "", [&](ProjectRegistry& records) {
-          for (const ItemFile& each : theirs) {
+          for (const ItemFile& each : neighbour_files) {
             const ItemFile& latest = *by_path.at(each.path);
             records.replace_version(each.key, *latest.size, *latest.version);
           }
@@ -161,7 +161,7 @@ struct NeighbourRecords::Impl {
   /// Returns what `work` makes of a project's records, or a default-constructed result if there are none. Returns
   /// `std::nullopt` if they can't be read.
   template <class Work>
-  auto ask(const std::string& project_id, const Work& work) {
+  auto read_neighbour(const std::string& project_id, const Work& work) {
     using Found = std::invoke_result_t<Work, const ProjectRegistry&>;
     const fs::path project_dir = paths.project_dir(project_id);
     if (unreadable.contains(project_id)) {
@@ -177,7 +177,7 @@ struct NeighbourRecords::Impl {
       }
       storage::Database db = storage::open_project_db(project_dir, {.create_parents = false});
       Found found = work(ProjectRegistry(db, ""));
-      if (!is_closed && open.size() < most_open()) {
+      if (!is_closed && open.size() < max_open_databases()) {
         db.execute("PRAGMA cache_size = -256");  // in KB: there may be hundreds
         open.emplace(project_id, std::move(db));
       }
@@ -195,87 +195,87 @@ struct NeighbourRecords::Impl {
   }
 
   /// Also returns whether the records of a neighbour that may have the path can't be read.
-  std::pair<Answer, bool> answer(const Question& question) {
+  std::pair<Result, bool> find(const Query& query) {
     const std::lock_guard lock(mutex);
-    if (std::exchange(asked, question.neighbours) != question.neighbours) {
-      let_go_of_others();
+    if (std::exchange(neighbours, query.neighbours) != query.neighbours) {
+      forget_outdated();
     }
-    std::vector<ItemFile> holders = question.holders;
+    std::vector<ItemFile> holders = query.holders;
     std::optional<ItemFile> elsewhere;
     bool is_on_record = false;
-    bool is_in_doubt = false;
-    for (const Neighbour& neighbour : *asked) {
-      const auto path = neighbour.path_of(question.path);
+    bool is_uncertain = false;
+    for (const Neighbour& neighbour : *neighbours) {
+      const auto path = neighbour.path_of(query.path);
       if (!path) {
         continue;
       }
-      auto found = ask(neighbour.id, [&](const ProjectRegistry& records) {
-        return std::pair(records.files_at(*path, names), records.file_of(question.key));
+      auto found = read_neighbour(neighbour.id, [&](const ProjectRegistry& records) {
+        return std::pair(records.files_at(*path, names), records.file_of(query.key));
       });
       if (!found) {
-        is_in_doubt = true;
+        is_uncertain = true;
         continue;
       }
       auto& [there, same_key] = *found;
       is_on_record = is_on_record || !there.empty();
       std::ranges::move(there, std::back_inserter(holders));
       const auto other = same_key ? neighbour.path_from(same_key->path) : std::nullopt;
-      if (other && names.fold(*other) != question.path && (!elsewhere || same_key->url == question.url)) {
+      if (other && names.fold(*other) != query.path && (!elsewhere || same_key->url == query.url)) {
         elsewhere = std::move(same_key);
         elsewhere->path = *other;
       }
     }
     if (holders.empty()) {
-      for (const Neighbour& neighbour : *asked) {
-        if (const auto path = neighbour.path_of(question.path)) {
-          std::ranges::move(left_of(neighbour.id, *path, question), std::back_inserter(holders));
+      for (const Neighbour& neighbour : *neighbours) {
+        if (const auto path = neighbour.path_of(query.path)) {
+          std::ranges::move(leftovers_at(neighbour.id, *path, query), std::back_inserter(holders));
         }
       }
     }
-    return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_in_doubt};
+    return {{std::move(holders), is_on_record, std::move(elsewhere)}, is_uncertain};
   }
 
   /// Returns the items of a neighbour that may have brought the file, or that are to have the free path.
-  std::vector<ItemFile> left_of(const std::string& project_id, const std::string& path, const Question& question) {
-    const auto look = [&] {
+  std::vector<ItemFile> leftovers_at(const std::string& project_id, const std::string& path, const Query& query) {
+    const auto find_holders = [&] {
       auto found = leftovers.find(project_id);
       if (found == leftovers.end()) {
         const auto read = [&](const auto& records) {
           return leftovers_in(paths.project_dir(project_id), records, names);
         };
-        found = leftovers.emplace(project_id, ask(project_id, read).value_or(ByPath())).first;
+        found = leftovers.emplace(project_id, read_neighbour(project_id, read).value_or(ByPath())).first;
       }
       const auto [first, last] = found->second.equal_range(path);
       std::vector<ItemFile> holders;
       for (const Leftover& leftover : std::ranges::subrange(first, last) | std::views::values) {
-        if (leftover.is_whole || !question.is_there) {
+        if (leftover.is_whole || !query.is_there) {
           holders.push_back(leftover.holder);
         }
       }
       return std::pair(std::move(holders), first != last);
     };
-    auto [holders, are_any] = look();
-    if (holders.empty() && are_any && question.running_since) {  // a run may have finished the file since we read that
+    auto [holders, are_any] = find_holders();
+    if (holders.empty() && are_any && query.running_since) {  // a run may have finished the file since we read that
       leftovers.erase(project_id);
-      holders = look().first;
+      holders = find_holders().first;
     }
     return holders;
   }
 
-  /// Forgets what may not hold any more when the neighbours have changed: a project may have been deleted, or a run may
+  /// Forgets what may be out of date when the neighbours have changed: a project may have been deleted, or a run may
   /// have ended.
-  void let_go_of_others() {
+  void forget_outdated() {
     leftovers.clear();
     std::erase_if(open, [&](const auto& entry) {
-      return std::ranges::find(*asked, entry.first, &Neighbour::id) == asked->end();
+      return std::ranges::find(*neighbours, entry.first, &Neighbour::id) == neighbours->end();
     });
   }
 
   const CorePaths paths;
   const qv_sdk::NameRules names;
   std::mutex mutex;
-  Neighbours asked;
-  bool is_closed = false;  ///< a question that a cancelled task has left behind may come later
+  Neighbours neighbours;
+  bool is_closed = false;  ///< a query that a cancelled task has left behind may come later
 
   // By the ids of their projects.
   std::map<std::string, storage::Database> open;
@@ -290,24 +290,24 @@ NeighbourRecords::NeighbourRecords(loop::ThreadPool& pool, loop::ThreadPool& dis
       destination_(std::move(destination)),
       impl_(std::make_shared<Impl>(std::move(paths), std::move(names))) {}
 
-awaitable<NeighbourRecords::Answer> NeighbourRecords::ask(Question question) {
-  auto [answer, is_in_doubt] = co_await pool_.run([opened = impl_, question] { return opened->answer(question); });
-  if (question.is_there && answer.holders.empty() && (is_in_doubt || question.running_since)) {
-    const fs::path path = destination_ / qv_sdk::text::to_path(question.path);
+awaitable<NeighbourRecords::Result> NeighbourRecords::find(Query query) {
+  auto [result, is_uncertain] = co_await pool_.run([impl = impl_, query] { return impl->find(query); });
+  if (query.is_there && result.holders.empty() && (is_uncertain || query.running_since)) {
+    const fs::path path = destination_ / qv_sdk::text::to_path(query.path);
     const auto file = co_await disk_.run([path] { return qv_sdk::platform::status_of(path); });
-    constexpr std::chrono::seconds COARSEST(2);  // the step in which a disk keeps times
-    if (file && (is_in_doubt || file->modified >= *question.running_since - COARSEST)) {
-      answer.holders.emplace_back();
+    constexpr std::chrono::seconds MAX_TIMESTAMP_STEP(2);  // the step in which a disk keeps times
+    if (file && (is_uncertain || file->modified >= *query.running_since - MAX_TIMESTAMP_STEP)) {
+      result.holders.emplace_back();
     }
   }
-  co_return answer;
+  co_return result;
 }
 
 awaitable<void> NeighbourRecords::close() {
-  return pool_.run([opened = impl_] {
-    const std::lock_guard lock(opened->mutex);
-    opened->is_closed = true;
-    opened->open.clear();
+  return pool_.run([impl = impl_] {
+    const std::lock_guard lock(impl->mutex);
+    impl->is_closed = true;
+    impl->open.clear();
   });
 }
 

@@ -34,11 +34,11 @@ awaitable<FilesOfOthers> on_record_among(loop::ThreadPool& pool, CorePaths core_
 /// one than they know, which they would take for a change by the person, and never refresh. Or they have only
 /// recognised the file, and nobody else knows whether the person has changed it since it was fetched. `paths` are the
 /// project's own. Blocks on the disk of its destination. Leaves out neighbours whose records can't be changed.
-void pass_on_versions(const CorePaths& core_paths, const Project& project, const std::vector<Neighbour>& neighbours,
-                      const std::vector<std::string>& paths);
+void copy_versions_to_neighbours(const CorePaths& core_paths, const Project& project,
+                                 const std::vector<Neighbour>& neighbours, const std::vector<std::string>& paths);
 
-/// Tells a run who else has a file on record, among the projects that share a folder. It asks that for each file, so
-/// the neighbours' databases stay open after the first question: opening one takes longer than fifty questions.
+/// Tells a run who else has a file on record, among the projects that share a folder. The run needs that for each file,
+/// so the neighbours' databases stay open after the first query: opening one takes longer than fifty queries.
 ///
 /// If a neighbour's records can't be read, that is logged, and they aren't tried again. All paths are those of files in
 /// the destination.
@@ -51,7 +51,7 @@ class NeighbourRecords {
                    qv_sdk::NameRules names);
 
   /// An item, with its key and address, wants to have this path.
-  struct Question {
+  struct Query {
     Neighbours neighbours;
     std::string path;
     std::string key;
@@ -61,8 +61,8 @@ class NeighbourRecords {
     std::optional<Time> running_since{};  ///< when the oldest of the neighbours' present runs began
   };
 
-  struct Answer {
-    /// Those of the question, and the neighbours' items that have the path on record. If there are none, the file may
+  struct Result {
+    /// Those of the query, and the neighbours' items that have the path on record. If there are none, the file may
     /// still belong to a run that was killed before it could say so, may have landed a moment ago, or may be that of a
     /// neighbour whose records can't be read. Then this has the item that may have brought it, or an empty `ItemFile`
     /// if nobody knows which one that is. As long as no file has the path, it is reserved for an item that was begun.
@@ -74,7 +74,7 @@ class NeighbourRecords {
     /// several, one with the same address.
     std::optional<ItemFile> elsewhere{};
   };
-  awaitable<Answer> ask(Question question);
+  awaitable<Result> find(Query query);
 
   awaitable<void> close();
 

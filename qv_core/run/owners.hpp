@@ -19,10 +19,10 @@
 namespace qv_core::run {
 
 /// Finds out whose a file in a project's destination is. Other projects may put their files there, too, or in a folder
-/// above or below it. A file is theirs if they have it on record, or if one of their runs was let have it and hasn't
-/// put it on record yet. Several projects can have the same file.
+/// above or below it. A file is theirs if they have it on record, or if one of their runs has reserved it and
+/// hasn't put it on record yet. Several projects can have the same file.
 ///
-/// This class only tells. What follows from it is up to those who ask. If another project has a file, too,
+/// This class only tells. What follows is up to its callers. If another project has a file, too,
 /// - a run that wants its name (`reserve_name`) takes the file over if it is the same, or else chooses another name;
 /// - a run that has fetched what the person threw away meanwhile leaves it there;
 /// - throwing it away takes it from the project alone, and leaves it on the disk;
@@ -41,7 +41,7 @@ class Owners {
   };
 
   /// `threads` are those for work in the destination, which is on this disk.
-  Owners(Services core, Project project, Disk disk, loop::ThreadPool& threads);
+  Owners(Services services, Project project, Disk disk, loop::ThreadPool& threads);
 
   const Project& project() const { return project_; }
   const Disk& disk() const { return disk_; }
@@ -51,7 +51,7 @@ class Owners {
   loop::ThreadPool& threads() const { return threads_; }
 
   /// Returns the other projects that share the destination, as they are now.
-  const std::vector<Neighbour>& neighbours() { return *found_neighbours(); }
+  const std::vector<Neighbour>& neighbours() { return *current_neighbours(); }
 
   // For a run.
 
@@ -61,11 +61,11 @@ class Owners {
   qv_sdk::transfer::DestinationFacts destination_facts();
 
   /// Returns whose the name is, for the item with this key. `is_there` says whether a file has it. Unless it is
-  /// another's, the item has that file from then on, and no removal of another project's files takes it. The same holds
-  /// for the file that it is about to fetch, if another project has the name on record. Otherwise a free name isn't
-  /// lent: another project may fetch its own file there, and throw that away.
+  /// another's, the file is reserved for the item from then on, and no removal of another project's files takes it. The
+  /// same holds for a free name that another project has on record. Any other free name isn't reserved, since another
+  /// project may fetch its own file there, and throw that away.
   awaitable<qv_sdk::transfer::Ownership> reserve_name(std::string key, std::string name, bool is_there,
-                                                      RunRecords& own);
+                                                      RunRecords& own_records);
 
   /// To be called once the item's file is on record, or won't come.
   void release(const std::string& key) { reservations_->release(key); }
@@ -73,16 +73,16 @@ class Owners {
   awaitable<void> close();
 
   // For what removes or renames files of the project. A file that another project gets meanwhile is first in `reserved`
-  // and then in `on_record`, so these are to be asked in that order, and while the files are swept.
+  // and then in `on_record`, so these are to be called in that order, and while there is a `RemovalGuard`.
 
-  /// Waits for the turn of `FileReservations`, however long neighbours need. Throws DiskSilent if the disk of one that
-  /// is before this project doesn't answer.
+  /// Calls `FileReservations::lock_folder`, and waits for as long as neighbours need. Throws DiskTimeout if the disk of
+  /// one that has the lock doesn't answer.
   awaitable<FileReservations::FolderLock> lock_folder();
 
   /// While the result exists, nobody gets these files.
   FileReservations::RemovalGuard begin_removal(const std::vector<std::string>& paths);
 
-  /// Returns which of these files runs of other projects were let have.
+  /// Returns which of these files runs of other projects have reserved.
   FilesOfOthers reserved(const std::vector<std::string>& paths);
 
   /// Returns once `reserved` would return nothing, or at the deadline. A run may only have looked at the files.
@@ -94,12 +94,12 @@ class Owners {
   /// Does the same for those projects alone that have run since that moment: only a run puts more on record.
   awaitable<FilesOfOthers> on_record_since(FileReservations::Moment moment, Paths paths);
 
-  FileReservations::Moment now() const { return services_.reservations.now(); }
-  bool are_others_active_since(FileReservations::Moment moment);
+  FileReservations::Moment moment() const { return services_.reservations.moment(); }
+  bool have_others_run_since(FileReservations::Moment moment);
 
  private:
-  const Neighbours& found_neighbours();
-  std::vector<Neighbour> active_since(FileReservations::Moment moment);
+  const Neighbours& current_neighbours();
+  std::vector<Neighbour> neighbours_run_since(FileReservations::Moment moment);
 
   const Services services_;
   const Project project_;

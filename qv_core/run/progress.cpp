@@ -47,7 +47,7 @@ void Progress::dropped(std::string_view key) {
   ended_.push_back(hash_of(key));
 }
 
-void Progress::keep_speed_true() {
+void Progress::refresh_speed() {
   if (!samples_.empty() && clock_.monotonic() - samples_.back().first > STALE_SAMPLE) {
     take_sample();
   }
@@ -57,7 +57,7 @@ void Progress::describe(RunStatus& status) const {
   status.plugin_rows = rows_;
   status.waiting = waiting_;
   status.progress = fraction(status.counts.value_or(Counts()));
-  status.bytes_done = moving_bytes();
+  status.bytes_done = total_bytes();
   status.landed = landed_files_;
   status.finding = is_finding_;
   status.speed = speed();
@@ -66,7 +66,7 @@ void Progress::describe(RunStatus& status) const {
   });
 }
 
-std::int64_t Progress::moving_bytes() const {
+std::int64_t Progress::total_bytes() const {
   std::int64_t bytes = landed_bytes_;
   for (const auto& [key, transfer] : in_flight_) {
     bytes += transfer.done;
@@ -76,7 +76,7 @@ std::int64_t Progress::moving_bytes() const {
 
 void Progress::take_sample() {
   const qv_sdk::ClockSeconds now = clock_.monotonic();
-  samples_.emplace_back(now, moving_bytes());
+  samples_.emplace_back(now, total_bytes());
   while (now - samples_.front().first > SPEED_WINDOW) {
     samples_.pop_front();
   }

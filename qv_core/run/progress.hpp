@@ -25,7 +25,7 @@ class Progress {
  public:
   explicit Progress(qv_sdk::Clock& clock) : clock_(clock) {}
 
-  /// Reads a frame of progress. Each frame has everything, so it replaces what the last one has left. A file that has
+  /// Reads a frame of progress. Each frame has everything, so it replaces all that the last one had. A file that has
   /// ended since then may still be in it, since records overtake it.
   void update(qv_sdk::Message frame);
 
@@ -35,7 +35,7 @@ class Progress {
   void dropped(std::string_view key);
 
   /// Takes a sample of the speed if the last one is old: a download that has stalled brings no frames.
-  void keep_speed_true();
+  void refresh_speed();
 
   /// Fills in the progress in a status, whose counts must be there.
   void describe(RunStatus& status) const;
@@ -46,7 +46,7 @@ class Progress {
     std::optional<std::int64_t> total;
   };
 
-  std::int64_t moving_bytes() const;
+  std::int64_t total_bytes() const;
   void take_sample();
   std::optional<double> speed() const;
   std::optional<double> fraction(const Counts& counts) const;
@@ -59,7 +59,7 @@ class Progress {
   bool is_finding_ = false;
   std::int64_t landed_bytes_ = 0;
   std::int64_t landed_files_ = 0;
-  std::deque<std::pair<qv_sdk::ClockSeconds, std::int64_t>> samples_;  ///< of the moving bytes, the oldest first
+  std::deque<std::pair<qv_sdk::ClockSeconds, std::int64_t>> samples_;  ///< of `total_bytes`, the oldest first
 };
 
 }  // namespace qv_core::run

@@ -30,16 +30,16 @@ std::string write_queue(const fs::path& file, const std::string& text) {
 
 }  // namespace
 
-bool stands_before(const QueueEntry& one, const QueueEntry& other) {
+bool is_before(const QueueEntry& one, const QueueEntry& other) {
   const auto order = [](const QueueEntry& entry) { return std::pair(!entry.was_active, entry.project_number); };
   return order(one) < order(other);
 }
 
 RunQueue::RunQueue(fs::path file, loop::Executor executor, loop::ThreadPool& pool)
-    : saving_(
+    : writer_(
           std::move(executor), "the saving of the queue", [this, file = std::move(file), &pool]() -> awaitable<void> {
             const std::string failure = co_await pool.run([file, text = to_text()] { return write_queue(file, text); });
-            if (const bool was_owed = std::exchange(is_owed_, !failure.empty()); is_owed_ && !was_owed) {
+            if (const bool was_unsaved = std::exchange(is_unsaved_, !failure.empty()); is_unsaved_ && !was_unsaved) {
               LOG.warning("the queue could not be saved to {}: {}", file.string(), failure);
             }
           }) {}
@@ -47,26 +47,26 @@ RunQueue::RunQueue(fs::path file, loop::Executor executor, loop::ThreadPool& poo
 std::vector<QueueEntry> RunQueue::entries() const { return waiting({}); }
 
 std::vector<QueueEntry> RunQueue::waiting(const ProjectIds& running) const {
-  std::vector<QueueEntry> chosen;
+  std::vector<QueueEntry> entries;
   for (const auto& [project_id, entry] : entries_) {
     if (!running.contains(project_id)) {
-      chosen.push_back(entry);
+      entries.push_back(entry);
     }
   }
-  std::ranges::sort(chosen, stands_before);
-  return chosen;
+  std::ranges::sort(entries, is_before);
+  return entries;
 }
 
 std::optional<std::int64_t> RunQueue::position_of(std::string_view project_id, const ProjectIds& running) const {
-  const std::vector<QueueEntry> line = waiting(running);
-  const auto place = std::ranges::find(line, project_id, &QueueEntry::project_id);
-  return place == line.end() ? std::nullopt : std::optional(place - line.begin() + 1);
+  const std::vector<QueueEntry> entries = waiting(running);
+  const auto place = std::ranges::find(entries, project_id, &QueueEntry::project_id);
+  return place == entries.end() ? std::nullopt : std::optional(place - entries.begin() + 1);
 }
 
 bool RunQueue::add(const QueueEntry& entry) {
   const bool is_new = entries_.try_emplace(entry.project_id, entry).second;
   if (is_new) {
-    saving_.note_change();
+    writer_.note_change();
   }
   return is_new;
 }
@@ -77,31 +77,31 @@ bool RunQueue::remove(std::string_view project_id) {
     return false;
   }
   entries_.erase(entry);
-  saving_.note_change();
+  writer_.note_change();
   return true;
 }
 
 void RunQueue::mark_active(std::string_view project_id) {
   const auto entry = entries_.find(project_id);
   if (entry != entries_.end() && !std::exchange(entry->second.was_active, true)) {
-    saving_.note_change();
+    writer_.note_change();
   }
 }
 
 void RunQueue::clear() {
   entries_.clear();
-  saving_.note_change();
+  writer_.note_change();
 }
 
-void RunQueue::save_if_owed() {
-  if (is_owed_) {
-    saving_.note_change();
+void RunQueue::retry_save() {
+  if (is_unsaved_) {
+    writer_.note_change();
   }
 }
 
 awaitable<void> RunQueue::close() {
-  save_if_owed();
-  return saving_.close();
+  retry_save();
+  return writer_.close();
 }
 
 std::string RunQueue::to_text() const {

@@ -30,9 +30,9 @@ struct QueueEntry {
   bool was_active = false;  ///< its run has begun
 };
 
-/// Returns whether `one` stands before `other`. Those that have begun go first, and then the order is that of the list
-/// of projects, whichever was asked for first.
-bool stands_before(const QueueEntry& one, const QueueEntry& other);
+/// Returns whether `one` is before `other` in the queue. Those that have begun go first, and then the order is that of
+/// the list of projects, whichever was asked for first.
+bool is_before(const QueueEntry& one, const QueueEntry& other);
 
 /// Holds each project once. Every change is written to the file in the background.
 class RunQueue {
@@ -40,7 +40,7 @@ class RunQueue {
   /// Neither reads nor writes the file.
   RunQueue(std::filesystem::path file, loop::Executor executor, loop::ThreadPool& pool);
 
-  /// Returns all entries, as `stands_before` orders them.
+  /// Returns all entries, as `is_before` orders them.
   std::vector<QueueEntry> entries() const;
   std::vector<QueueEntry> waiting(const ProjectIds& running) const;
 
@@ -58,10 +58,10 @@ class RunQueue {
 
   /// Waits until the file holds all changes that were made by now. Doesn't throw if the file can't be written: the
   /// queue is lost then if the core is killed, which does less harm than to refuse what a person has asked for.
-  awaitable<void> until_saved() { return saving_.until_written(); }
+  awaitable<void> until_saved() { return writer_.until_written(); }
 
-  /// Writes the file again if the last try has failed. To be called when the disk may have room again.
-  void save_if_owed();
+  /// Writes the file again if the last try has failed. To be called when the disk may have space again.
+  void retry_save();
 
   awaitable<void> close();
 
@@ -69,8 +69,8 @@ class RunQueue {
   std::string to_text() const;
 
   std::map<std::string, QueueEntry, std::less<>> entries_;
-  bool is_owed_ = false;  ///< the file holds an earlier queue
-  WriteBehind saving_;
+  bool is_unsaved_ = false;  ///< the file holds an earlier queue
+  WriteBehind writer_;
 };
 
 /// An entry of the file that an earlier launch has left.

@@ -49,7 +49,7 @@ std::uint64_t next_count() {
   return ++latest;
 }
 
-std::int64_t clamped(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, MAX_PAGE_SIZE); }
+std::int64_t clamped_limit(std::int64_t limit) { return std::clamp<std::int64_t>(limit, 1, MAX_PAGE_SIZE); }
 
 std::string text_in(const JsonObject& record, std::string_view name) {
   return optional_text(record[name]).value_or("");
@@ -79,13 +79,13 @@ Json without_logins(const Json& transport) {
   if (members == nullptr) {
     return transport;
   }
-  std::vector<JsonMember> kept;
+  std::vector<JsonMember> others;
   for (const auto& [name, value] : *members) {
     if (!qv_sdk::is_login(name)) {
-      kept.push_back({name, without_logins(value)});
+      others.push_back({name, without_logins(value)});
     }
   }
-  return JsonObject(std::move(kept));
+  return JsonObject(std::move(others));
 }
 
 std::optional<std::string> json_column(const Json& value) {
@@ -115,7 +115,7 @@ void describe(const JsonObject& record, const auto& write) {
 
 /// Returns the path of the partial file, which is made of the name that the plug-in has chosen. Returns `std::nullopt`
 /// if it has chosen none, or if the file itself is there.
-std::optional<std::string> planned_part(const JsonObject& record) {
+std::optional<std::string> planned_part_path(const JsonObject& record) {
   const std::string name = text_in(record, "relative_path");
   return name.empty() || is_true(record["path"]) ? std::nullopt : std::optional(fmt::format("{}{}", name, PART_SUFFIX));
 }
@@ -142,20 +142,20 @@ std::string name_of(const Row& row, std::string_view key) {
   return std::string(name.empty() ? key : name);
 }
 
-std::optional<FoundFile> look_at(const fs::path& path) {
-  std::error_code missing;
-  FoundFile file{.size = static_cast<std::int64_t>(fs::file_size(path, missing))};
-  std::error_code undated;
-  if (const auto modified = fs::last_write_time(path, undated); !undated) {
+std::optional<FoundFile> read_file_status(const fs::path& path) {
+  std::error_code size_error;
+  FoundFile file{.size = static_cast<std::int64_t>(fs::file_size(path, size_error))};
+  std::error_code time_error;
+  if (const auto modified = fs::last_write_time(path, time_error); !time_error) {
     // To the millisecond, as a row's time is: the rest would make a file look younger than its landing.
     file.modified = std::chrono::floor<std::chrono::milliseconds>(std::chrono::file_clock::to_sys(modified));
   }
-  return missing ? std::nullopt : std::optional(file);
+  return size_error ? std::nullopt : std::optional(file);
 }
 
-/// Returns the size that a landed file gets on record, by which the next refresh knows it. The pump says with which
-/// size it has left the file. If the disk has another one by now, the person has changed it.
-std::int64_t size_to_note(const JsonObject& record, const FoundFile& file) {
+/// Returns the size that a landed file gets on record, by which the next refresh recognises it. The pump says with
+/// which size it has left the file. If the disk has another one by now, the person has changed it.
+std::int64_t size_on_record(const JsonObject& record, const FoundFile& file) {
   return to_integer(record["size"]).value_or(file.size);
 }
 
@@ -187,7 +187,7 @@ bool restore_name(const fs::path& destination, const Landing& landed) {
 }
 
 Json cursor_after(const JsonArray& page, std::int64_t limit) {
-  const bool is_full = std::cmp_greater_equal(page.size(), clamped(limit));
+  const bool is_full = std::cmp_greater_equal(page.size(), clamped_limit(limit));
   return is_full ? page.back()["key"] : Json();
 }
 
@@ -198,7 +198,7 @@ struct ProjectRegistry::KnownItem {
   std::optional<ItemState> state{};
   bool is_outside = false;
   std::string category{};
-  bool is_from_before = false;  ///< it hasn't changed since the run began
+  bool is_older_than_run = false;  ///< it hasn't changed since the run began
   std::optional<std::string> path{};
   bool is_recognised = false;  ///< the file at this path
 
@@ -230,43 +230,43 @@ FoundFiles find_files_of(std::span<const JsonArray> frames, const fs::path& dest
         continue;
       }
       are_named = true;
-      if (const auto file = look_at(destination / to_path(path))) {
+      if (const auto file = read_file_status(destination / to_path(path))) {
         found.emplace(path, *file);
       }
     }
   }
   if (are_named && !mount.empty() && !qv_sdk::platform::is_mounted(mount)) {
-    throw disk_is_away(destination);
+    throw disk_away_error(destination);
   }
   return found;
 }
 
 ApplyResult ProjectRegistry::apply(std::span<const JsonArray> frames, const FoundFiles& found) {
-  ApplyResult written;
-  const auto commit = [&](std::span<const JsonArray> some) {
+  ApplyResult result;
+  const auto commit = [&](std::span<const JsonArray> portion) {
     const std::optional<CountsSnapshot> before = snapshot_;
-    const std::size_t sound = written.frames.size();
-    written.failure = nullptr;
+    const std::size_t committed = result.frames.size();
+    result.failure = nullptr;
     try {
       db_.transaction([&] {
-        for (const JsonArray& records : some) {
-          written.frames.push_back(apply_frame(records, found));
+        for (const JsonArray& records : portion) {
+          result.frames.push_back(apply_frame(records, found));
         }
       });
     } catch (const std::exception&) {
       snapshot_ = before;
-      written.frames.resize(sound);
-      written.failure = std::current_exception();
+      result.frames.resize(committed);
+      result.failure = std::current_exception();
     }
   };
   // Each commit waits for the disk, so the frames share one. Only if that fails does each frame get its own.
   commit(frames);
-  if (written.failure && frames.size() > 1) {
+  if (result.failure && frames.size() > 1) {
     do {
-      commit(frames.subspan(written.frames.size(), 1));
-    } while (!written.failure && written.frames.size() < frames.size());  // what was in the way may have gone
+      commit(frames.subspan(result.frames.size(), 1));
+    } while (!result.failure && result.frames.size() < frames.size());  // what was in the way may have gone
   }
-  return written;
+  return result;
 }
 
 Applied ProjectRegistry::apply_frame(const JsonArray& records, const FoundFiles& found) {
@@ -275,9 +275,9 @@ Applied ProjectRegistry::apply_frame(const JsonArray& records, const FoundFiles&
     apply_record(record, found, applied);
   }
   if (applied.outcome) {
-    write_why(*applied.outcome);
+    write_failure(*applied.outcome);
   }
-  applied.tally = snapshot();
+  applied.snapshot = snapshot();
   return applied;
 }
 
@@ -286,8 +286,7 @@ void ProjectRegistry::apply_record(const Json& record, const FoundFiles& found, 
   if (members == nullptr) {
     throw qv_sdk::ProtocolError(fmt::format("record must be a JSON object, got {}", type_name(record)));
   }
-  const std::string said = text_in(*members, "kind");
-  const auto kind = member_of<RecordKind>(said);
+  const auto kind = member_of<RecordKind>(text_in(*members, "kind"));
   if (!kind) {
     LOG.warning("ignoring a record of unknown kind {}", repr(record["kind"]));
     return;
@@ -312,7 +311,7 @@ void ProjectRegistry::apply_record(const Json& record, const FoundFiles& found, 
   }
 }
 
-void ProjectRegistry::write_why(const JsonObject& outcome) {
+void ProjectRegistry::write_failure(const JsonObject& outcome) {
   const std::string key = optional_text(outcome["error_key"]).value_or("");
   if (outcome["result"] != Json(text_of(qv_sdk::Result::FAILED)) || key.empty()) {
     return;
@@ -336,7 +335,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
   }
   const std::string path = text_in(record, "path");
   const std::optional<KnownItem> before = find(key);
-  if (!path.empty() && before && before->state == ItemState::DISCARDED && !before->is_from_before) {
+  if (!path.empty() && before && before->state == ItemState::DISCARDED && !before->is_older_than_run) {
     applied.resolved.push_back(key);
     if (!is_true(record["recognised"])) {
       applied.unwanted.push_back(path);
@@ -344,7 +343,7 @@ void ProjectRegistry::apply_item(const JsonObject& record, const FoundFiles& fou
     return;
   }
   const auto is_new_attempt = [&] {
-    return before->state == ItemState::FAILED ? before->is_from_before || !path.empty()
+    return before->state == ItemState::FAILED ? before->is_older_than_run || !path.empty()
                                               : is_refreshed(key, record, found);
   };
   if (before && before->is_settled() && !is_new_attempt()) {
@@ -382,7 +381,7 @@ void ProjectRegistry::insert_item(std::string_view key, const JsonObject& record
       fmt::join(DESCRIPTION, ", "), storage::placeholders(7 + std::size(DESCRIPTION)));
   const std::string now = iso_now_to_the_millisecond();
   describe(record, [&](const auto&... description) {
-    db_.execute(sql, key, plugin_id_, ItemState::ACTIVE, category_in(record, key), planned_part(record), now, now,
+    db_.execute(sql, key, plugin_id_, ItemState::ACTIVE, category_in(record, key), planned_part_path(record), now, now,
                 description...);
   });
   count({.state = ItemState::ACTIVE}, 1);
@@ -394,10 +393,10 @@ void ProjectRegistry::update_item(std::string_view key, const KnownItem& before,
       "UPDATE item SET category = ?, part_path = COALESCE(part_path, ?), "
       "updated_at = iif(state = ?, updated_at, ?), {} = ? WHERE key = ?",
       fmt::join(DESCRIPTION, " = ?, "));
-  const std::string_view said = category_in(record, key);
-  const bool says_nothing = said == text_of(qv_sdk::FileCategory::OTHER) && !before.category.empty();
+  const std::string_view category = category_in(record, key);
+  const bool is_unknown = category == text_of(qv_sdk::FileCategory::OTHER) && !before.category.empty();
   describe(record, [&](const auto&... description) {
-    db_.execute(sql, says_nothing ? before.category : said, planned_part(record), ItemState::DISCARDED,
+    db_.execute(sql, is_unknown ? before.category : category, planned_part_path(record), ItemState::DISCARDED,
                 iso_now_to_the_millisecond(), description..., key);
   });
 }
@@ -414,7 +413,7 @@ std::optional<LandedFile> ProjectRegistry::land(std::string_view key, const Know
       fmt::join(DESCRIPTION, " = ?, "));
   const std::string path = text_in(record, "path");
   const auto file = found.find(path);
-  const std::int64_t size = file == found.end() ? 0 : size_to_note(record, file->second);
+  const std::int64_t size = file == found.end() ? 0 : size_on_record(record, file->second);
   // The clock of another machine's disk may be ahead of ours, and `is_refreshed` compares with what is stored here.
   const std::string written = file == found.end() ? "" : iso_to_the_millisecond(file->second.modified);
   const std::string now = std::max(iso_now_to_the_millisecond(), written);
@@ -439,7 +438,7 @@ bool ProjectRegistry::is_refreshed(std::string_view key, const JsonObject& recor
   return file != found.end() && db_.value<bool>(
                                     "SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ? AND path = ? "
                                     "AND (size IS NOT ? OR updated_at < ?))",
-                                    key, ItemState::DONE, path, size_to_note(record, file->second),
+                                    key, ItemState::DONE, path, size_on_record(record, file->second),
                                     iso_to_the_millisecond(file->second.modified));
 }
 
@@ -470,7 +469,7 @@ void ProjectRegistry::apply_resolution(const JsonObject& record) {
   switch (*result) {
     case qv_sdk::ItemResult::FAILED: {
       set_state(key, before, ItemState::FAILED);
-      JsonObject params = words_about(key);
+      JsonObject params = journal_params(key);
       params.update(or_empty<JsonObject>(record["params"]));
       journal_.write(reason.empty() ? "download.failed" : reason, params, "error");
       break;
@@ -478,7 +477,7 @@ void ProjectRegistry::apply_resolution(const JsonObject& record) {
     case qv_sdk::ItemResult::FILTERED:
       set_state(key, before, ItemState::FILTERED);
       if (!reason.empty()) {
-        journal_.write(reason, words_about(key), "filter");
+        journal_.write(reason, journal_params(key), "filter");
       }
       break;
     case qv_sdk::ItemResult::CANCELLED:
@@ -510,7 +509,7 @@ std::optional<ProjectRegistry::KnownItem> ProjectRegistry::find(std::string_view
                      .state = member_of<ItemState>(row.get<std::string_view>(1)),
                      .is_outside = row.get<bool>(2),
                      .category = row.get<std::optional<std::string>>(3).value_or(""),
-                     .is_from_before = row.get<bool>(4),
+                     .is_older_than_run = row.get<bool>(4),
                      .path = row.get<std::optional<std::string>>(5),
                      .is_recognised = row.get<bool>(6)};
   }
@@ -534,7 +533,7 @@ void ProjectRegistry::count(const KnownItem& item, std::int64_t items) {
 
 /// Returns the parameters of a line in the journal about an item. They are read from the database, since the
 /// announcement that had them may be hours old.
-JsonObject ProjectRegistry::words_about(std::string_view key) const {
+JsonObject ProjectRegistry::journal_params(std::string_view key) const {
   for (const Row& row : db_.query("SELECT path, name_hint, url FROM item WHERE key = ?", key)) {
     return {
         {"key", key}, {"name", name_of(row, key)}, {"url", row.get<std::optional<std::string>>("url").value_or("")}};
@@ -544,7 +543,7 @@ JsonObject ProjectRegistry::words_about(std::string_view key) const {
 
 /// There is an index by the key and one by the state, but none by both. If few items have the state, SQLite finds them
 /// by it and sorts them. If many have, it would have to sort them all for each page, so it goes along the keys instead.
-JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wanted) const {
+JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& query) const {
   constexpr std::int64_t MANY = 10'000;
   const auto among = [](std::string_view column, const std::vector<std::string>& values) {
     return values.empty() ? "" : fmt::format(" AND {} IN ({})", column, storage::placeholders(values.size()));
@@ -552,34 +551,34 @@ JsonArray ProjectRegistry::page(std::string_view columns, const ItemQuery& wante
   const auto are_few = [&] {
     return db_.value<std::int64_t>(
                fmt::format("SELECT COUNT(*) FROM (SELECT 1 FROM item WHERE plugin_id = ?{} LIMIT ?)",
-                           among("state", wanted.states)),
-               plugin_id_, wanted.states, MANY) < MANY;
+                           among("state", query.states)),
+               plugin_id_, query.states, MANY) < MANY;
   };
   // SQLite uses no index for a condition on a column with "+".
-  const std::string_view unindexed = wanted.keys.empty() && wanted.paths.empty() && are_few() ? "" : "+";
+  const std::string_view unindexed = query.keys.empty() && query.paths.empty() && are_few() ? "" : "+";
   const std::string sql = fmt::format(
       "SELECT {0} FROM item WHERE {1}plugin_id = ?{2}{3}{4} AND key > ? ORDER BY key LIMIT ?", columns, unindexed,
-      among(fmt::format("{}state", unindexed), wanted.states), among("key", wanted.keys), among("path", wanted.paths));
+      among(fmt::format("{}state", unindexed), query.states), among("key", query.keys), among("path", query.paths));
   JsonArray items;
   for (const Row& row :
-       db_.query(sql, plugin_id_, wanted.states, wanted.keys, wanted.paths, wanted.cursor, clamped(wanted.limit))) {
+       db_.query(sql, plugin_id_, query.states, query.keys, query.paths, query.cursor, clamped_limit(query.limit))) {
     items.emplace_back(row.to_json());
   }
   return items;
 }
 
-JsonObject ProjectRegistry::query(const ItemQuery& wanted) const {
+JsonObject ProjectRegistry::query(const ItemQuery& query) const {
   JsonArray items =
       page(fmt::format("key, state, path, size{}",
-                       wanted.wants_versions ? fmt::format(", url, {} AS {}", VERSION_AS_JSON, VERSION) : ""),
-           wanted);
+                       query.wants_versions ? fmt::format(", url, {} AS {}", VERSION_AS_JSON, VERSION) : ""),
+           query);
   for (Json& item : items) {
     auto& members = *item.get_if<JsonObject>();
     if (const auto version = optional_text(members[VERSION])) {
       members.set(VERSION, read_json(*version));
     }
   }
-  const Json cursor = cursor_after(items, wanted.limit);
+  const Json cursor = cursor_after(items, query.limit);
   return {{"items", std::move(items)}, {"cursor", cursor}};
 }
 
@@ -634,11 +633,11 @@ bool ProjectRegistry::has_file(std::string_view key) const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND path IS NOT NULL)", key);
 }
 
-bool ProjectRegistry::is_thrown_away(std::string_view key) const {
+bool ProjectRegistry::is_discarded(std::string_view key) const {
   return db_.value<bool>("SELECT EXISTS (SELECT 1 FROM item WHERE key = ? AND state = ?)", key, ItemState::DISCARDED);
 }
 
-/// Returns the SQL for an item's path as its disk folds it. That has an index, unless there is no room for one.
+/// Returns the SQL for an item's path as its disk folds it. That has an index, unless there is no disk space for one.
 std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) const {
   if (!names.ignore_case) {
     return "path";
@@ -646,14 +645,14 @@ std::string_view ProjectRegistry::folded_path(const qv_sdk::NameRules& names) co
   try {
     db_.execute("CREATE INDEX IF NOT EXISTS item_folded_path ON item(qv_fold(path))");
   } catch (const storage::DatabaseError& error) {
-    if (!error.is_out_of_space()) {  // a person who makes room can wait a little longer for each search
+    if (!error.is_out_of_space()) {  // a person who frees disk space can wait a little longer for each search
       throw;
     }
   }
   return "qv_fold(path)";
 }
 
-std::vector<ItemFile> ProjectRegistry::holders_where(std::string_view condition, const auto& value) const {
+std::vector<ItemFile> ProjectRegistry::files_where(std::string_view condition, const auto& value) const {
   std::vector<ItemFile> holders;
   const std::string sql = fmt::format("SELECT key, path, size, url, plugin_id = ?, NOT ({}), {} FROM item WHERE {}",
                                       IS_RECOGNISED, VERSION_AS_JSON, condition);
@@ -670,22 +669,22 @@ std::vector<ItemFile> ProjectRegistry::holders_where(std::string_view condition,
 }
 
 std::vector<ItemFile> ProjectRegistry::files_at(std::string_view path, const qv_sdk::NameRules& names) const {
-  return holders_where(fmt::format("{} = ?", folded_path(names)), path);
+  return files_where(fmt::format("{} = ?", folded_path(names)), path);
 }
 
 std::vector<ItemFile> ProjectRegistry::files_among(std::span<const std::string> paths,
                                                    const qv_sdk::NameRules& names) const {
   std::vector<ItemFile> holders;
-  for (const auto some : storage::portions(paths)) {
+  for (const auto portion : storage::portions(paths)) {
     std::ranges::move(
-        holders_where(fmt::format("{} IN ({})", folded_path(names), storage::placeholders(some.size())), some),
+        files_where(fmt::format("{} IN ({})", folded_path(names), storage::placeholders(portion.size())), portion),
         std::back_inserter(holders));
   }
   return holders;
 }
 
 std::optional<ItemFile> ProjectRegistry::file_of(std::string_view key) const {
-  std::vector<ItemFile> found = holders_where("key = ? AND path IS NOT NULL", key);
+  std::vector<ItemFile> found = files_where("key = ? AND path IS NOT NULL", key);
   return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
 }
 
@@ -697,18 +696,18 @@ void ProjectRegistry::replace_version(std::string_view key, std::int64_t size, s
   db_.execute(sql, size, version, key);
 }
 
-std::vector<std::string> ProjectRegistry::held_among(std::span<const std::string> paths,
-                                                     const qv_sdk::NameRules& names) const {
+std::vector<std::string> ProjectRegistry::paths_on_record(std::span<const std::string> paths,
+                                                          const qv_sdk::NameRules& names) const {
   const std::string_view column = folded_path(names);
-  std::vector<std::string> held;
-  for (const auto some : storage::portions(paths)) {
-    for (const Row& row :
-         db_.query(fmt::format("SELECT {0} FROM item WHERE {0} IN ({1})", column, storage::placeholders(some.size())),
-                   some)) {
-      held.push_back(row.get<std::string>(0));
+  std::vector<std::string> found;
+  for (const auto portion : storage::portions(paths)) {
+    for (const Row& row : db_.query(
+             fmt::format("SELECT {0} FROM item WHERE {0} IN ({1})", column, storage::placeholders(portion.size())),
+             portion)) {
+      found.push_back(row.get<std::string>(0));
     }
   }
-  return held;
+  return found;
 }
 
 /// SQLite uses the index by the path for each half. With OR between them, it would use none.
@@ -745,7 +744,7 @@ std::vector<std::string> ProjectRegistry::recognised_paths() const {
 ProjectRegistry::ReconcileResult ProjectRegistry::reconcile() {
   const std::int64_t stranded = release_in_flight();
   restore_names();
-  return {.stranded = stranded, .forgotten = settle_part_paths()};
+  return {.stranded = stranded, .forgotten = repair_part_paths()};
 }
 
 std::int64_t ProjectRegistry::release_in_flight() {
@@ -757,31 +756,31 @@ std::int64_t ProjectRegistry::release_in_flight() {
 
 std::int64_t ProjectRegistry::give_up_on_unresolved() {
   snapshot_.reset();
-  std::int64_t left = 0;
+  std::int64_t changed = 0;
   for (const ItemState state : {ItemState::PENDING, ItemState::ACTIVE}) {  // an index has a state's rows in order
-    left += storage::change_gradually(db_,
-                                      {.table = "item",
-                                       .what = "UPDATE item SET state = ?1, updated_at = ?2",
-                                       .where = "plugin_id = ?3 AND state = ?4"},
-                                      ItemState::FAILED, iso_now_to_the_millisecond(), plugin_id_, state);
+    changed += storage::change_gradually(db_,
+                                         {.table = "item",
+                                          .what = "UPDATE item SET state = ?1, updated_at = ?2",
+                                          .where = "plugin_id = ?3 AND state = ?4"},
+                                         ItemState::FAILED, iso_now_to_the_millisecond(), plugin_id_, state);
   }
-  return left;
+  return changed;
 }
 
 /// Forgets partial files that are gone, and returns how many. The same column holds the new path of a file that the
 /// person was renaming when the core was killed. If the file has only that one, so does its record from now on.
-std::int64_t ProjectRegistry::settle_part_paths() {
-  constexpr std::size_t AT_ONCE = 10'000;  // limits the memory, and how long a person's own change waits
+std::int64_t ProjectRegistry::repair_part_paths() {
+  constexpr std::size_t BATCH_SIZE = 10'000;  // limits the memory, and how long a person's own change waits
   const auto is_there = [&](std::string_view path) { return cleanup::is_there(destination_ / to_path(path)); };
   std::int64_t forgotten = 0;
   std::int64_t last = 0;
-  for (std::size_t seen = AT_ONCE; seen == AT_ONCE;) {
+  for (std::size_t seen = BATCH_SIZE; seen == BATCH_SIZE;) {
     seen = 0;
-    std::vector<std::int64_t> lost;
+    std::vector<std::int64_t> rows_to_clear;
     std::vector<std::pair<std::int64_t, std::string>> renamed;
     for (const Row& row : db_.query("SELECT rowid, part_path, path FROM item WHERE part_path IS NOT NULL AND rowid > ? "
                                     "ORDER BY rowid LIMIT ?",
-                                    last, AT_ONCE)) {
+                                    last, BATCH_SIZE)) {
       ++seen;
       last = row.get<std::int64_t>(0);
       const auto part = row.get<std::string_view>(1);
@@ -789,7 +788,7 @@ std::int64_t ProjectRegistry::settle_part_paths() {
       if (path && !is_there(*path) && is_there(part)) {
         renamed.emplace_back(last, part);
       } else if (path || (part.ends_with(PART_SUFFIX) && !is_there(part))) {
-        lost.push_back(last);
+        rows_to_clear.push_back(last);
         forgotten += path ? 0 : 1;
       }
     }
@@ -797,11 +796,11 @@ std::int64_t ProjectRegistry::settle_part_paths() {
       db_.execute("UPDATE item SET path = ?, part_path = NULL, category = ? WHERE rowid = ?", path,
                   qv_sdk::category_of_name(path), row);
     }
-    storage::change_gradually(db_, lost, [&](const auto& some) {
+    storage::change_gradually(db_, rows_to_clear, [&](const auto& portion) {
       return db_.execute(fmt::format("UPDATE item SET part_path = NULL, resume = iif(path IS NULL, NULL, resume) "
                                      "WHERE rowid IN ({})",
-                                     storage::placeholders(some.size())),
-                         some);
+                                     storage::placeholders(portion.size())),
+                         portion);
     });
   }
   return forgotten;
@@ -812,14 +811,14 @@ std::int64_t ProjectRegistry::settle_part_paths() {
 /// search begins with the latest file, and ends once it finds nothing to repair, so that a million files cost no more
 /// than a thousand.
 void ProjectRegistry::restore_names() {
-  constexpr std::int64_t AT_ONCE = 1000;
+  constexpr std::int64_t BATCH_SIZE = 1000;
   std::int64_t restored = 0;
   auto before = std::numeric_limits<std::int64_t>::max();
   do {
     std::vector<Landing> landings;  // read first: no query stays open while this waits for the disk
     for (const Row& row : db_.query("SELECT path, size, updated_at, landed_seq FROM item "
                                     "WHERE landed_seq < ? AND path IS NOT NULL ORDER BY landed_seq DESC LIMIT ?",
-                                    before, AT_ONCE)) {
+                                    before, BATCH_SIZE)) {
       landings.push_back({row.get<std::string>(0), row.get<std::optional<std::int64_t>>(1), row.get<std::string>(2)});
       before = row.get<std::int64_t>(3);
     }

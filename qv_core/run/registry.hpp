@@ -59,7 +59,7 @@ struct Applied {
   std::vector<LandedFile> landed{};     ///< those files that were found on the disk
   std::vector<std::string> resolved{};  ///< the keys of files that will not arrive
   std::vector<std::string> unwanted{};  ///< paths of files that have landed though the person had thrown them away
-  CountsSnapshot tally{};               ///< after the batch
+  CountsSnapshot snapshot{};            ///< after the batch
 };
 
 struct ApplyResult {
@@ -98,8 +98,8 @@ struct Holdings {
 /// neither counted nor shown, but a key names the same file for all plug-ins.
 ///
 /// Every call may block on the disk, and some read every row, so make them in the pool. One thread may use this object
-/// at a time. The tally covers what this object writes itself: it is wrong once somebody else has changed an item's
-/// state, until `recount` is called.
+/// at a time. The counts include what this object writes itself: they are wrong once somebody else has changed an
+/// item's state, until `recount` is called.
 class ProjectRegistry {
  public:
   /// Only `reconcile` needs the `destination`, and only `apply` the time at which the worker's run began.
@@ -135,7 +135,7 @@ class ProjectRegistry {
 
   /// Returns "items", each with "key", "state", "path" and "size". If wanted, they also have a "version", what the
   /// worker's record has said of the server's file when it landed, or null, and the "url" that it came from.
-  qv_sdk::text::JsonObject query(const ItemQuery& wanted) const;
+  qv_sdk::text::JsonObject query(const ItemQuery& query) const;
 
   /// Returns the "keys" of files that aren't to be fetched, because they are there or because the person threw them
   /// away.
@@ -159,9 +159,9 @@ class ProjectRegistry {
   /// Returns whether a path is on record for the item's file.
   bool has_file(std::string_view key) const;
 
-  bool is_thrown_away(std::string_view key) const;
+  bool is_discarded(std::string_view key) const;
 
-  /// Returns the item if it has a file on record.
+  /// Returns the item's file, or `std::nullopt` if none is on record.
   std::optional<ItemFile> file_of(std::string_view key) const;
 
   /// Puts on record which version the item's file has now. `version` is its JSON.
@@ -173,14 +173,14 @@ class ProjectRegistry {
   // These take and return paths that are folded by the rules of their disk. The first call on one that ignores case
   // makes an index, which takes a second for a million items.
 
-  /// Returns the items that have this path on record.
+  /// Returns the files of the items that have this path on record.
   std::vector<ItemFile> files_at(std::string_view path, const qv_sdk::NameRules& names) const;
 
   /// Does the same for several paths.
   std::vector<ItemFile> files_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
 
   /// Returns those of the paths that any item has on record.
-  std::vector<std::string> held_among(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
+  std::vector<std::string> paths_on_record(std::span<const std::string> paths, const qv_sdk::NameRules& names) const;
 
   /// Returns the paths of all files and partial files, from the destination. Leaves out the partial files of
   /// `plugins_with_records`: the database may name one that was only planned, while these plug-ins keep exact records
@@ -232,15 +232,15 @@ class ProjectRegistry {
   static std::optional<std::string> resume_for(const qv_sdk::text::JsonObject& record, const KnownItem& before);
   void note_version(std::string_view key, const KnownItem& before, const qv_sdk::text::JsonObject& record);
   void apply_resolution(const qv_sdk::text::JsonObject& record);
-  void write_why(const qv_sdk::text::JsonObject& outcome);
-  std::vector<ItemFile> holders_where(std::string_view condition, const auto& value) const;
+  void write_failure(const qv_sdk::text::JsonObject& outcome);
+  std::vector<ItemFile> files_where(std::string_view condition, const auto& value) const;
   std::string_view folded_path(const qv_sdk::NameRules& names) const;
   void set_state(std::string_view key, const std::optional<KnownItem>& before, storage::ItemState state);
   void count(const KnownItem& item, std::int64_t items);
-  qv_sdk::text::JsonObject words_about(std::string_view key) const;
-  std::int64_t settle_part_paths();
+  qv_sdk::text::JsonObject journal_params(std::string_view key) const;
+  std::int64_t repair_part_paths();
   void restore_names();
-  qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& wanted) const;
+  qv_sdk::text::JsonArray page(std::string_view columns, const ItemQuery& query) const;
 
   storage::Database& db_;
   std::string plugin_id_;

@@ -30,26 +30,26 @@ constexpr qv_sdk::Logger LOG("qv_core.run.removal");
 class MountedFolder {
  public:
   /// Throws FileError if the disk is away.
-  explicit MountedFolder(const DestinationDisk& home)
-      : destination_(home.destination()), mount_(qv_sdk::platform::mount_of(destination_)) {
-    if (home.is_away()) {
-      refuse();
+  explicit MountedFolder(const DestinationDisk& disk)
+      : destination_(disk.destination()), mount_(qv_sdk::platform::mount_of(destination_)) {
+    if (disk.is_away()) {
+      throw_missing_disk();
     }
   }
 
   /// Throws FileError if the disk has gone since. `DestinationDisk::is_away` can't tell that: it takes a folder that
   /// the removal has emptied for one without its disk.
-  void ensure_there() const {
+  void ensure_mounted() const {
     try {
       qv_sdk::platform::ensure_mounted(mount_);
       qv_sdk::platform::status_of(destination_);
     } catch (const std::filesystem::filesystem_error&) {
-      refuse();
+      throw_missing_disk();
     }
   }
 
  private:
-  [[noreturn]] void refuse() const {
+  [[noreturn]] void throw_missing_disk() const {
     throw FileError(
         fmt::format("the disk with “{}” isn't there, and would bring its files back: connect it first, or delete the "
                     "project without its files",
@@ -62,16 +62,16 @@ class MountedFolder {
 
 /// Deletes the first of these files, as many as go within a moment: runs of other projects wait for that. Returns how
 /// many they are.
-std::ptrdiff_t remove_for_a_moment(cleanup::DownloadRemover& clearance, std::span<const std::string> paths,
-                                   std::optional<FileTime> since) {
-  constexpr std::size_t AT_ONCE = 20;
-  std::span<const std::string> left = paths;
-  for (const loop::Deadline end = loop::after(RealSeconds(0.1)); !left.empty() && loop::now() < end;) {
-    const auto next = left.first(std::min(AT_ONCE, left.size()));
-    clearance.remove(next, since);
-    left = left.subspan(next.size());
+std::ptrdiff_t remove_some(cleanup::DownloadRemover& remover, std::span<const std::string> paths,
+                           std::optional<FileTime> since) {
+  constexpr std::size_t BATCH_SIZE = 20;
+  std::span<const std::string> remaining = paths;
+  for (const loop::Deadline end = loop::after(RealSeconds(0.1)); !remaining.empty() && loop::now() < end;) {
+    const auto next = remaining.first(std::min(BATCH_SIZE, remaining.size()));
+    remover.remove(next, since);
+    remaining = remaining.subspan(next.size());
   }
-  return std::ssize(paths) - std::ssize(left);
+  return std::ssize(paths) - std::ssize(remaining);
 }
 
 }  // namespace
@@ -86,46 +86,47 @@ std::optional<std::string> try_leftover_of(const std::filesystem::path& destinat
   }
 }
 
-awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order) {
-  constexpr std::ptrdiff_t AT_ONCE = 1000;
-  constexpr RealSeconds PATIENCE(1);  // with runs that may have only looked at a file
-  if (order.paths->empty()) {
+awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalPlan plan) {
+  constexpr std::ptrdiff_t BATCH_SIZE = 1000;
+  constexpr RealSeconds RELEASE_TIMEOUT(1);  // with runs that may have only looked at a file
+  if (plan.paths->empty()) {
     co_return cleanup::Removal();
   }
-  RemovalState state = order.state.value_or(RemovalState());
-  const FileReservations::Moment beginning = owners.now();
-  const loop::Deadline patience = loop::after(PATIENCE);
-  FilesOfOthers others = co_await owners.on_record(order.paths);
-  const auto begin = [home = owners.destination_disk(), names = owners.disk().names, kept = order.kept] {
-    MountedFolder folder(home);
-    auto clearance = std::make_shared<cleanup::DownloadRemover>(home.destination(), names);
-    clearance->keep(kept);
-    return std::pair(std::move(folder), std::move(clearance));
+  RemovalState state = plan.state.value_or(RemovalState());
+  const FileReservations::Moment start = owners.moment();
+  const loop::Deadline deadline = loop::after(RELEASE_TIMEOUT);
+  FilesOfOthers others = co_await owners.on_record(plan.paths);
+  const auto prepare = [disk = owners.destination_disk(), names = owners.disk().names,
+                        paths_to_keep = plan.paths_to_keep] {
+    MountedFolder folder(disk);
+    auto remover = std::make_shared<cleanup::DownloadRemover>(disk.destination(), names);
+    remover->keep(paths_to_keep);
+    return std::pair(std::move(folder), std::move(remover));
   };
-  const auto [folder, clearance] = co_await owners.threads().run(begin);
-  order.note(state);
-  for (auto next = std::ranges::upper_bound(*order.paths, state.last); next != order.paths->end();) {
-    const auto portion = std::make_shared<const PathList>(next, next + std::min(AT_ONCE, order.paths->end() - next));
-    co_await owners.until_released(*portion, patience);
-    const FileReservations::RemovalGuard sweep = owners.begin_removal(*portion);
+  const auto [folder, remover] = co_await owners.threads().run(prepare);
+  plan.on_progress(state);
+  for (auto next = std::ranges::upper_bound(*plan.paths, state.last); next != plan.paths->end();) {
+    const auto portion = std::make_shared<const PathList>(next, next + std::min(BATCH_SIZE, plan.paths->end() - next));
+    co_await owners.until_released(*portion, deadline);
+    const FileReservations::RemovalGuard guard = owners.begin_removal(*portion);
     others.merge(owners.reserved(*portion));
-    others.merge(co_await owners.on_record_since(beginning, portion));
-    const bool may_have_changed = state.is_resumed || owners.are_others_active_since(beginning);
-    const auto since = order.state && may_have_changed ? std::optional(state.since) : std::nullopt;
-    const auto kept = others | std::views::keys;
-    next += co_await owners.threads().run([=, kept = PathList(kept.begin(), kept.end())] {
-      clearance->keep(kept);
-      const std::ptrdiff_t count = remove_for_a_moment(*clearance, *portion, since);
-      folder.ensure_there();
+    others.merge(co_await owners.on_record_since(start, portion));
+    const bool may_have_changed = state.is_resumed || owners.have_others_run_since(start);
+    const auto since = plan.state && may_have_changed ? std::optional(state.since) : std::nullopt;
+    const auto paths_of_others = others | std::views::keys;
+    next += co_await owners.threads().run([=, paths = PathList(paths_of_others.begin(), paths_of_others.end())] {
+      remover->keep(paths);
+      const std::ptrdiff_t count = remove_some(*remover, *portion, since);
+      folder.ensure_mounted();
       return count;
     });
     others.clear();
     state.last = *std::prev(next);
-    order.note(state);
+    plan.on_progress(state);
   }
   co_return co_await owners.threads().run([=] {
-    const cleanup::Removal removal = clearance->finish();
-    folder.ensure_there();
+    const cleanup::Removal removal = remover->finish();
+    folder.ensure_mounted();
     return removal;
   });
 }

@@ -22,16 +22,16 @@ struct RemovalState {
   bool is_resumed = false;           ///< another launch of the core has begun it, and people may have come in between
 };
 
-struct RemovalOrder {
+struct RemovalPlan {
   Paths paths = std::make_shared<const std::vector<std::string>>();  ///< from the project's destination, sorted
-  std::vector<std::string> kept{};                                   ///< those that stay in any case
+  std::vector<std::string> paths_to_keep{};                          ///< whatever `paths` has
 
-  /// With a state, what has changed since stays, too, if somebody else may have done that: a person before this launch,
-  /// or a plug-in of another project, which may fetch files by itself.
+  /// With a state, files that have changed since stay, too, if somebody else may have done that: a person before this
+  /// launch, or a plug-in of another project, which may fetch files by itself.
   std::optional<RemovalState> state{};
 
   /// Called with the new state before the first file goes, and whenever more are gone.
-  std::function<void(const RemovalState&)> note = [](const auto&) {};
+  std::function<void(const RemovalState&)> on_progress = [](const auto&) {};
 };
 
 /// Returns what `qv_sdk::transfer::leftover_of` does for the file `key`. If that throws, logs it and returns
@@ -39,9 +39,10 @@ struct RemovalOrder {
 std::optional<std::string> try_leftover_of(const std::filesystem::path& destination, std::string_view key,
                                            const qv_sdk::transfer::Trace& trace);
 
-/// Removes files of a project, but leaves those that other projects have, too. Their runs may go on beside it. To be
-/// called in the project's turn. Throws FileError if nobody knows what others have, before any file is removed, and if
-/// the project's disk is away or goes meanwhile. If the task is cancelled, the files that are left by then stay.
-awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalOrder order);
+/// Removes files of a project, but leaves those that other projects have, too. Their runs may go on beside it. The
+/// caller has locked the folder (`Owners::lock_folder`). Throws FileError if nobody knows what others have, before any
+/// file is removed, and if the project's disk is away or goes meanwhile. If the task is cancelled, the files that are
+/// left by then stay.
+awaitable<cleanup::Removal> remove_files(Owners& owners, RemovalPlan plan);
 
 }  // namespace qv_core::run

@@ -9,8 +9,8 @@ using qv_sdk::text::JsonObject;
 
 void RestoreOffer::make(std::vector<QueueEntry> entries) {
   entries_ = std::move(entries);
-  std::ranges::sort(entries_, stands_before);
-  if (stands()) {
+  std::ranges::sort(entries_, is_before);
+  if (is_open()) {
     events_.publish(QUEUE_OFFERED, payload());
   }
 }
@@ -30,7 +30,7 @@ void RestoreOffer::remove(std::string_view project_id) {
 }
 
 void RestoreOffer::note_interface_joined() {
-  if (stands() && !std::exchange(is_timed_, true)) {
+  if (is_open() && !std::exchange(has_timer_, true)) {
     tasks_.start(expire());
   }
 }

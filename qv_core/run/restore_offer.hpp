@@ -21,7 +21,7 @@ class RestoreOffer {
       : events_(events), clock_(clock), tasks_(tasks) {}
 
   void make(std::vector<QueueEntry> entries);
-  bool stands() const { return !entries_.empty(); }
+  bool is_open() const { return !entries_.empty(); }
 
   /// Withdraws the offer. Returns what was offered.
   std::vector<QueueEntry> withdraw();
@@ -42,7 +42,7 @@ class RestoreOffer {
   qv_sdk::Clock& clock_;
   loop::TaskGroup& tasks_;
   std::vector<QueueEntry> entries_;
-  bool is_timed_ = false;
+  bool has_timer_ = false;
 };
 
 }  // namespace qv_core::run

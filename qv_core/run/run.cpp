@@ -38,12 +38,12 @@ using namespace qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 
-/// How much longer than its worker a run lasts at most, to count the files that are gone. The next run counts them,
+/// How much longer than its worker a run lasts at most, to count the files that are missing. The next run counts them,
 /// too.
-constexpr RealSeconds MAX_LOOK{10.0};
+constexpr RealSeconds MISSING_FILES_TIMEOUT{10.0};
 
 /// Returns the time in the form that the records of files have.
-std::string as_on_record(std::chrono::system_clock::time_point time) {
+std::string to_record_time(std::chrono::system_clock::time_point time) {
   return iso_to_the_millisecond(std::chrono::floor<std::chrono::milliseconds>(time));
 }
 
@@ -53,7 +53,7 @@ Json in_seconds(RealSeconds time) {
   return seconds == std::floor(seconds) ? Json(static_cast<std::int64_t>(seconds)) : Json(seconds);
 }
 
-JsonObject numbers_of(const RunSettings& settings) {
+JsonObject transfer_settings(const RunSettings& settings) {
   const auto& [connect_timeout, read_timeout, chunk_size, max_redirects, retry] = settings.transfer;
   return {{"connect_timeout", connect_timeout},
           {"read_timeout", read_timeout},
@@ -72,9 +72,9 @@ JsonObject rule_for_worker(const qv_sdk::HostDeclaration& rule) {
   return {{"mask", rule.mask}, {"connections", connections}, {"min_interval", rule.min_interval}};
 }
 
-std::int64_t limit_in(const JsonObject& params, std::int64_t usual) {
+std::int64_t limit_in(const JsonObject& params, std::int64_t default_limit) {
   if (!params.contains("limit")) {
-    return usual;
+    return default_limit;
   }
   const auto limit = to_integer(params["limit"]);
   if (!limit) {
@@ -108,23 +108,23 @@ JsonObject Arrivals::take_payload(ClockSeconds now) {
   return {{"up_to", up_to_}, {"added", std::exchange(added_, 0)}};
 }
 
-Run::Run(Options order, const RunServices& services, std::function<void(bool)> note_resumable)
-    : options_(std::move(order)),
+Run::Run(Options options, const RunServices& services, std::function<void(bool)> note_resumable)
+    : options_(std::move(options)),
       services_(services),
       note_resumable_(std::move(note_resumable)),
       records_(services.pool, services.paths.project_dir(options_.project.id), options_.project.plugin_id.value_or(""),
-               options_.project.destination, as_on_record(began_)),
+               options_.project.destination, to_record_time(began_)),
       record_queue_(records_, std::bind_front(&Run::note_applied, this)),
-      looks_(services.executor, "the look for missing files of run " + id()),
+      missing_files_check_(services.executor, "the look for missing files of run " + id()),
       installs_(services.executor, "the installs for run " + id()),
-      lookups_(services.executor, "the lookups for run " + id()),
+      name_lookups_(services.executor, "the lookups for run " + id()),
       progress_(services.clock),
       cover_(services, options_.project),
       audience_(std::make_shared<Audience>([this] { send_viewer_count(); })) {}
 
 awaitable<void> Run::execute() {
   // A preparation that hangs, perhaps in a disk, mustn't keep a person from stopping the run.
-  if (!co_await loop::with_limit(attempt(prepare()), overdue())) {
+  if (!co_await loop::with_limit(attempt(prepare()), until_stop_timeout())) {
     outcome_ = {RunResult::STOPPED};
   }
   if (outcome_) {
@@ -133,11 +133,11 @@ awaitable<void> Run::execute() {
     }
     co_return;
   }
-  looks_.start(report_missing_files());
-  co_await loop::finally(attempt(converse()), [this]() -> awaitable<void> {
+  missing_files_check_.start(report_missing_files());
+  co_await loop::finally(attempt(run_worker()), [this]() -> awaitable<void> {
     co_await attempt(settle());
-    co_await loop::with_limit(looks_.wait(loop::after(MAX_LOOK)), overdue());
-    co_await loop::stop_background(looks_);
+    co_await loop::with_limit(missing_files_check_.wait(loop::after(MISSING_FILES_TIMEOUT)), until_stop_timeout());
+    co_await loop::stop_background(missing_files_check_);
   });
 }
 
@@ -154,21 +154,21 @@ awaitable<void> Run::attempt(awaitable<void> step) {
 }
 
 awaitable<void> Run::prepare() {
-  const auto missing = [manifest = options_.manifest, settings = options_.project.settings.whole()] {
+  const auto find_unmet = [manifest = options_.manifest, settings = options_.project.settings.whole()] {
     const auto unmet = plugins::evaluate_for_project(*manifest, settings);
     return unmet.empty() ? std::string() : plugins::say_what_is_missing(*manifest, unmet);
   };
-  const std::string reason = options_.refusal.empty() ? co_await services_.pool.run(missing) : options_.refusal;
+  const std::string reason = options_.refusal.empty() ? co_await services_.pool.run(find_unmet) : options_.refusal;
   if (!reason.empty()) {
     throw RunError(reason, "run.refused", {{"reason", reason}});
   }
   const std::filesystem::path destination = options_.project.destination;
-  const auto make_folders = [home = services_.projects.disk_of(project()), project_id = project().id,
+  const auto make_folders = [destination_disk = services_.projects.disk_of(project()), project_id = project().id,
                              paths = services_.paths, plugin_id = options_.manifest->id] {
-    const bool is_new = make_destination(home, paths);
-    const auto disk = Disk::of(home.destination(), project_id);
-    if (home.is_away()) {  // it has gone meanwhile
-      throw disk_is_away(home.destination());
+    const bool is_new = make_destination(destination_disk, paths);
+    const auto disk = Disk::of(destination_disk.destination(), project_id);
+    if (destination_disk.is_away()) {  // it has gone meanwhile
+      throw disk_away_error(destination_disk.destination());
     }
     return std::tuple(is_new, disk, paths.home_dir(plugin_id));
   };
@@ -176,7 +176,7 @@ awaitable<void> Run::prepare() {
   const auto [is_new, found, home_dir] = co_await threads->run(make_folders);
   const Disk disk = found.value_or(Disk());
   home_dir_ = home_dir;
-  records_.find_files_in(*threads, disk.mount);
+  records_.set_destination_disk(*threads, disk.mount);
   co_await services_.projects.follow_links();
   owners_.emplace(
       Owners::Services{services_.paths, services_.pool, services_.disks, services_.projects, services_.reservations},
@@ -206,7 +206,7 @@ awaitable<void> Run::remove_leftovers() {
   const auto find = [state_dir](const ProjectRegistry& records) {
     transfer::Traces unwanted;
     for (const auto& [key, trace] : transfer::traces_in(state_dir).value_or(transfer::Traces())) {
-      if (records.is_thrown_away(key)) {
+      if (records.is_discarded(key)) {
         unwanted.set(key, trace);
       }
     }
@@ -216,7 +216,7 @@ awaitable<void> Run::remove_leftovers() {
   if (traces.empty()) {
     co_return;
   }
-  const auto look = [destination = project().destination, traces = std::move(traces)] {
+  const auto find_paths = [destination = project().destination, traces = std::move(traces)] {
     std::vector<std::string> paths;
     for (const auto& [key, trace] : traces) {
       if (auto name = try_leftover_of(destination, key, trace)) {
@@ -225,14 +225,14 @@ awaitable<void> Run::remove_leftovers() {
     }
     return paths;
   };
-  co_await remove_unwanted(co_await owners_->threads().run(look));
+  co_await remove_unwanted(co_await owners_->threads().run(find_paths));
 }
 
 /// Happens beside the worker: a share takes its time for thousands of folders.
 awaitable<void> Run::report_missing_files() {
   const auto count = [project_dir = services_.paths.project_dir(project().id), plugin_id = options_.manifest->id,
                       destination = project().destination, names = owners_->disk().names,
-                      began = as_on_record(began_)] {
+                      began = to_record_time(began_)] {
     storage::Database project_db = storage::open_project_db(project_dir);
     return count_missing_files(project_db, plugin_id, destination, names, began);
   };
@@ -241,26 +241,26 @@ awaitable<void> Run::report_missing_files() {
   }
 }
 
-awaitable<void> Run::converse() {
+awaitable<void> Run::run_worker() {
   session_ =
       co_await loop::with_limit(plugins::open_worker(*options_.manifest, messages::run_address(id()), services_.engines,
                                                      {.log_sink = ipc::worker_sink(id()), .pool = &services_.pool}),
-                                overdue());
+                                until_stop_timeout());
   if (!session_ || state_ == RunState::STOPPING) {
     co_return;
   }
   state_ = RunState::RUNNING;
-  session_->send_unless_gone(start_order());
+  session_->send_unless_gone(start_command());
   send_viewer_count();
   co_await loop::finally(
       loop::race(loop::race(read_frames(), record_queue_.write()), loop::race(enforce_stop(), watch_disk())),
       [this]() -> awaitable<void> {
-        co_await loop::stop_background(lookups_);
+        co_await loop::stop_background(name_lookups_);
         co_await loop::stop_background(installs_);
       });
 }
 
-commands::Start Run::start_order() const {
+commands::Start Run::start_command() const {
   const Project& project = options_.project;
   const auto project_dir = services_.paths.project_dir(project.id);
   return {.run_id = id(),
@@ -271,14 +271,14 @@ commands::Start Run::start_order() const {
           .settings = settings::with_full_paths(project.settings.whole(), options_.manifest->settings_fields()),
           .section_settings =
               object_of(project.section_settings, [](const auto&, const auto& answers) { return answers.whole(); }),
-          .transfer = numbers_of(options_.settings),
+          .transfer = transfer_settings(options_.settings),
           .hosts = array_of(options_.manifest->hosts, rule_for_worker),
           .resume = options_.resumed,
           .home_dir = home_dir_,
           .catalog_dir = services_.paths.catalog_dir(options_.manifest->id)};
 }
 
-awaitable<void> Run::overdue() {
+awaitable<void> Run::until_stop_timeout() {
   co_await stopping_.wait([this] { return state_ == RunState::STOPPING; });
   co_await loop::sleep(ipc::STOP_TIMEOUT);
 }
@@ -286,7 +286,7 @@ awaitable<void> Run::overdue() {
 /// Ends a worker by force if it ignores a stop. What it has said before is still read and written, unless that hangs
 /// too.
 awaitable<void> Run::enforce_stop() {
-  co_await overdue();
+  co_await until_stop_timeout();
   ipc::ChildProcess& process = session_->worker().process;
   if (!process.poll()) {
     LOG.of_run(id()).warning("run {}: the worker was still there {}s after a stop; ending it", id(),
@@ -306,27 +306,30 @@ awaitable<void> Run::watch_disk() {
   throw DiskTimeout(destination);
 }
 
+/// Catches, awaits and rethrows by hand, since the ending of a `loop::finally` couldn't be cancelled: `until_written`
+/// never returns once a write has failed, so the run would never end. Here, the failure of `RecordQueue::write` cancels
+/// it (`run_worker`).
 awaitable<void> Run::read_frames() {
-  const RealSeconds patience = options_.settings.silence_timeout;
-  const auto patience_now = [&] {  // a worker that waits for a recipe says nothing until its call times out
-    return installs_.done() ? patience : patience + qv_sdk::DEFAULT_RPC_TIMEOUT;
+  const RealSeconds timeout = options_.settings.silence_timeout;
+  const auto current_timeout = [&] {  // a worker that waits for a recipe says nothing until its call times out
+    return installs_.done() ? timeout : timeout + qv_sdk::DEFAULT_RPC_TIMEOUT;
   };
-  std::exception_ptr end;
+  std::exception_ptr failure;
   try {
-    while (std::optional<qv_sdk::Message> frame = co_await session_->receive(patience_now())) {
+    while (std::optional<qv_sdk::Message> frame = co_await session_->receive(current_timeout())) {
       co_await handle(*std::move(frame));
     }
   } catch (const std::exception&) {
-    end = std::current_exception();
+    failure = std::current_exception();
   }
   co_await record_queue_.until_written();  // what came before the failure is kept
   try {
-    if (end) {
-      std::rethrow_exception(end);
+    if (failure) {
+      std::rethrow_exception(failure);
     }
     co_return;
   } catch (const ipc::WorkerSilent&) {
-    outcome_ = {RunResult::FAILED, "run.worker_silent", JsonObject{{"seconds", in_seconds(patience)}}};
+    outcome_ = {RunResult::FAILED, "run.worker_silent", JsonObject{{"seconds", in_seconds(timeout)}}};
   }
   co_await write_line(*outcome_->error_key, *outcome_->error_params, "core");
 }
@@ -338,7 +341,7 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
     co_return;
   }
   if (*kind == messages::RPC && frame["method"] == Json(requests::ITEMS_HOLDERS)) {
-    lookups_.start(look_up(ipc::Rpc::read(std::move(frame))));  // there may be one for each of many small files
+    name_lookups_.start(look_up(ipc::Rpc::read(std::move(frame))));  // there may be one for each of many small files
     co_return;
   }
   if (*kind != messages::STATE) {
@@ -364,7 +367,7 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
       break;
     case messages::RELAY:
       if (auto* const payload = frame["payload"].get_if<JsonObject>()) {
-        audience_->show(*payload);
+        audience_->send(*payload);
       }
       break;
     case messages::CONTROL:  // only the core gives orders
@@ -377,14 +380,14 @@ awaitable<void> Run::note_applied(Applied applied) {
     progress_.dropped(key);
     owners_->release(key);
   }
-  note_counts(applied.tally);
+  note_counts(applied.snapshot);
   for (const LandedFile& file : applied.landed) {
     progress_.landed(file.key, file.size);
     owners_->release(file.key);
   }
   if (!applied.landed.empty()) {
-    arrivals_.add(applied.tally.latest_landed, applied.landed.size());
-    show(std::move(applied.landed));
+    arrivals_.add(applied.snapshot.latest_landed, applied.landed.size());
+    submit_pictures(std::move(applied.landed));
   }
   if (applied.resumable && applied.resumable != resumable_) {
     resumable_ = applied.resumable;
@@ -401,43 +404,43 @@ awaitable<void> Run::note_applied(Applied applied) {
 /// Removes what has landed though the person had thrown it away while it came, unless another item has the file, too.
 awaitable<void> Run::remove_unwanted(std::vector<std::string> paths) {
   try {
-    const FileReservations::FolderLock turn = co_await owners_->lock_folder();
-    const auto landed = std::make_shared<const std::vector<std::string>>(std::move(paths));
-    const auto find = [landed, names = owners_->disk().names](ProjectRegistry& records) {
-      return records.held_among(*landed, names);
+    const FileReservations::FolderLock lock = co_await owners_->lock_folder();
+    const auto shared = std::make_shared<const std::vector<std::string>>(std::move(paths));
+    const auto find = [shared, names = owners_->disk().names](ProjectRegistry& records) {
+      return records.paths_on_record(*shared, names);
     };
-    co_await remove_files(*owners_, {.paths = landed, .kept = co_await records_.with(find)});
+    co_await remove_files(*owners_, {.paths = shared, .paths_to_keep = co_await records_.with(find)});
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.of_run(id()).because(std::current_exception()).warning("run {}: a file that was thrown away stays", id());
   }
 }
 
-void Run::note_counts(const CountsSnapshot& tally) {
-  if (tally.number > snapshot_number_) {
-    snapshot_number_ = tally.number;
-    counts_ = tally.counts;
+void Run::note_counts(const CountsSnapshot& snapshot) {
+  if (snapshot.number > snapshot_number_) {
+    snapshot_number_ = snapshot.number;
+    counts_ = snapshot.counts;
   }
 }
 
-void Run::show(std::vector<LandedFile> files) {
+void Run::submit_pictures(std::vector<LandedFile> files) {
   services_.thumbs.note_landed(files.size());
   std::vector<thumbs::Backlog::File> pictures;
   for (LandedFile& file : files) {
     if (thumbs::can_render(file.path, shows_videos_)) {
       cover_.offer(file.key, file.path);
-      pictures.push_back({cover_.home(), std::move(file.key), std::move(file.path)});
+      pictures.push_back({cover_.thumb_project(), std::move(file.key), std::move(file.path)});
     }
   }
   services_.thumbs.submit(std::move(pictures));
 }
 
 void Run::note_outcome(const JsonObject& outcome) {
-  has_spoken_ = true;
-  const auto word = member_of<qv_sdk::Result>(to_text(outcome["result"]));
-  if (word && word != qv_sdk::Result::FAILED) {
-    outcome_ = {*member_of<RunResult>(text_of(*word))};
-  } else if (word) {
+  has_reported_ = true;
+  const auto result = member_of<qv_sdk::Result>(to_text(outcome["result"]));
+  if (result && result != qv_sdk::Result::FAILED) {
+    outcome_ = {*member_of<RunResult>(text_of(*result))};
+  } else if (result) {
     const auto* const params = outcome["params"].get_if<JsonObject>();
     outcome_ = {RunResult::FAILED, optional_text(outcome["error_key"]),
                 params == nullptr ? std::nullopt : std::optional(*params)};
@@ -492,11 +495,11 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
 }
 
 awaitable<Json> Run::cancel_items(std::vector<std::string> keys) {
-  auto [outcomes, tally] = co_await records_.with([keys = std::move(keys)](ProjectRegistry& records) {
+  auto [outcomes, snapshot] = co_await records_.with([keys = std::move(keys)](ProjectRegistry& records) {
     JsonObject each = records.cancel(keys);
     return std::pair(std::move(each), records.snapshot());
   });
-  note_counts(tally);
+  note_counts(snapshot);
   co_return std::move(outcomes);
 }
 
@@ -529,7 +532,7 @@ awaitable<void> Run::settle() {
 void Run::settle_result() {
   if (state_ == RunState::STOPPING && (!outcome_ || outcome_->result == RunResult::COMPLETED)) {
     outcome_ = {RunResult::STOPPED};
-  } else if (!outcome_ && has_spoken_) {
+  } else if (!outcome_ && has_reported_) {
     outcome_ = {RunResult::COMPLETED};
   } else if (!outcome_) {
     outcome_ = {RunResult::CRASHED, "run.worker_crashed"};
@@ -537,7 +540,7 @@ void Run::settle_result() {
 }
 
 /// As long as its worker hasn't said, a run that continues another leaves what that one has left. So it can be
-/// continued in its turn, unless it has completed.
+/// continued, too, unless it has completed.
 std::optional<bool> Run::resumable() const {
   const bool is_complete = outcome_ && outcome_->result == RunResult::COMPLETED;
   const bool is_inherited = !resumable_ && options_.resumable && !is_complete;
@@ -570,9 +573,9 @@ awaitable<void> Run::recount() {
   note_counts(co_await records_.with([](ProjectRegistry& records) { return records.recount(); }));
 }
 
-void Run::end(const std::optional<CountsSnapshot>& left) {
-  if (left) {
-    note_counts(*left);
+void Run::end(const std::optional<CountsSnapshot>& final_counts) {
+  if (final_counts) {
+    note_counts(*final_counts);
     counts_ = counts_->at_rest();
   } else {
     counts_.reset();

@@ -44,7 +44,7 @@
 ///   run begins again by itself: at its next start, the core offers the queue to the person.
 namespace qv_core::run {
 
-/// Counts the files that have landed since the interfaces were last told.
+/// Counts the files that have landed since the last "items.arrived" event.
 class Arrivals {
  public:
   /// `up_to` is the number of the latest landing.
@@ -53,7 +53,7 @@ class Arrivals {
   bool has_unpublished() const { return up_to_ > published_; }
   const std::optional<ClockSeconds>& last_published() const { return last_published_; }
 
-  /// Returns the payload of "items.arrived", but for the ids of the project and the run. Nothing is owed afterwards.
+  /// Returns the payload of "items.arrived", but for the ids of the project and the run. Counts from 0 again.
   qv_sdk::text::JsonObject take_payload(ClockSeconds now);
 
  private:
@@ -77,9 +77,9 @@ class Run {
     std::string refusal{};  ///< if set, the run fails at once with this reason
   };
 
-  /// Calls `note_resumable` during the run whenever the worker has changed its mind on whether the run can be
-  /// continued. It puts that on record at once, so that it is known even if the core is killed.
-  Run(Options order, const RunServices& services, std::function<void(bool)> note_resumable);
+  /// Calls `note_resumable` during the run whenever the worker says anew whether the run can be continued. It puts that
+  /// on record at once, so that it is known even if the core is killed.
+  Run(Options options, const RunServices& services, std::function<void(bool)> note_resumable);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
   ~Run() { audience_->end(); }
@@ -94,10 +94,10 @@ class Run {
   /// force. Further calls do nothing.
   void request_stop();
 
-  /// Marks the run as finished, also for its viewers. `left` is the tally that was counted after the run, or
-  /// `std::nullopt` if the project's records can't be read. The run's own tally may be old by then: its last writes may
-  /// have failed, or have succeeded after it had given up on them.
-  void end(const std::optional<CountsSnapshot>& left);
+  /// Marks the run as finished, also for its viewers. `final_counts` were counted after the run, or are
+  /// `std::nullopt` if the project's records can't be read. The run's own counts may be old by then: its last writes
+  /// may have failed, or have succeeded after it had given up on them.
+  void end(const std::optional<CountsSnapshot>& final_counts);
 
   /// To be awaited after `end`. Gives the project a cover, if it has none and any of its files can provide one.
   awaitable<void> finish_cover() { return cover_.finish(); }
@@ -128,19 +128,19 @@ class Run {
   awaitable<void> prepare();
   awaitable<void> remove_leftovers();
   awaitable<void> settle();
-  awaitable<void> converse();
+  awaitable<void> run_worker();
   awaitable<void> report_missing_files();
   awaitable<void> read_frames();
   awaitable<void> handle(qv_sdk::Message frame);
   awaitable<void> note_applied(Applied applied);
   awaitable<void> remove_unwanted(std::vector<std::string> paths);
-  void note_counts(const CountsSnapshot& tally);
-  void show(std::vector<LandedFile> files);
+  void note_counts(const CountsSnapshot& snapshot);
+  void submit_pictures(std::vector<LandedFile> files);
   void note_outcome(const qv_sdk::text::JsonObject& outcome);
   awaitable<void> write_line(std::string key, qv_sdk::text::JsonObject params, std::optional<std::string> category);
   void settle_result();
   std::optional<bool> resumable() const;
-  qv_sdk::commands::Start start_order() const;
+  qv_sdk::commands::Start start_command() const;
   void send_if_possible(const auto& command);
   void send_viewer_count();
 
@@ -151,7 +151,7 @@ class Run {
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
 
   /// Returns once `ipc::STOP_TIMEOUT` has passed since `request_stop`. Limits work that mustn't hold up a stop.
-  awaitable<void> overdue();
+  awaitable<void> until_stop_timeout();
   awaitable<void> enforce_stop();
   awaitable<void> watch_disk();
 
@@ -162,7 +162,7 @@ class Run {
   RunState state_ = RunState::STARTING;
   std::optional<RunOutcome> outcome_;
   std::optional<bool> resumable_;  ///< what the worker has said, or `std::nullopt` until then
-  bool has_spoken_ = false;        ///< the worker has given an outcome
+  bool has_reported_ = false;      ///< the worker has given an outcome
   bool shows_videos_ = false;      ///< this machine can make thumbnails of videos
   loop::Condition stopping_;
 
@@ -171,11 +171,11 @@ class Run {
   std::optional<Owners> owners_;  ///< from the preparation on
   RecordQueue record_queue_;
   std::optional<ipc::WorkerSession> session_;  ///< from the handshake to the end of the conversation
-  loop::TaskGroup looks_;                      ///< for files that are gone
+  loop::TaskGroup missing_files_check_;        ///< for files that are gone
   loop::TaskGroup installs_;                   ///< of recipes that the worker waits for
-  loop::TaskGroup lookups_;                    ///< of who has a file of some name on record
+  loop::TaskGroup name_lookups_;               ///< the requests to find out who has a file of some name
   std::optional<Counts> counts_ = Counts();
-  std::uint64_t snapshot_number_ = 0;  ///< of the tally that `counts_` come from
+  std::uint64_t snapshot_number_ = 0;  ///< of the snapshot that `counts_` come from
   Progress progress_;
   Arrivals arrivals_;
   CoverDrawing cover_;

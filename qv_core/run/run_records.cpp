@@ -11,30 +11,30 @@ constexpr qv_sdk::Logger LOG("qv_core.run.open_records");
 
 awaitable<ApplyResult> RunRecords::apply(std::vector<qv_sdk::text::JsonArray> frames) {
   const auto shared = std::make_shared<const std::vector<qv_sdk::text::JsonArray>>(std::move(frames));
-  const FoundFiles found = co_await disk_->run([shared, destination = state_->destination, mount = mount_] {
+  const FoundFiles found = co_await disk_threads_->run([shared, destination = state_->destination, mount = mount_] {
     return find_files_of(*shared, destination, mount);
   });
   co_return co_await with([shared, found](ProjectRegistry& project) { return project.apply(*shared, found); });
 }
 
-/// The callback may refer to `held`, which owns this object.
-RunRecords::Connection::Connection(State& held)
-    : db(storage::open_project_db(held.project_dir, {.keeps_waiting = [&held] { return held.keeps_waiting(); }})),
-      registry(db, held.plugin_id, held.destination, held.run_began) {}
+/// The callback may refer to `state`, which owns this object.
+RunRecords::Connection::Connection(State& state)
+    : db(storage::open_project_db(state.project_dir, {.keeps_waiting = [&state] { return state.keeps_waiting(); }})),
+      registry(db, state.plugin_id, state.destination, state.run_began) {}
 
 bool RunRecords::State::keeps_waiting() {
-  if (is_patient && !std::exchange(has_told_of_lock, true)) {
+  if (waits_for_locks && !std::exchange(has_logged_lock, true)) {
     LOG.warning("a run waits for the records in {}, which another program has locked", project_dir.string());
   }
-  return is_patient;
+  return waits_for_locks;
 }
 
 ProjectRegistry& RunRecords::State::registry() {
-  if (!open) {
-    open.emplace(*this);
+  if (!connection) {
+    connection.emplace(*this);
   }
-  open->db.take_over();
-  return open->registry;
+  connection->db.take_over();
+  return connection->registry;
 }
 
 }  // namespace qv_core::run

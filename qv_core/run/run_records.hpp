@@ -36,17 +36,17 @@ class RunRecords {
   /// alone.
   template <class Work>
   auto with(Work work) {
-    return pool_.run([held = state_, work = std::move(work)] {
-      const std::lock_guard lock(held->mutex);  // a task that was cancelled leaves its work behind
-      const Use use(*held);
-      return work(held->registry());
+    return pool_.run([state = state_, work = std::move(work)] {
+      const std::lock_guard lock(state->mutex);  // a task that was cancelled leaves its work behind
+      const ConnectionGuard guard(*state);
+      return work(state->registry());
     });
   }
 
   /// To be called before `apply`, with the threads for work on the project's files, and with where their disk is
   /// mounted.
-  void find_files_in(loop::ThreadPool& disk, std::filesystem::path mount) {
-    disk_ = &disk;
+  void set_destination_disk(loop::ThreadPool& threads, std::filesystem::path mount) {
+    disk_threads_ = &threads;
     mount_ = std::move(mount);
   }
 
@@ -56,20 +56,20 @@ class RunRecords {
 
   /// From now on, work throws a DatabaseError once it has waited for a lock for `storage::BUSY_TIMEOUT_MS`, as it does
   /// everywhere else in the core.
-  void limit_waiting() { state_->is_patient = false; }
+  void limit_waiting() { state_->waits_for_locks = false; }
 
   awaitable<void> close() {
-    return pool_.run([held = state_] {
-      const std::lock_guard lock(held->mutex);
-      held->is_closed = true;
-      held->open.reset();
+    return pool_.run([state = state_] {
+      const std::lock_guard lock(state->mutex);
+      state->is_closed = true;
+      state->connection.reset();
     });
   }
 
  private:
   struct State;
   struct Connection {
-    explicit Connection(State& held);
+    explicit Connection(State& state);
 
     storage::Database db;
     ProjectRegistry registry;
@@ -89,32 +89,32 @@ class RunRecords {
     const std::filesystem::path destination;
     const std::string run_began;
     std::mutex mutex;
-    std::optional<Connection> open;  ///< opened by the first work
+    std::optional<Connection> connection;  ///< opened by the first work
     bool is_closed = false;
-    std::atomic<bool> is_patient = true;
-    bool has_told_of_lock = false;
+    std::atomic<bool> waits_for_locks = true;
+    bool has_logged_lock = false;
   };
 
   /// Closes the connection if the work throws, since the connection may be at fault: the next work opens a new one.
   /// After `RunRecords::close`, closes it in any case.
-  class Use {
+  class ConnectionGuard {
    public:
-    explicit Use(State& held) : held_(held) {}
-    Use(const Use&) = delete;
-    Use& operator=(const Use&) = delete;
-    ~Use() {
-      if (held_.is_closed || std::uncaught_exceptions() > failures_) {
-        held_.open.reset();
+    explicit ConnectionGuard(State& state) : state_(state) {}
+    ConnectionGuard(const ConnectionGuard&) = delete;
+    ConnectionGuard& operator=(const ConnectionGuard&) = delete;
+    ~ConnectionGuard() {
+      if (state_.is_closed || std::uncaught_exceptions() > exceptions_) {
+        state_.connection.reset();
       }
     }
 
    private:
-    State& held_;
-    const int failures_ = std::uncaught_exceptions();
+    State& state_;
+    const int exceptions_ = std::uncaught_exceptions();
   };
 
   loop::ThreadPool& pool_;
-  loop::ThreadPool* disk_ = nullptr;
+  loop::ThreadPool* disk_threads_ = nullptr;
   std::filesystem::path mount_;
   std::shared_ptr<State> state_;
 };

@@ -10,19 +10,19 @@ constexpr qv_sdk::Logger LOG("qv_core.run.manager");
 }  // namespace
 
 RunSettings settings_from(const qv_sdk::text::JsonObject& values) {
-  RunSettings adopted;
-  adopted.max_runs = to_integer(values[settings::MAX_RUNS]).value_or(adopted.max_runs);
+  RunSettings run_settings;
+  run_settings.max_runs = to_integer(values[settings::MAX_RUNS]).value_or(run_settings.max_runs);
   if (const auto seconds = values[settings::SILENCE_TIMEOUT].number()) {
-    adopted.silence_timeout = RealSeconds(*seconds);
+    run_settings.silence_timeout = RealSeconds(*seconds);
   }
-  adopted.journal_limit = to_integer(values[settings::JOURNAL_LIMIT]).value_or(adopted.journal_limit);
-  adopted.overall = to_integer(values[settings::MAX_DOWNLOADS]).value_or(adopted.overall);
+  run_settings.journal_limit = to_integer(values[settings::JOURNAL_LIMIT]).value_or(run_settings.journal_limit);
+  run_settings.overall = to_integer(values[settings::MAX_DOWNLOADS]).value_or(run_settings.overall);
   try {
-    adopted.transfer = settings::download_settings_from(values);
+    run_settings.transfer = settings::download_settings_from(values);
   } catch (const std::invalid_argument& error) {
     LOG.warning("the stored numbers of downloads are not used: {}", error.what());
   }
-  return adopted;
+  return run_settings;
 }
 
 }  // namespace qv_core::run

@@ -29,7 +29,7 @@ struct Failure {
 };
 
 /// Returns the name of the failure's type, and its message. A derived type must be caught before its base.
-Failure described(const std::exception_ptr& failure) {
+Failure type_and_message(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
   } catch (const RunError& error) {
@@ -106,15 +106,15 @@ JsonObject RunStatus::to_dict() const {
 }
 
 RunError to_run_error(const std::exception_ptr& failure) {
-  const auto [type, message] = described(failure);
+  const auto [type, message] = type_and_message(failure);
   RunError error(message, std::string(CORE_ERROR),
                  {{"error", type}, {"detail", qv_sdk::text::replace_invalid(message)}});  // it may name a file
   try {
     std::rethrow_exception(failure);
   } catch (const RunError& known) {
     return known.key().empty() ? error : known;
-  } catch (const DiskTimeout& silent) {
-    return RunError(silent.what(), "run.destination_unreachable", {{"path", silent.folder()}});
+  } catch (const DiskTimeout& timeout) {
+    return RunError(timeout.what(), "run.destination_unreachable", {{"path", timeout.folder()}});
   } catch (const std::exception&) {
     return error;
   }
@@ -126,7 +126,7 @@ Json key_of_words(const Json& error_key, const Json& error_params) {
 }
 
 std::string in_short(const std::exception_ptr& failure) {
-  const auto [type, message] = described(failure);
+  const auto [type, message] = type_and_message(failure);
   return fmt::format("{}: {}", type, qv_sdk::text::replace_invalid(message));
 }
 

@@ -13,19 +13,19 @@ constexpr qv_sdk::Logger LOG("qv_core.api.services");
 }  // namespace
 
 awaitable<void> ThumbOutcomes::record(thumbs::ThumbRequest request, thumbs::Findings found) {
-  Records& records = records_[{request.project_dir, request.plugin_id}];
-  const std::shared_ptr<Batch> batch = records.next;
+  PendingOutcomes& pending = pending_[{request.project_dir, request.plugin_id}];
+  const std::shared_ptr<Batch> batch = pending.next;
   batch->outcomes.push_back({request.key, found});
-  co_await records.changed.wait([&] { return batch->is_written || !records.is_writing; });
+  co_await pending.changed.wait([&] { return batch->is_written || !pending.is_writing; });
   if (batch->is_written) {
     co_return;
   }
-  records.next = std::make_shared<Batch>();
-  records.is_writing = true;
+  pending.next = std::make_shared<Batch>();
+  pending.is_writing = true;
   co_await write(request.project_dir, request.plugin_id, batch);
   batch->is_written = true;
-  records.is_writing = false;
-  records.changed.notify();
+  pending.is_writing = false;
+  pending.changed.notify();
 }
 
 awaitable<void> ThumbOutcomes::write(const std::filesystem::path& project_dir, const std::string& plugin_id,
@@ -37,34 +37,34 @@ awaitable<void> ThumbOutcomes::write(const std::filesystem::path& project_dir, c
     });
   };
   const std::string project_id = project_dir.filename().string();
-  bool is_noted = false;
+  bool is_written = false;
   try {
-    is_noted = co_await pool_.run(note);
+    is_written = co_await pool_.run(note);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception())
         .warning("could not record {} thumbnails of project {}", batch->outcomes.size(), project_id);
   }
-  const auto tells_something = [](const ThumbRecords::Outcome& outcome) {
+  const auto adds_details = [](const ThumbRecords::Outcome& outcome) {
     return outcome.found.has_measures() || outcome.found.audio_only;
   };
-  if (is_noted && std::ranges::any_of(batch->outcomes, tells_something)) {
+  if (is_written && std::ranges::any_of(batch->outcomes, adds_details)) {
     publish_soon(project_id);
   }
 }
 
-/// Announces at once, or once `MEASURED_EVERY` has passed since the last announcement. The last pictures of a run have
-/// no later ones that would announce them too.
+/// Publishes the event at once, or once `MEASURED_EVERY` has passed since the last one. It can't be left to later
+/// pictures: the last ones of a run have none after them.
 void ThumbOutcomes::publish_soon(const std::string& project_id) {
-  PublishState& announcements = publish_states_[project_id];
-  if (announcements.is_next_due) {
+  PublishState& publish_state = publish_states_[project_id];
+  if (publish_state.is_scheduled) {
     return;
   }
   const ClockSeconds now = clock_.monotonic();
-  if (!announcements.last || now - *announcements.last >= MEASURED_EVERY) {
+  if (!publish_state.last || now - *publish_state.last >= MEASURED_EVERY) {
     publish(project_id);
   } else {
-    announcements.is_next_due = tasks_.start(publish_after(*announcements.last + MEASURED_EVERY - now, project_id));
+    publish_state.is_scheduled = tasks_.start(publish_after(*publish_state.last + MEASURED_EVERY - now, project_id));
   }
 }
 

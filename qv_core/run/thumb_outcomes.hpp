@@ -19,13 +19,13 @@
 
 namespace qv_core::run {
 
-inline constexpr ClockSeconds MEASURED_EVERY{1.0};  ///< the least time between two announcements for one project
+inline constexpr ClockSeconds MEASURED_EVERY{1.0};  ///< the least time between two events for one project
 
-/// Writes to the projects' records what has come of thumbnails. Tells the interfaces when that adds something to rows
-/// that they show: a file is listed as soon as it lands, and measured a moment later.
+/// Writes to the projects' records what has come of thumbnails. Publishes an event when that adds something to rows
+/// that interfaces show: a file is listed as soon as it lands, and measured a moment later.
 class ThumbOutcomes {
  public:
-  /// `tasks` runs the announcements that have to wait.
+  /// `tasks` runs the timers of events that have to wait.
   ThumbOutcomes(loop::ThreadPool& pool, qv_sdk::Clock& clock, Broadcaster& events, loop::TaskGroup& tasks)
       : pool_(pool), clock_(clock), events_(events), tasks_(tasks) {}
 
@@ -40,7 +40,7 @@ class ThumbOutcomes {
     bool is_written = false;
   };
   /// The outcomes for one project and plug-in that aren't written yet.
-  struct Records {
+  struct PendingOutcomes {
     std::shared_ptr<Batch> next = std::make_shared<Batch>();  ///< written by one of the tasks that wait for it
     bool is_writing = false;
     loop::Condition changed{};
@@ -48,7 +48,7 @@ class ThumbOutcomes {
 
   struct PublishState {
     std::optional<ClockSeconds> last{};
-    bool is_next_due = false;  ///< one waits for its time
+    bool is_scheduled = false;  ///< an event waits for its time
   };
 
   awaitable<void> write(const std::filesystem::path& project_dir, const std::string& plugin_id,
@@ -61,8 +61,9 @@ class ThumbOutcomes {
   qv_sdk::Clock& clock_;
   Broadcaster& events_;
   loop::TaskGroup& tasks_;
-  std::map<std::pair<std::filesystem::path, std::string>, Records> records_;  ///< by the project's folder and plug-in
-  std::map<std::string, PublishState> publish_states_;                        ///< by project
+  /// By the project's folder and plug-in.
+  std::map<std::pair<std::filesystem::path, std::string>, PendingOutcomes> pending_;
+  std::map<std::string, PublishState> publish_states_;  ///< by project
 };
 
 }  // namespace qv_core::run

@@ -47,18 +47,18 @@ void ThumbRecords::note(const Outcome& outcome) {
 }
 
 std::vector<ThumbRecords::Representative> ThumbRecords::representatives(std::span<const std::string_view> extensions,
-                                                                        std::size_t most) const {
-  std::vector<std::string> endings;
+                                                                        std::size_t limit) const {
+  std::vector<std::string> patterns;
   for (const std::string_view extension : extensions) {
-    endings.push_back(fmt::format("%.{}", extension));
+    patterns.push_back(fmt::format("%.{}", extension));
   }
-  const std::vector<std::string_view> conditions(endings.size(), "path LIKE ?");  // LIKE ignores case
+  const std::vector<std::string_view> conditions(patterns.size(), "path LIKE ?");  // LIKE ignores case
   std::vector<Representative> found;
   for (const Row& row :
        db_.query(fmt::format("SELECT key, path FROM item WHERE ({}) AND thumb_failed_at IS NOT updated_at "
                              "ORDER BY rowid LIMIT {}",
-                             fmt::join(conditions, " OR "), most),
-                 endings)) {
+                             fmt::join(conditions, " OR "), limit),
+                 patterns)) {
     found.push_back({row.get<std::string>("key"), row.get<std::string>("path")});
   }
   return found;

@@ -50,9 +50,9 @@ class ThumbRecords {
     std::string path;  ///< from the destination folder
   };
 
-  /// Returns the first `most` files of any plug-in that have one of these extensions, and aren't known to hold no
+  /// Returns the first `limit` files of any plug-in that have one of these extensions, and aren't known to hold no
   /// picture. They stay the same from run to run, or a card would look like another project's.
-  std::vector<Representative> representatives(std::span<const std::string_view> extensions, std::size_t most) const;
+  std::vector<Representative> representatives(std::span<const std::string_view> extensions, std::size_t limit) const;
 
  private:
   void note(const Outcome& outcome);

@@ -15,12 +15,12 @@ using namespace qv_core;
 TEST(FileReservations, WaitUntilRemovalHasEnded) {
   const std::vector<Neighbour> neighbours = {{.id = "other", .above = "album/"}};
   loop::EventLoop loop;
-  run::FileReservations files;
-  std::optional<run::FileReservations::RemovalGuard> removal(std::in_place, files, "other",
+  run::FileReservations reservations;
+  std::optional<run::FileReservations::RemovalGuard> removal(std::in_place, reservations, "other",
                                                              std::vector<std::string>{"album/a"});
   std::string events_so_far;
   const auto wait_for = [&](std::string path) -> awaitable<void> {
-    co_await files.until_removed(neighbours, path);
+    co_await reservations.until_removed(neighbours, path);
     events_so_far += path + ' ';
   };
   loop::TaskGroup tasks(loop.executor(), "runs");
@@ -38,12 +38,12 @@ TEST(FileReservations, WaitUntilRemovalHasEnded) {
 
 /// The project that has fetched the file is deleted between two questions, and has left it to the one that asks.
 TEST(FileReservations, FetchedFileStaysFetchedWhileReserved) {
-  run::FileReservations files;
-  run::FileReservations::RunReservations reservations(files, "run");
-  EXPECT_TRUE(reservations.reserve("key", "x", true));
-  EXPECT_TRUE(reservations.reserve("key", "x", false));
-  EXPECT_FALSE(reservations.reserve("key", "y", false));
-  EXPECT_FALSE(reservations.reserve("key", "x", false)) << "it may be another file by now";
+  run::FileReservations reservations;
+  run::FileReservations::RunReservations run_reservations(reservations, "run");
+  EXPECT_TRUE(run_reservations.reserve("key", "x", true));
+  EXPECT_TRUE(run_reservations.reserve("key", "x", false));
+  EXPECT_FALSE(run_reservations.reserve("key", "y", false));
+  EXPECT_FALSE(run_reservations.reserve("key", "x", false)) << "it may be another file by now";
 }
 
 }  // namespace

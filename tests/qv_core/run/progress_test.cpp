@@ -83,11 +83,11 @@ TEST_F(RunProgress, SpeedOfLastSecondsAndStall) {
   EXPECT_EQ(at(0.5, 0), "0.0");
   EXPECT_EQ(at(6, 8000), "None");  // nothing is left to compare it with
   EXPECT_EQ(at(1, 9000), "1000.0");
-  progress.keep_speed_true();
+  progress.refresh_speed();
   EXPECT_EQ(speed(), "1000.0");
   for (int second = 0; second < 6; ++second) {
     clock.advance(1.1);
-    progress.keep_speed_true();
+    progress.refresh_speed();
   }
   EXPECT_EQ(speed(), "0.0");
 }

@@ -85,7 +85,7 @@ TEST_F(ProjectRegistryTest, ApplyAnnouncedAndLandedFile) {
   const Applied applied = say(std::string(ANNOUNCED) + ',' + LANDED);
   ASSERT_EQ(applied.landed.size(), 1);
   EXPECT_EQ(applied.landed[0].size, 5);
-  EXPECT_EQ(applied.tally.latest_landed, 1);
+  EXPECT_EQ(applied.snapshot.latest_landed, 1);
   const std::string landed =
       table(db, "SELECT state, path, part_path, size, landed_seq, outside, updated_at FROM item");
   EXPECT_THAT(landed, HasSubstr("'done' 'album/photo.webm' None 5 1 1 '20"));
@@ -248,7 +248,7 @@ TEST_F(ProjectRegistryTest, InvalidFrameIsRolledBack) {
   EXPECT_EQ(column("key, group_id"), "'a' 'g'\n");
   EXPECT_EQ(table(db, "SELECT id FROM item_group"), "'g'\n");
   ASSERT_EQ(written.frames.size(), 2);
-  EXPECT_EQ(written.frames[0].tally.counts.total, 1);
+  EXPECT_EQ(written.frames[0].snapshot.counts.total, 1);
   EXPECT_EQ(written.frames[1].resumable, false);
   EXPECT_EQ(repr(*written.frames[1].outcome), "{'kind': 'outcome', 'result': 'x'}");
   EXPECT_EQ(refusal<qv_sdk::ProtocolError>([&] { std::rethrow_exception(written.failure); }),
@@ -387,7 +387,7 @@ TEST_F(ProjectRegistryTest, PathsOnRecordOnFullDisk) {
   home.write("A.jpg", "");
   say(R"({"kind": "item", "key": "a", "path": "A.jpg"})");
   db.execute(fmt::format("PRAGMA max_page_count = {}", db.value<std::int64_t>("PRAGMA page_count")));
-  EXPECT_EQ(site->held_among(std::array<std::string, 1>{"a.jpg"}, {.ignore_case = true}), std::vector{"a.jpg"s});
+  EXPECT_EQ(site->paths_on_record(std::array<std::string, 1>{"a.jpg"}, {.ignore_case = true}), std::vector{"a.jpg"s});
 }
 
 TEST_F(ProjectRegistryTest, ReconcileMissingPartialFiles) {
