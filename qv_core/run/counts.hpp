@@ -22,8 +22,8 @@ struct Counts {
   /// Returns how many items need no more work in this run.
   std::int64_t finished() const { return done + failed + filtered + cancelled; }
 
-  /// Returns how many items there are without those that a person has thrown away.
-  std::int64_t wanted() const { return finished() + pending + active; }
+  /// Returns how many items there are, without those that a person has discarded.
+  std::int64_t without_discarded() const { return finished() + pending + active; }
 
   /// Returns how many items are in a state, or `std::nullopt` for a state that isn't counted.
   std::optional<std::int64_t> in(storage::ItemState state) const;

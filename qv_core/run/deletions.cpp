@@ -62,9 +62,9 @@ awaitable<cleanup::Removal> Deletions::remove(std::string project_id, bool with_
   }
 }
 
-awaitable<void> Deletions::finish_interrupted() { return finish(interrupted()); }
+awaitable<void> Deletions::finish_interrupted() { return finish(find_interrupted()); }
 
-std::vector<Deletions::Deletion> Deletions::interrupted() {
+std::vector<Deletions::Deletion> Deletions::find_interrupted() {
   std::vector<Deletion> deletions;
   for (const storage::Row& row : services_.core_db.query(
            "SELECT id, project_id, key, params FROM core_journal AS begun WHERE key IN (?1, ?2) AND NOT EXISTS "
@@ -82,8 +82,8 @@ std::vector<Deletions::Deletion> Deletions::interrupted() {
   return deletions;
 }
 
-awaitable<void> Deletions::finish(std::vector<Deletion> interrupted) {
-  for (Deletion& deletion : interrupted) {
+awaitable<void> Deletions::finish(std::vector<Deletion> deletions) {
+  for (Deletion& deletion : deletions) {
     const std::string name = quote(deletion.project.name);
     try {
       LOG.info("finishing the deletion of project {}, which was cut short", name);

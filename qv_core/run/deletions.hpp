@@ -69,8 +69,8 @@ class Deletions {
     std::optional<RemovalState> saved_state{};  ///< if an earlier launch of the core has begun it
   };
 
-  std::vector<Deletion> interrupted();
-  awaitable<void> finish(std::vector<Deletion> interrupted);
+  std::vector<Deletion> find_interrupted();
+  awaitable<void> finish(std::vector<Deletion> deletions);
   awaitable<void> reserve_space();
   awaitable<cleanup::Removal> remove_with_files(const Deletion& deletion);
   awaitable<void> remove_partial_files(const Project& project);

@@ -147,7 +147,7 @@ std::exception_ptr RunManager::start_waiting_runs(std::string_view requested_id)
   return refusal;
 }
 
-/// Starts a project's run. If the project can't run, a caller who is waiting for the answer gets an exception. A
+/// Starts a project's run. If the project can't run, a caller who waits for the result gets an exception. A
 /// project that has waited in the queue gets a run that fails with the reason: nobody would look for it anywhere else.
 void RunManager::start_run(const QueueEntry& entry, bool has_caller) {
   Project project = services_.projects.get(entry.project_id);

@@ -36,13 +36,13 @@ void Progress::update(qv_sdk::Message frame) {
   take_sample();
 }
 
-void Progress::landed(std::string_view key, std::int64_t size) {
+void Progress::note_landed(std::string_view key, std::int64_t size) {
   landed_bytes_ += size;
   ++landed_files_;
-  dropped(key);
+  note_dropped(key);
 }
 
-void Progress::dropped(std::string_view key) {
+void Progress::note_dropped(std::string_view key) {
   in_flight_.erase(key);
   ended_.push_back(hash_of(key));
 }
@@ -99,7 +99,7 @@ std::optional<double> Progress::speed() const {
 /// they have, or for half if their size isn't known: otherwise a run of two such files would show nothing until one has
 /// landed.
 std::optional<double> Progress::fraction(const Counts& counts) const {
-  const std::int64_t files = counts.wanted();
+  const std::int64_t files = counts.without_discarded();
   if (files == 0) {
     return std::nullopt;
   }

@@ -29,10 +29,10 @@ class Progress {
   /// ended since then may still be in it, since records overtake it.
   void update(qv_sdk::Message frame);
 
-  void landed(std::string_view key, std::int64_t size);
+  void note_landed(std::string_view key, std::int64_t size);
 
   /// To be called for a file that will not arrive.
-  void dropped(std::string_view key);
+  void note_dropped(std::string_view key);
 
   /// Takes a sample of the speed if the last one is old: a download that has stalled brings no frames.
   void refresh_speed();

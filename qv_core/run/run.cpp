@@ -124,7 +124,7 @@ Run::Run(Options options, const RunServices& services, std::function<void(bool)>
 
 awaitable<void> Run::execute() {
   // A preparation that hangs, perhaps in a disk, mustn't keep a person from stopping the run.
-  if (!co_await loop::with_limit(attempt(prepare()), until_stop_timeout())) {
+  if (!co_await loop::with_limit(catch_failure(prepare()), until_stop_timeout())) {
     outcome_ = {RunResult::STOPPED};
   }
   if (outcome_) {
@@ -134,14 +134,14 @@ awaitable<void> Run::execute() {
     co_return;
   }
   missing_files_check_.start(report_missing_files());
-  co_await loop::finally(attempt(run_worker()), [this]() -> awaitable<void> {
-    co_await attempt(settle());
+  co_await loop::finally(catch_failure(run_worker()), [this]() -> awaitable<void> {
+    co_await catch_failure(settle());
     co_await loop::with_limit(missing_files_check_.wait(loop::after(MISSING_FILES_TIMEOUT)), until_stop_timeout());
     co_await loop::stop_background(missing_files_check_);
   });
 }
 
-awaitable<void> Run::attempt(awaitable<void> step) {
+awaitable<void> Run::catch_failure(awaitable<void> step) {
   try {
     co_await std::move(step);
   } catch (const std::exception&) {
@@ -377,12 +377,12 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
 
 awaitable<void> Run::note_applied(Applied applied) {
   for (const std::string& key : applied.resolved) {
-    progress_.dropped(key);
+    progress_.note_dropped(key);
     owners_->release(key);
   }
   note_counts(applied.snapshot);
   for (const LandedFile& file : applied.landed) {
-    progress_.landed(file.key, file.size);
+    progress_.note_landed(file.key, file.size);
     owners_->release(file.key);
   }
   if (!applied.landed.empty()) {

@@ -77,8 +77,8 @@ class Run {
     std::string refusal{};  ///< if set, the run fails at once with this reason
   };
 
-  /// Calls `note_resumable` during the run whenever the worker says anew whether the run can be continued. It puts that
-  /// on record at once, so that it is known even if the core is killed.
+  /// `note_resumable` is called when the worker first says whether the run can be continued, and whenever that changes.
+  /// It puts that on record at once, so that it is known even if the core is killed.
   Run(Options options, const RunServices& services, std::function<void(bool)> note_resumable);
   Run(const Run&) = delete;
   Run& operator=(const Run&) = delete;
@@ -124,7 +124,7 @@ class Run {
   std::unique_ptr<Viewer> watch() { return std::make_unique<Viewer>(audience_); }
 
  private:
-  awaitable<void> attempt(awaitable<void> step);
+  awaitable<void> catch_failure(awaitable<void> step);
   awaitable<void> prepare();
   awaitable<void> remove_leftovers();
   awaitable<void> settle();

@@ -59,7 +59,7 @@ JsonArray rows_of(const RunStatus& run) {
     return {};
   }
   const Counts counts = run.counts.value_or(Counts());
-  const std::int64_t files = counts.wanted();
+  const std::int64_t files = counts.without_discarded();
   JsonArray rows{JsonObject{{"source", "core"},
                             {"id", "files"},
                             {"label", "core.progress.files"},
