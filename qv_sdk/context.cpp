@@ -29,7 +29,7 @@ constexpr RealSeconds LAST_MOMENT{0.5};  // for an answer after a stop
 
 /// Whether the core must have every item that was emitted before, to answer the request.
 bool is_about_items(std::string_view method) {
-  return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_HOLDERS ||
+  return method == requests::ITEMS_QUERY || method == requests::ITEMS_SKIP || method == requests::ITEMS_RESERVE_NAME ||
          method == requests::ITEMS_CANCEL;
 }
 

@@ -22,9 +22,10 @@ inline constexpr std::string_view CATALOG_INSTALL = "catalog.install";
 // Only the worker of a run may call these.
 inline constexpr std::string_view ITEMS_QUERY = "items.query";
 inline constexpr std::string_view ITEMS_SKIP = "items.skip";
-inline constexpr std::string_view ITEMS_HOLDERS = "items.holders";
+inline constexpr std::string_view ITEMS_RESERVE_NAME = "items.reserve_name";
 inline constexpr std::string_view ITEMS_CANCEL = "items.cancel";
 inline constexpr std::string_view ITEMS_DELETE = "items.delete";
 inline constexpr std::string_view PROJECT_DESCRIBE = "project.describe";
+inline constexpr std::string_view PROJECT_DESTINATION = "project.destination";
 
 }  // namespace qv_sdk::requests

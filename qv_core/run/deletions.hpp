@@ -30,8 +30,7 @@ namespace qv_core::run {
 /// - another project whose files are being removed or renamed in a folder that overlaps: without a limit, as long as
 ///   the disk of that project answers;
 /// - the disk of the destination, until it answers: for `DiskThreads::DEFAULT_TIMEOUT` at most. Then the deletion
-/// fails,
-///   or goes on without the partial files if it is to keep all others. Work that has begun there has no limit;
+///   fails, or goes on without the partial files if it is to keep all others. Work that has begun there has no limit;
 /// - the core's database and the file of the queue, until they are on the disk: without a limit.
 class Deletions {
  public:

@@ -340,8 +340,9 @@ awaitable<void> Run::handle(qv_sdk::Message frame) {
     LOG.of_run(id()).warning("run {}: unreadable frame from the worker", id());
     co_return;
   }
-  if (*kind == messages::RPC && frame["method"] == Json(requests::ITEMS_HOLDERS)) {
-    name_lookups_.start(look_up(ipc::Rpc::read(std::move(frame))));  // there may be one for each of many small files
+  if (*kind == messages::RPC && frame["method"] == Json(requests::ITEMS_RESERVE_NAME)) {
+    name_lookups_.start(
+        serve_once_written(ipc::Rpc::read(std::move(frame))));  // there may be one for each of many small files
     co_return;
   }
   if (*kind != messages::STATE) {
@@ -457,7 +458,7 @@ awaitable<void> Run::serve(ipc::Rpc request) {
   co_await ipc::answer_request(*session_, std::move(request), handler);
 }
 
-awaitable<void> Run::look_up(ipc::Rpc request) {
+awaitable<void> Run::serve_once_written(ipc::Rpc request) {
   co_await record_queue_.until_written();
   co_await serve(std::move(request));
 }
@@ -472,14 +473,13 @@ awaitable<Json> Run::answer(std::string method, JsonObject params) {
         [cursor = optional_text(params["cursor"]).value_or(""),
          limit = limit_in(params, 1000)](ProjectRegistry& records) { return records.skip_list(cursor, limit); });
   }
-  if (method == requests::ITEMS_HOLDERS) {
-    const std::string name = text_or_empty(params["path"]);
-    if (name.empty()) {
-      co_return owners_->destination_facts().to_json();
-    }
-    co_return (
-        co_await owners_->reserve_name(text_or_empty(params["key"]), name, is_true(params["is_there"]), records_))
-        .to_json();
+  if (method == requests::ITEMS_RESERVE_NAME) {
+    const auto ownership = co_await owners_->reserve_name(text_or_empty(params["key"]), text_or_empty(params["path"]),
+                                                          is_true(params["is_there"]), records_);
+    co_return ownership.to_json();
+  }
+  if (method == requests::PROJECT_DESTINATION) {
+    co_return owners_->destination_facts().to_json();
   }
   if (method == requests::PROJECT_DESCRIBE) {
     co_return services_.projects.describe_if_unset(options_.project.id, text_or_empty(params["description"]));

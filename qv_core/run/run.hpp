@@ -146,7 +146,7 @@ class Run {
 
   // The worker's requests.
   awaitable<void> serve(ipc::Rpc request);
-  awaitable<void> look_up(ipc::Rpc request);
+  awaitable<void> serve_once_written(ipc::Rpc request);
   awaitable<qv_sdk::text::Json> answer(std::string method, qv_sdk::text::JsonObject params);
   awaitable<qv_sdk::text::Json> cancel_items(std::vector<std::string> keys);
 

@@ -44,12 +44,12 @@ void CoreItems::read_all(std::string_view method, JsonObject params,
 }
 
 DestinationFacts CoreItems::destination() const {
-  return DestinationFacts::from_json(context_->call_patiently(requests::ITEMS_HOLDERS, {}));
+  return DestinationFacts::from_json(context_->call_patiently(requests::PROJECT_DESTINATION, {}));
 }
 
 Ownership CoreItems::reserve_name(const std::string& key, const std::string& name, bool is_there) const {
   return Ownership::from_json(
-      context_->call_patiently(requests::ITEMS_HOLDERS, {{"path", name}, {"key", key}, {"is_there", is_there}}));
+      context_->call_patiently(requests::ITEMS_RESERVE_NAME, {{"path", name}, {"key", key}, {"is_there", is_there}}));
 }
 
 std::optional<OnRecord> CoreItems::file_of(const std::string& key) const {
