@@ -21,16 +21,16 @@ constexpr qv_sdk::Logger LOG("qv_core.agent.activity");
 constexpr std::size_t MAX_TOOL_LENGTH = 64;
 constexpr std::size_t MAX_PARAMETER_LENGTH = 1000;
 
-text::Json in_short(const text::Json& value) {
+text::Json shorten(const text::Json& value) {
   const std::string words = to_text(value);
   return text::length(words) > MAX_PARAMETER_LENGTH ? text::Json(text::cut(words, MAX_PARAMETER_LENGTH)) : value;
 }
 
-std::optional<std::string> in_short(const std::optional<std::string>& words) {
+std::optional<std::string> shorten(const std::optional<std::string>& words) {
   return words ? std::optional<std::string>(text::cut(hide_logins(*words), MAX_PARAMETER_LENGTH)) : std::nullopt;
 }
 
-StoredRow stored(const Row& row) {
+StoredRow read_row(const Row& row) {
   return {.seq = row.get<std::int64_t>("seq"),
           .at = row.get<std::string>("at"),
           .row = {.tool = row.get<std::string>("tool"),
@@ -50,15 +50,15 @@ StoredRow stored(const Row& row) {
 
 std::int64_t AgentActivity::add(const ActivityRow& row) {
   const auto params = text::object_of(hide_logins(row.line_params),
-                                      [](const auto& /*name*/, const text::Json& value) { return in_short(value); });
+                                      [](const auto& /*name*/, const text::Json& value) { return shorten(value); });
   db_.execute(
       "INSERT INTO agent_activity (at, client, plugin, tool, outcome, code, line_key, line_params, site, off_site, "
       "page, ask) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
       iso_now<std::chrono::microseconds>(), text::cut(row.client, MAX_CLIENT_LENGTH), row.plugin,
       text::cut(row.tool, MAX_TOOL_LENGTH), row.outcome, row.code, row.line_key, storage::stored_text(params),
-      in_short(row.site), row.off_site, in_short(row.page), in_short(row.ask));
+      shorten(row.site), row.off_site, shorten(row.page), shorten(row.ask));
   const std::int64_t seq = db_.last_row_id();
-  db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - ceiling_);
+  db_.execute("DELETE FROM agent_activity WHERE seq <= ?", seq - max_rows_);
   events_.publish(AGENT_ACTIVITY, {{"up_to", seq}});
   return seq;
 }
@@ -74,21 +74,21 @@ std::int64_t AgentActivity::up_to() const {
 }
 
 std::vector<StoredRow> AgentActivity::rows_since(std::optional<std::int64_t> since, std::int64_t limit) const {
-  const std::int64_t most = std::clamp<std::int64_t>(limit, 1, ceiling_);
+  const std::int64_t count = std::clamp<std::int64_t>(limit, 1, max_rows_);
   std::vector<StoredRow> rows;
   const auto add = [&](storage::Database::Rows found) {
     for (const Row& row : found) {
       try {
-        rows.push_back(stored(row));
+        rows.push_back(read_row(row));
       } catch (const storage::DatabaseError& error) {  // written by a later version; the others are still of use
         LOG.warning("a row of the agent's activity can't be read: {}", error.what());
       }
     }
   };
   if (since) {
-    add(db_.query("SELECT * FROM agent_activity WHERE seq > ? ORDER BY seq LIMIT ?", *since, most));
+    add(db_.query("SELECT * FROM agent_activity WHERE seq > ? ORDER BY seq LIMIT ?", *since, count));
   } else {
-    add(db_.query("SELECT * FROM (SELECT * FROM agent_activity ORDER BY seq DESC LIMIT ?) ORDER BY seq", most));
+    add(db_.query("SELECT * FROM (SELECT * FROM agent_activity ORDER BY seq DESC LIMIT ?) ORDER BY seq", count));
   }
   return rows;
 }

@@ -23,7 +23,7 @@ constexpr auto texts_of(Outcome) {
   return std::to_array<std::string_view>({"ok", "error", "crash", "timeout", "stopped"});
 }
 
-/// One call of a tool, for a person to read: a sentence, and never what was sent or answered.
+/// One call of a tool, for a person to read: a sentence instead of the arguments and the result.
 struct ActivityRow {
   std::string tool;
   Outcome outcome = Outcome::OK;
@@ -52,8 +52,8 @@ struct StoredRow {
 /// Belongs to the loop's thread. Throws as `storage::Database` does.
 class AgentActivity {
  public:
-  AgentActivity(storage::Database& core_db, Broadcaster& events, std::int64_t ceiling = CEILING)
-      : db_(core_db), events_(events), ceiling_(ceiling) {}
+  AgentActivity(storage::Database& core_db, Broadcaster& events, std::int64_t max_rows = CEILING)
+      : db_(core_db), events_(events), max_rows_(max_rows) {}
 
   /// Returns the row's number, which no other row ever gets.
   std::int64_t add(const ActivityRow& row);
@@ -70,7 +70,7 @@ class AgentActivity {
  private:
   storage::Database& db_;
   Broadcaster& events_;
-  std::int64_t ceiling_;
+  std::int64_t max_rows_;
 };
 
 }  // namespace qv_core::agent

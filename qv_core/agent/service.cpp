@@ -14,7 +14,7 @@ using qv_sdk::text::JsonObject;
 
 /// Refuses to install recipes, for a tool that checks one which is being installed: if it asked for that very recipe,
 /// it would wait for itself.
-ipc::RpcHandler without_installs(ipc::RpcHandler answer) {
+ipc::RpcHandler refuse_installs(ipc::RpcHandler answer) {
   return [answer = std::move(answer)](std::string method, JsonObject params) {
     if (method == qv_sdk::requests::CATALOG_INSTALL) {
       throw std::runtime_error(method + " has nowhere to go while a recipe is checked");
@@ -23,23 +23,23 @@ ipc::RpcHandler without_installs(ipc::RpcHandler answer) {
   };
 }
 
-using AnswersFor = std::function<ipc::RpcHandler(const std::string& plugin_id)>;
+using HandlerFor = std::function<ipc::RpcHandler(const std::string& plugin_id)>;
 
-plugins::ToolWorkers::Make maker(const AgentService::Services& core, AnswersFor rpc_for) {
-  return [core, rpc_for = std::move(rpc_for)](const plugins::ToolWorkers::Plugin& plugin) {
+plugins::ToolWorkers::Make worker_factory(const AgentService::Services& services, HandlerFor rpc_for) {
+  return [services, rpc_for = std::move(rpc_for)](const plugins::ToolWorkers::Plugin& plugin) {
     return std::make_shared<plugins::ToolWorker>(
-        plugin,
-        plugins::ToolWorker::Options{.executor = core.executor,
-                                     .pool = core.pool,
-                                     .rpc_handler = rpc_for(plugin->id),
-                                     .home_dir = [paths = core.paths, id = plugin->id] { return paths.home_dir(id); },
-                                     .catalog_dir = core.paths.catalog_dir(plugin->id),
-                                     .engines = core.engines});
+        plugin, plugins::ToolWorker::Options{
+                    .executor = services.executor,
+                    .pool = services.pool,
+                    .rpc_handler = rpc_for(plugin->id),
+                    .home_dir = [paths = services.paths, id = plugin->id] { return paths.home_dir(id); },
+                    .catalog_dir = services.paths.catalog_dir(plugin->id),
+                    .engines = services.engines});
   };
 }
 
 /// Returns the function that notes each call in the journal. Empty without a journal.
-std::function<void(const JsonObject&)> note_in(const std::optional<mcp::DevJournal>& journal) {
+std::function<void(const JsonObject&)> journal_recorder(const std::optional<mcp::DevJournal>& journal) {
   if (!journal) {
     return nullptr;
   }
@@ -61,28 +61,28 @@ JsonObject row_dict(const StoredRow& stored, std::string line) {
 
 }  // namespace
 
-AgentService::AgentService(const Services& core)
-    : state(core.core_db, core.events, core.executor, core.clock),
-      activity(core.core_db, core.events),
-      workers(core.executor, maker(core, core.rpc_for)),
-      journal(core.journal ? std::optional<mcp::DevJournal>(*core.journal) : std::nullopt),
+AgentService::AgentService(const Services& services)
+    : state(services.core_db, services.events, services.executor, services.clock),
+      activity(services.core_db, services.events),
+      workers(services.executor, worker_factory(services, services.rpc_for)),
+      journal(services.journal ? std::optional<mcp::DevJournal>(*services.journal) : std::nullopt),
       registry(
-          own_tools(core), [&plugins = core.plugins] { return plugins.installed(); }, workers, core.executor,
-          core.pool),
+          make_core_tools(services), [&plugins = services.plugins] { return plugins.installed(); }, workers,
+          services.executor, services.pool),
       caller({.registry = registry,
               .workers = workers,
               .state = state,
               .activity = activity,
-              .pool = core.pool,
-              .browser_available = core.browser,
+              .pool = services.pool,
+              .browser_available = services.browser,
               .locale =
-                  [language = core.language] {
+                  [language = services.language] {
                     const std::string chosen = language();
                     return chosen.empty() ? std::string(qv_sdk::i18n::ENGLISH) : chosen;
                   },
-              .changed = core.changed,
-              .journal = note_in(journal)}),
-      protocol({.list_tools = [this] { return listed(); },
+              .changed = services.changed,
+              .journal = journal_recorder(journal)}),
+      protocol({.list_tools = [this] { return list_tools(); },
                 .call_tool =
                     [this](std::string name, JsonObject arguments, std::string client) {
                       return caller.call(std::move(name), std::move(arguments), {.client = std::move(client)});
@@ -90,28 +90,29 @@ AgentService::AgentService(const Services& core)
                 .instructions = [this] { return instructions(); },
                 .is_complete = [this] { return registry.is_complete(); },
                 .on_hello = [this] { state.note_hello(); }}),
-      plugins_(core.plugins),
-      pool_(core.pool),
-      make_apart_(maker(core, [rpc_for = core.rpc_for](const auto& id) { return without_installs(rpc_for(id)); })),
-      bridge_(mcp::shim_command(core.paths.install_dir)),
-      words_(core.words) {}
+      plugins_(services.plugins),
+      pool_(services.pool),
+      make_separate_worker_(worker_factory(
+          services, [rpc_for = services.rpc_for](const auto& id) { return refuse_installs(rpc_for(id)); })),
+      bridge_(mcp::shim_command(services.paths.install_dir)),
+      words_(services.words) {}
 
-std::vector<mcp::CoreTool> AgentService::own_tools(const Services& core) const {
+std::vector<mcp::CoreTool> AgentService::make_core_tools(const Services& services) const {
   std::vector<mcp::CoreTool> tools = mcp::core_tools(
-      {.pool = core.pool,
-       .ask = core.ask,
-       .matching = [&plugins = core.plugins](std::string_view source) { return plugins.candidates_for(source); },
-       .words = core.words,
-       .window = core.window,
-       .browser = core.browser,
-       .language = core.language});
+      {.pool = services.pool,
+       .ask = services.ask,
+       .matching = [&plugins = services.plugins](std::string_view source) { return plugins.candidates_for(source); },
+       .words = services.words,
+       .window = services.window,
+       .browser = services.browser,
+       .language = services.language});
   if (journal) {
     tools.push_back(journal->tool());
   }
   return tools;
 }
 
-awaitable<JsonArray> AgentService::listed() {
+awaitable<JsonArray> AgentService::list_tools() {
   co_return qv_sdk::text::array_of(co_await registry.tools(mcp::Audience::AGENT),
                                    [](const mcp::Tool& tool) { return mcp::wire_tool(tool->declaration); });
 }
@@ -132,13 +133,13 @@ awaitable<void> AgentService::stop() {
 }
 
 awaitable<mcp::CallOutcome> AgentService::ask_apart(std::string plugin_id, std::string tool, JsonObject arguments) {
-  mcp::Caller core{.audience = mcp::Audience::CORE, .plugin_id = plugin_id};
+  mcp::Caller core_caller{.audience = mcp::Audience::CORE, .plugin_id = plugin_id};
   const auto plugin = plugins_.find(plugin_id);
   if (!plugin || !plugin->usable() || !plugin->manifest->offers_tools) {
-    co_return co_await caller.call(std::move(tool), std::move(arguments), std::move(core));  // which refuses it
+    co_return co_await caller.call(std::move(tool), std::move(arguments), std::move(core_caller));  // which refuses it
   }
-  const auto worker = core.worker = make_apart_(plugin->manifest);
-  co_return co_await loop::finally(caller.call(std::move(tool), std::move(arguments), std::move(core)),
+  const auto worker = core_caller.worker = make_separate_worker_(plugin->manifest);
+  co_return co_await loop::finally(caller.call(std::move(tool), std::move(arguments), std::move(core_caller)),
                                    [&] { return worker->stop(); });
 }
 
@@ -153,13 +154,13 @@ awaitable<mcp::Added> AgentService::connect(std::string client) {
 awaitable<JsonArray> AgentService::rows(std::optional<std::int64_t> since, std::string locale, std::int64_t limit) {
   std::vector<std::pair<StoredRow, std::shared_ptr<const qv_sdk::Manifest>>> rows;
   for (StoredRow& row : activity.rows_since(since, limit)) {
-    auto of_plugin = row.row.plugin ? manifest(*row.row.plugin) : nullptr;
-    rows.emplace_back(std::move(row), std::move(of_plugin));
+    auto plugin_manifest = row.row.plugin ? manifest(*row.row.plugin) : nullptr;
+    rows.emplace_back(std::move(row), std::move(plugin_manifest));
   }
   co_return co_await pool_.run([rows = std::move(rows), words = words_, locale = std::move(locale)] {
     return qv_sdk::text::array_of(rows, [&](const auto& each) {
-      const auto& [row, of_plugin] = each;
-      return row_dict(row, words(of_plugin.get(), row.row.line_key, row.row.line_params, locale));
+      const auto& [row, plugin_manifest] = each;
+      return row_dict(row, words(plugin_manifest.get(), row.row.line_key, row.row.line_params, locale));
     });
   });
 }

@@ -80,14 +80,14 @@ class AgentService {
   const mcp::McpProtocol protocol;
 
  private:
-  std::vector<mcp::CoreTool> own_tools(const Services& core) const;
-  awaitable<qv_sdk::text::JsonArray> listed();
+  std::vector<mcp::CoreTool> make_core_tools(const Services& services) const;
+  awaitable<qv_sdk::text::JsonArray> list_tools();
   awaitable<std::string> instructions();
   std::shared_ptr<const qv_sdk::Manifest> manifest(std::string_view plugin_id) const;
 
   plugins::PluginRegistry& plugins_;
   loop::ThreadPool& pool_;
-  const plugins::ToolWorkers::Make make_apart_;
+  const plugins::ToolWorkers::Make make_separate_worker_;
   const mcp::Command bridge_;
   loop::Mutex connect_mutex_;
   const mcp::Words words_;

@@ -15,7 +15,7 @@ AgentState::AgentState(storage::Database& core_db, Broadcaster& events, const lo
       events_(events),
       clock_(clock),
       is_stopped_(db_.value<bool>("SELECT stopped FROM agent_state WHERE id = 1")),
-      watch_(executor, "the watch over the agent") {}
+      idle_watch_(executor, "the watch over the agent") {}
 
 bool AgentState::connected() const {
   return db_.value<bool>("SELECT connected_at IS NOT NULL FROM agent_state WHERE id = 1");
@@ -23,14 +23,14 @@ bool AgentState::connected() const {
 
 bool AgentState::active() const { return last_call_ && clock_.monotonic() - *last_call_ < ACTIVE_FOR; }
 
-awaitable<void> AgentState::until_stopped_after(std::uint64_t stops) {
-  co_await stopping_.wait([this, stops] { return stops_ > stops; });
+awaitable<void> AgentState::until_stopped_after(std::uint64_t earlier_count) {
+  co_await stop_condition_.wait([this, earlier_count] { return stop_count_ > earlier_count; });
 }
 
 void AgentState::stop() {
   is_stopped_ = true;
-  ++stops_;
-  stopping_.notify();
+  ++stop_count_;
+  stop_condition_.notify();
   db_.execute("UPDATE agent_state SET stopped = 1 WHERE id = 1");
   publish_state();
 }
@@ -48,12 +48,12 @@ void AgentState::note_hello() {
   }
 }
 
-/// Announces only that the agent has become active: a call a second must not become a stream of events.
+/// Publishes the state only if the agent has become active: a call a second must not become a stream of events.
 void AgentState::note_call(std::string_view client) {
   const bool was_active = active();
   last_call_ = clock_.monotonic();
-  if (watch_.done()) {
-    watch_.start(publish_when_idle());
+  if (idle_watch_.done()) {
+    idle_watch_.start(publish_when_idle());
   }
   if (!client.empty()) {
     db_.execute("UPDATE agent_state SET last_client = ?, last_call_at = ? WHERE id = 1",
@@ -74,13 +74,13 @@ awaitable<void> AgentState::publish_when_idle() {
 }
 
 text::JsonObject AgentState::to_dict() const {
-  text::JsonObject form{{"connected", connected()}, {"active", active()}, {"stopped", stopped()}};
+  text::JsonObject dict{{"connected", connected()}, {"active", active()}, {"stopped", stopped()}};
   for (const storage::Row& row : db_.query("SELECT last_client, last_call_at FROM agent_state WHERE id = 1")) {
-    form.update(row.to_json());
+    dict.update(row.to_json());
   }
-  return form;
+  return dict;
 }
 
-awaitable<void> AgentState::close() { return loop::stop_background(watch_); }
+awaitable<void> AgentState::close() { return loop::stop_background(idle_watch_); }
 
 }  // namespace qv_core::agent

@@ -18,7 +18,7 @@ inline constexpr ClockSeconds ACTIVE_FOR{60.0};        ///< for so long after it
 inline constexpr std::size_t MAX_CLIENT_LENGTH = 200;  ///< characters of an AI app's name that are kept
 
 /// Says whether an AI agent works on this installation, and whether the person lets it. The core can't stop somebody's
-/// AI app, but it can refuse to answer it, and still does after a restart.
+/// AI app, but it can refuse its requests, and still does after a restart.
 ///
 /// Belongs to the loop's thread. Throws as `storage::Database` does.
 class AgentState {
@@ -28,7 +28,7 @@ class AgentState {
   bool stopped() const { return is_stopped_; }
 
   /// How often the person has stopped the agent. A call from before the latest stop isn't served after `resume` either.
-  std::uint64_t stops() const { return stops_; }
+  std::uint64_t stop_count() const { return stop_count_; }
 
   /// Whether an AI app has ever greeted this installation.
   bool connected() const;
@@ -36,8 +36,8 @@ class AgentState {
   /// Whether the agent has called a tool within `ACTIVE_FOR`.
   bool active() const;
 
-  /// Returns once `stops()` is greater than `stops`.
-  awaitable<void> until_stopped_after(std::uint64_t stops);
+  /// Returns once `stop_count()` is greater than `earlier_count`.
+  awaitable<void> until_stopped_after(std::uint64_t earlier_count);
 
   /// Refuses the agent until `resume`. If the database can't store that, this throws, and the agent is refused all the
   /// same, but not after a restart.
@@ -52,7 +52,7 @@ class AgentState {
 
   qv_sdk::text::JsonObject to_dict() const;
 
-  /// Returns the events that tell the present state to an interface which has just connected.
+  /// Returns the events with the present state, for an interface that has just connected.
   std::vector<Event> snapshot() const { return {{AGENT_STATE, to_dict()}}; }
 
   /// Ends the task that waits for the agent to go quiet.
@@ -66,10 +66,10 @@ class AgentState {
   Broadcaster& events_;
   qv_sdk::Clock& clock_;
   bool is_stopped_;  ///< as the database has it, unless that has refused a stop
-  std::uint64_t stops_ = 0;
-  loop::Condition stopping_;
+  std::uint64_t stop_count_ = 0;
+  loop::Condition stop_condition_;
   std::optional<ClockSeconds> last_call_;
-  loop::TaskGroup watch_;  ///< at most one task, for as long as the agent works
+  loop::TaskGroup idle_watch_;  ///< at most one task, for as long as the agent works
 };
 
 }  // namespace qv_core::agent

@@ -18,7 +18,7 @@ namespace {
 
 using Document = jsoncons::json;
 
-/// Limits for one check. A schema can refer to itself without end, and some take ages over a few kilobytes.
+/// Limits for one check. A schema can refer to itself without end, or take minutes for a few kilobytes.
 constexpr int MAX_DEPTH = 4000;  ///< levels of recursion, which fit on a thread's stack
 constexpr qv_core::RealSeconds MAX_CPU_TIME{1.0};
 
@@ -30,26 +30,26 @@ struct Check {
 thread_local Check check;  ///< the one that this thread is running
 
 /// One level of recursion into the schema. Throws SchemaError beyond the limits.
-class Descent {
+class RecursionGuard {
  public:
-  Descent() {
-    constexpr unsigned BETWEEN_LOOKS = 1000;
+  RecursionGuard() {
+    constexpr unsigned STEPS_BETWEEN_TIME_CHECKS = 1000;
     if (check.depth == 0) {
       check = {};
     }
     if (check.depth == MAX_DEPTH) {
       throw qv_core::mcp::SchemaError("the schema refers to itself without end");
     }
-    if (++check.steps % BETWEEN_LOOKS == 0) {
-      look_at_the_time();
+    if (++check.steps % STEPS_BETWEEN_TIME_CHECKS == 0) {
+      check_time();
     }
     ++check.depth;
   }
-  Descent(const Descent&) = delete;
-  Descent& operator=(const Descent&) = delete;
-  ~Descent() { --check.depth; }
+  RecursionGuard(const RecursionGuard&) = delete;
+  RecursionGuard& operator=(const RecursionGuard&) = delete;
+  ~RecursionGuard() { --check.depth; }
 
-  static void look_at_the_time() {
+  static void check_time() {
     if (qv_core::platform::thread_cpu_time() - check.began > MAX_CPU_TIME) {
       throw qv_core::mcp::SchemaError("the arguments take too long to check");
     }
@@ -58,12 +58,12 @@ class Descent {
 
 /// Like `matches_part`, but throws SchemaError if the check's time is up.
 bool matches(const std::string& pattern, const std::string& value) {
-  Descent::look_at_the_time();
+  RecursionGuard::check_time();
   return qv_core::matches_part(pattern, value);
 }
 
 /// Returns the message for a text that can't be matched with the pattern in the time and memory allowed for that.
-std::string too_much_for(const std::string& pattern, const qv_core::PatternError& error) {
+std::string pattern_limit_message(const std::string& pattern, const qv_core::PatternError& error) {
   return "The text is too much for the pattern '" + pattern + "': " + error.what() + ".";
 }
 
@@ -92,17 +92,17 @@ template <>
 walk_result validator_base<Document>::validate(const eval_context<Document>& context, const Document& instance,
                                                const jsonpointer::json_pointer& location, evaluation_results& results,
                                                error_reporter& reporter, Document& patch) const {
-  const Descent descent;
+  const RecursionGuard guard;
   return do_validate(context, instance, location, results, reporter, patch);
 }
 
 template <>
 std::unique_ptr<pattern_validator<Document>> keyword_validator_factory<Document>::make_pattern_validator(
     const compilation_context<Document>& context, const Document& pattern, const Document& parent) {
-  auto written = pattern.as<std::string>();
-  qv_core::matches_part(written, "");
-  return std::make_unique<pattern_validator<Document>>(parent, context.make_schema_location("pattern"), "", written,
-                                                       std::regex());
+  auto pattern_text = pattern.as<std::string>();
+  qv_core::matches_part(pattern_text, "");
+  return std::make_unique<pattern_validator<Document>>(parent, context.make_schema_location("pattern"), "",
+                                                       pattern_text, std::regex());
 }
 
 template <>
@@ -113,15 +113,15 @@ walk_result pattern_validator<Document>::do_validate(const eval_context<Document
   if (!instance.is_string()) {
     return walk_result::advance;
   }
-  std::string fault = "The text does not match the pattern '" + pattern_string_ + "'.";
+  std::string message = "The text does not match the pattern '" + pattern_string_ + "'.";
   try {
     if (matches(pattern_string_, instance.as<std::string>())) {
       return walk_result::advance;
     }
   } catch (const qv_core::PatternError& error) {
-    fault = too_much_for(pattern_string_, error);
+    message = pattern_limit_message(pattern_string_, error);
   }
-  return reporter.error(make_validation_message(context.eval_path(), location, fault));
+  return reporter.error(make_validation_message(context.eval_path(), location, message));
 }
 
 template <>
@@ -159,7 +159,8 @@ walk_result pattern_properties_validator<Document>::validate(const eval_context<
           continue;
         }
       } catch (const qv_core::PatternError& error) {
-        reporter.error(make_validation_message(context.eval_path(), location, too_much_for(pattern.key(), error)));
+        reporter.error(
+            make_validation_message(context.eval_path(), location, pattern_limit_message(pattern.key(), error)));
       }
       allowed.insert(member.key());
       member_schema->validate({context, member.key(), {}}, member.value(), location / member.key(), results, reporter,
@@ -175,7 +176,7 @@ walk_result pattern_properties_validator<Document>::validate(const eval_context<
 /// The library compares each element with every other, which takes minutes for as many as a request may bring.
 template <>
 bool unique_items_validator<Document>::array_has_unique_items(const Document& array) {
-  const auto less = [](const Document* one, const Document* other) { return one->compare(*other) < 0; };
+  const auto less = [](const Document* left, const Document* right) { return left->compare(*right) < 0; };
   std::set<const Document*, decltype(less)> seen(less);
   return std::ranges::all_of(array.array_range(), [&](const Document& item) { return seen.insert(&item).second; });
 }
@@ -188,9 +189,9 @@ walk_result dependent_required_validator<Document>::do_validate(const eval_conte
                                                                 const jsonpointer::json_pointer& location,
                                                                 evaluation_results& results, error_reporter& reporter,
                                                                 Document& patch) const {
-  for (const auto& [name, needed] : dependent_required_) {
+  for (const auto& [name, required] : dependent_required_) {
     if (instance.is_object() && instance.contains(name)) {
-      needed->validate(context, instance, location, results, reporter, patch);
+      required->validate(context, instance, location, results, reporter, patch);
     }
   }
   return walk_result::advance;
@@ -219,10 +220,10 @@ namespace text = qv_sdk::text;
 using Schema = jsonschema::json_schema<Document>;
 using Fault = jsonschema::validation_message;
 
-struct InDocument {
+struct DocumentConverter {
   Document operator()(std::nullptr_t) const { return Document::null(); }
   Document operator()(const text::BigInteger& number) const { return {number.digits, jsoncons::semantic_tag::bigint}; }
-  /// The library converts every whole number to an integer type, which has no room for one such as 1e20.
+  /// The library converts every whole number to an integer type, which can't hold one such as 1e20.
   Document operator()(double number) const {
     const bool is_huge = std::isfinite(number) && std::abs(number) >= 0x1p63;
     return is_huge ? Document(fmt::format("{:.0f}", number), jsoncons::semantic_tag::bigint) : Document(number);
@@ -250,7 +251,7 @@ struct InDocument {
   Document operator()(const auto& scalar) const { return Document(scalar); }
 };
 
-ArgumentFault fault_of(const Fault& fault) {
+ArgumentFault to_argument_fault(const Fault& fault) {
   std::vector<std::string> path(fault.instance_location().begin(), fault.instance_location().end());
   if (fault.keyword() == "additionalProperties" && fault.message().ends_with("not allowed by schema.")) {
     path.pop_back();  // the fault is the object's, which has a member too many
@@ -258,33 +259,33 @@ ArgumentFault fault_of(const Fault& fault) {
   return {std::move(path), fault.keyword(), fault.message()};
 }
 
-const Schema& schema_of_schemas() {
+const Schema& meta_schema() {
   static const Schema schema =
       jsonschema::make_json_schema(jsonschema::draft202012::schema_draft202012<Document>::get_schema());
   return schema;
 }
 
 /// The library nests messages. The innermost one is specific.
-std::string words_of(const Fault& fault) {
+std::string innermost_message(const Fault& fault) {
   return fault.details().empty() ? fault.instance_location().string() + ": " + fault.message()
-                                 : words_of(fault.details().front());
+                                 : innermost_message(fault.details().front());
 }
 
 /// Returns what is wrong with the schema, or `std::nullopt` if it is valid.
-std::optional<std::string> fault_of_schema(const text::Json& schema) {
-  std::optional<std::string> found;
-  schema_of_schemas().validate(std::visit(InDocument(), schema.variant()), [&](const Fault& fault) {
-    found = words_of(fault);
+std::optional<std::string> find_schema_fault(const text::Json& schema) {
+  std::optional<std::string> message;
+  meta_schema().validate(std::visit(DocumentConverter(), schema.variant()), [&](const Fault& fault) {
+    message = innermost_message(fault);
     return jsonschema::walk_result::abort;
   });
-  return found;
+  return message;
 }
 
-/// Like `fault_of_schema`, for the first invalid property. Asked about the whole schema, the library only names the
+/// Like `find_schema_fault`, for the first invalid property. Asked about the whole schema, the library only names the
 /// property.
-std::optional<std::string> fault_of_property(const text::JsonObject& schema) {
+std::optional<std::string> find_property_fault(const text::JsonObject& schema) {
   for (const auto& [name, property] : text::or_empty<text::JsonObject>(schema["properties"])) {
-    if (const auto fault = fault_of_schema(property)) {
+    if (const auto fault = find_schema_fault(property)) {
       return fmt::format("property {}{}", text::quote(name), *fault);
     }
   }
@@ -298,25 +299,25 @@ struct ArgumentSchema::Compiled {
 };
 
 ArgumentSchema::ArgumentSchema(const text::JsonObject& schema) {
-  if (const auto fault = fault_of_schema(schema)) {
-    throw SchemaError(fault_of_property(schema).value_or(*fault));
+  if (const auto fault = find_schema_fault(schema)) {
+    throw SchemaError(find_property_fault(schema).value_or(*fault));
   }
-  text::JsonObject own = schema;
-  own.erase("$schema");  // every schema is read as draft 2020-12, whatever it declares
+  text::JsonObject without_dialect = schema;
+  without_dialect.erase("$schema");  // every schema is read as draft 2020-12, whatever it declares
   try {
-    compiled_ = std::make_shared<const Compiled>(jsonschema::make_json_schema(InDocument()(own)));
+    compiled_ = std::make_shared<const Compiled>(jsonschema::make_json_schema(DocumentConverter()(without_dialect)));
   } catch (const std::exception& error) {  // for an invalid pattern, or a reference that can't be resolved
     throw SchemaError(error.what());
   }
 }
 
 std::vector<ArgumentFault> ArgumentSchema::faults_in(const text::JsonObject& arguments) const {
-  std::vector<ArgumentFault> found;
-  compiled_->schema.validate(InDocument()(arguments), [&](const Fault& fault) {
-    found.push_back(fault_of(fault));
+  std::vector<ArgumentFault> faults;
+  compiled_->schema.validate(DocumentConverter()(arguments), [&](const Fault& fault) {
+    faults.push_back(to_argument_fault(fault));
     return jsonschema::walk_result::advance;
   });
-  return found;
+  return faults;
 }
 
 }  // namespace qv_core::mcp

@@ -47,7 +47,7 @@ class NotEditable : public std::runtime_error {
 /// Most dots in one line. A key can't span lines, so this limits how many parts it has, which the library doesn't.
 constexpr std::ptrdiff_t MAX_DOTS = 500;
 
-Json parsed_json(std::string_view source) {
+Json parse_json(std::string_view source) {
   constexpr text::JsonRules KEEP_ALL{.unique_names = true, .finite_numbers = true, .reals_as_written = true};
   try {
     return text::is_blank(source) ? JsonObject() : text::read_json(source, KEEP_ALL);
@@ -56,7 +56,7 @@ Json parsed_json(std::string_view source) {
   }
 }
 
-std::string written(const Json& value, text::JsonForm form) {
+std::string json_text(const Json& value, text::JsonForm form) {
   try {
     return write_json(value, form);
   } catch (const text::JsonError& error) {
@@ -64,7 +64,7 @@ std::string written(const Json& value, text::JsonForm form) {
   }
 }
 
-toml::table parsed_toml(std::string_view source) {
+toml::table parse_toml(std::string_view source) {
   for (const std::string_view line : text::split(source, "\n")) {
     if (std::ranges::count(line, '.') > MAX_DOTS) {
       throw NotEditable(fmt::format("not TOML: more than {} dots in a line", MAX_DOTS));
@@ -73,19 +73,20 @@ toml::table parsed_toml(std::string_view source) {
   try {
     return toml::parse(source);
   } catch (const toml::parse_error& error) {
-    const toml::source_position& place = error.source().begin;
-    throw NotEditable(fmt::format("not TOML: {} (line {}, column {})", error.description(), place.line, place.column));
+    const toml::source_position& position = error.source().begin;
+    throw NotEditable(
+        fmt::format("not TOML: {} (line {}, column {})", error.description(), position.line, position.column));
   }
 }
 
-/// Returns the document with the command in the core's table. Throws NotEditable if there is no place for it.
+/// Returns the document with the command in the core's table. Throws NotEditable if the table can't be added.
 toml::table with_command(toml::table document, const Command& command) {
-  const auto table_in = [](toml::table& parent, std::string_view name, const char* otherwise) {
+  const auto find_or_add_table = [](toml::table& parent, std::string_view name, const char* message) {
     toml::table* const table = parent.insert(name, toml::table()).first->second.as_table();
-    return table != nullptr ? table : throw NotEditable(otherwise);
+    return table != nullptr ? table : throw NotEditable(message);
   };
-  toml::table* const servers = table_in(document, "mcp_servers", "mcp_servers is not a list of servers");
-  toml::table* const entry = table_in(*servers, SERVER, "the entry is not a table of its own");
+  toml::table* const servers = find_or_add_table(document, "mcp_servers", "mcp_servers is not a list of servers");
+  toml::table* const entry = find_or_add_table(*servers, SERVER, "the entry is not a table of its own");
   toml::array args;
   for (const std::string& arg : command.args) {
     args.push_back(arg);
@@ -97,30 +98,30 @@ toml::table with_command(toml::table document, const Command& command) {
 
 /// Replaces the lines with keys in the table that has this header. Comments on lines of their own stay, since those
 /// below the last key may belong to what follows. So do the table's subtables, such as the entry's environment.
-std::string with_keys_swapped(std::string_view source, std::string_view header, std::string_view keys) {
+std::string replace_keys(std::string_view source, std::string_view header, std::string_view keys) {
   std::string result;
-  std::size_t place = 0;  // where the new keys go: after the last old one, or below the header
+  std::size_t insert_at = 0;  // where the new keys go: after the last old one, or below the header
   int headers = 0;
   bool is_inside = false;
   for (const std::string_view line : text::split(source, "\n")) {
-    const std::string_view said = text::trim(line);
-    const bool is_header = said == header;
-    is_inside = is_header || (is_inside && !said.starts_with('['));
-    const bool is_key = is_inside && !is_header && !said.empty() && !said.starts_with('#');
+    const std::string_view trimmed = text::trim(line);
+    const bool is_header = trimmed == header;
+    is_inside = is_header || (is_inside && !trimmed.starts_with('['));
+    const bool is_key = is_inside && !is_header && !trimmed.empty() && !trimmed.starts_with('#');
     if (!is_key) {
       (result += line) += '\n';
     }
     if (is_header || is_key) {
-      place = result.size();
+      insert_at = result.size();
     }
     headers += is_header ? 1 : 0;
   }
-  result.insert(place, keys);
+  result.insert(insert_at, keys);
   result.pop_back();  // the line break after the last line, which the source lacks
   return headers == 1 ? result : throw NotEditable("the entry is not a table of its own");
 }
 
-std::string with_table_added(std::string_view source, std::string_view table) {
+std::string append_table(std::string_view source, std::string_view table) {
   const std::string_view before = text::trim_end(source, " \t\r\n");
   return fmt::format("{}{}{}", before, before.empty() ? "" : "\n\n", table);
 }
@@ -128,7 +129,7 @@ std::string with_table_added(std::string_view source, std::string_view table) {
 /// Merges `entry` into what the document has for `SERVER` in its member `section`, where the person may have added
 /// more. The layout is written anew.
 std::string with_json_entry(std::string_view source, std::string_view section, const JsonObject& entry) {
-  Json document = parsed_json(source);
+  Json document = parse_json(source);
   auto* const members = document.get_if<JsonObject>();
   if (members != nullptr && !members->contains(section)) {
     members->set(section, JsonObject());
@@ -143,24 +144,24 @@ std::string with_json_entry(std::string_view source, std::string_view section, c
     return std::string(source);
   }
   servers->set(SERVER, std::move(merged));
-  return written(document, text::INDENTED) + "\n";
+  return json_text(document, text::INDENTED) + "\n";
 }
 
 /// Puts the command into the table of `SERVER` in "mcp_servers". Comments on lines of their own stay: the text itself
 /// is edited, since no writer of TOML keeps comments. The result is parsed again, which rejects every form of an entry
 /// that this can't edit.
 std::string with_toml_entry(std::string_view source, const Command& command) {
-  const toml::table before = parsed_toml(source);
+  const toml::table before = parse_toml(source);
   const toml::table after = with_command(before, command);
   if (after == before) {
     return std::string(source);
   }
   const std::string header = fmt::format("[mcp_servers.{}]", SERVER);
-  const std::string keys = fmt::format("command = {}\nargs = {}\n", written(command.command, text::SPACED),
-                                       written(text::array_of(command.args), text::SPACED));
-  std::string changed = before["mcp_servers"][SERVER] ? with_keys_swapped(source, header, keys)
-                                                      : with_table_added(source, header + "\n" + keys);
-  return parsed_toml(changed) == after ? changed : throw NotEditable("the entry is not one this can edit");
+  const std::string keys = fmt::format("command = {}\nargs = {}\n", json_text(command.command, text::SPACED),
+                                       json_text(text::array_of(command.args), text::SPACED));
+  std::string changed =
+      before["mcp_servers"][SERVER] ? replace_keys(source, header, keys) : append_table(source, header + "\n" + keys);
+  return parse_toml(changed) == after ? changed : throw NotEditable("the entry is not one this can edit");
 }
 
 // Where each app keeps its settings.
@@ -174,9 +175,9 @@ fs::path claude_desktop_folder(const Folders& folders, std::string_view platform
   }
   // An app that was installed as a package reads its own folder first, and the usual one only after that.
   for (const fs::path& package : entries_of(folders.local / "Packages")) {
-    const fs::path own = package / "LocalCache/Roaming/Claude";
-    if (package.filename().string().starts_with("Claude_") && fs::is_directory(own)) {
-      return own;
+    const fs::path package_folder = package / "LocalCache/Roaming/Claude";
+    if (package.filename().string().starts_with("Claude_") && fs::is_directory(package_folder)) {
+      return package_folder;
     }
   }
   return folders.roaming / "Claude";
@@ -199,7 +200,7 @@ fs::path opencode_file(const Folders& folders) {
 }
 
 /// Returns the file's content, or `std::nullopt` if there is no file.
-std::optional<std::string> read(const fs::path& file) {
+std::optional<std::string> read_if_exists(const fs::path& file) {
   const auto status = qv_sdk::platform::status_of(file);
   if (!status) {
     return std::nullopt;
@@ -227,9 +228,9 @@ void create(const fs::path& file, std::string_view content) {
 
 /// Swaps the names of two files on disks that can't do so in one step, such as NFS.
 void exchange_by_links(const fs::path& staged, const fs::path& file) {
-  const fs::path old = unused_backup_name(file);
+  const fs::path backup = unused_backup_name(file);
   std::error_code error;
-  fs::create_hard_link(file, old, error);
+  fs::create_hard_link(file, backup, error);
   if (!error) {
     fs::rename(staged, file, error);
   }
@@ -237,7 +238,7 @@ void exchange_by_links(const fs::path& staged, const fs::path& file) {
     fs::remove(staged);
     throw fs::filesystem_error("cannot replace", file, error);
   }
-  fs::rename(old, staged);
+  fs::rename(backup, staged);
 }
 
 /// Replaces the file's content and returns the path of the backup, which is the old file. Returns `std::nullopt` if the
@@ -268,7 +269,7 @@ Added rewrite(const fs::path& file, const Change& change) {
   constexpr int ATTEMPTS = 5;                                 // the app may write to it at the same moment
   const fs::path target = qv_sdk::platform::real_path(file);  // a rename onto a link would replace the link
   for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-    const std::optional<std::string> before = read(target);
+    const std::optional<std::string> before = read_if_exists(target);
     std::string_view text = before ? *before : std::string_view();
     text::consume_prefix(text, "\ufeff");
     if (!text::is_utf8(text)) {
@@ -313,10 +314,10 @@ Added edit(std::string_view client, const Command& command, const Folders& folde
                    [&](std::string_view before) { return with_toml_entry(before, command); });
   }
   if (client == OPENCODE) {
-    JsonArray words{command.command};
-    words.insert(words.end(), args.begin(), args.end());
+    JsonArray command_line{command.command};
+    command_line.insert(command_line.end(), args.begin(), args.end());
     return rewrite(opencode_file(folders), [&](std::string_view before) {
-      return with_json_entry(before, "mcp", {{"type", "local"}, {"command", words}, {"enabled", true}});
+      return with_json_entry(before, "mcp", {{"type", "local"}, {"command", command_line}, {"enabled", true}});
     });
   }
   throw std::invalid_argument("no settings file is known for " + text::quote(client));
@@ -326,11 +327,11 @@ Added edit(std::string_view client, const Command& command, const Folders& folde
 
 Folders Folders::here() {
   using qv_sdk::platform::environment_value;
-  const fs::path stand_in = environment_value("QV_CLIENT_HOME");
-  const fs::path home = stand_in.empty() ? qv_sdk::platform::home_folder() : stand_in;
-  const auto folder = [&](const char* variable, const char* usual) {
-    const fs::path named = stand_in.empty() ? environment_value(variable) : "";
-    return named.empty() ? home / usual : named;
+  const fs::path replacement = environment_value("QV_CLIENT_HOME");
+  const fs::path home = replacement.empty() ? qv_sdk::platform::home_folder() : replacement;
+  const auto folder = [&](const char* variable, const char* default_path) {
+    const fs::path configured = replacement.empty() ? environment_value(variable) : "";
+    return configured.empty() ? home / default_path : configured;
   };
   return {home, folder("APPDATA", "AppData/Roaming"), folder("LOCALAPPDATA", "AppData/Local")};
 }

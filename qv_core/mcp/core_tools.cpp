@@ -73,47 +73,47 @@ ToolDeclaration get_environment_declaration() {
 double weight_of(const JsonObject& verdict) { return verdict["weight"].number().value_or(1.0); }
 
 /// Returns the advice by the claim with the most weight, and by the first of equals.
-std::string_view advice_from(const std::vector<Candidate>& candidates) {
-  const Candidate* taker = nullptr;
+std::string_view choose_advice(const std::vector<Candidate>& candidates) {
+  const Candidate* best = nullptr;
   for (const Candidate& candidate : candidates) {
     if (candidate.verdict["verdict"] == Json(qv_sdk::Verdict::MINE) &&
-        (taker == nullptr || weight_of(candidate.verdict) > weight_of(taker->verdict))) {
-      taker = &candidate;
+        (best == nullptr || weight_of(candidate.verdict) > weight_of(best->verdict))) {
+      best = &candidate;
     }
   }
-  return taker == nullptr || weight_of(taker->verdict) < CATCH_ALL_WEIGHT ? "generic_only"
-         : !taker->plugin.manifest->offers_tools                          ? "no_recipe_needed"
-         : weight_of(taker->verdict) > GENERIC_WEIGHT                     ? "recipe_exists"
-                                                                          : "generic_only";
+  return best == nullptr || weight_of(best->verdict) < CATCH_ALL_WEIGHT ? "generic_only"
+         : !best->plugin.manifest->offers_tools                         ? "no_recipe_needed"
+         : weight_of(best->verdict) > GENERIC_WEIGHT                    ? "recipe_exists"
+                                                                        : "generic_only";
 }
 
 JsonObject candidate_dict(const Candidate& candidate, const Words& words) {
   const auto& [plugin, verdict] = candidate;
-  const Json& said = verdict["verdict"];
-  JsonObject form{{"plugin", plugin.id()},
+  const Json& verdict_text = verdict["verdict"];
+  JsonObject dict{{"plugin", plugin.id()},
                   {"name", plugin.manifest->display_name(qv_sdk::i18n::ENGLISH)},
-                  {"verdict", said.is_null() ? Json(qv_sdk::Verdict::UNREACHABLE) : said},
+                  {"verdict", verdict_text.is_null() ? Json(qv_sdk::Verdict::UNREACHABLE) : verdict_text},
                   {"takes_recipes", plugin.manifest->offers_tools}};
-  if (said != Json(NOT_ASKED)) {
-    form.set("weight", weight_of(verdict));
+  if (verdict_text != Json(NOT_ASKED)) {
+    dict.set("weight", weight_of(verdict));
   }
   if (const std::string reason = text_or_empty(verdict["error_key"]); !reason.empty()) {
-    form.set("reason", words(plugin.manifest.get(), reason, text::or_empty<JsonObject>(verdict["params"]),
+    dict.set("reason", words(plugin.manifest.get(), reason, text::or_empty<JsonObject>(verdict["params"]),
                              qv_sdk::i18n::ENGLISH));
   }
-  form.set_present({{"suggested_name", verdict["suggested_name"]}, {"item_count", verdict["item_count"]}});
-  return form;
+  dict.set_present({{"suggested_name", verdict["suggested_name"]}, {"item_count", verdict["item_count"]}});
+  return dict;
 }
 
 /// Returns the length of what a lenient client strips off the front of an address, as Python's `urlopen` does.
-std::size_t wrapping_of(std::string_view address) {
+std::size_t wrapper_length(std::string_view address) {
   return address.starts_with('<') ? 1 : http::same_word(address.substr(0, 4), "url:") ? 4 : 0;
 }
 
 /// Returns whether a client that opens this address would reach somebody's own network, or this machine's files.
-awaitable<bool> leads_home(CoreToolServices core, std::string source) {
+awaitable<bool> reaches_own_network(CoreToolServices services, std::string source) {
   std::erase_if(source, [](char c) { return c >= '\0' && c <= ' '; });  // some drop a line break within a host's name
-  while (const std::size_t size = wrapping_of(source)) {
+  while (const std::size_t size = wrapper_length(source)) {
     source.erase(0, size);
   }
   // An address that begins with a slash is a path, or lacks its scheme.
@@ -130,57 +130,57 @@ awaitable<bool> leads_home(CoreToolServices core, std::string source) {
     co_return false;  // without a scheme, the first word needn't be the name of a host
   }
   const bool is_ambiguous = text::contains(authority, "\\");  // clients disagree on where the host ends
-  co_return is_ambiguous || co_await core.pool.run([resolve = core.resolve, host] {
+  co_return is_ambiguous || co_await services.pool.run([resolve = services.resolve, host] {
     return std::ranges::any_of(resolve(host), qv_sdk::in_own_network);
   });
 }
 
-awaitable<ToolResult> identify(CoreToolServices core, JsonObject arguments) {
+awaitable<ToolResult> identify(CoreToolServices services, JsonObject arguments) {
   const std::string source = with_scheme(to_text(arguments["url"]));
   std::vector<Candidate> candidates;
   std::string_view advice = NOT_ASKED;
-  if (co_await leads_home(core, source)) {  // an agent mustn't use plug-ins to look around there
-    for (plugins::InstalledPlugin& plugin : core.matching(source)) {
+  if (co_await reaches_own_network(services, source)) {  // an agent mustn't use plug-ins to look around there
+    for (plugins::InstalledPlugin& plugin : services.matching(source)) {
       candidates.push_back({std::move(plugin), {{"verdict", NOT_ASKED}}});
     }
   } else {
-    candidates = co_await core.ask(source);
-    advice = advice_from(candidates);
+    candidates = co_await services.ask(source);
+    advice = choose_advice(candidates);
   }
-  JsonArray listed;
+  JsonArray candidate_dicts;
   JsonArray untrusted;
   for (const Candidate& candidate : candidates) {
-    const JsonObject form = candidate_dict(candidate, core.words);
+    const JsonObject dict = candidate_dict(candidate, services.words);
     for (const std::string_view name : {"suggested_name", "reason"}) {
-      if (form.contains(name)) {
-        untrusted.emplace_back(fmt::format("/candidates/{}/{}", listed.size(), name));
+      if (dict.contains(name)) {
+        untrusted.emplace_back(fmt::format("/candidates/{}/{}", candidate_dicts.size(), name));
       }
     }
-    listed.emplace_back(form);
+    candidate_dicts.emplace_back(dict);
   }
   co_return ToolResult{
-      .result = JsonObject{{"url", source}, {"candidates", std::move(listed)}, {"advice", advice}},
+      .result = JsonObject{{"url", source}, {"candidates", std::move(candidate_dicts)}, {"advice", advice}},
       .activity = {{.key = "agent.identify", .params = JsonObject{{"url", without_login(source)}, {"advice", advice}}}},
       .untrusted = std::move(untrusted)};
 }
 
-awaitable<ToolResult> get_environment(CoreToolServices core) {
-  const bool has_window = core.window();
+awaitable<ToolResult> get_environment(CoreToolServices services) {
+  const bool has_window = services.window();
   co_return ToolResult{.result = JsonObject{{"version", qv_sdk::VERSION},
                                             {"os", platform::os_name()},
                                             {"mode", has_window ? "desktop" : "server"},
                                             {"window", has_window},
-                                            {"browser", core.browser()},
-                                            {"language", core.language()}},
+                                            {"browser", services.browser()},
+                                            {"language", services.language()}},
                        .activity = {{.key = "agent.get_environment"}}};
 }
 
 }  // namespace
 
-std::vector<CoreTool> core_tools(const CoreToolServices& core) {
+std::vector<CoreTool> core_tools(const CoreToolServices& services) {
   return {
-      {identify_declaration(), [core](JsonObject arguments) { return identify(core, std::move(arguments)); }},
-      {get_environment_declaration(), [core](const JsonObject& /*none*/) { return get_environment(core); }},
+      {identify_declaration(), [services](JsonObject arguments) { return identify(services, std::move(arguments)); }},
+      {get_environment_declaration(), [services](const JsonObject& /*none*/) { return get_environment(services); }},
   };
 }
 

@@ -15,7 +15,7 @@ namespace qv_core::mcp {
 using Words = std::function<std::string(const qv_sdk::Manifest* plugin, std::string_view key,
                                         const qv_sdk::text::JsonObject& params, std::string_view locale)>;
 
-/// What the core's own tools need of it. They call these functions each time, so the answers are current.
+/// What the core's own tools need of it. They call these functions each time, so the results are current.
 struct CoreToolServices {
   loop::ThreadPool& pool;
   std::function<awaitable<std::vector<questions::Candidate>>(std::string source)> ask;  ///< asks who takes an address

@@ -11,7 +11,7 @@ namespace text = qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.mcp.instructions");
 
-constexpr std::string_view BREAK = "\n\n";
+constexpr std::string_view PARAGRAPH_BREAK = "\n\n";
 
 }  // namespace
 
@@ -27,23 +27,23 @@ constinit const std::string_view CORE_PARAGRAPH =
     "plainly at once and stop; offer no workarounds.";
 
 std::string compose(const std::vector<std::string>& plugin_paragraphs) {
-  std::string composed(CORE_PARAGRAPH);
+  std::string instructions(CORE_PARAGRAPH);
   for (const std::string& paragraph : plugin_paragraphs) {
     const std::string_view trimmed = text::trim(paragraph);
     if (trimmed.empty()) {
       continue;
     }
-    const std::size_t taken = text::length(composed) + BREAK.size();
-    const std::size_t wanted = taken + text::length(trimmed);
-    if (taken < LIMIT) {
-      (composed += BREAK) += text::cut(trimmed, LIMIT - taken);
+    const std::size_t length = text::length(instructions) + PARAGRAPH_BREAK.size();
+    const std::size_t full_length = length + text::length(trimmed);
+    if (length < LIMIT) {
+      (instructions += PARAGRAPH_BREAK) += text::cut(trimmed, LIMIT - length);
     }
-    if (wanted > LIMIT) {
-      LOG.warning("server instructions cut: {} characters of a plugin's paragraph did not fit", wanted - LIMIT);
+    if (full_length > LIMIT) {
+      LOG.warning("server instructions cut: {} characters of a plugin's paragraph did not fit", full_length - LIMIT);
       break;
     }
   }
-  return composed;
+  return instructions;
 }
 
 }  // namespace qv_core::mcp

@@ -8,7 +8,7 @@
 /// The instructions that an AI app gets when it connects, before any tool.
 namespace qv_core::mcp {
 
-/// Longest instructions, in characters. Some apps cut longer ones, at a place of their own choice.
+/// Longest instructions, in characters. Some apps cut longer ones themselves.
 inline constexpr std::size_t LIMIT = 2048;
 
 /// The core's own paragraph, which is never cut.

@@ -20,8 +20,8 @@ namespace text = qv_sdk::text;
 
 constexpr qv_sdk::Logger LOG("qv_core.mcp.listen");
 
-std::int64_t whole_member(const text::Json& said, std::string_view name) {
-  const text::Json& value = said[name];
+std::int64_t read_integer(const text::Json& document, std::string_view name) {
+  const text::Json& value = document[name];
   if (const auto* const real = value.get_if<double>(); real != nullptr && std::abs(*real) < 0x1p63) {
     return static_cast<std::int64_t>(*real);
   }
@@ -36,8 +36,8 @@ std::int64_t whole_member(const text::Json& said, std::string_view name) {
 fs::path listen_path(const fs::path& install_dir) { return install_dir / LISTEN_FILE; }
 
 void announce(const fs::path& install_dir, std::uint16_t port) {
-  const text::Json said = text::JsonObject{{"port", port}, {"pid", qv_sdk::platform::process_id()}};
-  qv_sdk::replace_file(listen_path(install_dir), write_json(said, text::SPACED));
+  const text::Json content = text::JsonObject{{"port", port}, {"pid", qv_sdk::platform::process_id()}};
+  qv_sdk::replace_file(listen_path(install_dir), write_json(content, text::SPACED));
 }
 
 void withdraw(const fs::path& install_dir) {
@@ -52,8 +52,8 @@ void withdraw(const fs::path& install_dir) {
 
 Listening read(const fs::path& install_dir) {
   try {
-    const text::Json said = text::read_json(qv_sdk::read_file(listen_path(install_dir)));
-    return {whole_member(said, "port"), whole_member(said, "pid")};
+    const text::Json content = text::read_json(qv_sdk::read_file(listen_path(install_dir)));
+    return {read_integer(content, "port"), read_integer(content, "pid")};
   } catch (const std::runtime_error& error) {  // from the disk, the JSON, or its members
     throw NotListening(error.what());
   }

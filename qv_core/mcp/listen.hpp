@@ -15,7 +15,7 @@ struct Listening {
   std::int64_t pid;
 };
 
-/// Thrown if no core has said that it listens for this installation.
+/// Thrown if the file is missing or invalid.
 class NotListening : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -29,7 +29,7 @@ void announce(const std::filesystem::path& install_dir, std::uint16_t port);
 /// Removes the file, unless another core has replaced it. Failures are only logged.
 void withdraw(const std::filesystem::path& install_dir);
 
-/// Returns what the file says. Checks neither the port nor the process, and a killed core leaves its file behind.
+/// Returns the content of the file. Checks neither the port nor the process, and a killed core leaves its file behind.
 /// Throws NotListening if the file is missing or invalid.
 Listening read(const std::filesystem::path& install_dir);
 

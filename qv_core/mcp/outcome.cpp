@@ -27,7 +27,7 @@ agent::Outcome outcome_of(std::string_view code) {
                                : agent::Outcome::ERROR;
 }
 
-JsonArray images_in(Json raw) {
+JsonArray valid_images(Json raw) {
   JsonArray images;
   for (const JsonObject& image : text::objects_in(std::move(raw))) {
     const auto* const mime = image["mime"].get_if<std::string>();
@@ -39,15 +39,15 @@ JsonArray images_in(Json raw) {
 }
 
 /// Returns the value, with its untrusted texts marked if it is for an agent.
-JsonObject marked(JsonObject value, const Json& pointers, std::string_view tool, bool is_for_agent) {
-  const auto* const places = pointers.get_if<JsonArray>();
-  if (!is_for_agent || places == nullptr) {
+JsonObject mark_untrusted(JsonObject value, const Json& pointers, std::string_view tool, bool is_for_agent) {
+  const auto* const pointer_list = pointers.get_if<JsonArray>();
+  if (!is_for_agent || pointer_list == nullptr) {
     return value;
   }
-  return text::or_empty<JsonObject>(wrap(std::move(value), *places, tool));
+  return text::or_empty<JsonObject>(wrap(std::move(value), *pointer_list, tool));
 }
 
-Refused refusal_of(std::string_view tool, JsonObject error, bool is_for_agent) {
+Refused to_refusal(std::string_view tool, JsonObject error, bool is_for_agent) {
   const std::string code = text::text_or_empty(error["code"]);
   if (code == AGENT_STOPPED) {
     return stopped();
@@ -57,8 +57,9 @@ Refused refusal_of(std::string_view tool, JsonObject error, bool is_for_agent) {
     return failed(tool);
   }
   std::optional<JsonObject> details;
-  if (Json given = error.move_out("details"); given.is<JsonObject>()) {
-    details = marked(text::or_empty<JsonObject>(std::move(given)), error["untrusted"], tool, is_for_agent);
+  if (Json error_details = error.move_out("details"); error_details.is<JsonObject>()) {
+    details =
+        mark_untrusted(text::or_empty<JsonObject>(std::move(error_details)), error["untrusted"], tool, is_for_agent);
   }
   const std::string message = text::text_or_empty(error["message"]);
   return {code, message.empty() ? code : message, optional_text(error["hint"]), std::move(details)};
@@ -69,15 +70,15 @@ Refused refusal_of(std::string_view tool, JsonObject error, bool is_for_agent) {
 CallOutcome Refused::outcome() const {
   JsonObject error{{"code", code_}, {"message", what()}};
   error.set_present({{"hint", hint_}, {"details", details_}});
-  std::string written = fmt::format("{}: {}", code_, what());
+  std::string message = fmt::format("{}: {}", code_, what());
   if (hint_ && !hint_->empty()) {
-    written += "\nHint: " + *hint_;
+    message += "\nHint: " + *hint_;
   }
   if (details_ && !details_->empty()) {
-    written += "\nDetails: " + text::write_json(*details_, text::SPACED);
+    message += "\nDetails: " + text::write_json(*details_, text::SPACED);
   }
   return {.structured = {{"error", std::move(error)}},
-          .text = std::move(written),
+          .text = std::move(message),
           .is_error = true,
           .outcome = outcome_of(code_),
           .code = code_};
@@ -94,7 +95,7 @@ Refused failed(std::string_view tool) {
 ToolAnswer read_answer(std::string_view tool, JsonObject answer, bool is_for_agent) {
   Json activity = is_for_agent ? answer.move_out("activity") : Json();
   if (Json error = answer.move_out("error"); error.is<JsonObject>()) {
-    return {refusal_of(tool, text::or_empty<JsonObject>(std::move(error)), is_for_agent).outcome(),
+    return {to_refusal(tool, text::or_empty<JsonObject>(std::move(error)), is_for_agent).outcome(),
             std::move(activity)};
   }
   if (!answer["result"].is<JsonObject>()) {
@@ -102,9 +103,11 @@ ToolAnswer read_answer(std::string_view tool, JsonObject answer, bool is_for_age
     return {failed(tool).outcome()};
   }
   JsonObject result =
-      marked(text::or_empty<JsonObject>(answer.move_out("result")), answer["untrusted"], tool, is_for_agent);
-  std::string written = text::write_json(result, text::COMPACT);
-  return {{.structured = std::move(result), .text = std::move(written), .images = images_in(answer.move_out("images"))},
+      mark_untrusted(text::or_empty<JsonObject>(answer.move_out("result")), answer["untrusted"], tool, is_for_agent);
+  std::string result_text = text::write_json(result, text::COMPACT);
+  return {{.structured = std::move(result),
+           .text = std::move(result_text),
+           .images = valid_images(answer.move_out("images"))},
           std::move(activity)};
 }
 

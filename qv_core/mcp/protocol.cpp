@@ -15,7 +15,7 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.mcp.protocol");
 
-/// Thrown for an invalid request, and answered as a JSON-RPC error.
+/// Thrown for an invalid request, and turned into a JSON-RPC error.
 class RpcError : public std::runtime_error {
  public:
   RpcError(int code, const std::string& message) : std::runtime_error(message), code(code) {}
@@ -67,7 +67,7 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
     if (!params) {
       throw RpcError(INVALID_PARAMS, "params must be an object");
     }
-    co_return rpc_result(id, co_await answer(method.as<std::string>(), *std::move(params), std::move(client)));
+    co_return rpc_result(id, co_await dispatch(method.as<std::string>(), *std::move(params), std::move(client)));
   } catch (const RpcError& error) {
     co_return rpc_error(id, error.code, error.what());
   } catch (const std::exception&) {
@@ -77,16 +77,16 @@ awaitable<std::optional<JsonObject>> McpProtocol::handle(Json message, std::stri
   }
 }
 
-awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params, std::string client) const {
+awaitable<JsonObject> McpProtocol::dispatch(std::string method, JsonObject params, std::string client) const {
   if (method == "initialize") {
     services_.on_hello();
-    co_return marked(handshake(params, co_await services_.instructions()));
+    co_return mark_if_incomplete(handshake(params, co_await services_.instructions()));
   }
   if (method == "ping") {
     co_return JsonObject();
   }
   if (method == "tools/list") {
-    co_return marked({{"tools", co_await services_.list_tools()}});
+    co_return mark_if_incomplete({{"tools", co_await services_.list_tools()}});
   }
   if (method != "tools/call") {  // also `server/discover`, with which newer apps ask whether they need the handshake
     throw RpcError(METHOD_NOT_FOUND, "method not found: " + method);
@@ -103,7 +103,7 @@ awaitable<JsonObject> McpProtocol::answer(std::string method, JsonObject params,
 }
 
 /// Marks an incomplete result, so that the bridge forgets no tools because of it.
-JsonObject McpProtocol::marked(JsonObject result) const {
+JsonObject McpProtocol::mark_if_incomplete(JsonObject result) const {
   if (!services_.is_complete()) {
     result.set("_meta", JsonObject{{INCOMPLETE, true}});
   }

@@ -17,8 +17,8 @@ qv_sdk::text::JsonObject wire_tool(const qv_sdk::tools::ToolDeclaration& tool);
 /// Returns the result of `tools/call`. The text comes first, since some AI apps read nothing else.
 qv_sdk::text::JsonObject wire_result(CallOutcome outcome);
 
-/// Answers AI agents in MCP, whatever carries the messages. It keeps no state between two of them, so every request may
-/// be an app's first. A tool that refuses or fails gives a result that says so, not a JSON-RPC error.
+/// Handles the MCP requests of AI agents, whatever carries the messages. It keeps no state between two of them, so
+/// every request may be an app's first. A tool that refuses or fails gives a result that says so, not a JSON-RPC error.
 class McpProtocol {
  public:
   struct Services {
@@ -30,16 +30,16 @@ class McpProtocol {
     std::function<void()> on_hello;     ///< called when an AI app sends `initialize`
   };
 
-  explicit McpProtocol(Services providers) : services_(std::move(providers)) {}
+  explicit McpProtocol(Services services) : services_(std::move(services)) {}
 
-  /// Returns the answer to one message, or `std::nullopt` for a notification. `client` names the AI app. Throws only if
-  /// cancelled.
+  /// Returns the response to one message, or `std::nullopt` for a notification. `client` names the AI app. Throws only
+  /// if cancelled.
   awaitable<std::optional<qv_sdk::text::JsonObject>> handle(qv_sdk::text::Json message, std::string client) const;
 
  private:
-  awaitable<qv_sdk::text::JsonObject> answer(std::string method, qv_sdk::text::JsonObject params,
-                                             std::string client) const;
-  qv_sdk::text::JsonObject marked(qv_sdk::text::JsonObject result) const;
+  awaitable<qv_sdk::text::JsonObject> dispatch(std::string method, qv_sdk::text::JsonObject params,
+                                               std::string client) const;
+  qv_sdk::text::JsonObject mark_if_incomplete(qv_sdk::text::JsonObject result) const;
 
   const Services services_;
 };

@@ -44,49 +44,49 @@ bool Registered::needs_browser() const {
 }
 
 ToolRegistry::ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-                           const loop::Executor& executor, loop::ThreadPool& pool, ListingTimeouts patience)
+                           const loop::Executor& executor, loop::ThreadPool& pool, ListingTimeouts timeouts)
     : core_tools_(std::move(core_tools)),
       plugins_(std::move(plugins)),
       workers_(workers),
       pool_(pool),
-      timeouts_(patience),
+      timeouts_(timeouts),
       questions_(executor, "the questions for tools") {}
 
 awaitable<std::vector<Tool>> ToolRegistry::tools(Audience audience) {
-  co_await ask_until([] { return nullptr; }, timeouts_.tools);
-  std::vector<Tool> offered = all(audience);
+  co_await ask_and_wait([] { return nullptr; }, timeouts_.tools);
+  std::vector<Tool> offered = tools_with_unique_names(audience);
   std::erase_if(offered, [&](const Tool& tool) { return !tool->offered_to(audience); });
   co_return offered;
 }
 
 awaitable<Tool> ToolRegistry::find(std::string name, Audience audience, std::optional<std::string> plugin_id) {
   Tool tool;
-  const auto find_it = [&] {
+  const auto find_tool = [&] {
     if (!plugin_id) {
-      tool = find_in(core(), name);
-      tool = tool ? tool : find_in(all(audience), name);
+      tool = find_in(registered_core_tools(), name);
+      tool = tool ? tool : find_in(tools_with_unique_names(audience), name);
       return tool;
     }
-    const OfferedTools* const offered = offered_by(*plugin_id);
+    const OfferedTools* const offered = offered_tools(*plugin_id);
     tool = offered == nullptr ? nullptr : find_in(offered->tools, name);
     return tool;
   };
-  co_await ask_until(find_it, plugins::LIST_TIMEOUT, plugin_id);
+  co_await ask_and_wait(find_tool, plugins::LIST_TIMEOUT, plugin_id);
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
 }
 
-awaitable<Tool> ToolRegistry::find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name,
-                                      Audience audience) {
-  const OfferedTools offered = co_await listing_of(worker, worker->manifest());
+awaitable<Tool> ToolRegistry::find_in_worker(std::shared_ptr<plugins::ToolWorker> worker, std::string name,
+                                             Audience audience) {
+  const OfferedTools offered = co_await request_tools(worker, worker->manifest());
   const Tool tool = find_in(offered.tools, name);
   co_return tool && tool->offered_to(audience) ? tool : nullptr;
 }
 
 awaitable<std::vector<std::string>> ToolRegistry::instructions() {
-  co_await ask_until([] { return nullptr; }, timeouts_.instructions);
+  co_await ask_and_wait([] { return nullptr; }, timeouts_.instructions);
   std::vector<std::string> paragraphs;
   for (const InstalledPlugin& plugin : plugins_()) {
-    const OfferedTools* const offered = offered_by(plugin.id());
+    const OfferedTools* const offered = offered_tools(plugin.id());
     if (offered != nullptr && !offered->instructions.empty()) {
       paragraphs.push_back(offered->instructions);
     }
@@ -95,11 +95,11 @@ awaitable<std::vector<std::string>> ToolRegistry::instructions() {
 }
 
 bool ToolRegistry::is_complete() const {
-  return std::ranges::all_of(listings_, [this](const auto& entry) { return entry.second->edition == edition_; });
+  return std::ranges::all_of(listings_, [this](const auto& entry) { return entry.second->generation == generation_; });
 }
 
 void ToolRegistry::forget() {
-  ++edition_;
+  ++generation_;
   const std::vector<InstalledPlugin> installed = plugins_();
   std::erase_if(listings_, [&](const auto& entry) {
     Listing& listing = *entry.second;
@@ -108,44 +108,44 @@ void ToolRegistry::forget() {
     });
     return listing.is_forgotten;
   });
-  tell_askers();
+  notify_waiters();
 }
 
 awaitable<void> ToolRegistry::close() {
   co_await loop::stop_background(questions_);
   listings_.clear();
-  tell_askers();
+  notify_waiters();
 }
 
-const ToolRegistry::OfferedTools* ToolRegistry::offered_by(std::string_view plugin_id) const {
+const ToolRegistry::OfferedTools* ToolRegistry::offered_tools(std::string_view plugin_id) const {
   const auto listing = listings_.find(plugin_id);
   return listing == listings_.end() ? nullptr : &listing->second->offered;
 }
 
-const std::vector<Tool>& ToolRegistry::core() {
-  if (core_.size() < core_tools_.size()) {
-    std::vector<Tool> made;
-    made.reserve(core_tools_.size());
+const std::vector<Tool>& ToolRegistry::registered_core_tools() {
+  if (registered_core_tools_.size() < core_tools_.size()) {
+    std::vector<Tool> registered;
+    registered.reserve(core_tools_.size());
     for (const CoreTool& tool : core_tools_) {
-      made.push_back(std::make_shared<const Registered>(
+      registered.push_back(std::make_shared<const Registered>(
           Registered{tool.declaration, ArgumentSchema(tool.declaration.input_schema), nullptr, tool.handler}));
     }
-    core_ = std::move(made);
+    registered_core_tools_ = std::move(registered);
   }
-  return core_;
+  return registered_core_tools_;
 }
 
 /// Asks the plug-ins, or only the one with `plugin_id`, for their tools. Returns when each has answered, failed, or had
-/// `patience` since it was asked. Waits for a plug-in that is known to be late only if `plugin_id` names it.
+/// `timeout` since it was asked. Waits for a plug-in that is known to be late only if `plugin_id` names it.
 ///
-/// Once `find_it` returns a tool, only the plug-ins before the tool's own matter, since the name may be theirs: those
+/// Once `find_tool` returns a tool, only the plug-ins before the tool's own matter, since the name may be theirs: those
 /// that have never answered and aren't known to be late get `ListingTimeouts::tools`.
-awaitable<void> ToolRegistry::ask_until(std::function<Tool()> find_it, RealSeconds patience,
-                                        std::optional<std::string> plugin_id) {
-  const loop::Deadline end = loop::after(patience);
-  std::set<std::pair<std::string, std::uint64_t>> tried;  // a plug-in, and the edition in which it was asked
+awaitable<void> ToolRegistry::ask_and_wait(std::function<Tool()> find_tool, RealSeconds timeout,
+                                           std::optional<std::string> plugin_id) {
+  const loop::Deadline end = loop::after(timeout);
+  std::set<std::pair<std::string, std::uint64_t>> tried;  // a plug-in, and the generation in which it was asked
   while (true) {
-    const Tool found = find_it();
+    const Tool found = find_tool();
     if (found && !found->plugin) {
       co_return;  // the core's own tools come first
     }
@@ -161,17 +161,17 @@ awaitable<void> ToolRegistry::ask_until(std::function<Tool()> find_it, RealSecon
       if (!listing) {
         listing = std::make_shared<Listing>(Listing{plugin.manifest});
       }
-      if (listing->edition == edition_ || (found && (listing->edition != 0 || listing->is_late))) {
+      if (listing->generation == generation_ || (found && (listing->generation != 0 || listing->is_late))) {
         continue;
       }
-      const Question question{edition_, loop::now()};
+      const Question question{generation_, loop::now()};
       if (listing->question) {
-        tried.emplace(plugin.id(), listing->question->edition);
-      } else if (tried.emplace(plugin.id(), edition_).second && questions_.start(ask(listing, question))) {
+        tried.emplace(plugin.id(), listing->question->generation);
+      } else if (tried.emplace(plugin.id(), generation_).second && questions_.start(ask(listing, question))) {
         listing->question = question;
       }
       if (listing->question && (plugin_id || !listing->is_late)) {
-        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(found ? timeouts_.tools : patience));
+        until = std::max(until, listing->question->asked_at + qv_sdk::to_duration(found ? timeouts_.tools : timeout));
       }
     }
     const auto is_changed = [this, before = changes_] { return changes_ != before; };
@@ -185,8 +185,8 @@ awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing, Question que
   const std::string& id = listing->plugin->id;
   std::optional<OfferedTools> offered;
   try {
-    offered =
-        co_await loop::with_limit(listing_of(workers_.of(listing->plugin), listing->plugin), until_forgotten(listing));
+    offered = co_await loop::with_limit(request_tools(workers_.of(listing->plugin), listing->plugin),
+                                        until_forgotten(listing));
   } catch (const plugins::WorkerUnavailable& error) {
     warn_once(id, "", fmt::format("plugin {} offers no tools: {}", id, error.what()));
   } catch (const std::exception&) {
@@ -195,27 +195,27 @@ awaitable<void> ToolRegistry::ask(std::shared_ptr<Listing> listing, Question que
   }
   if (offered) {
     listing->offered = *std::move(offered);
-    listing->edition = question.edition;
+    listing->generation = question.generation;
     listing->is_late = false;
   } else if (loop::now() - question.asked_at >= timeouts_.tools) {
     listing->is_late = true;
   }
   listing->question.reset();
-  tell_askers();
+  notify_waiters();
 }
 
 awaitable<void> ToolRegistry::until_forgotten(std::shared_ptr<const Listing> listing) {
   co_await changed_.wait([&] { return listing->is_forgotten; });
 }
 
-awaitable<ToolRegistry::OfferedTools> ToolRegistry::listing_of(std::shared_ptr<plugins::ToolWorker> worker,
-                                                               std::shared_ptr<const qv_sdk::Manifest> plugin) {
+awaitable<ToolRegistry::OfferedTools> ToolRegistry::request_tools(std::shared_ptr<plugins::ToolWorker> worker,
+                                                                  std::shared_ptr<const qv_sdk::Manifest> plugin) {
   JsonObject listing = co_await worker->tools();
   co_return co_await pool_.run(
       [=, listing = std::move(listing)]() mutable { return read_listing(plugin, std::move(listing)); });
 }
 
-void ToolRegistry::tell_askers() {
+void ToolRegistry::notify_waiters() {
   ++changes_;
   changed_.notify();
 }
@@ -243,14 +243,14 @@ ToolRegistry::OfferedTools ToolRegistry::read_listing(const std::shared_ptr<cons
 }
 
 /// Returns every tool that owns its name, and for `Audience::CORE` also the tools that are meant for the core alone.
-std::vector<Tool> ToolRegistry::all(Audience audience) {
-  std::vector<Tool> tools = core();
+std::vector<Tool> ToolRegistry::tools_with_unique_names(Audience audience) {
+  std::vector<Tool> tools = registered_core_tools();
   std::map<std::string, std::string, std::less<>> owners;
   for (const Tool& tool : tools) {
     owners.emplace(tool->name(), THE_CORE);
   }
   for (const InstalledPlugin& plugin : plugins_()) {
-    const OfferedTools* const offered = offered_by(plugin.id());
+    const OfferedTools* const offered = offered_tools(plugin.id());
     for (const Tool& tool : offered == nullptr ? std::vector<Tool>() : offered->tools) {
       if (is_for_core_alone(*tool)) {
         if (audience == Audience::CORE) {

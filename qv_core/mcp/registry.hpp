@@ -46,7 +46,7 @@ struct Registered {
   bool needs_browser() const;
 };
 
-/// Immutable, and valid for as long as it is held, also after the registry has dropped it.
+/// Immutable, and valid for as long as the pointer exists, also after the registry has dropped it.
 using Tool = std::shared_ptr<const Registered>;
 
 /// How long a plug-in may take to list its tools, from when it is asked, before callers are answered without it.
@@ -73,7 +73,7 @@ class ToolRegistry {
 
   /// `plugins` returns those that are installed now.
   ToolRegistry(std::vector<CoreTool> core_tools, Plugins plugins, plugins::ToolWorkers& workers,
-               const loop::Executor& executor, loop::ThreadPool& pool, ListingTimeouts patience = {});
+               const loop::Executor& executor, loop::ThreadPool& pool, ListingTimeouts timeouts = {});
 
   /// Returns the tools that this audience may call.
   awaitable<std::vector<Tool>> tools(Audience audience);
@@ -88,7 +88,7 @@ class ToolRegistry {
 
   /// Like `find`, but among the tools that `worker` lists now. Waits for no other worker. Throws std::runtime_error if
   /// `worker` can't list its tools.
-  awaitable<Tool> find_at(std::shared_ptr<plugins::ToolWorker> worker, std::string name, Audience audience);
+  awaitable<Tool> find_in_worker(std::shared_ptr<plugins::ToolWorker> worker, std::string name, Audience audience);
 
   /// Returns what the plug-ins tell agents about their tools, a paragraph from each that does.
   awaitable<std::vector<std::string>> instructions();
@@ -111,15 +111,15 @@ class ToolRegistry {
   };
 
   struct Question {
-    std::uint64_t edition;  ///< the `edition_` in which it was asked
+    std::uint64_t generation;  ///< the `generation_` in which it was asked
     loop::Deadline asked_at;
   };
 
   /// What is known of a plug-in's tools, for as long as its manifest stays the same.
   struct Listing {
     std::shared_ptr<const qv_sdk::Manifest> plugin;
-    OfferedTools offered{};     ///< its latest answer
-    std::uint64_t edition = 0;  ///< the `edition_` in which that was asked for; 0 if it has never answered
+    OfferedTools offered{};        ///< its latest answer
+    std::uint64_t generation = 0;  ///< the `generation_` in which that was asked for; 0 if it has never answered
     std::optional<Question> question{};
     bool is_late = false;       ///< its last question failed after more than `ListingTimeouts::tools`
     bool is_forgotten = false;  ///< the plug-in is gone or has another manifest, so nobody needs the answer
@@ -127,26 +127,26 @@ class ToolRegistry {
 
   static OfferedTools read_listing(const std::shared_ptr<const qv_sdk::Manifest>& plugin,
                                    qv_sdk::text::JsonObject listing);
-  awaitable<OfferedTools> listing_of(std::shared_ptr<plugins::ToolWorker> worker,
-                                     std::shared_ptr<const qv_sdk::Manifest> plugin);
+  awaitable<OfferedTools> request_tools(std::shared_ptr<plugins::ToolWorker> worker,
+                                        std::shared_ptr<const qv_sdk::Manifest> plugin);
 
-  const std::vector<Tool>& core();
-  const OfferedTools* offered_by(std::string_view plugin_id) const;
-  std::vector<Tool> all(Audience audience);
-  awaitable<void> ask_until(std::function<Tool()> find_it, RealSeconds patience,
-                            std::optional<std::string> plugin_id = {});
+  const std::vector<Tool>& registered_core_tools();
+  const OfferedTools* offered_tools(std::string_view plugin_id) const;
+  std::vector<Tool> tools_with_unique_names(Audience audience);
+  awaitable<void> ask_and_wait(std::function<Tool()> find_tool, RealSeconds timeout,
+                               std::optional<std::string> plugin_id = {});
   awaitable<void> ask(std::shared_ptr<Listing> listing, Question question);
   awaitable<void> until_forgotten(std::shared_ptr<const Listing> listing);
-  void tell_askers();
+  void notify_waiters();
   void warn_once(const std::string& plugin_id, const std::string& tool, const std::string& warning);
 
   std::vector<CoreTool> core_tools_;
-  std::vector<Tool> core_;  ///< made of `core_tools_` on first use
+  std::vector<Tool> registered_core_tools_;  ///< made of `core_tools_` on first use
   const Plugins plugins_;
   plugins::ToolWorkers& workers_;
   loop::ThreadPool& pool_;
   const ListingTimeouts timeouts_;
-  std::uint64_t edition_ = 1;                                              ///< counts how often the plug-ins were read
+  std::uint64_t generation_ = 1;                                           ///< counts how often the plug-ins were read
   std::map<std::string, std::shared_ptr<Listing>, std::less<>> listings_;  ///< by the ids of plug-ins that were asked
   loop::TaskGroup questions_;
   loop::Condition changed_;

@@ -19,9 +19,9 @@ JsonObject rpc_error(Json id, int code, std::string_view message) {
   return {{"jsonrpc", "2.0"}, {"id", std::move(id)}, {"error", JsonObject{{"code", code}, {"message", message}}}};
 }
 
-std::span<const Json> messages_in(const Json& sent) {
-  const auto* const batch = sent.get_if<text::JsonArray>();
-  return batch != nullptr ? std::span(*batch) : std::span(&sent, 1);
+std::span<const Json> messages_in(const Json& message) {
+  const auto* const batch = message.get_if<text::JsonArray>();
+  return batch != nullptr ? std::span(*batch) : std::span(&message, 1);
 }
 
 std::optional<JsonObject> given_object(Json value) {
@@ -33,10 +33,11 @@ std::optional<JsonObject> given_object(Json value) {
 }
 
 JsonObject handshake(const JsonObject& params, std::string_view instructions) {
-  const auto* const asked = params["protocolVersion"].get_if<std::string>();
-  const bool is_known = asked != nullptr && std::ranges::find(HANDSHAKE_VERSIONS, *asked) != HANDSHAKE_VERSIONS.end();
+  const auto* const requested = params["protocolVersion"].get_if<std::string>();
+  const bool is_known =
+      requested != nullptr && std::ranges::find(HANDSHAKE_VERSIONS, *requested) != HANDSHAKE_VERSIONS.end();
   return {
-      {"protocolVersion", is_known ? std::string_view(*asked) : HANDSHAKE_VERSIONS.back()},
+      {"protocolVersion", is_known ? std::string_view(*requested) : HANDSHAKE_VERSIONS.back()},
       {"capabilities", JsonObject{{"tools", JsonObject{{"listChanged", false}}}}},
       {"serverInfo", JsonObject{{"name", SERVER_NAME}, {"title", SERVER_TITLE}, {"version", qv_sdk::VERSION}}},
       {"instructions", instructions},

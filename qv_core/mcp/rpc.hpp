@@ -30,14 +30,14 @@ inline constexpr int INTERNAL_ERROR = -32603;
 qv_sdk::text::JsonObject rpc_result(qv_sdk::text::Json id, qv_sdk::text::JsonObject result);
 qv_sdk::text::JsonObject rpc_error(qv_sdk::text::Json id, int code, std::string_view message);
 
-/// Returns the messages of a batch, or the only one. The span is valid for as long as `sent` is.
-std::span<const qv_sdk::text::Json> messages_in(const qv_sdk::text::Json& sent);
+/// Returns the messages of a batch, or the only one. The span is valid for as long as `message` is.
+std::span<const qv_sdk::text::Json> messages_in(const qv_sdk::text::Json& message);
 
 /// Returns an optional member that must be an object: an empty one for null and any other empty value, and
 /// `std::nullopt` for a value of another type.
 std::optional<qv_sdk::text::JsonObject> given_object(qv_sdk::text::Json value);
 
-/// Returns the answer to `initialize`, with the version that the app asked for if it is known, otherwise the newest.
+/// Returns the result of `initialize`, with the version that the app asked for if it is known, otherwise the newest.
 qv_sdk::text::JsonObject handshake(const qv_sdk::text::JsonObject& params, std::string_view instructions);
 
 /// Returns what an AI app calls itself in its `initialize`, as "name version". Empty if it gives neither.

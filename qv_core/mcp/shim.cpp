@@ -30,37 +30,37 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-/// Longest silence during a call. A call may take longer if the core says something meanwhile.
+/// Longest silence during a call. A call may take longer if the core sends something meanwhile.
 constexpr RealSeconds CALL_TIMEOUT{300.0};
 
-constexpr std::string_view SPACE = " \t\r\n\v\f";
+constexpr std::string_view WHITE_SPACE = " \t\r\n\v\f";
 
 /// Thrown if nothing was delivered: there is no core, or it isn't this installation's.
 class NotDelivered {};
 
-/// Returns what `answer` returns for each request in the message, and `std::nullopt` if it has none. A batch is
-/// answered with a batch.
-template <class Answer>
-std::optional<Json> answer_each(const Json& message, Answer answer) {
-  JsonArray answers;
+/// Returns what `respond` returns for each request in the message, and `std::nullopt` if it has none. The response to a
+/// batch is a batch.
+template <class Respond>
+std::optional<Json> respond_to_each(const Json& message, Respond respond) {
+  JsonArray responses;
   for (const Json& each : messages_in(message)) {
     if (const auto* const request = each.get_if<JsonObject>(); request != nullptr && request->contains("id")) {
-      answers.emplace_back(answer(*request));
+      responses.emplace_back(respond(*request));
     }
   }
-  if (answers.empty()) {
+  if (responses.empty()) {
     return std::nullopt;
   }
-  return message.is<JsonArray>() ? Json(std::move(answers)) : std::move(answers.front());
+  return message.is<JsonArray>() ? Json(std::move(responses)) : std::move(responses.front());
 }
 
-std::optional<Json> error_to_each(const Json& message, const std::string& error) {
-  return answer_each(message,
-                     [&](const JsonObject& request) { return rpc_error(request["id"], INTERNAL_ERROR, error); });
+std::optional<Json> error_for_each(const Json& message, const std::string& error) {
+  return respond_to_each(message,
+                         [&](const JsonObject& request) { return rpc_error(request["id"], INTERNAL_ERROR, error); });
 }
 
 /// Encodes a client's name so that a header can carry it, and a person can still read it in a log.
-std::string encoded(std::string_view client) {
+std::string encode_client_name(std::string_view client) {
   std::string value;
   for (const char& byte : client) {
     const bool is_plain = text::contains(" ()+,/:;@", {&byte, 1});
@@ -69,12 +69,12 @@ std::string encoded(std::string_view client) {
   return value;
 }
 
-/// Returns `std::nullopt` if the reply isn't in JSON-RPC, as when the HTTP server has refused the request. Passed on,
-/// such a reply would leave the app waiting for its answer.
-std::optional<Json> read_answer(const http::PostResponse& reply) {
+/// Returns `std::nullopt` if the response isn't in JSON-RPC, as when the HTTP server has refused the request. Passed
+/// on, such a response would leave the app waiting.
+std::optional<Json> read_json_rpc(const http::PostResponse& response) {
   try {
-    Json answer = text::read_json(reply.body, AS_WRITTEN);
-    return reply.status < 400 || answer["jsonrpc"] == Json("2.0") ? std::optional(std::move(answer)) : std::nullopt;
+    Json json = text::read_json(response.body, AS_WRITTEN);
+    return response.status < 400 || json["jsonrpc"] == Json("2.0") ? std::optional(std::move(json)) : std::nullopt;
   } catch (const text::JsonError&) {
     return std::nullopt;
   }
@@ -114,13 +114,13 @@ std::optional<Json> Shim::forward(const Json& message) {
     }
   }
   try {
-    std::optional<Json> answer = post(message);
-    remember(install_dir_, message, answer.value_or(Json()));
-    return answer;
+    std::optional<Json> response = post(message);
+    remember(install_dir_, message, response.value_or(Json()));
+    return response;
   } catch (const NotDelivered&) {
-    return answer_each(message, [&](const JsonObject& request) { return offline_answer(install_dir_, request); });
+    return respond_to_each(message, [&](const JsonObject& request) { return offline_response(install_dir_, request); });
   } catch (const http::ConnectionLost&) {
-    return answer_each(message, lost_answer);
+    return respond_to_each(message, connection_lost_response);
   }
 }
 
@@ -132,33 +132,34 @@ std::optional<Json> Shim::post(const Json& message) const {
   const http::Headers headers{{"Authorization", "Bearer " + core->token},
                               {"Content-Type", "application/json"},
                               {"Accept", "application/json"},
-                              {std::string(CLIENT_HEADER), encoded(client_)}};
-  http::PostResponse reply{};
+                              {std::string(CLIENT_HEADER), encode_client_name(client_)}};
+  http::PostResponse response{};
   try {
-    reply = http::post(core->port, "/api/mcp", headers, write_any_json(message, text::SPACED), CALL_TIMEOUT);
+    response = http::post(core->port, "/api/mcp", headers, write_any_json(message, text::SPACED), CALL_TIMEOUT);
   } catch (const http::NotConnected&) {
     throw NotDelivered();
   }
-  if (reply.status == 401 || reply.status == 403) {
+  if (response.status == 401 || response.status == 403) {
     throw NotDelivered();  // some other server, which doesn't know our token
   }
-  if (reply.status == 202) {
+  if (response.status == 202) {
     return std::nullopt;
   }
-  if (reply.body.empty()) {
-    return error_to_each(message, reply.status == 413 ? "the request is larger than Quivane takes"
-                                                      : fmt::format("the core answered {} with nothing", reply.status));
+  if (response.body.empty()) {
+    return error_for_each(message, response.status == 413
+                                       ? "the request is larger than Quivane takes"
+                                       : fmt::format("the core answered {} with nothing", response.status));
   }
-  const auto answer = read_answer(reply);
-  if (!answer) {
-    return error_to_each(message, fmt::format("the core answered {}", reply.status));
+  const auto json = read_json_rpc(response);
+  if (!json) {
+    return error_for_each(message, fmt::format("the core answered {}", response.status));
   }
-  return answer->is_null() ? std::nullopt : answer;
+  return json->is_null() ? std::nullopt : json;
 }
 
-void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostream& answers) {
+void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostream& responses) {
   Shim shim(install_dir);
-  const auto answer_to = [&](std::string_view line) -> std::optional<Json> {
+  const auto respond_to = [&](std::string_view line) -> std::optional<Json> {
     Json message;
     try {
       message = text::read_json(line, AS_WRITTEN);
@@ -168,16 +169,16 @@ void serve_ai_app(const fs::path& install_dir, std::istream& messages, std::ostr
     try {
       return shim.forward(message);
     } catch (const std::exception& error) {
-      return error_to_each(message, fmt::format("the shim failed: {}", error.what()));
+      return error_for_each(message, fmt::format("the shim failed: {}", error.what()));
     }
   };
   for (std::string line; std::getline(messages, line);) {
-    std::string_view message = text::trim_end(line, SPACE);
-    message.remove_prefix(std::min(message.find_first_not_of(SPACE), message.size()));
-    if (const auto answer = message.empty() ? std::nullopt : answer_to(message)) {
-      answers << write_any_json(*answer, text::SPACED) << '\n' << std::flush;
+    std::string_view message = text::trim_end(line, WHITE_SPACE);
+    message.remove_prefix(std::min(message.find_first_not_of(WHITE_SPACE), message.size()));
+    if (const auto response = message.empty() ? std::nullopt : respond_to(message)) {
+      responses << write_any_json(*response, text::SPACED) << '\n' << std::flush;
     }
-    if (!answers) {
+    if (!responses) {
       throw std::runtime_error("the AI app can't be written to");
     }
   }

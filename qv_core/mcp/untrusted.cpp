@@ -50,14 +50,14 @@ bool may_open_tag(char32_t point) {
 }
 
 /// Returns what a character beyond ASCII looks like as a part of a tag, and "?" for one that no tag has.
-std::string_view look_of(char32_t point) {
+std::string_view looks_like(char32_t point) {
   const Disguise* const disguise = row_of(DISGUISES, point);
   return disguise == nullptr ? "?" : disguise->looks_like;
 }
 
-constexpr bool is_white(char c) { return (c >= '\t' && c <= '\r') || (c >= '\x1c' && c <= ' '); }
+constexpr bool is_white_space(char c) { return (c >= '\t' && c <= '\r') || (c >= '\x1c' && c <= ' '); }
 
-char small(char c) { return is_white(c) ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
+char to_lower_ascii(char c) { return is_white_space(c) ? ' ' : c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
 
 /// Searches for the beginning of one of our tags: "<", perhaps a slash, and the element's name, with any white space
 /// between.
@@ -66,18 +66,18 @@ class TagSearch {
   /// Starts anew at a character that looks like "<". `opening` is the text from that character on, `rest` the text
   /// after it.
   void open(std::string_view opening, std::string_view rest) {
-    is_on_ = true;
+    is_active_ = true;
     opening_ = opening;
     after_opening_ = rest;
     has_slash_ = false;
     matched_ = 0;
   }
-  bool is_on() const { return is_on_; }
+  bool is_active() const { return is_active_; }
   std::string_view opening() const { return opening_; }
   std::string_view after_opening() const { return after_opening_; }
 
-  /// Takes the next character. Returns whether it completes a tag's beginning.
-  bool completes(char seen) {
+  /// Adds the next character. Returns whether it completes a tag's beginning.
+  bool add_and_test(char seen) {
     if (matched_ == 0 && seen == ' ') {
       return false;
     }
@@ -86,12 +86,12 @@ class TagSearch {
       return false;
     }
     matched_ = seen == ELEMENT[matched_] ? matched_ + 1 : 0;
-    is_on_ = matched_ > 0 && matched_ < ELEMENT.size();
+    is_active_ = matched_ > 0 && matched_ < ELEMENT.size();
     return matched_ == ELEMENT.size();
   }
 
  private:
-  bool is_on_ = false;
+  bool is_active_ = false;
   std::string_view opening_;
   std::string_view after_opening_;
   bool has_slash_ = false;
@@ -99,29 +99,29 @@ class TagSearch {
 };
 
 /// Returns what was removed from the front of `before` to leave `rest`.
-std::string_view taken(std::string_view before, std::string_view rest) {
+std::string_view removed_prefix(std::string_view before, std::string_view rest) {
   return before.substr(0, before.size() - rest.size());
 }
 
 /// Removes printable ASCII and white space from the front of a text.
 void skip_visible_ascii(std::string_view& text) {
-  const auto shows = [](char c) { return (c >= ' ' && c <= '~') || is_white(c); };
-  text.remove_prefix(static_cast<std::size_t>(std::ranges::find_if_not(text, shows) - text.begin()));
+  const auto is_visible = [](char c) { return (c >= ' ' && c <= '~') || is_white_space(c); };
+  text.remove_prefix(static_cast<std::size_t>(std::ranges::find_if_not(text, is_visible) - text.begin()));
 }
 
 std::string without_invisible(std::string_view written) {
-  std::string shown;
-  shown.reserve(written.size());
+  std::string visible;
+  visible.reserve(written.size());
   for (std::string_view rest = written; !rest.empty();) {
-    const std::string_view plain = rest;
+    const std::string_view before = rest;
     skip_visible_ascii(rest);
-    shown += taken(plain, rest);
-    const std::string_view character = rest;
+    visible += removed_prefix(before, rest);
+    const std::string_view before_character = rest;
     if (!rest.empty() && !is_invisible(text::take_first(rest))) {
-      shown += taken(character, rest);
+      visible += removed_prefix(before_character, rest);
     }
   }
-  return shown;
+  return visible;
 }
 
 /// Removes ASCII up to the first "<" from the front of a text, eight bytes at a time.
@@ -144,7 +144,7 @@ void append_escaped(std::string& element, std::string_view written) {
   std::string_view uncopied = written;
   TagSearch search;
   for (std::string_view rest = written; !rest.empty();) {
-    if (!search.is_on()) {
+    if (!search.is_active()) {
       skip_plain(rest);
       if (rest.empty()) {
         break;
@@ -156,10 +156,10 @@ void append_escaped(std::string& element, std::string_view written) {
       search.open(before, rest);
       continue;
     }
-    const char ascii = small(static_cast<char>(point));
-    for (const char seen : point < 0x80 ? std::string_view(&ascii, 1) : look_of(point)) {
-      if (search.is_on() && search.completes(seen)) {
-        element += taken(uncopied, search.opening());
+    const char ascii = to_lower_ascii(static_cast<char>(point));
+    for (const char seen : point < 0x80 ? std::string_view(&ascii, 1) : looks_like(point)) {
+      if (search.is_active() && search.add_and_test(seen)) {
+        element += removed_prefix(uncopied, search.opening());
         element += "&lt;";
         uncopied = search.after_opening();
       }
@@ -168,33 +168,33 @@ void append_escaped(std::string& element, std::string_view written) {
   element += uncopied;
 }
 
-bool reads_as_name(std::string_view key) {
-  const auto belongs = [](char c) {
+bool is_identifier(std::string_view key) {
+  const auto is_allowed = [](char c) {
     return text::is_letter(c) || text::is_digit(c) || text::contains("_$@.:-", {&c, 1});
   };
-  return !key.empty() && key.size() <= MAX_NAME_LENGTH && std::ranges::all_of(key, belongs);
+  return !key.empty() && key.size() <= MAX_NAME_LENGTH && std::ranges::all_of(key, is_allowed);
 }
 
-Json rendered(Json value, std::string_view source) {
+Json render_texts(Json value, std::string_view source) {
   if (const auto* const written = value.get_if<std::string>()) {
     return render_untrusted(*written, source);
   }
   if (auto* const elements = value.get_if<JsonArray>()) {
     for (Json& element : *elements) {
-      element = rendered(std::move(element), source);
+      element = render_texts(std::move(element), source);
     }
   } else if (auto* const object = value.get_if<JsonObject>()) {
     std::vector<text::JsonMember> members = std::move(*object).release();
     for (auto& [name, member] : members) {
-      name = reads_as_name(name) ? std::move(name) : render_untrusted(name, source);
-      member = rendered(std::move(member), source);
+      name = is_identifier(name) ? std::move(name) : render_untrusted(name, source);
+      member = render_texts(std::move(member), source);
     }
     return JsonObject(std::move(members));
   }
   return value;
 }
 
-bool names_something(const Json& document, const Json& pointer) {
+bool can_resolve(const Json& document, const Json& pointer) {
   try {
     text::resolve_pointer(document, pointer);
     return true;
@@ -215,32 +215,32 @@ std::string render_untrusted(std::string_view text, std::string_view source) {
   }
   element += "\">";
   // Invisible characters go first, since one of them would hide a tag from the search.
-  std::string_view hiding = text;
-  skip_visible_ascii(hiding);
-  append_escaped(element, hiding.empty() ? text : std::string_view(without_invisible(text)));
+  std::string_view first_other = text;
+  skip_visible_ascii(first_other);
+  append_escaped(element, first_other.empty() ? text : std::string_view(without_invisible(text)));
   return element.append("</").append(ELEMENT).append(">");
 }
 
 Json wrap(Json document, const JsonArray& pointers, std::string_view source) {
-  using Way = std::vector<std::string>;
-  std::map<Way, const Json*> marked;
+  using Path = std::vector<std::string>;
+  std::map<Path, const Json*> marked;
   for (const Json& pointer : pointers) {
-    if (names_something(document, pointer)) {
+    if (can_resolve(document, pointer)) {
       marked.emplace(text::tokens_of(pointer), &pointer);
     }
   }
-  const auto lies_under_another = [&](const Way& way) {
-    for (std::size_t length = 0; length < way.size(); ++length) {
-      if (marked.contains(Way(way.begin(), way.begin() + static_cast<std::ptrdiff_t>(length)))) {
+  const auto has_marked_ancestor = [&](const Path& path) {
+    for (std::size_t length = 0; length < path.size(); ++length) {
+      if (marked.contains(Path(path.begin(), path.begin() + static_cast<std::ptrdiff_t>(length)))) {
         return true;
       }
     }
     return false;
   };
-  for (const auto& [way, pointer] : marked) {
-    if (!lies_under_another(way)) {
-      Json& place = text::resolve_pointer(document, *pointer);
-      place = rendered(std::move(place), source);
+  for (const auto& [path, pointer] : marked) {
+    if (!has_marked_ancestor(path)) {
+      Json& target = text::resolve_pointer(document, *pointer);
+      target = render_texts(std::move(target), source);
     }
   }
   return document;

@@ -56,22 +56,22 @@ class ToolCaller {
   /// A call in progress. A stop ends an agent's calls, even if the person lets the agent go on right after it.
   struct Call {
     Caller caller;
-    std::uint64_t stops = 0;  ///< how many there had been when the call came
+    std::uint64_t stop_count = 0;  ///< how many there had been when the call came
 
-    bool is_agents() const { return caller.audience == Audience::AGENT; }
+    bool is_from_agent() const { return caller.audience == Audience::AGENT; }
   };
 
   awaitable<CallOutcome> find_and_call(std::string name, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<ToolAnswer> check_and_run(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
-  awaitable<qv_sdk::text::JsonObject> run_within_limit(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
+  awaitable<qv_sdk::text::JsonObject> run_with_timeout(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<qv_sdk::text::JsonObject> run_in_core(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   awaitable<qv_sdk::text::JsonObject> run_in_plugin(Tool tool, qv_sdk::text::JsonObject arguments, Call call);
   bool is_stopped(const Call& call) const;
-  Refused cut_off(const Call& call) const;
-  awaitable<void> until_too_late();
-  awaitable<Refused> no_browser(Tool tool, Audience audience);
-  void note(const std::string& name, const Tool& tool, const CallOutcome& outcome, const qv_sdk::text::Json& activity,
-            const std::string& client);
+  Refused interruption_of(const Call& call) const;
+  awaitable<void> until_closing_timeout();
+  awaitable<Refused> browser_unavailable(Tool tool, Audience audience);
+  void record_activity(const std::string& name, const Tool& tool, const CallOutcome& outcome,
+                       const qv_sdk::text::Json& activity, const std::string& client);
   void forget_answers_of(const Tool& tool);
 
   const Services services_;

@@ -13,12 +13,12 @@ namespace {
 class Agent : public testing::Test {
  protected:
   /// Returns the events since the last call, a line for each.
-  std::string heard() {
+  std::string take_events() {
     std::string lines;
     while (const auto event = interface.next()) {
-      qv_sdk::text::JsonObject told = event->payload;
-      told.erase("last_call_at");
-      lines += repr(told) + '\n';
+      qv_sdk::text::JsonObject payload = event->payload;
+      payload.erase("last_call_at");
+      lines += repr(payload) + '\n';
     }
     return lines;
   }
@@ -31,25 +31,25 @@ class Agent : public testing::Test {
   TestClock clock{loop};
 };
 
-TEST_F(Agent, IsAnnouncedAsItStartsWorkingAndGoesQuietAndNotInBetween) {
+TEST_F(Agent, ActiveStatePublishedOnChange) {
   AgentState state(db, events, loop.get_executor(), clock);
   EXPECT_EQ(repr(state.to_dict()),
             "{'connected': False, 'active': False, 'stopped': False, 'last_client': None, 'last_call_at': None}");
   state.note_call("");
-  EXPECT_EQ(heard(), "{'connected': True, 'active': True, 'stopped': False, 'last_client': None}\n");
+  EXPECT_EQ(take_events(), "{'connected': True, 'active': True, 'stopped': False, 'last_client': None}\n");
   clock.advance(30);
   state.note_call(std::string(250, 'x'));
   state.note_hello();
   clock.advance(59);
-  EXPECT_EQ(heard(), "");
+  EXPECT_EQ(take_events(), "");
   clock.advance(1);
   const std::string cut(200, 'x');
-  EXPECT_EQ(heard(), "{'connected': True, 'active': False, 'stopped': False, 'last_client': '" + cut + "'}\n");
+  EXPECT_EQ(take_events(), "{'connected': True, 'active': False, 'stopped': False, 'last_client': '" + cut + "'}\n");
   state.note_call("");
-  EXPECT_EQ(heard(), "{'connected': True, 'active': True, 'stopped': False, 'last_client': '" + cut + "'}\n");
+  EXPECT_EQ(take_events(), "{'connected': True, 'active': True, 'stopped': False, 'last_client': '" + cut + "'}\n");
 }
 
-TEST_F(Agent, StaysStoppedUntilItIsResumed) {
+TEST_F(Agent, StoppedStateAfterRestart) {
   AgentState(db, events, loop.get_executor(), clock).stop();
   AgentState state(db, events, loop.get_executor(), clock);
   EXPECT_TRUE(state.stopped());
@@ -58,13 +58,13 @@ TEST_F(Agent, StaysStoppedUntilItIsResumed) {
   state.note_hello();
   state.resume();
   EXPECT_FALSE(state.stopped());
-  EXPECT_EQ(heard(),
+  EXPECT_EQ(take_events(),
             "{'connected': False, 'active': False, 'stopped': True, 'last_client': None}\n"
             "{'connected': True, 'active': False, 'stopped': True, 'last_client': None}\n"
             "{'connected': True, 'active': False, 'stopped': False, 'last_client': None}\n");
 }
 
-TEST_F(Agent, LeavesItsLatestActivityUnderNumbersThatNeverComeAgain) {
+TEST_F(Agent, ActivityRowsAndNumbers) {
   AgentActivity activity(db, events, 3);
   const ActivityRow whole{.tool = "read",
                           .outcome = Outcome::TIMEOUT,
@@ -100,7 +100,7 @@ TEST_F(Agent, LeavesItsLatestActivityUnderNumbersThatNeverComeAgain) {
   EXPECT_EQ(numbers(std::nullopt, 9), "3 5 ");
   EXPECT_EQ(activity.clear(), 3);
   EXPECT_EQ(activity.add(whole), 6);
-  EXPECT_TRUE(heard().ends_with("{'up_to': 5}\n{'up_to': 0, 'cleared': True}\n{'up_to': 6}\n"));
+  EXPECT_TRUE(take_events().ends_with("{'up_to': 5}\n{'up_to': 0, 'cleared': True}\n{'up_to': 6}\n"));
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ class ClientConfig : public testing::Test {
   }
 
   /// Returns what becomes of an app's settings: the new text, or the code and the message of the error.
-  std::string edited(std::string_view client, const fs::path& file, const std::string& before) const {
+  std::string edit_settings(std::string_view client, const fs::path& file, const std::string& before) const {
     const fs::path path = home_.write(file, before);
     try {
       const Added added = add(client);
@@ -57,7 +57,7 @@ class ClientConfig : public testing::Test {
   Folders folders_{home_.path(), home_.path() / "roaming", home_.path() / "local"};
 };
 
-TEST_F(ClientConfig, ChangesOnlyTheCoresEntryInJson) {
+TEST_F(ClientConfig, JsonEntryAddedOrUpdated) {
   const std::string added = R"({
   "mcpServers": {
     "quivane": {
@@ -113,12 +113,12 @@ TEST_F(ClientConfig, ChangesOnlyTheCoresEntryInJson) {
        "CONFIG_UNREADABLE: " + (home_.path() / ".config/Claude/claude_desktop_config.json is not UTF-8").string()},
   };
   for (const auto& [before, after] : cases) {
-    EXPECT_EQ(edited(CLAUDE_DESKTOP, ".config/Claude/claude_desktop_config.json", before),
+    EXPECT_EQ(edit_settings(CLAUDE_DESKTOP, ".config/Claude/claude_desktop_config.json", before),
               after == "=" ? before : after);
   }
 }
 
-TEST_F(ClientConfig, ChangesOnlyTheCoresTableInToml) {
+TEST_F(ClientConfig, TomlTableAddedOrUpdated) {
   const std::string header = "[mcp_servers.quivane]\n";
   const std::string keys = R"(command = "/opt/é \"q\"/qv-core"
 args = ["--mcp", "C:\\dir"]
@@ -163,7 +163,7 @@ g = """\
       {"[é]", "CONFIG_UNREADABLE: not TOML: "},
   };
   for (const auto& [before, after] : cases) {
-    const std::string result = edited(CODEX, ".codex/config.toml", before);
+    const std::string result = edit_settings(CODEX, ".codex/config.toml", before);
     EXPECT_EQ(after.ends_with(": ") ? result.substr(0, after.size()) : result, after == "=" ? before : after);
   }
 
@@ -171,29 +171,29 @@ g = """\
   for (int i = 0; i < 1'000'000; ++i) {
     endless += ".a";
   }
-  EXPECT_THAT(edited(CODEX, ".codex/config.toml", endless + " = 1"), HasSubstr("not TOML"));
+  EXPECT_THAT(edit_settings(CODEX, ".codex/config.toml", endless + " = 1"), HasSubstr("not TOML"));
 }
 
-TEST_F(ClientConfig, FindsEachAppsFileOnEachSystem) {
+TEST_F(ClientConfig, FileOfEachAppAndSystem) {
   const auto missing = [&](std::string_view platform) {
     return refusal<ClientConfigError>([&] { add(CLAUDE_DESKTOP, platform); });
   };
-  const auto at = [&](const char* path) { return home_.path() / path; };
-  EXPECT_EQ(missing("linux"), "no " + at(".config/Claude").string());
-  EXPECT_EQ(missing("macos"), "no " + at("Library/Application Support/Claude").string());
-  EXPECT_EQ(missing("windows"), "no " + at("roaming/Claude").string());
+  const auto in_home = [&](const char* path) { return home_.path() / path; };
+  EXPECT_EQ(missing("linux"), "no " + in_home(".config/Claude").string());
+  EXPECT_EQ(missing("macos"), "no " + in_home("Library/Application Support/Claude").string());
+  EXPECT_EQ(missing("windows"), "no " + in_home("roaming/Claude").string());
 
-  fs::create_directories(at("roaming/Claude"));
-  EXPECT_EQ(add(CLAUDE_DESKTOP, "windows").file, at("roaming/Claude/claude_desktop_config.json"));
+  fs::create_directories(in_home("roaming/Claude"));
+  EXPECT_EQ(add(CLAUDE_DESKTOP, "windows").file, in_home("roaming/Claude/claude_desktop_config.json"));
   for (const char* package : {"Claude_b", "Claude_a", "Other_a"}) {
-    fs::create_directories(at("local/Packages") / package / "LocalCache/Roaming/Claude");
+    fs::create_directories(in_home("local/Packages") / package / "LocalCache/Roaming/Claude");
   }
-  fs::create_directories(at("local/Packages/Claude_0"));
+  fs::create_directories(in_home("local/Packages/Claude_0"));
   EXPECT_EQ(add(CLAUDE_DESKTOP, "windows").file,
-            at("local/Packages/Claude_a/LocalCache/Roaming/Claude/claude_desktop_config.json"));
+            in_home("local/Packages/Claude_a/LocalCache/Roaming/Claude/claude_desktop_config.json"));
 
   const Added opencode = add(OPENCODE);
-  EXPECT_EQ(opencode.file, at(".config/opencode/opencode.json"));
+  EXPECT_EQ(opencode.file, in_home(".config/opencode/opencode.json"));
   EXPECT_EQ(opencode.backup, std::nullopt);
   EXPECT_EQ(qv_sdk::read_file(opencode.file), R"({
   "mcp": {
@@ -211,12 +211,12 @@ TEST_F(ClientConfig, FindsEachAppsFileOnEachSystem) {
 )");
   home_.write(".config/opencode/opencode.jsonc", "");
   EXPECT_EQ(refusal<ClientConfigError>([&] { add(OPENCODE); }),
-            at(".config/opencode").string() + " keeps its settings in opencode.jsonc");
+            in_home(".config/opencode").string() + " keeps its settings in opencode.jsonc");
 
   EXPECT_EQ(refusal<std::invalid_argument>([&] { add("vim"); }), "no settings file is known for 'vim'");
 }
 
-TEST_F(ClientConfig, KeepsLinksPermissionsAndEarlierCopies) {
+TEST_F(ClientConfig, LinksPermissionsAndBackupsKept) {
   const fs::path real = home_.write("dotfiles/codex.toml", "a = 1");
   const fs::path link = home_.path() / ".codex/config.toml";
   fs::create_directory(link.parent_path());
@@ -241,7 +241,7 @@ TEST_F(ClientConfig, KeepsLinksPermissionsAndEarlierCopies) {
   EXPECT_EQ(fs::status(real).permissions(), OWNER_ONLY);
 }
 
-TEST_F(ClientConfig, LeavesTheFolderAsItWasWhenItCannotWrite) {
+TEST_F(ClientConfig, FolderUnchangedAfterWriteError) {
   const fs::path file = home_.write(".codex/config.toml", "a = 1");
   const std::string staging = fmt::format("config.toml.before-quivane.{}.part", qv_sdk::platform::process_id());
   home_.write(".codex/" + staging + "/in the way", "");
@@ -256,9 +256,9 @@ TEST_F(ClientConfig, LeavesTheFolderAsItWasWhenItCannotWrite) {
   EXPECT_EQ(qv_sdk::read_file(file), "a = 1");
 }
 
-TEST(ClientFolders, AreThePersonsUnlessAnotherHomeStandsIn) {
-  const auto here = [](const char* stand_in) {
-    setenv("QV_CLIENT_HOME", stand_in, 1);
+TEST(ClientFolders, EnvironmentVariables) {
+  const auto here = [](const char* replacement) {
+    setenv("QV_CLIENT_HOME", replacement, 1);
     const Folders folders = Folders::here();
     unsetenv("QV_CLIENT_HOME");
     return std::vector{folders.home, folders.roaming, folders.local};

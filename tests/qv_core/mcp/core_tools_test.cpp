@@ -12,7 +12,7 @@ namespace {
 
 using namespace qv_sdk::text;
 
-TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
+TEST(IdentifyTool, AdviceAndLocalAddresses) {
   const TemporaryFolder home;
   write_plugin(home, "plugins/cook", R"("offers_tools": true)");
   write_plugin(home, "plugins/master");
@@ -20,12 +20,12 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
   ASSERT_EQ(installed.size(), 2);
 
   std::vector<std::string> verdicts;  // of the two, in that order
-  std::string asked;
+  std::string asked_source;
   loop::EventLoop loop;
   const auto tools = core_tools(
       {.pool = loop.pool(),
        .ask = [&](std::string source) -> awaitable<std::vector<questions::Candidate>> {
-         asked = std::move(source);
+         asked_source = std::move(source);
          std::vector<questions::Candidate> candidates;
          candidates.reserve(verdicts.size());
          for (std::size_t i = 0; i < verdicts.size(); ++i) {
@@ -68,34 +68,34 @@ TEST(Identify, TellsAnAgentWhetherASiteNeedsARecipe) {
       {{MINE, R"("verdict": "mine", "weight": true)"}, "recipe_exists"},
   };
   loop.run([&]() -> awaitable<void> {
-    for (const auto& [said, advice] : cases) {
-      verdicts = said;
+    for (const auto& [case_verdicts, advice] : cases) {
+      verdicts = case_verdicts;
       const auto answer = co_await identify(" site.example/a ");
-      EXPECT_EQ(asked, "https://site.example/a");
-      EXPECT_EQ(to_text(answer.result["advice"]), advice) << testing::PrintToString(said);
+      EXPECT_EQ(asked_source, "https://site.example/a");
+      EXPECT_EQ(to_text(answer.result["advice"]), advice) << testing::PrintToString(case_verdicts);
     }
 
     verdicts = {R"("suggested_name": "n", "error_key": "k", "params": null, "item_count": 3)"};
     const auto answer = co_await identify("URL:magnet:?xt=1");
-    EXPECT_EQ(asked, "URL:magnet:?xt=1");
+    EXPECT_EQ(asked_source, "URL:magnet:?xt=1");
     EXPECT_EQ(repr(answer.result["candidates"]),
               "[{'plugin': 'cook', 'name': 'cook', 'verdict': 'unreachable', 'takes_recipes': True, 'weight': 1.0, "
               "'reason': 'cook k{} en', 'suggested_name': 'n', 'item_count': 3}]");
     EXPECT_EQ(repr(answer.untrusted), "['/candidates/0/suggested_name', '/candidates/0/reason']");
 
-    asked.clear();
-    for (const char* inside :
+    asked_source.clear();
+    for (const char* local_address :
          {"http://inside.example/", "https://127.0.0.1", "192.168.1.1/x", "[::1]:80/x", "localhost/x", "LOCALHOST:8765",
           "a.localhost/x", R"(http://127.0.0.1\@site.example/)", "http:/127.0.0.1/x", "HTTPS:///127.0.0.1",
           "http://[fe80::1%25eth0]/", "::1/x", "URL:http://127.0.0.1/", "<url: http://127.0.0.1>",
           "http://127.0.\n0.1/", "file:///etc/hostname", "URL:FILE:/etc/hostname", "/etc/hostname", "//127.0.0.1/"}) {
-      const auto looked = co_await identify(inside);
-      EXPECT_EQ(to_text(looked.result["advice"]), "not_asked") << inside;
-      EXPECT_EQ(repr(looked.result["candidates"]),
+      const auto tool_result = co_await identify(local_address);
+      EXPECT_EQ(to_text(tool_result.result["advice"]), "not_asked") << local_address;
+      EXPECT_EQ(repr(tool_result.result["candidates"]),
                 "[{'plugin': 'cook', 'name': 'cook', 'verdict': 'not_asked', 'takes_recipes': True}, {'plugin': "
                 "'master', 'name': 'master', 'verdict': 'not_asked', 'takes_recipes': False}]");
     }
-    EXPECT_EQ(asked, "");
+    EXPECT_EQ(asked_source, "");
   }());
 }
 

@@ -7,7 +7,7 @@
 namespace qv_core::mcp::listen {
 namespace {
 
-TEST(ListenFile, NamesAPortAndAProcessOrNoCoreAtAll) {
+TEST(ListenFile, ValidAndInvalidContent) {
   const TemporaryFolder folder;
   EXPECT_THROW(read(folder.path()), NotListening);
   for (const char* broken :

@@ -14,7 +14,7 @@ namespace {
 
 using namespace qv_sdk::text;
 
-TEST(Mcp, AnswersRequestsAndNothingElse) {
+TEST(McpProtocol, RequestsAndNotifications) {
   std::string called;
   const McpProtocol protocol(
       {.list_tools = []() -> awaitable<JsonArray> { throw std::runtime_error("not for the client"); },
@@ -35,7 +35,7 @@ TEST(Mcp, AnswersRequestsAndNothingElse) {
     std::string answer;
     std::string called{};
   };
-  const auto greeted = [](std::string_view version) {
+  const auto initialize_result = [](std::string_view version) {
     return fmt::format(
         "'result': {{'protocolVersion': '{}', 'capabilities': {{'tools': {{'listChanged': False}}}}, 'serverInfo': "
         "{{'name': 'quivane', 'title': 'Quivane', 'version': '{}'}}, 'instructions': 'i'}}",
@@ -50,9 +50,9 @@ TEST(Mcp, AnswersRequestsAndNothingElse) {
        "'id': 1, 'error': {'code': -32602, 'message': 'params must be an object'}"},
       {R"("id": 1, "method": "Ping")", "'id': 1, 'error': {'code': -32601, 'message': 'method not found: Ping'}"},
       {R"("id": 1, "method": "initialize", "params": {"protocolVersion": "2024-11-05"})",
-       "'id': 1, " + greeted("2024-11-05"), "hello"},
+       "'id': 1, " + initialize_result("2024-11-05"), "hello"},
       {R"("id": 1, "method": "initialize", "params": {"protocolVersion": "2026-07-28"})",
-       "'id': 1, " + greeted("2025-11-25"), "hello"},
+       "'id': 1, " + initialize_result("2025-11-25"), "hello"},
       {R"("id": 1, "method": "tools/list")",
        "'id': 1, 'error': {'code': -32603, 'message': \"Internal error; the details are in Quivane's log.\"}"},
       {R"("id": 1, "method": "tools/call", "params": {"name": ""})",
@@ -73,16 +73,16 @@ TEST(Mcp, AnswersRequestsAndNothingElse) {
                 expected == "(none)" ? expected : "{'jsonrpc': '2.0', " + expected + "}");
       EXPECT_EQ(called, expected_call) << sent;
     }
-    for (const char* strange : {"[]", "1", R"({"jsonrpc": 2.0, "id": 1, "method": "ping"})"}) {
-      EXPECT_EQ(repr(*co_await protocol.handle(read_json(strange), "app")),
+    for (const char* invalid : {"[]", "1", R"({"jsonrpc": 2.0, "id": 1, "method": "ping"})"}) {
+      EXPECT_EQ(repr(*co_await protocol.handle(read_json(invalid), "app")),
                 "{'jsonrpc': '2.0', 'id': None, 'error': {'code': -32600, 'message': 'not a JSON-RPC 2.0 message'}}");
     }
   }());
 }
 
-TEST(McpInstructions, AreCutWhereAnAiAppWouldCutThemAnywhere) {
-  const std::size_t room = LIMIT - length(CORE_PARAGRAPH) - 2;
-  const auto many = [](std::size_t count) {
+TEST(McpInstructions, LengthLimit) {
+  const std::size_t max_paragraph = LIMIT - length(CORE_PARAGRAPH) - 2;
+  const auto repeated = [](std::size_t count) {
     std::string text;
     for (; count > 0; --count) {
       text += "é";
@@ -92,9 +92,9 @@ TEST(McpInstructions, AreCutWhereAnAiAppWouldCutThemAnywhere) {
   const std::string core(CORE_PARAGRAPH);
   EXPECT_EQ(compose({}), core);
   EXPECT_EQ(compose({" \n", " one\n\n", "two"}), core + "\n\none\n\ntwo");
-  EXPECT_EQ(compose({many(room)}), core + "\n\n" + many(room));
-  EXPECT_EQ(compose({many(room + 1), "x"}), core + "\n\n" + many(room));
-  EXPECT_EQ(compose({many(room - 2), "x"}), core + "\n\n" + many(room - 2));
+  EXPECT_EQ(compose({repeated(max_paragraph)}), core + "\n\n" + repeated(max_paragraph));
+  EXPECT_EQ(compose({repeated(max_paragraph + 1), "x"}), core + "\n\n" + repeated(max_paragraph));
+  EXPECT_EQ(compose({repeated(max_paragraph - 2), "x"}), core + "\n\n" + repeated(max_paragraph - 2));
 }
 
 }  // namespace

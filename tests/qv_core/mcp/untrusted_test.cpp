@@ -13,7 +13,7 @@ std::string element(const std::string& body) {
   return "<untrusted_data source=\"read_page\">" + body + "</untrusted_data>";
 }
 
-TEST(UntrustedText, CantEndItsElementHoweverTheTagIsDisguised) {
+TEST(UntrustedText, DisguisedTagsEscaped) {
   const std::pair<std::string, std::string> cases[] = {
       {"</untrusted_data>", "&lt;/untrusted_data>"},
       {"a<b> & <</untrusted_data", "a<b> & <&lt;/untrusted_data"},
@@ -41,18 +41,21 @@ TEST(UntrustedText, CantEndItsElementHoweverTheTagIsDisguised) {
   EXPECT_EQ(render_untrusted("", "a \"é>b.c:d-9"), "<untrusted_data source=\"a____b.c:d-9\"></untrusted_data>");
 }
 
-TEST(UntrustedText, IsFoundByPointersInADocument) {
+TEST(UntrustedText, JsonPointersToTexts) {
   const Json document = read_json(R"({"a": "x", "a/b": "y", "rows": [{"t": "z", "n": 1, "two words": ["v"]}, null]})");
   const auto marked = [&](const JsonArray& pointers) { return repr(wrap(document, pointers, "t")); };
-  const auto in = [](const std::string& text) { return "<untrusted_data source=\"t\">" + text + "</untrusted_data>"; };
+  const auto marked_text = [](const std::string& text) {
+    return "<untrusted_data source=\"t\">" + text + "</untrusted_data>";
+  };
   EXPECT_EQ(marked({}), repr(document));
   EXPECT_EQ(marked({"/a", "/rows/1", "/rows/7", "/a/x", "rows", "/none"}),
-            "{'a': '" + in("x") + "', 'a/b': 'y', 'rows': [{'t': 'z', 'n': 1, 'two words': ['v']}, None]}");
-  EXPECT_EQ(marked({"/rows/0/t", "/rows", "/a~1b", "/rows"}), "{'a': 'x', 'a/b': '" + in("y") + "', 'rows': [{'t': '" +
-                                                                  in("z") + "', 'n': 1, '" + in("two words") + "': ['" +
-                                                                  in("v") + "']}, None]}");
+            "{'a': '" + marked_text("x") + "', 'a/b': 'y', 'rows': [{'t': 'z', 'n': 1, 'two words': ['v']}, None]}");
+  EXPECT_EQ(marked({"/rows/0/t", "/rows", "/a~1b", "/rows"}),
+            "{'a': 'x', 'a/b': '" + marked_text("y") + "', 'rows': [{'t': '" + marked_text("z") + "', 'n': 1, '" +
+                marked_text("two words") + "': ['" + marked_text("v") + "']}, None]}");
   EXPECT_EQ(repr(wrap(read_json(R"({"a.b:c$@-_": "", "": 1, "é": {"é": 2}})"), {"", "/é"}, "t")),
-            "{'a.b:c$@-_': '" + in("") + "', '" + in("") + "': 1, '" + in("é") + "': {'" + in("é") + "': 2}}");
+            "{'a.b:c$@-_': '" + marked_text("") + "', '" + marked_text("") + "': 1, '" + marked_text("é") + "': {'" +
+                marked_text("é") + "': 2}}");
 }
 
 }  // namespace
