@@ -20,18 +20,18 @@ namespace text = qv_sdk::text;
 using qv_sdk::platform::Pipe;
 
 /// In bytes. A refusal holds an engine's own words, which may be many. What comes before it is of no use.
-constexpr std::size_t MAX_KEPT = 256 << 10;
+constexpr std::size_t MAX_OUTPUT_SIZE = 256 << 10;
 
-/// In code points. Each look at a plug-in's engines reads all its reasons again.
+/// In code points. Each check of a plug-in's engines reads all its reasons again.
 constexpr std::size_t MAX_REASON_LENGTH = 2000;
 
 /// How long to wait for output after the process has ended. A program that it has started in a session of its own may
 /// hold the pipes open for ever.
-constexpr RealSeconds LAST_WORDS{5.0};
+constexpr RealSeconds OUTPUT_TIMEOUT{5.0};
 
-awaitable<void> until_silent(ipc::ChildProcess& process, loop::Deadline deadline) {
+awaitable<void> until_ended_or_silent(ipc::ChildProcess& process, loop::Deadline deadline) {
   if (co_await process.wait(deadline)) {
-    co_await loop::sleep(LAST_WORDS);
+    co_await loop::sleep(OUTPUT_TIMEOUT);
   }
 }
 
@@ -55,9 +55,9 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
   FinishedCheck finished{};
   const loop::Deadline deadline = loop::after(timeout);
   std::vector<awaitable<void>> reading;
-  reading.push_back(ipc::read_last(output, finished.output, MAX_KEPT));
-  reading.push_back(ipc::read_last(errors, finished.errors, MAX_KEPT));
-  co_await loop::with_limit(loop::all(std::move(reading)), until_silent(process, deadline));
+  reading.push_back(ipc::read_last(output, finished.output, MAX_OUTPUT_SIZE));
+  reading.push_back(ipc::read_last(errors, finished.errors, MAX_OUTPUT_SIZE));
+  co_await loop::with_limit(loop::all(std::move(reading)), until_ended_or_silent(process, deadline));
   if (!co_await process.wait(deadline)) {
     co_await ipc::force_kill_process(process);
     throw CheckTimedOut(fmt::format("no end within {} s", timeout.count()));
@@ -84,9 +84,9 @@ Refusal refusal_in(std::string_view output) {
   return {.kind = "unknown", .reason = std::string(tail(output))};
 }
 
-std::string_view tail(std::string_view text, std::size_t most) {
+std::string_view tail(std::string_view text, std::size_t max_length) {
   const std::size_t length = text::length(text);
-  return length <= most ? text : text.substr(text::cut(text, length - most).size());
+  return length <= max_length ? text : text.substr(text::cut(text, length - max_length).size());
 }
 
 }  // namespace qv_core::engines

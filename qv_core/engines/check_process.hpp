@@ -37,7 +37,7 @@ awaitable<FinishedCheck> run_check(std::vector<std::string> command, platform::E
 /// endless.
 Refusal refusal_in(std::string_view output);
 
-/// Returns the last `most` code points of `text`.
-std::string_view tail(std::string_view text, std::size_t most = 500);
+/// Returns the last `max_length` code points of `text`.
+std::string_view tail(std::string_view text, std::size_t max_length = 500);
 
 }  // namespace qv_core::engines

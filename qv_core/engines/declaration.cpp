@@ -29,10 +29,10 @@ std::vector<std::string_view> lines_of(std::string_view content) {
   while (!content.empty()) {
     std::size_t end = content.size();
     std::size_t next = end;
-    for (const std::string_view mark : LINE_ENDS) {
-      if (const std::size_t at = content.substr(0, end).find(mark); at != std::string_view::npos) {
-        end = at;
-        next = at + mark.size();
+    for (const std::string_view line_end : LINE_ENDS) {
+      if (const std::size_t position = content.substr(0, end).find(line_end); position != std::string_view::npos) {
+        end = position;
+        next = position + line_end.size();
       }
     }
     lines.push_back(content.substr(0, end));
@@ -50,17 +50,17 @@ bool is_version(std::string_view written) {
   }
 }
 
-void note(Pins& found, const Requirement& wanted) {
-  const std::string name = canonical_package(wanted.name());
-  const auto& clauses = wanted.specifiers().clauses();
-  if (!wanted.applies()) {
+void add_requirement(Pins& found, const Requirement& requirement) {
+  const std::string name = canonical_package(requirement.name());
+  const auto& clauses = requirement.specifiers().clauses();
+  if (!requirement.applies()) {
     found.others[name] = "lists it only under a marker this runtime does not meet";
   } else if (clauses.size() != 1 || clauses[0].operation != "==") {
     found.others[name] = "lists it without ==";
   } else if (!is_version(clauses[0].version)) {
     found.others[name] = fmt::format("pins it to '{}', which is not a version", clauses[0].version);
   } else {
-    found.pins[name] = {.version = clauses[0].version, .extras = wanted.extras()};
+    found.pins[name] = {.version = clauses[0].version, .extras = requirement.extras()};
   }
 }
 
@@ -73,13 +73,13 @@ Pins read_pins(const fs::path& plugin_dir) {
     throw fs::filesystem_error("not UTF-8", file, std::make_error_code(std::errc::illegal_byte_sequence));
   }
   Pins found;
-  for (const std::string_view whole : lines_of(content)) {
-    const std::string_view line = text::trim(whole.substr(0, whole.find(" #")));
+  for (const std::string_view full_line : lines_of(content)) {
+    const std::string_view line = text::trim(full_line.substr(0, full_line.find(" #")));
     if (line.empty() || line.starts_with('#') || line.starts_with('-')) {
       continue;
     }
     try {
-      note(found, Requirement(line));
+      add_requirement(found, Requirement(line));
     } catch (const InvalidRequirement&) {
       if (const std::string_view name = leading_word(line); is_package_name(name.substr(0, 1))) {
         found.others[canonical_package(name)] = "lists it in a line that does not read";

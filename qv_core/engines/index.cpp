@@ -51,23 +51,24 @@ std::optional<WheelFile> wheel_from(const Json& entry, std::string_view package,
   if (!name || name->distribution != package) {
     return std::nullopt;
   }
-  const auto* const needed = entry["requires-python"].get_if<std::string>();
+  const auto* const requires_python = entry["requires-python"].get_if<std::string>();
   const auto* const size = entry["size"].get_if<std::int64_t>();
-  return WheelFile{
-      .url = http::resolve(page, *url),
-      .sha256 = text::lower(*sha256),
-      .version = name->version,
-      .uploaded_at = *uploaded_at,
-      .yanked = is_yanked(entry["yanked"]),
-      .requires_python = needed == nullptr || text::is_blank(*needed) ? std::nullopt : std::optional(*needed),
-      .pure = name->is_pure,
-      .size = size == nullptr ? std::nullopt : std::optional(*size)};
+  return WheelFile{.url = http::resolve(page, *url),
+                   .sha256 = text::lower(*sha256),
+                   .version = name->version,
+                   .uploaded_at = *uploaded_at,
+                   .yanked = is_yanked(entry["yanked"]),
+                   .requires_python = requires_python == nullptr || text::is_blank(*requires_python)
+                                          ? std::nullopt
+                                          : std::optional(*requires_python),
+                   .pure = name->is_pure,
+                   .size = size == nullptr ? std::nullopt : std::optional(*size)};
 } catch (const http::RequestError&) {  // its address isn't valid
   return std::nullopt;
 }
 
 /// Returns whether the interpreter that ships is among the versions that the file requires.
-bool fits(const std::optional<std::string>& requires_python) {
+bool supports_shipped_python(const std::optional<std::string>& requires_python) {
   static const Version shipped(qv_sdk::shipped_python::VERSION);
   try {
     return !requires_python || Specifiers(*requires_python).contain(shipped);
@@ -77,7 +78,7 @@ bool fits(const std::optional<std::string>& requires_python) {
   }
 }
 
-std::vector<Version> readable(const std::vector<std::string>& texts) {
+std::vector<Version> parse_versions(const std::vector<std::string>& texts) {
   std::vector<Version> versions;
   for (const std::string& each : texts) {
     try {
@@ -99,16 +100,17 @@ awaitable<Listing> fetch_listing(http::Client& client, loop::ThreadPool& pool, s
   try {
     http::Request request = outside::request(page);
     request.headers.push_back({"Accept", std::string(SIMPLE_JSON)});
-    http::FinalResponse followed = co_await http::follow(client, std::move(request), http::Redirects::STAY_SECURE);
-    const int status = followed.response.status();
+    http::FinalResponse final_response =
+        co_await http::follow(client, std::move(request), http::Redirects::STAY_SECURE);
+    const int status = final_response.response.status();
     if (status == 404) {
       throw PackageNotListed(fmt::format("{}: the index has no {}", page, package));
     }
     if (status >= 400) {
       throw http::RequestError(http::ErrorKind::RESPONSE, fmt::format("the index answered {}", status));
     }
-    std::string body = co_await http::read_all(std::move(followed.response), MAX_LISTING);
-    co_return co_await pool.run([body = std::move(body), package, base = std::move(followed.url)]() mutable {
+    std::string body = co_await http::read_all(std::move(final_response.response), MAX_LISTING);
+    co_return co_await pool.run([body = std::move(body), package, base = std::move(final_response.url)]() mutable {
       return read_listing(std::move(body), package, base);
     });
   } catch (const http::RequestError& failure) {
@@ -117,13 +119,13 @@ awaitable<Listing> fetch_listing(http::Client& client, loop::ThreadPool& pool, s
 }
 
 Listing read_listing(std::string body, std::string_view package, const std::string& url) {
-  Json answer;
+  Json response;
   try {
-    answer = text::read_json(text::json_in_utf8(std::move(body)));
+    response = text::read_json(text::json_in_utf8(std::move(body)));
   } catch (const text::JsonError& error) {
     throw http::RequestError(http::ErrorKind::RESPONSE, fmt::format("not JSON ({})", error.what()));
   }
-  const auto* const entries = answer["files"].get_if<text::JsonArray>();
+  const auto* const entries = response["files"].get_if<text::JsonArray>();
   if (entries == nullptr) {
     throw http::RequestError(http::ErrorKind::RESPONSE, "no list of files in the answer");
   }
@@ -137,18 +139,19 @@ Listing read_listing(std::string body, std::string_view package, const std::stri
 }
 
 std::optional<WheelFile> newest(const Listing& listing, const Wanted& wanted) {
-  Version bar(wanted.floor);
+  Version newest_used(wanted.floor);
   if (wanted.active) {
-    bar = std::max(bar, Version(*wanted.active));
+    newest_used = std::max(newest_used, Version(*wanted.active));
   }
-  const std::vector<Version> rejected = readable(wanted.rejected);
-  const bool any_version = wanted.channel == qv_sdk::EngineChannel::NIGHTLY;
+  const std::vector<Version> rejected = parse_versions(wanted.rejected);
+  const bool takes_prereleases = wanted.channel == qv_sdk::EngineChannel::NIGHTLY;
 
   const WheelFile* found = nullptr;
   for (const WheelFile& file : listing.files) {
     if (file.pure && !file.yanked && file.uploaded_at <= wanted.now - HOLD &&
-        (any_version || !file.version.is_prerelease()) && file.version > (found == nullptr ? bar : found->version) &&
-        std::ranges::find(rejected, file.version) == rejected.end() && fits(file.requires_python)) {
+        (takes_prereleases || !file.version.is_prerelease()) &&
+        file.version > (found == nullptr ? newest_used : found->version) &&
+        std::ranges::find(rejected, file.version) == rejected.end() && supports_shipped_python(file.requires_python)) {
       found = &file;
     }
   }

@@ -36,7 +36,7 @@ struct Listing {
   std::vector<WheelFile> files;
 };
 
-/// The index can't be reached, or its answer can't be read. It may still have the package.
+/// The index can't be reached, or its response can't be read. It may still have the package.
 class IndexUnreachable : public std::runtime_error {
  public:
   using std::runtime_error::runtime_error;
@@ -55,8 +55,8 @@ std::string index_url();
 awaitable<Listing> fetch_listing(qv_sdk::http::Client& client, loop::ThreadPool& pool, std::string index,
                                  std::string package);
 
-/// Parses the answer of the index for a package. `url` is the address that it came from, to which its links may be
-/// relative. Throws http::Failure if it isn't a listing.
+/// Parses the response of the index for a package. `url` is the address that it came from, to which its links may be
+/// relative. Throws http::RequestError if it isn't a listing.
 Listing read_listing(std::string body, std::string_view package, const std::string& url);
 
 struct Wanted {

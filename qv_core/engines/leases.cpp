@@ -9,11 +9,11 @@ namespace {
 
 class NoEngines final : public Leases {
  public:
-  Lease lease(const qv_sdk::Manifest& /*manifest*/, const std::vector<std::filesystem::path>& /*without*/) override {
+  Lease lease(const qv_sdk::Manifest& /*manifest*/, const std::vector<std::filesystem::path>& /*excluded*/) override {
     return Lease();
   }
   void refuse(const qv_sdk::Manifest& /*manifest*/, const std::filesystem::path& /*archive*/,
-              std::string_view /*why*/) override {}
+              std::string_view /*reason*/) override {}
 };
 
 NoEngines no_engines;
@@ -22,7 +22,7 @@ NoEngines no_engines;
 
 Leases& NO_ENGINES = no_engines;
 
-platform::Environment naming(const std::vector<std::filesystem::path>& archives) {
+platform::Environment engine_paths_environment(const std::vector<std::filesystem::path>& archives) {
   std::vector<std::string> names;
   names.reserve(archives.size());
   for (const std::filesystem::path& archive : archives) {
@@ -34,8 +34,8 @@ platform::Environment naming(const std::vector<std::filesystem::path>& archives)
 }
 
 void Lease::release() const {
-  if (const auto give_back = std::exchange(*release_, nullptr)) {
-    give_back();
+  if (const auto release = std::exchange(*release_, nullptr)) {
+    release();
   }
 }
 

@@ -21,7 +21,7 @@ namespace qv_core::engines {
 
 /// Returns the environment variable that names these archives to a process that imports a plug-in's engines. Returns an
 /// empty environment if there are none.
-platform::Environment naming(const std::vector<std::filesystem::path>& archives);
+platform::Environment engine_paths_environment(const std::vector<std::filesystem::path>& archives);
 
 /// The copies of engines that one worker uses. They stay on the disk until `release` is called: the destructor doesn't
 /// do that. Copies of a lease are the same lease.
@@ -47,21 +47,22 @@ class Lease {
   std::filesystem::path newest_;
 };
 
-/// Lends engines to workers.
+/// Gives workers leases of engines.
 class Leases {
  public:
   virtual ~Leases() = default;
 
   /// Returns the lease for one start of this plug-in's worker. It leaves out the copies whose archives are in
-  /// `without`, and those that were tried out beside them.
-  virtual Lease lease(const qv_sdk::Manifest& manifest, const std::vector<std::filesystem::path>& without) = 0;
+  /// `excluded`, and those that were tried out beside them.
+  virtual Lease lease(const qv_sdk::Manifest& manifest, const std::vector<std::filesystem::path>& excluded) = 0;
 
   /// Takes the copy with this archive out of use, since the plug-in starts only without it. Does nothing if it isn't in
   /// use any more.
-  virtual void refuse(const qv_sdk::Manifest& manifest, const std::filesystem::path& archive, std::string_view why) = 0;
+  virtual void refuse(const qv_sdk::Manifest& manifest, const std::filesystem::path& archive,
+                      std::string_view reason) = 0;
 };
 
-/// Lends no copies: every worker runs on what its plug-in ships.
+/// Gives empty leases: every worker runs on what its plug-in ships.
 extern Leases& NO_ENGINES;  // NOLINT(readability-identifier-naming): it has no state to change
 
 }  // namespace qv_core::engines

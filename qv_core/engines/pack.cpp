@@ -20,25 +20,25 @@ using text::Json;
 using text::JsonArray;
 using text::JsonObject;
 
-Json parsed(const fs::path& path) {
-  std::string why;
+Json read_document(const fs::path& path) {
+  std::string reason;
   try {
     return text::read_json(qv_sdk::read_file(path));
   } catch (const fs::filesystem_error& error) {
-    why = error.code().message();
+    reason = error.code().message();
   } catch (const text::JsonError& error) {
-    why = error.what();
+    reason = error.what();
   }
-  throw std::invalid_argument(fmt::format("{}: not a request ({})", path.string(), why));
+  throw std::invalid_argument(fmt::format("{}: not a request ({})", path.string(), reason));
 }
 
 bool is_text(const Json& value) { return value.is<std::string>(); }
-bool is_filled(const Json& value) { return is_text(value) && !value.as<std::string>().empty(); }
+bool is_nonempty_text(const Json& value) { return is_text(value) && !value.as<std::string>().empty(); }
 
 bool is_complete(const JsonObject& request) {
   const auto* const extras = request["extras"].get_if<JsonArray>();
   return std::ranges::all_of(std::initializer_list<const char*>{"wheel", "out", "plugin_dir", "package", "version"},
-                             [&](const char* name) { return is_filled(request[name]); }) &&
+                             [&](const char* name) { return is_nonempty_text(request[name]); }) &&
          (extras == nullptr ? !request.contains("extras") : std::ranges::all_of(*extras, is_text));
 }
 
@@ -52,7 +52,7 @@ void Request::write(const fs::path& path) const {
 }
 
 Request Request::read(const fs::path& path) {
-  const Json value = parsed(path);
+  const Json value = read_document(path);
   const auto* const request = value.get_if<JsonObject>();
   if (request == nullptr) {
     throw std::invalid_argument(path.string() + ": not a request");

@@ -27,28 +27,28 @@ constexpr std::array COPY_FIELDS = {std::pair{"version", &ActiveCopy::version},
                                     std::pair{"installed_at", &ActiveCopy::installed_at},
                                     std::pair{"magic", &ActiveCopy::magic}};
 
-ActiveCopy copy_from(const Json& form) {
+ActiveCopy copy_from(const Json& dict) {
   ActiveCopy copy;
   for (const auto& [name, field] : COPY_FIELDS) {
-    const auto* const value = form[name].get_if<std::string>();
+    const auto* const value = dict[name].get_if<std::string>();
     if (value == nullptr) {
-      throw std::invalid_argument("not an active copy: " + repr(form));
+      throw std::invalid_argument("not an active copy: " + repr(dict));
     }
     copy.*field = *value;
   }
-  copy.beside = texts_in(form["beside"]);
+  copy.beside = texts_in(dict["beside"]);
   return copy;
 }
 
-JsonObject form_of(const ActiveCopy& copy) {
-  JsonObject form;
+JsonObject to_dict(const ActiveCopy& copy) {
+  JsonObject dict;
   for (const auto& [name, field] : COPY_FIELDS) {
-    form.set(name, copy.*field);
+    dict.set(name, copy.*field);
   }
   if (!copy.beside.empty()) {
-    form.set("beside", array_of(copy.beside));
+    dict.set("beside", array_of(copy.beside));
   }
-  return form;
+  return dict;
 }
 
 /// Leaves out refusals that can't be read, rather than fail: each only costs one more try of that version.
@@ -74,8 +74,8 @@ JsonObject refusals_from(const JsonObject& packages) {
   return rejected;
 }
 
-PluginState state_from(const Json& form) {
-  const auto* const members = form.get_if<JsonObject>();
+PluginState state_from(const Json& dict) {
+  const auto* const members = dict.get_if<JsonObject>();
   if (members == nullptr) {
     throw std::invalid_argument("not an object");
   }
@@ -89,7 +89,7 @@ PluginState state_from(const Json& form) {
   const JsonObject floor = object("floor");
   const JsonObject active = object("active");
   const JsonObject rejected = object("rejected");
-  const Json& checked_at = form["checked_at"];
+  const Json& checked_at = dict["checked_at"];
   if (!checked_at.is_null() && !checked_at.is<std::string>()) {
     throw std::invalid_argument("checked_at must be a string");
   }
@@ -98,7 +98,7 @@ PluginState state_from(const Json& form) {
                     .active = {},
                     .rejected = refusals_from(rejected),
                     .checked_at = optional_text(checked_at),
-                    .plugin_version = text_or_empty(form["plugin_version"])};
+                    .plugin_version = text_or_empty(dict["plugin_version"])};
   for (const auto& [package, copy] : active) {
     state.active.set(package, copy_from(copy));
   }
@@ -106,11 +106,11 @@ PluginState state_from(const Json& form) {
 }
 
 /// Returns whether one of the packages is newer now than it was then, or wasn't there.
-bool has_newer(const JsonObject& now, const Json& then) try {
+bool has_newer(const JsonObject& current, const Json& earlier) try {
   using qv_sdk::packaging::Version;
-  return std::ranges::any_of(now, [&](const auto& entry) {
+  return std::ranges::any_of(current, [&](const auto& entry) {
     const auto& [package, version] = entry;
-    return Version(to_text(version)) > Version(text_or_empty(then[package]));
+    return Version(to_text(version)) > Version(text_or_empty(earlier[package]));
   });
 } catch (const qv_sdk::packaging::InvalidVersion&) {
   return true;
@@ -136,12 +136,12 @@ JsonObject versions_beside(const PluginState& state, std::string_view package) {
 std::vector<std::string> refused_versions(const PluginState& state, std::string_view package) {
   const JsonObject beside = versions_beside(state, package);
   const auto is_outdated = [&](const Json& refusal) {
-    const Json& then = refusal["beside"];
+    const Json& earlier = refusal["beside"];
     if (refusal["kind"] == Json("deps")) {
       const std::string other = text_or_empty(refusal["other"]);
-      return then[other] != beside[other];
+      return earlier[other] != beside[other];
     }
-    return refusal["kind"] == Json("import") && has_newer(beside, then);
+    return refusal["kind"] == Json("import") && has_newer(beside, earlier);
   };
   std::vector<std::string> versions;
   for (const auto& [version, refusal] : or_empty<JsonObject>(state.rejected[package])) {
@@ -152,23 +152,23 @@ std::vector<std::string> refused_versions(const PluginState& state, std::string_
   return versions;
 }
 
-std::vector<RetiredCopy> retire(PluginState& state, const std::string& package, std::string why) {
+std::vector<RetiredCopy> retire(PluginState& state, const std::string& package, std::string reason) {
   const ActiveCopy* const copy = state.active.find(package);
   if (copy == nullptr) {
     return {};
   }
-  std::vector<RetiredCopy> gone = {{package, copy->version, std::move(why)}};
+  std::vector<RetiredCopy> retired = {{package, copy->version, std::move(reason)}};
   state.active.erase(package);
-  std::vector<std::string> companions;
+  std::vector<std::string> dependents;
   for (const auto& [name, other] : state.active) {
     if (std::ranges::find(other.beside, package) != other.beside.end()) {
-      companions.push_back(name);
+      dependents.push_back(name);
     }
   }
-  for (const std::string& name : companions) {
-    std::ranges::move(retire(state, name, "it was tried out beside " + package), std::back_inserter(gone));
+  for (const std::string& name : dependents) {
+    std::ranges::move(retire(state, name, "it was tried out beside " + package), std::back_inserter(retired));
   }
-  return gone;
+  return retired;
 }
 
 PluginState read_state(const fs::path& folder) {
@@ -181,14 +181,14 @@ PluginState read_state(const fs::path& folder) {
 }
 
 void write_state(const fs::path& folder, const PluginState& state) {
-  const JsonObject active = object_of(state.active, [](const auto&, const ActiveCopy& copy) { return form_of(copy); });
-  JsonObject form{
+  const JsonObject active = object_of(state.active, [](const auto&, const ActiveCopy& copy) { return to_dict(copy); });
+  JsonObject dict{
       {"floor", state.floor}, {"active", active}, {"rejected", state.rejected}, {"checked_at", state.checked_at}};
   if (!state.rejected.empty()) {
-    form.set("plugin_version", state.plugin_version);
+    dict.set("plugin_version", state.plugin_version);
   }
   qv_sdk::platform::create_private_folder(folder);
-  qv_sdk::replace_soon(folder / STATE_FILE, write_json(form, INDENTED_ASCII));
+  qv_sdk::replace_soon(folder / STATE_FILE, write_json(dict, INDENTED_ASCII));
 }
 
 }  // namespace qv_core::engines

@@ -62,12 +62,12 @@ fs::path EngineStore::archive_of(std::string_view plugin_id, const ActiveCopy& c
   return plugin_dir(plugin_id) / copy.folder / ARCHIVE_NAME;
 }
 
-std::vector<fs::path> EngineStore::archives(const Manifest& manifest, const std::vector<fs::path>& without) const {
+std::vector<fs::path> EngineStore::archives(const Manifest& manifest, const std::vector<fs::path>& excluded) const {
   if (manifest.engine_updates.empty()) {
     return {};
   }
   try {
-    return archives_in(read(manifest.id), manifest.id, without);
+    return archives_in(read(manifest.id), manifest.id, excluded);
   } catch (const UnreadableState& error) {
     LOG.debug("{} runs on the engines that it ships: {}", manifest.id, error.what());
     return {};
@@ -80,16 +80,16 @@ std::vector<fs::path> EngineStore::archives_beside(std::string_view plugin_id, s
   return archives_in(std::move(state), plugin_id, {});
 }
 
-/// Returns the archives in use, but for those that are gone or in `without`, and what was tried out beside them.
+/// Returns the archives in use, but for those that are gone or in `excluded`, and what was tried out beside them.
 std::vector<fs::path> EngineStore::archives_in(PluginState state, std::string_view plugin_id,
-                                               const std::vector<fs::path>& without) const {
-  std::vector<std::string> left_out;
+                                               const std::vector<fs::path>& excluded) const {
+  std::vector<std::string> excluded_packages;
   for (const auto& [package, copy] : state.active) {
-    if (!has_archive(plugin_id, copy) || std::ranges::count(without, archive_of(plugin_id, copy)) > 0) {
-      left_out.push_back(package);
+    if (!has_archive(plugin_id, copy) || std::ranges::count(excluded, archive_of(plugin_id, copy)) > 0) {
+      excluded_packages.push_back(package);
     }
   }
-  for (const std::string& package : left_out) {
+  for (const std::string& package : excluded_packages) {
     retire(state, package, "it isn't to be used");
   }
   std::vector<fs::path> found;
@@ -104,33 +104,33 @@ bool EngineStore::has_archive(std::string_view plugin_id, const ActiveCopy& copy
   return fs::is_regular_file(archive_of(plugin_id, copy), unknown);
 }
 
-Lease EngineStore::lease(const Manifest& manifest, const std::vector<fs::path>& without) {
-  const std::vector<fs::path> copies = archives(manifest, without);
+Lease EngineStore::lease(const Manifest& manifest, const std::vector<fs::path>& excluded) {
+  const std::vector<fs::path> copies = archives(manifest, excluded);
   if (copies.empty()) {
     return Lease();
   }
   for (const fs::path& archive : copies) {
     ++(*lease_counts_)[archive.parent_path()];
   }
-  const auto give_back = [held = lease_counts_, copies] {
+  const auto release = [counts = lease_counts_, copies] {
     for (const fs::path& archive : copies) {
-      if (--(*held)[archive.parent_path()] == 0) {
-        held->erase(archive.parent_path());
+      if (--(*counts)[archive.parent_path()] == 0) {
+        counts->erase(archive.parent_path());
       }
     }
   };
-  return Lease(naming(copies), give_back, copies.back());
+  return Lease(engine_paths_environment(copies), release, copies.back());
 }
 
-void EngineStore::refuse(const Manifest& manifest, const fs::path& archive, std::string_view why) {
+void EngineStore::refuse(const Manifest& manifest, const fs::path& archive, std::string_view reason) {
   try {
     const PluginState state = read(manifest.id);
     for (const auto& [package, copy] : state.active) {
       if (archive_of(manifest.id, copy) == archive) {
         // In this order, since `reject` notes what was beside the copy.
-        reject(manifest.id, package, copy.version, {.kind = "import", .reason = std::string(why)}, utc_now());
+        reject(manifest.id, package, copy.version, {.kind = "import", .reason = std::string(reason)}, utc_now());
         deactivate(manifest.id, package, "the plugin doesn't start with it");
-        ++settlings_;  // another engine may just be being tried out beside this copy
+        ++revision_;  // another engine may just be being tried out beside this copy
       }
     }
   } catch (const std::runtime_error& error) {  // the state can't be read or written
@@ -139,14 +139,14 @@ void EngineStore::refuse(const Manifest& manifest, const fs::path& archive, std:
 }
 
 EngineStore::InstallFiles EngineStore::begin_install(std::string_view plugin_id) {
-  const fs::path home = plugin_dir(plugin_id);
+  const fs::path folder = plugin_dir(plugin_id);
   std::string name;
   do {
     name = random_hex(NAME_BYTES);
-  } while (is_taken(home / name));
-  InstallFiles files{.copy = home / name,
-                     .wheel = home / fmt::format("{}{}.whl", DOWNLOAD_PREFIX, name),
-                     .request = home / fmt::format("{}{}.json", REQUEST_PREFIX, name),
+  } while (is_taken(folder / name));
+  InstallFiles files{.copy = folder / name,
+                     .wheel = folder / fmt::format("{}{}.whl", DOWNLOAD_PREFIX, name),
+                     .request = folder / fmt::format("{}{}.json", REQUEST_PREFIX, name),
                      .claims = {}};
   for (const fs::path& path : {files.copy, files.wheel, files.request}) {
     files.claims.push_back(installing_.try_claim(path.string()));
@@ -164,7 +164,7 @@ void EngineStore::activate(const std::string& plugin_id, std::string_view packag
       copy.beside.push_back(other);
     }
   }
-  state.active.erase(package);  // or the new copy would keep the old one's place in the order
+  state.active.erase(package);  // or the new copy would keep the old one's position in the order
   state.active.set(package, std::move(copy));
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is in use{}", package, plugin_id, version, suffix);
@@ -172,15 +172,15 @@ void EngineStore::activate(const std::string& plugin_id, std::string_view packag
   sweep(plugin_id, state);
 }
 
-void EngineStore::deactivate(const std::string& plugin_id, std::string_view package, std::string_view why) {
+void EngineStore::deactivate(const std::string& plugin_id, std::string_view package, std::string_view reason) {
   PluginState state = read(plugin_id);
-  const std::vector<RetiredCopy> gone = retire(state, std::string(package), std::string(why));
-  if (gone.empty()) {
+  const std::vector<RetiredCopy> retired = retire(state, std::string(package), std::string(reason));
+  if (retired.empty()) {
     return;
   }
   state.checked_at.reset();  // the index may offer something between this version and the shipped one
   write(plugin_id, state);
-  for (const RetiredCopy& copy : gone) {
+  for (const RetiredCopy& copy : retired) {
     LOG.warning("Engine {} of {}: {} is no longer used, {}", copy.package, plugin_id, copy.version, copy.why);
   }
   changed_(plugin_id);
@@ -197,7 +197,7 @@ void EngineStore::reject(std::string_view plugin_id, std::string_view package, s
                                    {"other", refusal.other},
                                    {"beside", versions_beside(state, package)}});
   state.rejected.set(package, std::move(versions));
-  state.plugin_version = releases_[std::string(plugin_id)];
+  state.plugin_version = plugin_versions_[std::string(plugin_id)];
   write(plugin_id, state);
   LOG.info("Engine {} of {}: {} is not taken ({}): {}", package, plugin_id, version, refusal.kind, refusal.reason);
 }
@@ -216,20 +216,20 @@ void EngineStore::discard(const fs::path& folder) {
 }
 
 void EngineStore::settle(const Manifests& manifests, const fs::path& plugins) {
-  ++settlings_;
+  ++revision_;
   try {
-    std::set<std::string> keeping;
+    std::set<std::string> kept_ids;
     for (const fs::path& folder : entries_of(plugins)) {
-      keeping.insert(folder.filename());
+      kept_ids.insert(folder.filename());
     }
     for (const auto& manifest : manifests) {
       if (manifest->engine_updates.empty()) {
-        keeping.erase(manifest->id);
+        kept_ids.erase(manifest->id);
       } else {
-        keeping.insert(manifest->id);
+        kept_ids.insert(manifest->id);
       }
     }
-    remove_all_but(keeping);
+    remove_all_but(kept_ids);
   } catch (const fs::filesystem_error& error) {
     LOG.warning("Engines of removed plugins stay until the next start: {}", error.what());
   }
@@ -253,7 +253,7 @@ void EngineStore::remove_all_but(const std::set<std::string>& plugin_ids) {
     }
     if (begins_with(folder, TRASH_PREFIX)) {
       run_in_background_([folder] { remove_tree(folder); });
-    } else if (!begins_with(folder, ".") && !plugin_ids.contains(plugin_id) && !is_held_inside(folder)) {
+    } else if (!begins_with(folder, ".") && !plugin_ids.contains(plugin_id) && !has_leased_copy(folder)) {
       LOG.info("Engines of {}: the plugin declares none now, its copies go", plugin_id);
       remove_folder(folder);
       changed_(plugin_id);
@@ -261,13 +261,13 @@ void EngineStore::remove_all_but(const std::set<std::string>& plugin_ids) {
   }
 }
 
-bool EngineStore::is_held_inside(const fs::path& folder) const {
+bool EngineStore::has_leased_copy(const fs::path& folder) const {
   return std::ranges::any_of(*lease_counts_, [&](const auto& entry) { return entry.first.parent_path() == folder; });
 }
 
 void EngineStore::settle_plugin(const Manifest& manifest) {
   PluginState state = read(manifest.id);
-  releases_[manifest.id] = manifest.version;
+  plugin_versions_[manifest.id] = manifest.version;
   JsonObject floors;
   for (const Engine& engine : engines_of(manifest)) {
     floors.set(engine.package, engine.floor);
@@ -282,8 +282,8 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
   }
   std::vector<std::pair<std::string, std::string>> stale;
   for (const auto& [package, copy] : state.active) {
-    if (std::string why = why_stale(manifest.id, copy, floors[package]); !why.empty()) {
-      stale.emplace_back(package, std::move(why));
+    if (std::string reason = stale_reason(manifest.id, copy, floors[package]); !reason.empty()) {
+      stale.emplace_back(package, std::move(reason));
     }
   }
   for (const auto& [package, reason] : stale) {
@@ -301,7 +301,7 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
   sweep(manifest.id, state);
 }
 
-std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy& copy, const Json& floor) const {
+std::string EngineStore::stale_reason(std::string_view plugin_id, const ActiveCopy& copy, const Json& floor) const {
   if (floor.is_null()) {
     return "the plugin no longer declares it";
   }
@@ -318,15 +318,15 @@ std::string EngineStore::why_stale(std::string_view plugin_id, const ActiveCopy&
   return has_archive(plugin_id, copy) ? "" : "its archive is gone";
 }
 
-/// Removes the copies that neither the state names nor a worker holds, and what earlier launches have left.
+/// Removes the copies that are neither in the state nor leased, and what earlier launches have left.
 void EngineStore::sweep(std::string_view plugin_id, const PluginState& state) {
-  const fs::path home = plugin_dir(plugin_id);
+  const fs::path folder = plugin_dir(plugin_id);
   std::set<fs::path> in_use;
   for (const auto& [package, copy] : state.active) {
-    in_use.insert(home / copy.folder);
+    in_use.insert(folder / copy.folder);
   }
-  for (const fs::path& entry : entries_of(home)) {
-    if (in_use.contains(entry) || is_held(entry) || installing_.has(entry.string())) {
+  for (const fs::path& entry : entries_of(folder)) {
+    if (in_use.contains(entry) || is_leased(entry) || installing_.has(entry.string())) {
       continue;
     }
     std::error_code unknown;

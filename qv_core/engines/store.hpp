@@ -40,28 +40,28 @@ class EngineStore final : public Leases {
   /// Called with a plug-in whose engines have changed.
   using Changed = std::function<void(const std::string& plugin_id)>;
 
-  EngineStore(std::filesystem::path root, RunInBackground later, Changed changed)
-      : root_(std::move(root)), run_in_background_(std::move(later)), changed_(std::move(changed)) {}
+  EngineStore(std::filesystem::path root, RunInBackground run_in_background, Changed changed)
+      : root_(std::move(root)), run_in_background_(std::move(run_in_background)), changed_(std::move(changed)) {}
 
   /// Returns a plug-in's state. Throws UnreadableState, as do the functions below that change the state, except for
   /// `settle`. Those also throw a std::filesystem::filesystem_error if it can't be written, and then nothing has
   /// changed.
   PluginState read(std::string_view plugin_id) const { return read_state(plugin_dir(plugin_id)); }
 
-  /// Returns the copies in use, the newest last, but for those in `without` and what was tried out beside them. Doesn't
-  /// look at the disk if the plug-in declares no engine. Returns none if the state can't be read: the plug-in then runs
-  /// on what it ships.
+  /// Returns the copies in use, the newest last, but for those in `excluded` and what was tried out beside them.
+  /// Doesn't look at the disk if the plug-in declares no engine. Returns none if the state can't be read: the plug-in
+  /// then runs on what it ships.
   std::vector<std::filesystem::path> archives(const qv_sdk::Manifest& manifest,
-                                              const std::vector<std::filesystem::path>& without = {}) const;
+                                              const std::vector<std::filesystem::path>& excluded = {}) const;
 
   /// Returns what a worker would get beside a new copy of this package.
   std::vector<std::filesystem::path> archives_beside(std::string_view plugin_id, std::string_view package) const;
 
-  /// Lends the copies in use to a worker. They aren't removed until the lease is released.
-  Lease lease(const qv_sdk::Manifest& manifest, const std::vector<std::filesystem::path>& without) override;
+  /// Returns a lease of the copies in use. They aren't removed until it is released.
+  Lease lease(const qv_sdk::Manifest& manifest, const std::vector<std::filesystem::path>& excluded) override;
 
   /// Only logs it if the state can't be written, since the plug-in runs all the same.
-  void refuse(const qv_sdk::Manifest& manifest, const std::filesystem::path& archive, std::string_view why) override;
+  void refuse(const qv_sdk::Manifest& manifest, const std::filesystem::path& archive, std::string_view reason) override;
 
   /// The paths that one install may write to, all in the plug-in's folder. None of them exists yet. While this object
   /// exists, none of them is removed as a leftover.
@@ -78,7 +78,7 @@ class EngineStore final : public Leases {
 
   /// Takes the package's copy out of use, and those that were tried out beside it. From now on, workers get what the
   /// plug-in ships of them.
-  void deactivate(const std::string& plugin_id, std::string_view package, std::string_view why);
+  void deactivate(const std::string& plugin_id, std::string_view package, std::string_view reason);
 
   /// Remembers that a version isn't to be fetched again. `refused_versions` says for how long, and the plug-in's next
   /// release ends it.
@@ -97,19 +97,19 @@ class EngineStore final : public Leases {
 
   /// Returns how often `settle` was called or a copy was refused. If that changes while some work is under way, the
   /// plug-ins or what their workers get may have changed too.
-  std::uint64_t settlings() const { return settlings_; }
+  std::uint64_t revision() const { return revision_; }
 
  private:
   std::filesystem::path plugin_dir(std::string_view plugin_id) const { return root_ / plugin_id; }
   std::filesystem::path archive_of(std::string_view plugin_id, const ActiveCopy& copy) const;
   std::vector<std::filesystem::path> archives_in(PluginState state, std::string_view plugin_id,
-                                                 const std::vector<std::filesystem::path>& without) const;
+                                                 const std::vector<std::filesystem::path>& excluded) const;
   bool has_archive(std::string_view plugin_id, const ActiveCopy& copy) const;
-  bool is_held(const std::filesystem::path& folder) const { return lease_counts_->contains(folder); }
-  bool is_held_inside(const std::filesystem::path& folder) const;
+  bool is_leased(const std::filesystem::path& folder) const { return lease_counts_->contains(folder); }
+  bool has_leased_copy(const std::filesystem::path& folder) const;
   void settle_plugin(const qv_sdk::Manifest& manifest);
   void remove_all_but(const std::set<std::string>& plugin_ids);
-  std::string why_stale(std::string_view plugin_id, const ActiveCopy& copy, const qv_sdk::text::Json& floor) const;
+  std::string stale_reason(std::string_view plugin_id, const ActiveCopy& copy, const qv_sdk::text::Json& floor) const;
   void sweep(std::string_view plugin_id, const PluginState& state);
   void write(std::string_view plugin_id, const PluginState& state);
   void remove_folder(const std::filesystem::path& folder);
@@ -121,9 +121,9 @@ class EngineStore final : public Leases {
   Changed changed_;
   std::shared_ptr<LeaseCounts> lease_counts_ =
       std::make_shared<LeaseCounts>();  ///< how many leases each copy has; they may outlast the store
-  std::uint64_t settlings_ = 0;
-  std::map<std::string, std::string> releases_;  ///< the plug-ins' own versions when last settled
-  qv_sdk::Claims<> installing_;                  ///< paths
+  std::uint64_t revision_ = 0;
+  std::map<std::string, std::string> plugin_versions_;  ///< the plug-ins' own versions when last settled
+  qv_sdk::Claims<> installing_;                         ///< paths
 };
 
 }  // namespace qv_core::engines

@@ -34,12 +34,12 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 /// The process compiles every module of the package, and only gets the processor time that others leave.
 constexpr RealSeconds PACK_TIMEOUT{300.0};
 
-/// Writes a download to a file, and compares it with what the index has said of it.
+/// Writes a download to a file, and compares it with its entry in the index.
 class WheelDownload {
  public:
   WheelDownload(WheelFile wheel, const fs::path& path) : wheel_(std::move(wheel)), file_(path, File::Use::CREATE) {}
 
-  /// Throws as soon as more bytes arrive than the index said.
+  /// Throws as soon as more bytes arrive than the index has stated.
   void add(std::string_view bytes) {
     count_ += static_cast<std::int64_t>(bytes.size());
     if (wheel_.size && count_ > *wheel_.size) {
@@ -59,7 +59,9 @@ class WheelDownload {
   }
 
  private:
-  [[noreturn]] static void refuse(const std::string& why) { throw http::RequestError(http::ErrorKind::RESPONSE, why); }
+  [[noreturn]] static void refuse(const std::string& reason) {
+    throw http::RequestError(http::ErrorKind::RESPONSE, reason);
+  }
   [[noreturn]] void refuse_size() const {
     refuse(fmt::format("{} bytes arrived, the index said {}", count_, *wheel_.size));
   }
@@ -71,13 +73,13 @@ class WheelDownload {
 };
 
 /// Writes the file piece by piece, so that a large one takes no more memory than a small one.
-awaitable<void> download(http::Client& client, loop::ThreadPool& pool, WheelFile wheel, fs::path path) {
-  http::Response answer = co_await http::get(client, outside::request(wheel.url));
-  const auto arrival = co_await pool.run([wheel, path] { return std::make_shared<WheelDownload>(wheel, path); });
-  for (std::string some; !(some = co_await answer.read()).empty();) {
-    co_await pool.run([arrival, some = std::move(some)] { arrival->add(some); });
+awaitable<void> download_wheel(http::Client& client, loop::ThreadPool& pool, WheelFile wheel, fs::path path) {
+  http::Response response = co_await http::get(client, outside::request(wheel.url));
+  const auto download = co_await pool.run([wheel, path] { return std::make_shared<WheelDownload>(wheel, path); });
+  for (std::string chunk; !(chunk = co_await response.read()).empty();) {
+    co_await pool.run([download, chunk = std::move(chunk)] { download->add(chunk); });
   }
-  co_await pool.run([arrival] { arrival->finish(); });
+  co_await pool.run([download] { download->finish(); });
 }
 
 /// Returns the environment of the check. It names what a worker would get beside the new copy, which has to get along
@@ -85,27 +87,27 @@ awaitable<void> download(http::Client& client, loop::ThreadPool& pool, WheelFile
 platform::Environment environment_of_check(const std::vector<fs::path>& archives) {
   platform::Environment environment = ipc::environment_for_plugins();
   environment.erase(qv_sdk::ENGINE_PATHS_ENV);  // the one that the core itself was started with
-  environment.merge(naming(archives));
+  environment.merge(engine_paths_environment(archives));
   return environment;
 }
 
 std::string on_one_line(std::string_view errors) {
-  constexpr std::size_t ENOUGH = 5000;  // there may be a million words
-  return std::string(tail(fmt::to_string(fmt::join(text::words(tail(errors, ENOUGH)), " "))));
+  constexpr std::size_t MAX_INPUT_LENGTH = 5000;  // there may be a million words
+  return std::string(tail(fmt::to_string(fmt::join(text::words(tail(errors, MAX_INPUT_LENGTH)), " "))));
 }
 
 /// The install of one version. It refers to the constructor's arguments, which must outlive it.
 class Installation {
  public:
-  /// `settlings` is `EngineStore::settlings` from before the index was asked. If it has changed in the end, the result
+  /// `revision` is `EngineStore::revision` from before the index was asked. If it has changed in the end, the result
   /// isn't used.
-  Installation(const UpdateServices& core, const Engine& engine, const WheelFile& wheel, std::uint64_t settlings)
-      : services_(core),
+  Installation(const UpdateServices& services, const Engine& engine, const WheelFile& wheel, std::uint64_t revision)
+      : services_(services),
         engine_(engine),
         wheel_(wheel),
         version_(wheel.version.text()),
-        settlings_(settlings),
-        files_(core.store.begin_install(engine.plugin_id)) {}
+        revision_(revision),
+        files_(services.store.begin_install(engine.plugin_id)) {}
 
   awaitable<void> run(const fs::path& plugin_dir, Instant now) {
     try {
@@ -123,7 +125,7 @@ class Installation {
  private:
   awaitable<FinishedCheck> fetch_and_check(const fs::path& plugin_dir) {
     co_await services_.pool.run([home = files_.copy.parent_path()] { qv_sdk::platform::create_private_folder(home); });
-    co_await download(services_.http, services_.pool, wheel_, files_.wheel);
+    co_await download_wheel(services_.http, services_.pool, wheel_, files_.wheel);
     const Request request{.wheel = files_.wheel,
                           .out = files_.copy,
                           .plugin_dir = plugin_dir,
@@ -143,14 +145,14 @@ class Installation {
 
   awaitable<void> clean_up() {
     return services_.pool.run([wheel = files_.wheel, request = files_.request] {
-      std::error_code harmless;  // the next sweep removes what stays
-      fs::remove(wheel, harmless);
-      fs::remove(request, harmless);
+      std::error_code ignored;  // the next sweep removes what stays
+      fs::remove(wheel, ignored);
+      fs::remove(request, ignored);
     });
   }
 
   void conclude(const FinishedCheck& finished, Instant now) {
-    const bool is_outdated = services_.store.settlings() != settlings_;
+    const bool is_outdated = services_.store.revision() != revision_;
     if (!is_outdated && finished.code == 0 && fs::is_regular_file(files_.copy / ARCHIVE_NAME)) {
       services_.store.activate(engine_.plugin_id, engine_.package,
                                {.version = version_,
@@ -174,18 +176,19 @@ class Installation {
   const Engine& engine_;
   const WheelFile& wheel_;
   const std::string version_;
-  const std::uint64_t settlings_;
+  const std::uint64_t revision_;
   const EngineStore::InstallFiles files_;
 };
 
-awaitable<void> look(const UpdateServices& core, const Engine& engine, const fs::path& plugin_dir, Instant now) {
-  const std::uint64_t settlings = core.store.settlings();
-  Listing listing = co_await fetch_listing(core.http, core.pool, core.index, engine.package);
-  PluginState state = core.store.read(engine.plugin_id);
+awaitable<void> check_for_update(const UpdateServices& services, const Engine& engine, const fs::path& plugin_dir,
+                                 Instant now) {
+  const std::uint64_t revision = services.store.revision();
+  Listing listing = co_await fetch_listing(services.http, services.pool, services.index, engine.package);
+  PluginState state = services.store.read(engine.plugin_id);
   const ActiveCopy* copy = state.active.find(engine.package);
   if (copy != nullptr && !offered(listing, copy->sha256)) {
-    core.store.deactivate(engine.plugin_id, engine.package, "the index withdrew it");
-    state = core.store.read(engine.plugin_id);
+    services.store.deactivate(engine.plugin_id, engine.package, "the index withdrew it");
+    state = services.store.read(engine.plugin_id);
     copy = nullptr;
   }
   const Wanted wanted{.channel = engine.channel,
@@ -193,18 +196,18 @@ awaitable<void> look(const UpdateServices& core, const Engine& engine, const fs:
                       .active = copy == nullptr ? std::nullopt : std::optional(copy->version),
                       .rejected = refused_versions(state, engine.package),
                       .now = now};
-  const auto wheel = co_await core.pool.run(  // on the pool, since there may be many files
+  const auto wheel = co_await services.pool.run(  // on the pool, since there may be many files
       [listing = std::move(listing), wanted] { return newest(listing, wanted); });
   if (wheel) {
-    co_await Installation(core, engine, *wheel, settlings).run(plugin_dir, now);
+    co_await Installation(services, engine, *wheel, revision).run(plugin_dir, now);
   }
 }
 
 }  // namespace
 
-awaitable<void> update_engine(UpdateServices core, Engine engine, fs::path plugin_dir, Instant now) {
+awaitable<void> update_engine(UpdateServices services, Engine engine, fs::path plugin_dir, Instant now) {
   try {
-    co_await look(core, engine, plugin_dir, now);
+    co_await check_for_update(services, engine, plugin_dir, now);
   } catch (const IndexUnreachable& error) {
     LOG.debug("the index could not be asked about {}: {}", engine.package, error.what());
   } catch (const PackageNotListed& error) {

@@ -23,7 +23,7 @@ struct UpdateServices {
 /// plug-in's own folder: the engine must get along with the packages in it.
 ///
 /// Logs the result, and every failure that can be expected. Throws only for a fault in the core itself.
-awaitable<void> update_engine(UpdateServices core, Engine engine, std::filesystem::path plugin_dir,
+awaitable<void> update_engine(UpdateServices services, Engine engine, std::filesystem::path plugin_dir,
                               qv_sdk::text::Instant now);
 
 }  // namespace qv_core::engines

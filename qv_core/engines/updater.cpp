@@ -15,14 +15,14 @@ constexpr qv_sdk::Logger LOG("qv_core.engines.updater");
 
 }  // namespace
 
-EngineUpdater::EngineUpdater(Services core)
-    : services_(std::move(core)),
+EngineUpdater::EngineUpdater(Services services)
+    : services_(std::move(services)),
       daily_check_("engine-update", services_.clock, [this] { return check_if_due(); },
                    {{LOG, "The engine check failed"}}) {}
 
 awaitable<ClockSeconds> EngineUpdater::check_if_due() {
   co_await check_what_is_due();
-  co_return nap_within_day(services_.enabled() ? next_due() : DAY);
+  co_return nap_within_day(services_.enabled() ? time_until_next_due() : DAY);
 }
 
 awaitable<void> EngineUpdater::check_what_is_due() {
@@ -33,20 +33,19 @@ awaitable<void> EngineUpdater::check_what_is_due() {
 }
 
 std::shared_ptr<const qv_sdk::Manifest> EngineUpdater::first_due() const {
-  const Manifests manifests = declaring();
+  const Manifests manifests = manifests_with_engines();
   const auto due = std::ranges::find_if(
-      manifests, [this](const auto& manifest) { return due_in(manifest->id) == RealSeconds::zero(); });
+      manifests, [this](const auto& manifest) { return time_until_due(manifest->id) == RealSeconds::zero(); });
   return due == manifests.end() ? nullptr : *due;
 }
 
 awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
-  const std::uint64_t settlings = services_.store.settlings();
+  const std::uint64_t revision = services_.store.revision();
   try {
     for (const Engine& engine : engines_of(manifest)) {
       co_await services_.update(engine, manifest.directory, services_.now());
-      if (!services_.enabled() ||
-          services_.store.settlings() != settlings) {  // then the check isn't complete, or the plug-in may have changed
-        co_return;
+      if (!services_.enabled() || services_.store.revision() != revision) {
+        co_return;  // the check isn't complete, or the plug-in may have changed
       }
     }
   } catch (const std::exception&) {
@@ -55,35 +54,35 @@ awaitable<void> EngineUpdater::check(const qv_sdk::Manifest& manifest) {
   }
   try {
     services_.store.note_check(manifest.id, services_.now());
-    unwritten_.erase(manifest.id);
+    unsaved_checks_.erase(manifest.id);
   } catch (const std::runtime_error& error) {
-    unwritten_[manifest.id] = services_.now();
+    unsaved_checks_[manifest.id] = services_.now();
     LOG.warning("Engines of {}: the time of the check is not written: {}", manifest.id, error.what());
   }
 }
 
-Manifests EngineUpdater::declaring() const {
+Manifests EngineUpdater::manifests_with_engines() const {
   Manifests manifests = services_.manifests();
   std::erase_if(manifests, [](const auto& manifest) { return manifest->engine_updates.empty(); });
   return manifests;
 }
 
 /// Returns `std::nullopt` if the plug-in's state can't be read: it is left alone, rather than checked every minute.
-std::optional<RealSeconds> EngineUpdater::due_in(std::string_view plugin_id) const {
+std::optional<RealSeconds> EngineUpdater::time_until_due(std::string_view plugin_id) const {
   std::optional<Instant> last;
   try {
     last = parse_iso(services_.store.read(plugin_id).checked_at);
   } catch (const UnreadableState&) {
     return std::nullopt;
   }
-  const auto unwritten = unwritten_.find(plugin_id);
-  return left_of_day(unwritten == unwritten_.end() ? last : unwritten->second, services_.now());
+  const auto unsaved = unsaved_checks_.find(plugin_id);
+  return left_of_day(unsaved == unsaved_checks_.end() ? last : unsaved->second, services_.now());
 }
 
-RealSeconds EngineUpdater::next_due() const {
+RealSeconds EngineUpdater::time_until_next_due() const {
   RealSeconds next = DAY;
-  for (const auto& manifest : declaring()) {
-    next = std::min(next, due_in(manifest->id).value_or(DAY));
+  for (const auto& manifest : manifests_with_engines()) {
+    next = std::min(next, time_until_due(manifest->id).value_or(DAY));
   }
   return next;
 }

@@ -25,7 +25,7 @@ class EngineUpdater {
     qv_sdk::Clock& clock;
   };
 
-  explicit EngineUpdater(Services core);
+  explicit EngineUpdater(Services services);
 
   /// Begins the daily checks. What is due is checked at once, if `enabled`.
   void start() { daily_check_.start(services_.executor); }
@@ -39,13 +39,13 @@ class EngineUpdater {
   awaitable<ClockSeconds> check_if_due();
   awaitable<void> check_what_is_due();
   awaitable<void> check(const qv_sdk::Manifest& manifest);
-  Manifests declaring() const;
+  Manifests manifests_with_engines() const;
   std::shared_ptr<const qv_sdk::Manifest> first_due() const;
-  std::optional<RealSeconds> due_in(std::string_view plugin_id) const;
-  RealSeconds next_due() const;
+  std::optional<RealSeconds> time_until_due(std::string_view plugin_id) const;
+  RealSeconds time_until_next_due() const;
 
   Services services_;
-  std::map<std::string, qv_sdk::text::Instant, std::less<>> unwritten_;  ///< last checks that the store couldn't write
+  std::map<std::string, qv_sdk::text::Instant, std::less<>> unsaved_checks_;  ///< those the store couldn't write
   loop::PeriodicTask daily_check_;
 };
 

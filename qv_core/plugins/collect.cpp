@@ -14,7 +14,7 @@ using text::JsonArray;
 using text::JsonObject;
 using text::or_empty;
 
-void sort_record(Json record, RunResult& result) {
+void add_record(Json record, RunResult& result) {
   const auto kind = text::member_of<RecordKind>(to_text(record["kind"]));
   if (!kind) {
     ++result.unknown;
@@ -57,7 +57,7 @@ awaitable<RunResult> collect(ipc::WorkerSession& session, RealSeconds silence_ti
         if (on_record) {
           on_record(record);
         }
-        sort_record(std::move(record), result);
+        add_record(std::move(record), result);
       }
     } else if (message_class == messages::PROGRESS) {
       result.boards.push_back(or_empty<JsonArray>(frame->move_out("rows")));

@@ -26,7 +26,7 @@ awaitable<text::Json> refuse_every_request(const std::string& /*method*/, const 
 
 }  // namespace
 
-std::string fresh_address() { return messages::probe_address(random_hex(ADDRESS_BYTES)); }
+std::string random_address() { return messages::probe_address(random_hex(ADDRESS_BYTES)); }
 
 WorkerHarness::WorkerHarness(std::shared_ptr<const qv_sdk::Manifest> manifest, HarnessOptions options)
     : manifest_(std::move(manifest)), options_(std::move(options)) {
@@ -36,11 +36,11 @@ WorkerHarness::WorkerHarness(std::shared_ptr<const qv_sdk::Manifest> manifest, H
 }
 
 awaitable<void> WorkerHarness::within(awaitable<void> conversation) {
-  const auto open_and_converse = [&]() -> awaitable<void> {
+  const auto open_worker_and_run = [&]() -> awaitable<void> {
     session_ = co_await open_worker(*manifest_, options_.address, options_.engines, {.pool = options_.pool});
     co_await std::move(conversation);
   };
-  co_await loop::finally(open_and_converse(), [this]() -> awaitable<void> {
+  co_await loop::finally(open_worker_and_run(), [this]() -> awaitable<void> {
     if (std::optional<ipc::WorkerSession> opened = std::exchange(session_, std::nullopt)) {
       co_await opened->close();
     }
@@ -71,11 +71,11 @@ awaitable<JsonObject> WorkerHarness::answer_to(std::string request_id, const cha
     if (messages::class_of(*frame) != messages::RPC) {
       continue;
     }
-    ipc::Rpc said = ipc::Rpc::read(*std::move(frame));
-    if (said.request_id == request_id) {
-      co_return std::move(said.params);
+    ipc::Rpc request = ipc::Rpc::read(*std::move(frame));
+    if (request.request_id == request_id) {
+      co_return std::move(request.params);
     }
-    co_await ipc::answer_request(session(), std::move(said), options_.rpc_handler);
+    co_await ipc::answer_request(session(), std::move(request), options_.rpc_handler);
   }
   throw QuestionFailed(fmt::format("worker exited without answering {}", name));
 }

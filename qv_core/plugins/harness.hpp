@@ -31,10 +31,10 @@ class QuestionFailed : public std::runtime_error {
 };
 
 /// Returns a random address, for one conversation.
-std::string fresh_address();
+std::string random_address();
 
 struct HarnessOptions {
-  std::string address = fresh_address();
+  std::string address = random_address();
   ipc::RpcHandler rpc_handler{};  ///< without one, every request is refused
   RealSeconds silence_timeout = DEFAULT_SILENCE_TIMEOUT;
   RealSeconds question_timeout = DEFAULT_QUESTION_TIMEOUT;
@@ -51,7 +51,7 @@ class WorkerHarness {
   explicit WorkerHarness(std::shared_ptr<const qv_sdk::Manifest> manifest, HarnessOptions options = {});
 
   /// Starts a worker, and then awaits `conversation`. However that ends, even if it is cancelled, the worker is ended
-  /// and its engines are given back before this returns or throws.
+  /// and the lease of its engines is released before this returns or throws.
   awaitable<void> within(awaitable<void> conversation);
 
   template <class Answer>

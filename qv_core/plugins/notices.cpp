@@ -65,7 +65,7 @@ bool is_field_name(std::string_view name) {
 /// The values are trimmed. The header ends at the first line that belongs to no field, such as an empty one. Any text
 /// is accepted: one that has no header has no values.
 std::vector<std::string_view> field_values(std::string_view block [[clang::lifetimebound]], std::string_view name) {
-  const std::string wanted = text::lower(name);
+  const std::string lower_name = text::lower(name);
   std::vector<std::string_view> values;
   while (!block.empty()) {
     const std::string_view field = take_field(block);
@@ -73,7 +73,7 @@ std::vector<std::string_view> field_values(std::string_view block [[clang::lifet
     if (colon == std::string_view::npos || !is_field_name(field.substr(0, colon))) {
       break;
     }
-    if (text::lower(field.substr(0, colon)) == wanted) {
+    if (text::lower(field.substr(0, colon)) == lower_name) {
       values.push_back(text::trim(field.substr(colon + 1)));
     }
   }
@@ -86,7 +86,7 @@ std::string_view first_value(std::string_view metadata, std::string_view field) 
 }
 
 /// The old field for the licence may hold anything: a piece of a path, or the whole licence.
-bool reads_as_a_name(std::string_view licence) {
+bool is_licence_name(std::string_view licence) {
   constexpr std::size_t MAX_LENGTH = 60;
   return !licence.empty() && licence.find_first_of("\n/\\") == std::string_view::npos && !licence.ends_with(':') &&
          text::length(licence) <= MAX_LENGTH;
@@ -97,7 +97,7 @@ std::string_view declared_licence(std::string_view metadata) {
   if (const std::string_view expression = first_value(metadata, "License-Expression"); !expression.empty()) {
     return expression;
   }
-  if (const std::string_view licence = first_value(metadata, "License"); reads_as_a_name(licence)) {
+  if (const std::string_view licence = first_value(metadata, "License"); is_licence_name(licence)) {
     return licence;
   }
   for (const std::string_view classifier : field_values(metadata, "Classifier")) {
@@ -134,17 +134,17 @@ Notice notice_of(const DistInfo& info) {
   const std::string folder = text::replace_invalid(info.name);
   std::string_view version = std::string_view(folder).substr(0, folder.size() - DIST_INFO.size());
   const std::string_view name = text::cut_off(version, "-");
-  const auto stated = [&](std::string_view field, std::string_view otherwise) {
+  const auto value_or = [&](std::string_view field, std::string_view default_value) {
     const std::string_view value = first_value(metadata, field);
-    return std::string(value.empty() ? otherwise : value);
+    return std::string(value.empty() ? default_value : value);
   };
-  return {.name = stated("Name", name),
-          .version = stated("Version", version),
+  return {.name = value_or("Name", name),
+          .version = value_or("Version", version),
           .licence = std::string(declared_licence(metadata)),
           .text = licence_texts(info)};
 }
 
-DistInfo on_disk(const fs::path& folder) {
+DistInfo read_dist_info(const fs::path& folder) {
   DistInfo info{.name = folder.filename().string(), .files = {}, .read = [folder](const std::string& file) {
                   return qv_sdk::read_file(folder / file);
                 }};
@@ -157,14 +157,14 @@ DistInfo on_disk(const fs::path& folder) {
   return info;
 }
 
-std::vector<Notice> packages_in_folder(const fs::path& folder) {
+std::vector<Notice> notices_in_folder(const fs::path& folder) {
   std::vector<Notice> notices;
   for (const fs::path& entry : entries_of(folder)) {
     if (std::error_code unknown; !entry.string().ends_with(DIST_INFO) || !fs::is_directory(entry, unknown)) {
       continue;
     }
     try {
-      notices.push_back(notice_of(on_disk(entry)));
+      notices.push_back(notice_of(read_dist_info(entry)));
     } catch (const std::exception&) {
       LOG.because(std::current_exception()).warning("could not read the licence of {}", entry.string());
     }
@@ -172,7 +172,7 @@ std::vector<Notice> packages_in_folder(const fs::path& folder) {
   return notices;
 }
 
-std::vector<Notice> packages_in_archive(const fs::path& path) {
+std::vector<Notice> notices_in_archive(const fs::path& path) {
   if (!fs::is_regular_file(path)) {
     throw std::runtime_error("there is no such file");
   }
@@ -194,12 +194,12 @@ std::vector<Notice> packages_in_archive(const fs::path& path) {
   return notices;
 }
 
-/// Returns the packages in one place on a worker's module search path, a folder or an archive.
-std::vector<Notice> packages_in(const fs::path& place) {
+/// Returns the notices of the packages in one entry of a worker's module search path, a folder or an archive.
+std::vector<Notice> notices_in(const fs::path& entry) {
   try {
-    return fs::is_directory(place) ? packages_in_folder(place) : packages_in_archive(place);
+    return fs::is_directory(entry) ? notices_in_folder(entry) : notices_in_archive(entry);
   } catch (const std::exception&) {
-    LOG.because(std::current_exception()).warning("could not read the packages in {}", place.string());
+    LOG.because(std::current_exception()).warning("could not read the packages in {}", entry.string());
     return {};
   }
 }
@@ -208,16 +208,16 @@ std::vector<Notice> packages_in(const fs::path& place) {
 
 std::vector<Notice> notices_for(const fs::path& libs, const std::vector<fs::path>& overlays) {
   std::vector<Notice> notices;
-  std::set<std::string> hidden;
+  std::set<std::string> newer_packages;
   for (const fs::path& overlay : overlays) {
-    for (Notice& fresher : packages_in(overlay)) {
-      hidden.insert(qv_sdk::packaging::canonical_package(fresher.name));
-      notices.push_back(std::move(fresher));
+    for (Notice& newer : notices_in(overlay)) {
+      newer_packages.insert(qv_sdk::packaging::canonical_package(newer.name));
+      notices.push_back(std::move(newer));
     }
   }
-  for (const fs::path& place : qv_sdk::mounted_entries(libs)) {
-    std::ranges::copy_if(packages_in(place), std::back_inserter(notices), [&](const Notice& shipped) {
-      return !hidden.contains(qv_sdk::packaging::canonical_package(shipped.name));
+  for (const fs::path& entry : qv_sdk::mounted_entries(libs)) {
+    std::ranges::copy_if(notices_in(entry), std::back_inserter(notices), [&](const Notice& shipped) {
+      return !newer_packages.contains(qv_sdk::packaging::canonical_package(shipped.name));
     });
   }
   std::ranges::sort(notices, {},

@@ -17,7 +17,7 @@ struct Notice {
 };
 
 /// Returns the packages that a plug-in's worker can import, sorted by name, ignoring case. They come from `libs`, a
-/// folder that may be missing, and from `overlays`, the fresher archives that go before it: a package in one of these
+/// folder that may be missing, and from `overlays`, the newer archives that go before it: a package in one of these
 /// hides the copy in `libs`.
 ///
 /// All is read from the ".dist-info" folder that Python's tools keep with each package, on the disk or in an archive.

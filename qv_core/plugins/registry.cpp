@@ -37,7 +37,7 @@ void read_folder(const fs::path& folder, Discovery& found) {
   }
 }
 
-void carry_over(const fs::path& folder, const Discovery& earlier, Discovery& found) {
+void copy_earlier(const fs::path& folder, const Discovery& earlier, Discovery& found) {
   std::ranges::copy_if(earlier.installed, std::back_inserter(found.installed),
                        [&](const InstalledPlugin& plugin) { return plugin.manifest->directory == folder; });
   std::ranges::copy_if(earlier.broken, std::back_inserter(found.broken),
@@ -45,7 +45,7 @@ void carry_over(const fs::path& folder, const Discovery& earlier, Discovery& fou
 }
 
 /// `values` has an entry for each installed plug-in.
-Discovery evaluated(Discovery found, const std::vector<JsonObject>& values) {
+Discovery with_unmet_requirements(Discovery found, const std::vector<JsonObject>& values) {
   for (std::size_t i = 0; i < values.size(); ++i) {
     found.installed[i].unmet = evaluate(*found.installed[i].manifest, values[i]);
   }
@@ -68,33 +68,34 @@ Discovery discover_plugins(const fs::path& root, const Discovery& earlier) {
       read_folder(folder, found);
     } catch (const fs::filesystem_error& error) {
       LOG.warning("{} can't be looked into: {}", folder.string(), error.code().message());
-      carry_over(folder, earlier, found);
+      copy_earlier(folder, earlier, found);
     }
   }
   return found;
 }
 
 bool claims(const Manifest& manifest, std::string_view source) {
-  const std::string whole = text::lower(text::trim(source));
+  const std::string whole_source = text::lower(text::trim(source));
   const std::string host = text::lower(qv_sdk::host_as_written(text::trim(source)));
-  return std::ranges::any_of(manifest.addresses, [&](std::string_view written) {
-    const std::string mask = text::lower(written);
-    return text::glob_matches(mask, whole) || (!host.empty() && text::glob_matches(mask, host));
+  return std::ranges::any_of(manifest.addresses, [&](std::string_view address_mask) {
+    const std::string mask = text::lower(address_mask);
+    return text::glob_matches(mask, whole_source) || (!host.empty() && text::glob_matches(mask, host));
   });
 }
 
 PluginRegistry::PluginRegistry(fs::path root, loop::ThreadPool& pool, GlobalValues values)
-    : root_(std::move(root)), pool_(pool), values_(std::move(values)) {
+    : root_(std::move(root)), pool_(pool), global_values_(std::move(values)) {
   const Discovery found = discover_plugins(root_);
-  found_ = evaluated(found, values_for(found));
+  found_ = with_unmet_requirements(found, settings_of_plugins(found));
 }
 
 awaitable<void> PluginRegistry::reload() {
-  const std::uint64_t mine = ++reloads_begun_;
+  const std::uint64_t reload_number = ++reloads_started_;
   Discovery found = co_await pool_.run([root = root_, earlier = found_] { return discover_plugins(root, earlier); });
-  found = co_await pool_.run([found, values = values_for(found)] { return evaluated(found, values); });
-  if (mine > reload_taken_) {
-    reload_taken_ = mine;
+  found = co_await pool_.run(
+      [found, values = settings_of_plugins(found)] { return with_unmet_requirements(found, values); });
+  if (reload_number > latest_applied_reload_) {
+    latest_applied_reload_ = reload_number;
     found_ = std::move(found);
   }
 }
@@ -111,11 +112,11 @@ std::vector<InstalledPlugin> PluginRegistry::candidates_for(std::string_view sou
   return candidates;
 }
 
-std::vector<JsonObject> PluginRegistry::values_for(const Discovery& found) const {
+std::vector<JsonObject> PluginRegistry::settings_of_plugins(const Discovery& found) const {
   std::vector<JsonObject> values;
   values.reserve(found.installed.size());
   for (const InstalledPlugin& plugin : found.installed) {
-    values.push_back(plugin.manifest->requirements.empty() ? JsonObject() : values_(*plugin.manifest));
+    values.push_back(plugin.manifest->requirements.empty() ? JsonObject() : global_values_(*plugin.manifest));
   }
   return values;
 }

@@ -73,14 +73,14 @@ class PluginRegistry {
   std::vector<InstalledPlugin> candidates_for(std::string_view source) const;
 
  private:
-  std::vector<qv_sdk::text::JsonObject> values_for(const Discovery& found) const;
+  std::vector<qv_sdk::text::JsonObject> settings_of_plugins(const Discovery& found) const;
 
   std::filesystem::path root_;
   loop::ThreadPool& pool_;
-  GlobalValues values_;
+  GlobalValues global_values_;
   Discovery found_;
-  std::uint64_t reloads_begun_ = 0;
-  std::uint64_t reload_taken_ = 0;
+  std::uint64_t reloads_started_ = 0;
+  std::uint64_t latest_applied_reload_ = 0;
 };
 
 }  // namespace qv_core::plugins

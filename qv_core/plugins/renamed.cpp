@@ -13,23 +13,23 @@ namespace fs = std::filesystem;
 
 constexpr qv_sdk::Logger LOG("qv_core.plugins.renamed");
 
-bool move_state_folder(const fs::path& project, const Renaming& ids) {
-  const fs::path before = qv_sdk::commands::state_dir_of(project, ids.old_id);
-  const fs::path after = qv_sdk::commands::state_dir_of(project, ids.new_id);
+bool move_state_folder(const fs::path& project, const RenamedPlugin& ids) {
+  const fs::path old_folder = qv_sdk::commands::state_dir_of(project, ids.old_id);
+  const fs::path new_folder = qv_sdk::commands::state_dir_of(project, ids.new_id);
   try {
-    if (!fs::is_directory(before)) {
+    if (!fs::is_directory(old_folder)) {
       return false;
     }
-    if (fs::exists(after)) {  // a run under the new id has made its own, and either may hold what matters
+    if (fs::exists(new_folder)) {  // a run under the new id has made its own, and either may hold what matters
       LOG.warning("project {} keeps plugin folders under both {} and {}; both are left as they are",
                   project.filename().string(), ids.old_id, ids.new_id);
       return false;
     }
-    fs::rename(before, after);
+    fs::rename(old_folder, new_folder);
     return true;
   } catch (const fs::filesystem_error&) {
     LOG.because(std::current_exception())
-        .warning("could not move {} to {}; trying again at the next start", before.string(), after.string());
+        .warning("could not move {} to {}; trying again at the next start", old_folder.string(), new_folder.string());
     return false;
   }
 }
@@ -46,7 +46,7 @@ std::vector<fs::path> projects_in(const fs::path& projects_dir) {
 }  // namespace
 
 std::optional<std::string_view> new_id_of(std::string_view old_id) {
-  const auto* const found = std::ranges::find(RENAMED, old_id, &Renaming::old_id);
+  const auto* const found = std::ranges::find(RENAMED, old_id, &RenamedPlugin::old_id);
   return found == RENAMED.end() ? std::nullopt : std::optional(found->new_id);
 }
 
@@ -59,7 +59,7 @@ bool is_superseded(const fs::path& directory) {
 std::size_t move_state_folders(const fs::path& projects_dir) {
   std::size_t moved = 0;
   for (const fs::path& project : projects_in(projects_dir)) {
-    for (const Renaming& ids : RENAMED) {
+    for (const RenamedPlugin& ids : RENAMED) {
       moved += move_state_folder(project, ids) ? 1U : 0U;
     }
   }

@@ -9,12 +9,12 @@
 /// folder that was renamed no longer has its old name, and one that couldn't be is tried again at the next start.
 namespace qv_core::plugins {
 
-struct Renaming {
+struct RenamedPlugin {
   std::string_view old_id;
   std::string_view new_id;
 };
 
-inline constexpr auto RENAMED = std::to_array<Renaming>({
+inline constexpr auto RENAMED = std::to_array<RenamedPlugin>({
     {"yt-dlp", "video-downloader"},
     {"gallery-dl", "gallery-downloader"},
 });

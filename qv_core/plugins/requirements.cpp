@@ -24,11 +24,13 @@ using text::Json;
 using text::JsonObject;
 
 /// What is missing, or `std::nullopt` if the requirement holds.
-using Lack = std::optional<std::string>;
+using MissingDetail = std::optional<std::string>;
 
-Lack lack_unless(bool holds, std::string detail) { return holds ? std::nullopt : Lack(std::move(detail)); }
+MissingDetail detail_unless(bool holds, std::string detail) {
+  return holds ? std::nullopt : MissingDetail(std::move(detail));
+}
 
-bool is_on_workers_path(std::string_view name) {
+bool is_on_worker_path(std::string_view name) {
   const fs::path program = text::to_path(name);
   if (program.has_parent_path()) {
     return platform::is_program(program);
@@ -52,15 +54,16 @@ std::optional<std::string_view> setting_of(const qv_sdk::Predicate& predicate) {
 }
 
 bool is_secret(std::string_view id, const Manifest& manifest) {
-  const auto is_it = [&](const qv_sdk::SettingField& field) { return field.id == id && field.is_secret(); };
-  return std::ranges::any_of(manifest.global_fields(), is_it) || std::ranges::any_of(manifest.settings_fields(), is_it);
+  const auto is_this_field = [&](const qv_sdk::SettingField& field) { return field.id == id && field.is_secret(); };
+  return std::ranges::any_of(manifest.global_fields(), is_this_field) ||
+         std::ranges::any_of(manifest.settings_fields(), is_this_field);
 }
 
 bool is_for_each_project(const qv_sdk::Predicate& predicate, const Manifest& manifest) {
   const auto id = setting_of(predicate);
-  const auto is_it = [&](const qv_sdk::SettingField& field) { return field.id == id; };
-  return id && std::ranges::any_of(manifest.settings_fields(), is_it) &&
-         std::ranges::none_of(manifest.global_fields(), is_it);
+  const auto is_this_field = [&](const qv_sdk::SettingField& field) { return field.id == id; };
+  return id && std::ranges::any_of(manifest.settings_fields(), is_this_field) &&
+         std::ranges::none_of(manifest.global_fields(), is_this_field);
 }
 
 bool exists(std::string_view path) {
@@ -71,44 +74,44 @@ bool exists(std::string_view path) {
   }
 }
 
-Lack check_path(const qv_sdk::Predicate& predicate, const Manifest& manifest, const JsonObject& settings) {
+MissingDetail check_path(const qv_sdk::Predicate& predicate, const Manifest& manifest, const JsonObject& settings) {
   const std::string& subject = predicate.subject;
   const auto id = setting_of(predicate);
   if (!id) {
-    return lack_unless(exists(subject), subject + " does not exist");
+    return detail_unless(exists(subject), subject + " does not exist");
   }
   const std::string path = optional_text(settings[*id]).value_or("");
   if (path.empty()) {
     return "setting referenced by " + text::quote(subject) + " is not set";
   }
-  return lack_unless(exists(path), (is_secret(*id, manifest) ? subject : path) + " does not exist");
+  return detail_unless(exists(path), (is_secret(*id, manifest) ? subject : path) + " does not exist");
 }
 
-Lack check(const qv_sdk::Predicate& predicate, const Manifest& manifest, const JsonObject& settings) {
+MissingDetail check(const qv_sdk::Predicate& predicate, const Manifest& manifest, const JsonObject& settings) {
   const std::string& subject = predicate.subject;
   switch (predicate.kind) {
     case PredicateKind::EXECUTABLE:
-      return lack_unless(!text::has_nul(subject) && is_on_workers_path(subject), subject + " not found on PATH");
+      return detail_unless(!text::has_nul(subject) && is_on_worker_path(subject), subject + " not found on PATH");
     case PredicateKind::SETTING:
-      return lack_unless(is_set(settings[subject]), "setting " + text::quote(subject) + " is not set");
+      return detail_unless(is_set(settings[subject]), "setting " + text::quote(subject) + " is not set");
     case PredicateKind::PATH:
       return check_path(predicate, manifest, settings);
     case PredicateKind::PYTHON_MODULE: {
       const std::string_view name = text::before_first(subject, ".");  // the rest is for the package's own code to find
-      return lack_unless(is_importable(name, manifest), "python module " + text::quote(name) + " is not importable");
+      return detail_unless(is_importable(name, manifest), "python module " + text::quote(name) + " is not importable");
     }
   }
   throw std::logic_error("no such kind of predicate");
 }
 
-std::vector<Unmet> unmet_in(const Manifest& manifest, const JsonObject& settings, bool for_each_project) {
+std::vector<Unmet> find_unmet(const Manifest& manifest, const JsonObject& settings, bool for_each_project) {
   std::vector<Unmet> unmet;
   for (const qv_sdk::Predicate& predicate : manifest.requirements) {
     if (is_for_each_project(predicate, manifest) != for_each_project) {
       continue;
     }
-    if (Lack lack = check(predicate, manifest, settings)) {
-      unmet.push_back({predicate, *std::move(lack)});
+    if (MissingDetail missing = check(predicate, manifest, settings)) {
+      unmet.push_back({predicate, *std::move(missing)});
     }
   }
   return unmet;
@@ -117,11 +120,11 @@ std::vector<Unmet> unmet_in(const Manifest& manifest, const JsonObject& settings
 }  // namespace
 
 std::vector<Unmet> evaluate(const Manifest& manifest, const JsonObject& settings) {
-  return unmet_in(manifest, settings, /*for_each_project=*/false);
+  return find_unmet(manifest, settings, /*for_each_project=*/false);
 }
 
 std::vector<Unmet> evaluate_for_project(const Manifest& manifest, const JsonObject& settings) {
-  return unmet_in(manifest, settings, /*for_each_project=*/true);
+  return find_unmet(manifest, settings, /*for_each_project=*/true);
 }
 
 std::string say_what_is_missing(const Manifest& manifest, const std::vector<Unmet>& unmet) {

@@ -12,8 +12,8 @@ using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.plugins.tool_worker");
 
-constexpr std::string_view ANSWER = ".result";  ///< ends the method of every answer
-constexpr RealSeconds TO_LEAVE{0.5};            ///< for a process that has closed its pipe
+constexpr std::string_view ANSWER_SUFFIX = ".result";  ///< ends the method of every answer
+constexpr RealSeconds EXIT_TIMEOUT{0.5};               ///< for a process that has closed its pipe
 
 }  // namespace
 
@@ -26,7 +26,7 @@ ToolProcess::ToolProcess(const loop::Executor& executor, std::string name, ipc::
 std::shared_ptr<ToolProcess> ToolProcess::start(const loop::Executor& executor, std::string name,
                                                 awaitable<ipc::WorkerSession> opening, ipc::RpcHandler handler) {
   std::shared_ptr<ToolProcess> process(new ToolProcess(executor, std::move(name), std::move(handler)));
-  process->life_.emplace(executor, "tools-" + process->name_, run(process, std::move(opening)));
+  process->task_.emplace(executor, "tools-" + process->name_, run(process, std::move(opening)));
   return process;
 }
 
@@ -34,10 +34,10 @@ awaitable<void> ToolProcess::until_ready() {
   co_await changed_.wait([this] { return (session_ && !is_stopped_ && abandoned_.empty()) || is_over_; });
 }
 
-awaitable<void> ToolProcess::until_gone() { co_await life_->wait(); }
+awaitable<void> ToolProcess::until_gone() { co_await task_->wait(); }
 
 awaitable<void> ToolProcess::run(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening) {
-  co_await loop::finally(self->serve(std::move(opening)), [&] { return self->wind_up(); });
+  co_await loop::finally(self->serve(std::move(opening)), [&] { return self->clean_up(); });
 }
 
 awaitable<void> ToolProcess::serve(awaitable<ipc::WorkerSession> opening) {
@@ -64,11 +64,11 @@ awaitable<void> ToolProcess::read() {
     if (messages::known_class(*frame) != messages::RPC) {
       continue;
     }
-    ipc::Rpc said = ipc::Rpc::read(*std::move(frame));
-    if (said.method.ends_with(ANSWER)) {
-      take_answer(std::move(said));
+    ipc::Rpc request = ipc::Rpc::read(*std::move(frame));
+    if (request.method.ends_with(ANSWER_SUFFIX)) {
+      take_answer(std::move(request));
     } else {
-      requests_.start(ipc::answer_request(*session_, std::move(said), handler_));
+      requests_.start(ipc::answer_request(*session_, std::move(request), handler_));
     }
   }
 }
@@ -81,30 +81,30 @@ void ToolProcess::take_answer(ipc::Rpc answer) {
     return;
   }
   LOG.info("tool worker of {} answered {} after its caller left", name_, answer.request_id);
-  end_left(answer.request_id);
+  end_abandoned(answer.request_id);
 }
 
-void ToolProcess::end_left(const std::string& id) {
-  const auto left = abandoned_.extract(id);
+void ToolProcess::end_abandoned(const std::string& id) {
+  const auto abandoned = abandoned_.extract(id);
   changed_.notify();
-  if (left && left.mapped()) {
-    left.mapped()();
+  if (abandoned && abandoned.mapped()) {
+    abandoned.mapped()();
   }
 }
 
-void ToolProcess::set_over() {
+void ToolProcess::mark_over() {
   is_over_ = true;
   changed_.notify();
   while (!abandoned_.empty()) {
-    end_left(abandoned_.begin()->first);
+    end_abandoned(abandoned_.begin()->first);
   }
 }
 
-awaitable<void> ToolProcess::wind_up() {
-  set_over();
+awaitable<void> ToolProcess::clean_up() {
+  mark_over();
   co_await loop::stop_background(requests_);
   if (session_) {
-    co_await session_->close(TO_LEAVE);
+    co_await session_->close(EXIT_TIMEOUT);
   }
 }
 
@@ -119,7 +119,7 @@ awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string frame, std::st
     question_ = nullptr;
     abandoned_.emplace(question.id, std::move(on_late_end));
     if (question.answer || is_over_) {
-      end_left(question.id);
+      end_abandoned(question.id);
     }
     throw;
   }
@@ -127,11 +127,11 @@ awaitable<std::optional<JsonObject>> ToolProcess::ask(std::string frame, std::st
   co_return std::move(question.answer);
 }
 
-awaitable<void> ToolProcess::stop(RealSeconds patience) {
-  return loop::shield(executor_, end(shared_from_this(), patience));
+awaitable<void> ToolProcess::stop(RealSeconds timeout) {
+  return loop::shield(executor_, end(shared_from_this(), timeout));
 }
 
-awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds patience) {
+awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds timeout) {
   self->is_stopped_ = self->is_stopped_ || !self->is_over_;
   if (self->session_ && !self->is_over_) {
     try {
@@ -139,11 +139,11 @@ awaitable<void> ToolProcess::end(std::shared_ptr<ToolProcess> self, RealSeconds 
     } catch (const std::system_error& error) {  // it is gone, or reads nothing any more
       LOG.debug("tool worker of {} was not told to stop: {}", self->name_, error.what());
     }
-    co_await self->changed_.wait([&] { return self->is_over_; }, loop::after(patience));
+    co_await self->changed_.wait([&] { return self->is_over_; }, loop::after(timeout));
   }
-  co_await loop::stop_background(*self->life_);
+  co_await loop::stop_background(*self->task_);
   if (!self->is_over_) {  // `run` was cancelled before it began
-    self->set_over();
+    self->mark_over();
   }
 }
 

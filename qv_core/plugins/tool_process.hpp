@@ -46,9 +46,9 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   awaitable<std::optional<qv_sdk::text::JsonObject>> ask(std::string frame, std::string request_id,
                                                          std::function<void()> on_late_end);
 
-  /// Tells the process to leave, and ends it if it hasn't after `patience`: until then it can answer the question in
+  /// Tells the process to leave, and ends it if it hasn't after `timeout`: until then it can answer the question in
   /// hand. Returns when the process is gone. Runs to its end even if the caller is cancelled.
-  awaitable<void> stop(RealSeconds patience);
+  awaitable<void> stop(RealSeconds timeout);
 
   /// Waits until the process is gone.
   awaitable<void> until_gone();
@@ -62,13 +62,13 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   ToolProcess(const loop::Executor& executor, std::string name, ipc::RpcHandler handler);
 
   static awaitable<void> run(std::shared_ptr<ToolProcess> self, awaitable<ipc::WorkerSession> opening);
-  static awaitable<void> end(std::shared_ptr<ToolProcess> self, RealSeconds patience);
+  static awaitable<void> end(std::shared_ptr<ToolProcess> self, RealSeconds timeout);
   awaitable<void> serve(awaitable<ipc::WorkerSession> opening);
   awaitable<void> read();
-  awaitable<void> wind_up();
+  awaitable<void> clean_up();
   void take_answer(ipc::Rpc answer);
-  void end_left(const std::string& id);
-  void set_over();
+  void end_abandoned(const std::string& id);
+  void mark_over();
 
   const loop::Executor executor_;
   const std::string name_;
@@ -82,7 +82,7 @@ class ToolProcess : public std::enable_shared_from_this<ToolProcess> {
   bool is_stopped_ = false;
   bool has_answered_ = false;
   loop::Condition changed_;
-  std::optional<loop::Task> life_;
+  std::optional<loop::Task> task_;
 };
 
 }  // namespace qv_core::plugins

@@ -17,7 +17,7 @@ using qv_sdk::text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.plugins.tool_worker");
 
-std::string text_of(const std::exception_ptr& failure) {
+std::string message_of(const std::exception_ptr& failure) {
   try {
     std::rethrow_exception(failure);
   } catch (const std::exception& error) {
@@ -32,21 +32,21 @@ ToolWorker::ToolWorker(std::shared_ptr<const qv_sdk::Manifest> manifest, Options
 
 awaitable<JsonObject> ToolWorker::tools() {
   const loop::Deadline deadline = loop::after(LIST_TIMEOUT);
-  const std::string late = fmt::format("tool worker of {} did not list its tools in {} s", manifest_->id,
-                                       qv_sdk::text::write_real(LIST_TIMEOUT.count()));
+  const std::string timeout_message = fmt::format("tool worker of {} did not list its tools in {} s", manifest_->id,
+                                                  qv_sdk::text::write_real(LIST_TIMEOUT.count()));
   {
     const std::string id = next_id();
-    std::string frame = co_await frame_of(std::make_shared<const commands::Tools>(), id);
+    std::string frame = co_await encode_question(std::make_shared<const commands::Tools>(), id);
     const CallHooks none;
     const loop::Mutex::Lock lock(mutex_);
     if (!co_await lock.acquire(deadline)) {
-      throw std::runtime_error(late + ": it was busy");
+      throw std::runtime_error(timeout_message + ": it was busy");
     }
     auto answer = co_await loop::with_limit(request(std::move(frame), id, none), RealSeconds(deadline - loop::now()));
     if (!answer) {
-      LOG.warning("{}; ended", late);
+      LOG.warning("{}; ended", timeout_message);
       co_await process_->stop(RealSeconds(0));
-      throw std::runtime_error(late);
+      throw std::runtime_error(timeout_message);
     }
     if (*answer) {
       co_return **std::move(answer);
@@ -59,7 +59,7 @@ awaitable<JsonObject> ToolWorker::call(commands::ToolCall call, CallHooks hooks)
   const auto command = std::make_shared<const commands::ToolCall>(std::move(call));
   {
     const std::string id = next_id();
-    std::string frame = co_await frame_of(command, id);
+    std::string frame = co_await encode_question(command, id);
     const loop::Mutex::Lock lock(mutex_);
     co_await lock.acquire();
     if (auto answer = co_await request(std::move(frame), id, hooks)) {
@@ -72,7 +72,8 @@ awaitable<JsonObject> ToolWorker::call(commands::ToolCall call, CallHooks hooks)
 std::string ToolWorker::next_id() { return fmt::format("t-{}", ++last_id_); }
 
 template <class Command>
-awaitable<std::string> ToolWorker::frame_of(std::shared_ptr<const Command> command, std::string request_id) const {
+awaitable<std::string> ToolWorker::encode_question(std::shared_ptr<const Command> command,
+                                                   std::string request_id) const {
   return options_.pool.run([command = std::move(command), question = commands::Question{std::move(request_id)},
                             home_dir = options_.home_dir, catalog_dir = options_.catalog_dir,
                             address = messages::tools_address(manifest_->id)]() mutable {
@@ -86,7 +87,7 @@ awaitable<std::string> ToolWorker::frame_of(std::shared_ptr<const Command> comma
 
 awaitable<std::optional<JsonObject>> ToolWorker::request(std::string frame, std::string request_id,
                                                          const CallHooks& hooks) {
-  const std::shared_ptr<ToolProcess> process = co_await running(hooks.is_stopped);
+  const std::shared_ptr<ToolProcess> process = co_await ready_process(hooks.is_stopped);
   if (!process) {
     co_return std::nullopt;
   }
@@ -106,7 +107,7 @@ awaitable<std::optional<JsonObject>> ToolWorker::request(std::string frame, std:
 }
 
 /// Returns a process that can be asked, or null if this worker would have to start one, and has handed over.
-awaitable<std::shared_ptr<ToolProcess>> ToolWorker::running(const std::function<bool()>& is_stopped) {
+awaitable<std::shared_ptr<ToolProcess>> ToolWorker::ready_process(const std::function<bool()>& is_stopped) {
   while (true) {
     if (is_stopped && is_stopped()) {
       co_await stop();
@@ -117,7 +118,7 @@ awaitable<std::shared_ptr<ToolProcess>> ToolWorker::running(const std::function<
       co_await process->until_ready();
       if (process->failure()) {
         throw WorkerUnavailable(
-            fmt::format("{}: the tool worker did not start: {}", manifest_->id, text_of(process->failure())));
+            fmt::format("{}: the tool worker did not start: {}", manifest_->id, message_of(process->failure())));
       }
       if (!process->is_over() && !(is_stopped && is_stopped())) {
         co_return process;
@@ -127,7 +128,7 @@ awaitable<std::shared_ptr<ToolProcess>> ToolWorker::running(const std::function<
     if (process) {
       co_await process->until_gone();
     }
-    if (has_handed_over_) {
+    if (has_successor_) {
       co_return nullptr;
     }
     start();
@@ -158,7 +159,7 @@ awaitable<void> ToolWorker::stop() {
 }
 
 void ToolWorker::hand_over(std::shared_ptr<ToolWorker> successor) {
-  has_handed_over_ = true;
+  has_successor_ = true;
   successor_ = std::move(successor);
 }
 

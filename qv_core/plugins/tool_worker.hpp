@@ -21,7 +21,7 @@ namespace qv_core::plugins {
 class ToolProcess;
 
 inline constexpr int MAX_FRUITLESS_STARTS = 5;    ///< without an answer, until the plug-in is given up on
-inline constexpr RealSeconds LIST_TIMEOUT{30.0};  ///< for a list of tools, the wait for its turn included
+inline constexpr RealSeconds LIST_TIMEOUT{30.0};  ///< for a list of tools, including the wait for earlier requests
 
 /// A call that the plug-in's worker couldn't answer.
 class ToolWorkerError : public std::runtime_error {
@@ -99,12 +99,12 @@ class ToolWorker {
  private:
   /// Encodes the frame with a question, in the pool.
   template <class Command>
-  awaitable<std::string> frame_of(std::shared_ptr<const Command> command, std::string request_id) const;
+  awaitable<std::string> encode_question(std::shared_ptr<const Command> command, std::string request_id) const;
 
   /// Returns `std::nullopt` if this worker would have to start a process, and has handed over.
   awaitable<std::optional<qv_sdk::text::JsonObject>> request(std::string frame, std::string request_id,
                                                              const CallHooks& hooks);
-  awaitable<std::shared_ptr<ToolProcess>> running(const std::function<bool()>& is_stopped);
+  awaitable<std::shared_ptr<ToolProcess>> ready_process(const std::function<bool()>& is_stopped);
   void start();
   std::shared_ptr<ToolWorker> successor() const;
   std::string next_id();
@@ -114,7 +114,7 @@ class ToolWorker {
   std::shared_ptr<ToolProcess> process_;  ///< the latest
   int failed_starts_ = 0;                 ///< starts since the last answer
   std::int64_t last_id_ = 0;              ///< of a question; never used twice, so that a late answer is recognised
-  bool has_handed_over_ = false;
+  bool has_successor_ = false;
   std::shared_ptr<ToolWorker> successor_;
   loop::Mutex mutex_;
 };

@@ -36,8 +36,8 @@ std::shared_ptr<ToolWorker> ToolWorkers::of(const Plugin& plugin) {
 }
 
 void ToolWorkers::retire_changed(const std::function<Plugin(std::string_view)>& current) {
-  for (auto place = workers_.begin(); place != workers_.end();) {
-    const auto entry = place++;
+  for (auto next = workers_.begin(); next != workers_.end();) {
+    const auto entry = next++;
     const std::shared_ptr<ToolWorker> worker = entry->second;
     const Plugin now = current(entry->first);
     if (now && *now == *worker->manifest()) {

@@ -8,7 +8,7 @@
 namespace qv_core::plugins {
 
 /// Like `ipc::open_session`, for the plug-in's script. `env_extra` and `on_close` of the options are replaced: they
-/// hand the worker its engines, and give them back.
+/// pass the worker its engines, and release their lease.
 ///
 /// A newer copy of an engine may lack what the script imports from it. So if the script fails twice before it greets,
 /// it is started again without the newest copy, and so on. The copy whose absence has helped isn't used any more.

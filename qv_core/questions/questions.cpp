@@ -26,14 +26,13 @@ using text::JsonObject;
 
 constexpr qv_sdk::Logger LOG("qv_core.api.services");
 
-/// For an answer that a person can do without. If the question fails, logs `missing` as a warning, and returns
-/// `std::nullopt`.
-awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question, std::string missing) {
+/// For an answer that a person can do without. If the question fails, logs `warning`, and returns `std::nullopt`.
+awaitable<std::optional<JsonObject>> answer_or_none(awaitable<JsonObject> question, std::string warning) {
   try {
     co_return co_await std::move(question);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
-    LOG.because(std::current_exception()).warning("{}", missing);
+    LOG.because(std::current_exception()).warning("{}", warning);
     co_return std::nullopt;
   }
 }
@@ -41,14 +40,17 @@ awaitable<std::optional<JsonObject>> if_answered(awaitable<JsonObject> question,
 }  // namespace
 
 Questions::Questions(const Services& services)
-    : services_(services), reading_(services_.settings), installing_(services_.settings), verdicts_(services_.clock) {}
+    : services_(services),
+      reading_methods_(services_.settings),
+      installing_methods_(services_.settings),
+      verdicts_(services_.clock) {}
 
 template <class Ask>
-std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin plugin, messaging::CommonMethods& methods,
-                                                              Ask ask) {
+std::invoke_result_t<Ask, WorkerHarness&> Questions::with_worker(InstalledPlugin plugin,
+                                                                 messaging::CommonMethods& methods, Ask ask) {
   const auto home_dir =
       co_await services_.pool.run([paths = services_.paths, id = plugin.id()] { return paths.home_dir(id); });
-  const std::string address = plugins::fresh_address();
+  const std::string address = plugins::random_address();
   const std::string owner = qv_sdk::messages::plugin_address(plugin.id());
   WorkerHarness harness(plugin.manifest, {.address = address,
                                           .rpc_handler = methods.answers_for(address, owner),
@@ -64,31 +66,31 @@ std::invoke_result_t<Ask, WorkerHarness&> Questions::converse(InstalledPlugin pl
 
 awaitable<std::vector<JsonObject>> Questions::probe(InstalledPlugin plugin, std::vector<std::string> urls) {
   std::map<std::string, JsonObject> answers;
-  std::vector<std::string> unknown;
+  std::vector<std::string> unknown_urls;
   for (const std::string& url : urls) {
-    if (auto known = verdicts_.recall(plugin.id(), url)) {
-      answers.insert_or_assign(url, *std::move(known));
+    if (auto remembered = verdicts_.recall(plugin.id(), url)) {
+      answers.insert_or_assign(url, *std::move(remembered));
     } else {
-      unknown.push_back(url);
+      unknown_urls.push_back(url);
     }
   }
-  if (!unknown.empty()) {
-    const std::uint64_t edition = verdicts_.edition_of(plugin.id());
-    const auto ask = [&](WorkerHarness& harness) { return harness.probe(std::move(unknown)); };
-    for (JsonObject& verdict : objects_in(co_await converse(plugin, reading_, ask))) {
+  if (!unknown_urls.empty()) {
+    const std::uint64_t generation = verdicts_.generation_of(plugin.id());
+    const auto ask = [&](WorkerHarness& harness) { return harness.probe(std::move(unknown_urls)); };
+    for (JsonObject& verdict : objects_in(co_await with_worker(plugin, reading_methods_, ask))) {
       const std::string url = optional_text(verdict["url"]).value_or("");
-      verdicts_.remember(plugin.id(), edition, url, verdict);
+      verdicts_.remember(plugin.id(), generation, url, verdict);
       answers.insert_or_assign(url, std::move(verdict));
     }
   }
-  std::vector<JsonObject> in_order;
-  in_order.reserve(urls.size());
+  std::vector<JsonObject> verdicts;
+  verdicts.reserve(urls.size());
   for (const std::string& url : urls) {
     const auto found = answers.find(url);
-    in_order.push_back(found == answers.end() ? JsonObject{{"url", url}, {"verdict", qv_sdk::Verdict::UNREACHABLE}}
+    verdicts.push_back(found == answers.end() ? JsonObject{{"url", url}, {"verdict", qv_sdk::Verdict::UNREACHABLE}}
                                               : found->second);
   }
-  co_return in_order;
+  co_return verdicts;
 }
 
 awaitable<std::vector<Candidate>> Questions::ask_candidates(std::string source) {
@@ -99,13 +101,13 @@ awaitable<std::vector<Candidate>> Questions::ask_candidates(std::string source) 
   std::vector<awaitable<void>> questions;
   questions.reserve(candidates.size());
   for (Candidate& candidate : candidates) {
-    questions.push_back(judge(candidate, source));
+    questions.push_back(ask_verdict(candidate, source));
   }
   co_await loop::all(std::move(questions));
   co_return candidates;
 }
 
-awaitable<void> Questions::judge(Candidate& candidate, std::string source) {
+awaitable<void> Questions::ask_verdict(Candidate& candidate, std::string source) {
   auto& [plugin, verdict] = candidate;
   if (!plugin.usable()) {
     verdict = {{"verdict", "unavailable"}};
@@ -123,21 +125,21 @@ awaitable<void> Questions::judge(Candidate& candidate, std::string source) {
 }
 
 awaitable<AskAbout> Questions::ask_about(InstalledPlugin plugin, std::string url, JsonObject answers, bool wizard) {
-  AskAbout asked{.url = url};
+  AskAbout result{.url = url};
   if (!plugin.manifest->per_address_settings) {
-    co_return asked;
+    co_return result;
   }
   const auto ask = [&](WorkerHarness& harness) { return harness.ask_about(url, std::move(answers), wizard); };
   auto answer =
-      co_await if_answered(converse(plugin, installing_, ask),
-                           fmt::format("plugin {} did not answer ask_about for {}", plugin.id(), host_in(url)));
+      co_await answer_or_none(with_worker(plugin, installing_methods_, ask),
+                              fmt::format("plugin {} did not answer ask_about for {}", plugin.id(), host_in(url)));
   if (answer) {
-    asked = co_await services_.pool.run([id = plugin.id(), url, answer = *std::move(answer)] {
+    result = co_await services_.pool.run([id = plugin.id(), url, answer = *std::move(answer)] {
       return AskAbout{url, readable_sections(answer["settings_schema"], id), qv_sdk::read_menu(answer["menu"]),
                       readable_words(answer["i18n"], id)};
     });
   }
-  co_return asked;
+  co_return result;
 }
 
 awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
@@ -145,8 +147,8 @@ awaitable<Offers> Questions::searches(InstalledPlugin plugin) {
     co_return Offers();
   }
   const auto ask = [](WorkerHarness& harness) { return harness.searches(); };
-  auto answer = co_await if_answered(converse(plugin, reading_, ask),
-                                     fmt::format("plugin {} did not answer searches", plugin.id()));
+  auto answer = co_await answer_or_none(with_worker(plugin, reading_methods_, ask),
+                                        fmt::format("plugin {} did not answer searches", plugin.id()));
   if (!answer) {
     co_return Offers();
   }

@@ -51,7 +51,9 @@ class Questions {
 
   /// Lets the workers of `ask_about` install what they lack for an address. If the person leaves meanwhile, the call of
   /// `install` is cancelled, and what it has begun must go on by itself.
-  void installs_through(messaging::CommonMethods::Install install) { installing_.installs_through(std::move(install)); }
+  void installs_through(messaging::CommonMethods::Install install) {
+    installing_methods_.installs_through(std::move(install));
+  }
 
   /// Returns one verdict for each address, in their order. Starts one worker for all addresses without a remembered
   /// verdict, and throws if that worker fails.
@@ -70,7 +72,7 @@ class Questions {
   /// Returns no offers if the plug-in has none, or fails.
   awaitable<Offers> searches(plugins::InstalledPlugin plugin);
 
-  /// Returns the address of a picture for a project of these sources, or an empty text if the plug-in has told of none.
+  /// Returns the address of a picture for a project of these sources, or an empty text if the plug-in has named none.
   std::string preview_for(std::string_view plugin_id, const std::vector<std::string>& urls) const;
 
   // To be called when a plug-in has changed, or may have.
@@ -81,14 +83,14 @@ class Questions {
  private:
   /// Starts a worker, and returns what `ask` makes of its harness. The worker may call `methods` meanwhile.
   template <class Ask>
-  std::invoke_result_t<Ask, plugins::WorkerHarness&> converse(plugins::InstalledPlugin plugin,
-                                                              messaging::CommonMethods& methods, Ask ask);
+  std::invoke_result_t<Ask, plugins::WorkerHarness&> with_worker(plugins::InstalledPlugin plugin,
+                                                                 messaging::CommonMethods& methods, Ask ask);
 
-  awaitable<void> judge(Candidate& candidate, std::string source);
+  awaitable<void> ask_verdict(Candidate& candidate, std::string source);
 
   Services services_;
-  messaging::CommonMethods reading_;
-  messaging::CommonMethods installing_;
+  messaging::CommonMethods reading_methods_;
+  messaging::CommonMethods installing_methods_;
   Verdicts verdicts_;
 };
 

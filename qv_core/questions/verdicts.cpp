@@ -14,9 +14,9 @@ std::optional<JsonObject> Verdicts::recall(std::string_view plugin_id, std::stri
     return std::nullopt;
   }
   const auto& [verdict, at] = found->second;
-  const Json& said = verdict["verdict"];
-  const bool may_have_passed = said == Json(Verdict::UNREACHABLE) || said == Json(Verdict::AUTH_REQUIRED);
-  if (may_have_passed && clock_.monotonic() - at >= PASSING) {
+  const Json& verdict_text = verdict["verdict"];
+  const bool is_temporary = verdict_text == Json(Verdict::UNREACHABLE) || verdict_text == Json(Verdict::AUTH_REQUIRED);
+  if (is_temporary && clock_.monotonic() - at >= TEMPORARY_VERDICT_LIFETIME) {
     return std::nullopt;
   }
   JsonObject copy = verdict;
@@ -30,13 +30,14 @@ std::string Verdicts::preview_of(std::string_view plugin_id, std::string_view ur
   return found == verdicts_.end() ? "" : text_or_empty(found->second.verdict["preview_url"]);
 }
 
-std::uint64_t Verdicts::edition_of(std::string_view plugin_id) const {
-  const auto its_own = forgotten_.find(plugin_id);
-  return all_forgotten_ + (its_own == forgotten_.end() ? 0 : its_own->second);
+std::uint64_t Verdicts::generation_of(std::string_view plugin_id) const {
+  const auto plugin_count = forget_counts_.find(plugin_id);
+  return forget_all_count_ + (plugin_count == forget_counts_.end() ? 0 : plugin_count->second);
 }
 
-void Verdicts::remember(std::string_view plugin_id, std::uint64_t edition, std::string_view url, JsonObject verdict) {
-  if (edition != edition_of(plugin_id)) {
+void Verdicts::remember(std::string_view plugin_id, std::uint64_t generation, std::string_view url,
+                        JsonObject verdict) {
+  if (generation != generation_of(plugin_id)) {
     return;
   }
   if (verdicts_.size() >= PROBE_CACHE_LIMIT) {
@@ -46,12 +47,12 @@ void Verdicts::remember(std::string_view plugin_id, std::uint64_t edition, std::
 }
 
 void Verdicts::forget(std::string_view plugin_id) {
-  ++forgotten_[std::string(plugin_id)];
+  ++forget_counts_[std::string(plugin_id)];
   std::erase_if(verdicts_, [&](const auto& entry) { return entry.first.first == plugin_id; });
 }
 
 void Verdicts::forget_all() {
-  ++all_forgotten_;
+  ++forget_all_count_;
   verdicts_.clear();
 }
 

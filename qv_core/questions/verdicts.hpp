@@ -19,7 +19,7 @@ inline constexpr std::size_t PROBE_CACHE_LIMIT = 512;
 class Verdicts {
  public:
   /// How long a verdict is kept that may soon be wrong: the network is down, or the person isn't signed in.
-  static constexpr qv_sdk::ClockSeconds PASSING{60.0};
+  static constexpr qv_sdk::ClockSeconds TEMPORARY_VERDICT_LIFETIME{60.0};
 
   explicit Verdicts(qv_sdk::Clock& clock) : clock_(clock) {}
 
@@ -27,15 +27,15 @@ class Verdicts {
   std::optional<qv_sdk::text::JsonObject> recall(std::string_view plugin_id, std::string_view url) const;
 
   /// Returns the address of the picture that the plug-in has found for `url`, or an empty text. Such a picture belongs
-  /// to the address, so an old verdict tells too.
+  /// to the address, so an old verdict serves too.
   std::string preview_of(std::string_view plugin_id, std::string_view url) const;
 
   /// Returns a number that changes when the plug-in's verdicts are forgotten. To be read before the plug-in is asked.
-  std::uint64_t edition_of(std::string_view plugin_id) const;
+  std::uint64_t generation_of(std::string_view plugin_id) const;
 
-  /// Stores a verdict. Does nothing if the plug-in's verdicts were forgotten since `edition` was read, since this one
-  /// may come from an earlier version of the plug-in.
-  void remember(std::string_view plugin_id, std::uint64_t edition, std::string_view url,
+  /// Stores a verdict. Does nothing if the plug-in's verdicts were forgotten since `generation` was read, since this
+  /// one may come from an earlier version of the plug-in.
+  void remember(std::string_view plugin_id, std::uint64_t generation, std::string_view url,
                 qv_sdk::text::JsonObject verdict);
 
   void forget(std::string_view plugin_id);
@@ -51,8 +51,8 @@ class Verdicts {
 
   qv_sdk::Clock& clock_;
   std::map<Key, StoredVerdict> verdicts_;
-  std::map<std::string, std::uint64_t, std::less<>> forgotten_;  ///< how often, by plug-in
-  std::uint64_t all_forgotten_ = 0;
+  std::map<std::string, std::uint64_t, std::less<>> forget_counts_;  ///< how often, by plug-in
+  std::uint64_t forget_all_count_ = 0;
 };
 
 }  // namespace qv_core::questions

@@ -14,7 +14,7 @@ awaitable<FinishedCheck> shell(std::string script, RealSeconds timeout = PATIENC
   return run_check({"/bin/sh", "-c", std::move(script)}, {{"NAME", "value"}}, timeout);
 }
 
-TEST_F(CheckProcess, AnswersWithAllThatItHasSaidLast) {
+TEST_F(CheckProcess, OutputAndExitCode) {
   run([&]() -> awaitable<void> {
     const FinishedCheck finished = co_await shell(R"(
 head -c 3000000 /dev/zero >&2; printf 'last\377' >&2
@@ -26,7 +26,7 @@ echo $NAME; exit 3)");
   });
 }
 
-TEST_F(CheckProcess, EndsWithAllThatItHasStarted) {
+TEST_F(CheckProcess, ChildProcessesKilled) {
   ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that an orphan is this test's child
   run([&]() -> awaitable<void> {
     EXPECT_EQ((co_await shell("sleep 600 & exit 0")).code, 0);
@@ -41,7 +41,7 @@ TEST_F(CheckProcess, EndsWithAllThatItHasStarted) {
   prctl(PR_SET_CHILD_SUBREAPER, 0);
 }
 
-TEST(Refusal, IsTheLastLine) {
+TEST(EngineRefusal, ReadFromLastLine) {
   const std::string other(2000, 'x');
   const std::pair<std::string, Refusal> cases[] = {
       {"said before\n{\"kind\": \"import\", \"reason\": \"no such\"}\n\n", {"import", "no such"}},

@@ -24,7 +24,7 @@ std::string pinned(const std::string& libs) {
   return other == found.others.end() ? "" : other->second;
 }
 
-TEST(Pins, AreLinesWithOneVersion) {
+TEST(EngineDeclaration, PinsInLibsFile) {
   const std::string unread = "lists it in a line that does not read";
   const std::string unmet = "lists it only under a marker this runtime does not meet";
   const std::string unpinned = "lists it without ==";
@@ -51,7 +51,7 @@ TEST(Pins, AreLinesWithOneVersion) {
   }
 }
 
-TEST(Engines, AreThoseThatAreDeclaredAndPinned) {
+TEST(EngineDeclaration, DeclaredAndPinnedEngines) {
   const TemporaryFolder home;
   const auto engines = [&](const std::string& packages) {
     return engines_of(qv_sdk::load_manifest(write_plugin(home, "site", "\"engine_updates\": [" + packages + "]")))

@@ -28,7 +28,7 @@ Listing listing(const std::vector<std::string>& entries) {
 }
 
 /// Returns all versions that would be chosen, one after the other, if each were refused.
-std::string chosen(const std::vector<std::string>& entries, Wanted wanted) {
+std::string versions_by_preference(const std::vector<std::string>& entries, Wanted wanted) {
   wanted.now = *parse_iso("2026-03-02T10:00:00Z");
   std::string versions;
   while (const auto file = newest(listing(entries), wanted)) {
@@ -38,7 +38,7 @@ std::string chosen(const std::vector<std::string>& entries, Wanted wanted) {
   return versions;
 }
 
-TEST(Listing, HasTheWheelsOfWhichEnoughIsSaid) {
+TEST(PackageIndex, WheelsInListing) {
   const Listing found = listing({
       "7",
       entry("some_lib-1.0.tar.gz"),
@@ -63,7 +63,7 @@ TEST(Listing, HasTheWheelsOfWhichEnoughIsSaid) {
   EXPECT_FALSE(offered(listing({entry("some_lib-1-py3-none-any.whl", R"("yanked": true)")}), "ab"));
 }
 
-TEST(Newest, IsNewerThanWhatRunsAndADayOld) {
+TEST(PackageIndex, NewestWheel) {
   const auto wheel = [](const std::string& version, const std::string& more = "") {
     return entry("some_lib-" + version + "-py3-none-any.whl", more);
   };
@@ -78,11 +78,12 @@ TEST(Newest, IsNewerThanWhatRunsAndADayOld) {
       wheel("2.5.dev1"),
       entry("some_lib-2.6-cp313-cp313-linux_x86_64.whl"),
   };
-  EXPECT_EQ(chosen(offers, {.floor = "2.0"}), "2.1 2.0.post1");
-  EXPECT_EQ(chosen(offers, {.floor = "2.0", .active = "2.0.post1"}), "2.1");
-  EXPECT_EQ(chosen(offers, {.channel = EngineChannel::NIGHTLY, .floor = "2.0", .active = "2.0.post1"}), "2.5.dev1 2.1");
-  EXPECT_EQ(chosen(offers, {.floor = "2.0", .rejected = {"new", "2.1.0"}}), "2.0.post1");
-  EXPECT_EQ(chosen(offers, {.floor = "3.0"}), "");
+  EXPECT_EQ(versions_by_preference(offers, {.floor = "2.0"}), "2.1 2.0.post1");
+  EXPECT_EQ(versions_by_preference(offers, {.floor = "2.0", .active = "2.0.post1"}), "2.1");
+  EXPECT_EQ(versions_by_preference(offers, {.channel = EngineChannel::NIGHTLY, .floor = "2.0", .active = "2.0.post1"}),
+            "2.5.dev1 2.1");
+  EXPECT_EQ(versions_by_preference(offers, {.floor = "2.0", .rejected = {"new", "2.1.0"}}), "2.0.post1");
+  EXPECT_EQ(versions_by_preference(offers, {.floor = "3.0"}), "");
 }
 
 }  // namespace

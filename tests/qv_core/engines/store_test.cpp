@@ -19,7 +19,7 @@ using testing::IsEmpty;
 
 /// An installation with a plug-in "site" that ships "lib" in some version, and declares that it is to be kept up to
 /// date.
-class Store : public testing::Test {
+class EngineStoreTest : public testing::Test {
  protected:
   Manifests plugins(const std::string& pin, const std::string& more = "") const {
     home.write("plugins/site/libs.txt", pin);
@@ -35,7 +35,7 @@ class Store : public testing::Test {
 
   void settle(const Manifests& installed) { store.settle(installed, home.path() / "plugins"); }
 
-  std::vector<std::string> left() const {
+  std::vector<std::string> site_entries() const {
     std::vector<std::string> names;
     for (const fs::path& entry : entries_of(site)) {
       names.push_back(entry.filename().string());
@@ -51,7 +51,7 @@ class Store : public testing::Test {
   Logged logged{qv_sdk::LogLevel::INFO};
 };
 
-TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
+TEST_F(EngineStoreTest, LeasedCopiesKept) {
   const Manifests installed = plugins("lib==1.0");
   const qv_sdk::Manifest& plugin = *installed.front();
   EXPECT_THAT(store.lease(plugin, {}).env(), IsEmpty());
@@ -67,18 +67,18 @@ TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
   first.release();
   first.release();
   settle(installed);
-  EXPECT_THAT(left(), ElementsAre("aaaa", "bbbb", "state.json"));
+  EXPECT_THAT(site_entries(), ElementsAre("aaaa", "bbbb", "state.json"));
   const fs::path plugin_dir = home.path() / "plugins/site";
   fs::rename(plugin_dir, home.path() / "removed");
   settle({});
-  EXPECT_THAT(left(), ElementsAre("aaaa", "bbbb", "state.json"));
+  EXPECT_THAT(site_entries(), ElementsAre("aaaa", "bbbb", "state.json"));
   second.release();
   third.release();
   fs::rename(home.path() / "removed", plugin_dir);
   settle(installed);
-  EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
+  EXPECT_THAT(site_entries(), ElementsAre("bbbb", "state.json"));
   settle({});  // as if its manifest couldn't be read
-  EXPECT_THAT(left(), ElementsAre("bbbb", "state.json"));
+  EXPECT_THAT(site_entries(), ElementsAre("bbbb", "state.json"));
   fs::remove_all(plugin_dir);
   settle({});
   EXPECT_THAT(entries_of(home.path() / "engines"), IsEmpty());
@@ -88,7 +88,7 @@ TEST_F(Store, KeepsACopyForAsLongAsAWorkerRunsOnIt) {
             "Engines of site: the plugin declares none now, its copies go\n");
 }
 
-TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
+TEST_F(EngineStoreTest, StaleCopiesRetired) {
   ActiveCopy foreign = copy("1.1", "bbbb");
   foreign.magic = "00000000";
   ActiveCopy without_archive = copy("1.1", "cccc");
@@ -114,7 +114,7 @@ TEST_F(Store, StopsUsingWhatMayNoLongerBeUsed) {
   }
 }
 
-TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersionOrIsNewItself) {
+TEST_F(EngineStoreTest, RefusalsForgottenAfterPluginUpdate) {
   settle(plugins("lib==1.0"));
   store.reject("site", "lib", "1.1", {"import", "näher"}, {});
   settle(plugins("lib==1.0"));
@@ -139,7 +139,7 @@ TEST_F(Store, ForgetsRefusalsWhenThePluginShipsAnotherVersionOrIsNewItself) {
 })");
 }
 
-TEST_F(Store, TriesAVersionAgainWhenWhatItDidNotGetAlongWithHasChanged) {
+TEST_F(EngineStoreTest, RefusalEndsWithNewerDependency) {
   const auto refused = [&] { return refused_versions(store.read("site"), "lib"); };
   settle(plugins("lib==1.0\nhelp==1.0", R"(, {"package": "help", "channel": "stable"})"));
   store.activate("site", "help", copy("1.5", "aaaa"));
@@ -152,7 +152,7 @@ TEST_F(Store, TriesAVersionAgainWhenWhatItDidNotGetAlongWithHasChanged) {
   EXPECT_THAT(refused(), ElementsAre("1.3", "1.4"));
 }
 
-TEST_F(Store, StaysWithARefusalWhenTheOtherEnginesReturn) {
+TEST_F(EngineStoreTest, RefusalStaysWithSameDependency) {
   const Manifests installed = plugins("lib==1.0\nhelp==1.0", R"(, {"package": "help", "channel": "stable"})");
   settle(installed);
   store.activate("site", "lib", copy("1.1", "aaaa"));
@@ -160,9 +160,9 @@ TEST_F(Store, StaysWithARefusalWhenTheOtherEnginesReturn) {
   store.activate("site", "lib", copy("1.2", "cccc"));
   const Lease lease = store.lease(*installed.front(), {});
   EXPECT_EQ(lease.newest(), site / "cccc/engine.zip");
-  const auto before = store.settlings();
+  const auto before = store.revision();
   store.refuse(*installed.front(), lease.newest(), "ImportError");
-  EXPECT_NE(store.settlings(), before);            // so that nothing is installed that was only tried out beside it
+  EXPECT_NE(store.revision(), before);             // so that nothing is installed that was only tried out beside it
   EXPECT_EQ(store.read("site").active.size(), 0);  // "help" was tried out beside "lib"
 
   const auto refused = [&] { return refused_versions(store.read("site"), "lib"); };
@@ -173,7 +173,7 @@ TEST_F(Store, StaysWithARefusalWhenTheOtherEnginesReturn) {
   EXPECT_THAT(refused(), IsEmpty());
 }
 
-TEST_F(Store, LendsNoCopyWithoutThoseItWasTriedOutBeside) {
+TEST_F(EngineStoreTest, DependentCopiesRetiredTogether) {
   const Manifests installed = plugins("lib==1.0\nhelp==1.0");
   const auto versions = [&] {
     std::string names;
@@ -198,7 +198,7 @@ TEST_F(Store, LendsNoCopyWithoutThoseItWasTriedOutBeside) {
             "Engine more of site: 2.0 is no longer used, it was tried out beside lib\n");
 }
 
-TEST_F(Store, SweepsWhatALaunchHasLeftButNoInstallInProgress) {
+TEST_F(EngineStoreTest, LeftoversRemovedButNotRunningInstall) {
   const EngineStore::InstallFiles install = store.begin_install("site");
   for (const fs::path& path : {install.wheel, install.request, install.copy / "engine.zip"}) {
     home.write(path, "");
@@ -208,11 +208,11 @@ TEST_F(Store, SweepsWhatALaunchHasLeftButNoInstallInProgress) {
     home.write(site / stray, "");
   }
   settle(plugins("lib==1.0"));
-  EXPECT_THAT(left(), ElementsAre(install.wheel.filename(), install.request.filename(), install.copy.filename(),
-                                  "notes.txt", "state.json"));
+  EXPECT_THAT(site_entries(), ElementsAre(install.wheel.filename(), install.request.filename(), install.copy.filename(),
+                                          "notes.txt", "state.json"));
 }
 
-TEST_F(Store, LeavesAPluginAloneWhoseStateDoesNotRead) {
+TEST_F(EngineStoreTest, UnreadableState) {
   const std::string good = R"({"active": {"lib": {"version": "1.1", "folder": "aaaa", "sha256": "", "uploaded_at": "",
                                "installed_at": "", "magic": ""}}, "rejected": {"lib": {"1": 5}, "x": 5}, "more": 1})";
   const std::pair<std::string, std::string> cases[] = {
@@ -231,12 +231,12 @@ TEST_F(Store, LeavesAPluginAloneWhoseStateDoesNotRead) {
   home.write(site / ".download-aaaa.whl", "");
   const Manifests installed = plugins("lib==1.0");
   settle(installed);
-  EXPECT_THAT(left(), ElementsAre(".download-aaaa.whl", "aaaa", "state.json"));
+  EXPECT_THAT(site_entries(), ElementsAre(".download-aaaa.whl", "aaaa", "state.json"));
   EXPECT_THAT(store.lease(*installed.front(), {}).env(), IsEmpty());
   EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));
 }
 
-TEST_F(Store, CostsNothingWhereItCantBeWritten) {
+TEST_F(EngineStoreTest, UnwritableFolder) {
   home.write("engines", "a file where the folder should be");
   settle(plugins("lib==1.0"));
   EXPECT_THAT(logged.take(), testing::StartsWith("Engines of site are left as they are: "));

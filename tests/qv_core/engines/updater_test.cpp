@@ -19,9 +19,9 @@ using qv_sdk::text::Instant;
 constexpr double HOUR = 3600;
 
 /// Two plug-ins with an engine each, whose updates only record the hour.
-class Updater : public testing::Test {
+class EngineUpdaterTest : public testing::Test {
  protected:
-  Updater() {
+  EngineUpdaterTest() {
     for (const char* plugin_id : {"one", "two"}) {
       home.write(std::filesystem::path("plugins") / plugin_id / "libs.txt", "lib==1.0");
       installed.push_back(std::make_shared<qv_sdk::Manifest>(
@@ -36,22 +36,24 @@ class Updater : public testing::Test {
   }
 
   awaitable<void> update(Engine engine, std::filesystem::path /*plugin_dir*/, Instant /*now*/) {
-    if (engine.plugin_id == broken) {
+    if (engine.plugin_id == failing_plugin) {
       throw std::logic_error("a fault of ours");
     }
-    looks += fmt::format("{}@{} ", engine.plugin_id, clock.monotonic().count() / HOUR);
-    if (std::exchange(is_refreshed, false)) {
+    checks += fmt::format("{}@{} ", engine.plugin_id, clock.monotonic().count() / HOUR);
+    if (std::exchange(reload_during_check, false)) {
       store.settle(installed, home.path() / "plugins");
     }
     co_return;
   }
 
-  Instant now() const { return start + std::chrono::seconds(std::lround(clock.monotonic().count() + asleep * HOUR)); }
+  Instant now() const {
+    return start + std::chrono::seconds(std::lround(clock.monotonic().count() + clock_offset * HOUR));
+  }
 
   /// Lets so many hours pass, and returns the checks that were made meanwhile.
   std::string after(double hours) {
     clock.advance(hours * HOUR);
-    return std::exchange(looks, {});
+    return std::exchange(checks, {});
   }
 
   const TemporaryFolder home;
@@ -59,23 +61,23 @@ class Updater : public testing::Test {
   boost::asio::io_context loop;
   TestClock clock{loop};
   const Instant start = *parse_iso("2026-03-01T10:00:00Z");
-  double asleep = 0;  ///< hours by which the wall clock is ahead of the loop's
-  bool is_on = true;
-  std::string broken;
-  bool is_refreshed = false;  ///< whether the plug-ins are read again during the next check
-  std::string looks;
+  double clock_offset = 0;  ///< hours by which the wall clock is ahead of the loop's
+  bool is_enabled = true;
+  std::string failing_plugin;
+  bool reload_during_check = false;  ///< whether the plug-ins are read again during the next check
+  std::string checks;
   EngineStore store{home.path() / "engines", [](const auto& work) { work(); }, [](const std::string&) {}};
   EngineUpdater updater{{.store = store,
                          .manifests = [this] { return installed; },
-                         .enabled = [this] { return is_on; },
-                         .update = std::bind_front(&Updater::update, this),
+                         .enabled = [this] { return is_enabled; },
+                         .update = std::bind_front(&EngineUpdaterTest::update, this),
                          .now = [this] { return now(); },
                          .executor = loop.get_executor(),
                          .clock = clock}};
   Logged logged;
 };
 
-TEST_F(Updater, LooksAfterEachPluginOnceADay) {
+TEST_F(EngineUpdaterTest, DailyCheckOfEachPlugin) {
   store.note_check("one", start - std::chrono::hours(23));
   updater.start();
   EXPECT_EQ(after(0), "two@0 ");
@@ -83,39 +85,39 @@ TEST_F(Updater, LooksAfterEachPluginOnceADay) {
   EXPECT_EQ(after(26), "two@24 one@25 two@48 one@49 ");
 }
 
-TEST_F(Updater, GoesByTheWallClockWhateverThatDoes) {
+TEST_F(EngineUpdaterTest, WallClockChanges) {
   updater.start();
   EXPECT_EQ(after(2.5), "one@0 two@0 ");
-  asleep = 22;  // the machine's night
+  clock_offset = 22;  // the machine's night
   EXPECT_EQ(after(1), "one@3 two@3 ");
-  for (const double wrong : {1e6, -1e6, 0.0}) {
-    asleep = wrong;
-    EXPECT_NE(after(1), "") << wrong;
-    EXPECT_EQ(after(22), "") << wrong;
+  for (const double offset : {1e6, -1e6, 0.0}) {
+    clock_offset = offset;
+    EXPECT_NE(after(1), "") << offset;
+    EXPECT_EQ(after(22), "") << offset;
   }
   EXPECT_NE(after(2), "");
 }
 
-TEST_F(Updater, FollowsTheSwitchAtOnce) {
-  is_on = false;
+TEST_F(EngineUpdaterTest, WakeAfterSettingChanged) {
+  is_enabled = false;
   updater.start();
   EXPECT_EQ(after(30), "");
-  is_on = true;
+  is_enabled = true;
   EXPECT_EQ(after(0.5), "");
   updater.wake();
   EXPECT_EQ(after(0), "one@30.5 two@30.5 ");
 }
 
-TEST_F(Updater, BeginsACheckAgainWhenThePluginsHaveBeenReadAgainMeanwhile) {
-  is_refreshed = true;
+TEST_F(EngineUpdaterTest, CheckRepeatedAfterPluginReload) {
+  reload_during_check = true;
   updater.start();
   EXPECT_EQ(after(0), "one@0 one@0 two@0 ");
   EXPECT_EQ(after(24), "one@24 two@24 ");
 }
 
-TEST_F(Updater, GoesOnWhateverFails) {
+TEST_F(EngineUpdaterTest, ContinuesAfterErrors) {
   home.write("engines/one/state.json", "{");
-  broken = "two";
+  failing_plugin = "two";
   updater.start();
   EXPECT_EQ(after(23), "");
   EXPECT_EQ(logged.take(), "The engine check of two failed\nstd::logic_error: a fault of ours\n");

@@ -14,40 +14,40 @@ namespace {
 namespace fs = std::filesystem;
 using Files = std::set<std::string>;
 
-class Moves : public testing::Test {
+class PluginFolderMigration : public testing::Test {
  protected:
-  void make(const Files& names) const {
+  void create_files(const Files& names) const {
     for (const std::string& name : names) {
-      here.write(name, "");
+      home.write(name, "");
     }
   }
 
   Files files() const {
     Files found;
-    for (const auto& entry : fs::recursive_directory_iterator(here.path())) {
+    for (const auto& entry : fs::recursive_directory_iterator(home.path())) {
       if (!entry.is_symlink() && !entry.is_directory()) {
-        found.insert(entry.path().lexically_relative(here.path()));
+        found.insert(entry.path().lexically_relative(home.path()));
       }
     }
     return found;
   }
 
-  std::string said() { return boost::erase_all_copy(logged.take(), here.path().string() + '/'); }
+  std::string take_log() { return boost::erase_all_copy(logged.take(), home.path().string() + '/'); }
 
-  const TemporaryFolder here;
-  const CorePaths paths = CorePaths::resolve(here.path());
+  const TemporaryFolder home;
+  const CorePaths paths = CorePaths::resolve(home.path());
   const std::string crawler = "plugin-data/qv-crawler/";
   Logged logged;
 };
 
-TEST_F(Moves, StateFoldersTakeTheirNewIdsUnlessThoseAreTaken) {
-  EXPECT_EQ(move_state_folders(here.path() / "missing"), 0);
+TEST_F(PluginFolderMigration, StateFoldersRenamed) {
+  EXPECT_EQ(move_state_folders(home.path() / "missing"), 0);
   const Files staying = {"both/plugins/yt-dlp/old", "both/plugins/video-downloader/new", "file/plugins/yt-dlp", "note"};
-  make(staying);
-  make({"p/plugins/yt-dlp/a", "p/plugins/gallery-dl/b"});
+  create_files(staying);
+  create_files({"p/plugins/yt-dlp/a", "p/plugins/gallery-dl/b"});
 
-  EXPECT_EQ(move_state_folders(here.path()), 2);
-  EXPECT_EQ(said(),
+  EXPECT_EQ(move_state_folders(home.path()), 2);
+  EXPECT_EQ(take_log(),
             "project both keeps plugin folders under both yt-dlp and video-downloader; both are left as they are\n"
             "moved 2 plugin folder(s) to the ids their plugins took\n");
   Files expected = {"p/plugins/video-downloader/a", "p/plugins/gallery-downloader/b"};
@@ -55,37 +55,38 @@ TEST_F(Moves, StateFoldersTakeTheirNewIdsUnlessThoseAreTaken) {
   EXPECT_EQ(files(), expected);
 }
 
-TEST_F(Moves, EditorFoldersGoInOneStepOrIntoWhatIsThere) {
-  make({"recipes/a", "recipes/b/code", "material/db", crawler + "material/other"});
+TEST_F(PluginFolderMigration, EditorFoldersMoved) {
+  create_files({"recipes/a", "recipes/b/code", "material/db", crawler + "material/other"});
   EXPECT_EQ(move_editor_folders(paths), 3);
   EXPECT_EQ(files(), (Files{crawler + "recipes/a", crawler + "recipes/b/code", crawler + "material/db",
                             crawler + "material/other"}));
-  EXPECT_FALSE(fs::exists(here.path() / "material"));
+  EXPECT_FALSE(fs::exists(home.path() / "material"));
   EXPECT_EQ(move_editor_folders(paths), 0);
-  EXPECT_EQ(said(), "moved 3 entr(ies) of the recipe editor's folders into plugin-data\n");
+  EXPECT_EQ(take_log(), "moved 3 entr(ies) of the recipe editor's folders into plugin-data\n");
 }
 
-TEST_F(Moves, OneTakenNameKeepsAnEditorFolderWhereItIs) {
+TEST_F(PluginFolderMigration, EditorFolderStaysIfNameExists) {
   const Files before = {"material/db", "material/db-wal", "material/link", crawler + "material/db", "recipes"};
-  make(before);
-  fs::create_symlink("unmounted", here.path() / crawler / "material/link");
+  create_files(before);
+  fs::create_symlink("unmounted", home.path() / crawler / "material/link");
   EXPECT_EQ(move_editor_folders(paths), 0);
   EXPECT_EQ(files(), before);
-  EXPECT_EQ(said(),
+  EXPECT_EQ(take_log(),
             "material stays where it is: plugin-data/qv-crawler/material already holds db, link; nothing is "
             "merged or overwritten\n");
 }
 
-TEST_F(Moves, OneEntryThatFailsBringsTheOthersBack) {
+TEST_F(PluginFolderMigration, EditorFolderMovedBackAfterError) {
   const Files before = {"material/db", "material/db-wal", "material/inner/file", "material/last"};
-  make(before);
-  fs::create_directories(here.path() / crawler);
+  create_files(before);
+  fs::create_directories(home.path() / crawler);
   // A folder can't be moved into itself. That fails even for root.
-  fs::create_symlink("../../material/inner", here.path() / crawler / "material");
+  fs::create_symlink("../../material/inner", home.path() / crawler / "material");
   EXPECT_EQ(move_editor_folders(paths), 0);
   EXPECT_EQ(files(), before);
-  EXPECT_THAT(said(), testing::StartsWith("could not move material/inner into plugin-data/qv-crawler/material; trying "
-                                          "again at the next start\n"));
+  EXPECT_THAT(take_log(),
+              testing::StartsWith("could not move material/inner into plugin-data/qv-crawler/material; trying "
+                                  "again at the next start\n"));
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class Notices : public testing::Test {
+class LicenceNotices : public testing::Test {
  protected:
   fs::path add(const fs::path& folder, const std::string& metadata) const {
     return home.write(folder / "METADATA", metadata).parent_path();
@@ -32,7 +32,7 @@ class Notices : public testing::Test {
   }
 
   /// Returns a line for each package.
-  std::vector<std::string> listed(const std::vector<fs::path>& overlays = {}) const {
+  std::vector<std::string> notice_lines(const std::vector<fs::path>& overlays = {}) const {
     std::vector<std::string> lines;
     for (const Notice& notice : notices_for(home.path() / "libs", overlays)) {
       lines.push_back(fmt::format("{} {}: {}", notice.name, notice.version, notice.licence));
@@ -43,7 +43,7 @@ class Notices : public testing::Test {
   const TemporaryFolder home;
 };
 
-TEST_F(Notices, NameTheLicenceThatAPackageDeclares) {
+TEST_F(LicenceNotices, DeclaredLicence) {
   const std::string sixty(60, 'x');
   const std::pair<std::string, std::string> cases[] = {
       {"License-Expression: MIT OR (GPL-2.0-only WITH a/b)\nLicense: BSD\n", "MIT OR (GPL-2.0-only WITH a/b)"},
@@ -63,11 +63,11 @@ TEST_F(Notices, NameTheLicenceThatAPackageDeclares) {
   };
   for (const auto& [metadata, licence] : cases) {
     add("libs/one-1.0.dist-info", metadata);
-    EXPECT_THAT(listed(), ElementsAre("one 1.0: " + licence)) << metadata;
+    EXPECT_THAT(notice_lines(), ElementsAre("one 1.0: " + licence)) << metadata;
   }
 }
 
-TEST_F(Notices, AreTheSameOfFoldersAndOfAnArchive) {
+TEST_F(LicenceNotices, FoldersAndArchives) {
   add("libs/beta-1.9.dist-info", "Name: Beta\nVersion: 1.9.0\n");
   add("libs/beta-1.10.dist-info", "Name:\n");
   home.write("libs/beta-1.9.dist-info/licenses/b/NOTICE", "\n notice\n");
@@ -89,42 +89,42 @@ TEST_F(Notices, AreTheSameOfFoldersAndOfAnArchive) {
   EXPECT_EQ(notices_for(home.path() / "missing", {}), std::vector<Notice>());
 }
 
-TEST_F(Notices, AreOfTheFresherCopyWhereThereIsOne) {
+TEST_F(LicenceNotices, NewerPackageHidesShippedOne) {
   add("libs/An_Engine-1.dist-info", "Name: An_Engine");
   add("libs/other-1.dist-info", "");
   add("fresher/an.engine-2.dist-info", "Name: an.engine");
   add("fresher/zlib-2.dist-info", "");
-  const fs::path fresher = pack("fresher", "fresher.zip");
-  EXPECT_THAT(listed({fresher}), ElementsAre("an.engine 2: ", "other 1: ", "zlib 2: "));
+  const fs::path newer = pack("fresher", "fresher.zip");
+  EXPECT_THAT(notice_lines({newer}), ElementsAre("an.engine 2: ", "other 1: ", "zlib 2: "));
 
   Logged warnings;
-  EXPECT_THAT(listed({home.path() / "gone.zip"}), ElementsAre("An_Engine 1: ", "other 1: "));
+  EXPECT_THAT(notice_lines({home.path() / "gone.zip"}), ElementsAre("An_Engine 1: ", "other 1: "));
   EXPECT_THAT(warnings.take(), HasSubstr("gone.zip"));
 }
 
-TEST_F(Notices, OutliveAnyDamageToAnArchive) {
+TEST_F(LicenceNotices, DamagedArchives) {
   add("libs/good-1.dist-info", "");
   add("packed/bad-1.dist-info", std::string(100, 'x'));
   const std::string whole = qv_sdk::read_file(pack("packed", "libs/bad.zip"));
-  ASSERT_THAT(listed(), ElementsAre("bad 1: ", "good 1: "));
+  ASSERT_THAT(notice_lines(), ElementsAre("bad 1: ", "good 1: "));
 
   rusage before{};
   getrusage(RUSAGE_SELF, &before);
   Logged warnings;
-  const auto try_out = [&](const std::string& damaged) {
+  const auto is_left_out = [&](const std::string& damaged) {
     home.write("libs/bad.zip", damaged);
-    const std::vector<std::string> lines = listed();
+    const std::vector<std::string> lines = notice_lines();
     EXPECT_THAT(lines, testing::Contains("good 1: "));
     return lines.size() == 1 && !warnings.take().empty();
   };
   for (std::size_t size = 0; size < whole.size(); ++size) {
-    EXPECT_TRUE(try_out(whole.substr(0, size))) << size;
+    EXPECT_TRUE(is_left_out(whole.substr(0, size))) << size;
   }
   for (std::size_t at = 0; at < whole.size(); ++at) {
     for (const char byte : {'\0', '\xff'}) {
       std::string damaged = whole;
       damaged[at] = byte;
-      try_out(damaged);
+      is_left_out(damaged);
     }
   }
   rusage after{};

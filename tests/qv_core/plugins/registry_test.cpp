@@ -22,7 +22,7 @@ std::string ids(const std::vector<InstalledPlugin>& plugins) {
 
 JsonObject no_values(const qv_sdk::Manifest& /*manifest*/) { return {}; }
 
-TEST(Claims, CoverTheWholeTextOrItsHost) {
+TEST(PluginAddressMasks, MatchSourceOrHost) {
   const std::tuple<std::string, std::string, bool> cases[] = {
       {"*", "", true},
       {"*.PICS.example", " https://me:pw@A.b.pics.Example:8080/x ", true},
@@ -45,7 +45,7 @@ TEST(Claims, CoverTheWholeTextOrItsHost) {
   }
 }
 
-class Registry : public testing::Test {
+class PluginRegistryTest : public testing::Test {
  protected:
   const TemporaryFolder home;
   const fs::path root = home.path() / "plugins";
@@ -53,7 +53,7 @@ class Registry : public testing::Test {
   loop::EventLoop loop;
 };
 
-TEST_F(Registry, KnowsItsPlugInsUsableOrNot) {
+TEST_F(PluginRegistryTest, InstalledAndCandidates) {
   EXPECT_EQ(ids(PluginRegistry(root, loop.pool(), no_values).installed()), "[]");
   write_plugin(home, "plugins/yt-dlp", R"("addresses": ["other.example"])");
   write_plugin(home, "plugins/b", R"("protocol": 2)");
@@ -69,8 +69,8 @@ TEST_F(Registry, KnowsItsPlugInsUsableOrNot) {
   EXPECT_FALSE(registry.find("B"));
 }
 
-TEST_F(Registry, KeepsWhatItCanNoLongerLookInto) {
-  const auto block = [](const fs::path& folder) {  // with a link to itself, which not even root can follow
+TEST_F(PluginRegistryTest, ReloadKeepsUnreadableFolders) {
+  const auto make_unreadable = [](const fs::path& folder) {  // with a link to itself, which not even root can follow
     fs::remove_all(folder);
     fs::create_symlink(folder.filename(), folder);
   };
@@ -78,46 +78,46 @@ TEST_F(Registry, KeepsWhatItCanNoLongerLookInto) {
   write_plugin(home, "plugins/locked");
   write_plugin(home, "plugins/locked-and-broken", R"("id": 1)");
   PluginRegistry registry(root, loop.pool(), no_values);
-  const InstalledPlugin in_a_run = registry.find("gone").value();
+  const InstalledPlugin copy_of_run = registry.find("gone").value();
 
   loop.run([&]() -> awaitable<void> {
     fs::remove_all(root / "gone");
-    block(root / "locked");
-    block(root / "locked-and-broken");
+    make_unreadable(root / "locked");
+    make_unreadable(root / "locked-and-broken");
     write_plugin(home, "plugins/new");
     co_await registry.reload();
     EXPECT_EQ(ids(registry.installed()), "['locked', 'new']");
 
-    block(root);
+    make_unreadable(root);
     logged.take();
     co_await registry.reload();
     EXPECT_THAT(logged.take(), testing::HasSubstr("can't be listed"));
   }());
   EXPECT_EQ(ids(registry.installed()), "['locked', 'new']");
   EXPECT_EQ(registry.broken().size(), 1);
-  EXPECT_EQ(in_a_run.id(), "gone");
+  EXPECT_EQ(copy_of_run.id(), "gone");
 }
 
-TEST_F(Registry, IsNotSetBackByAReloadThatIsOvertaken) {
+TEST_F(PluginRegistryTest, OverlappingReloads) {
   PluginRegistry registry(root, loop.pool(), no_values);
   home.write(root / "slow/plugin.json", "");
 
-  // The first reload is held at its warning about the folder "slow", when it has listed the others already.
-  std::promise<void> go_on;
-  std::atomic<bool> is_held = false;
+  // The first reload is blocked at its warning about the folder "slow", when it has listed the others already.
+  std::promise<void> may_continue;
+  std::atomic<bool> is_blocked = false;
   qv_sdk::exchange_log_sink({qv_sdk::LogLevel::WARNING, [&](const qv_sdk::LogLine& /*line*/) {
-                               is_held = true;
-                               go_on.get_future().wait();
+                               is_blocked = true;
+                               may_continue.get_future().wait();
                              }});
   loop.run([&]() -> awaitable<void> {
     loop::Task first(loop.executor(), "first", registry.reload());
-    while (!is_held) {
+    while (!is_blocked) {
       co_await loop::sleep(std::chrono::milliseconds(1));
     }
     fs::remove_all(root);
     write_plugin(home, "plugins/new");
     co_await registry.reload();
-    go_on.set_value();
+    may_continue.set_value();
     co_await first.wait();
   }());
   EXPECT_EQ(ids(registry.installed()), "['new']");

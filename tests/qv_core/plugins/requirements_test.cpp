@@ -16,7 +16,7 @@ using namespace qv_sdk::text;
 using namespace std::string_literals;
 using enum qv_sdk::PredicateKind;
 
-TEST(Requirements, SayWhatIsMissing) {
+TEST(PluginRequirements, UnmetDetails) {
   const TemporaryFolder home;
   const std::string plain_file = home.write("plain", "");
   qv_sdk::Manifest manifest = qv_sdk::load_manifest(write_plugin(home, "site"));
@@ -52,7 +52,7 @@ TEST(Requirements, SayWhatIsMissing) {
   EXPECT_EQ(repr(array_of(evaluate(manifest, settings), &Unmet::detail)), repr(array_of(expected)));
 }
 
-TEST(Requirements, FindExactlyTheModulesThatAWorkerFinds) {
+TEST(PluginRequirements, ImportableModules) {
   const TemporaryFolder home;
   const fs::path folder = write_plugin(home, "site", R"("entry": "src/worker.py")");
   for (const char* file : {"above.py", "src/beside.py", "src/text.txt", "libs/bare/part.py", "libs/native.abi3.so"}) {

@@ -8,15 +8,15 @@
 namespace qv_core::questions {
 namespace {
 
-class RememberedVerdicts : public testing::Test {
+class VerdictCache : public testing::Test {
  protected:
-  void hear(const std::string& plugin_id, const std::string& url, const std::string& said = "mine") {
-    verdicts.remember(plugin_id, verdicts.edition_of(plugin_id), url,
-                      {{"url", "as sent"}, {"verdict", said}, {"size", 7}});
+  void remember(const std::string& plugin_id, const std::string& url, const std::string& verdict = "mine") {
+    verdicts.remember(plugin_id, verdicts.generation_of(plugin_id), url,
+                      {{"url", "as sent"}, {"verdict", verdict}, {"size", 7}});
   }
 
   /// Returns those that are still remembered.
-  std::string known(const std::vector<std::pair<std::string, std::string>>& asked) {
+  std::string remembered(const std::vector<std::pair<std::string, std::string>>& asked) {
     std::string found;
     for (const auto& [plugin_id, url] : asked) {
       found += verdicts.recall(plugin_id, url) ? fmt::format("{} {}, ", plugin_id, url) : "";
@@ -29,51 +29,51 @@ class RememberedVerdicts : public testing::Test {
   Verdicts verdicts{clock};
 };
 
-TEST_F(RememberedVerdicts, AreCopiesOfAllThatWasSaidOfThisVeryAddress) {
-  hear("a", "u");
+TEST_F(VerdictCache, RecallByPluginAndAddress) {
+  remember("a", "u");
   for (int times = 0; times < 2; ++times) {
     EXPECT_EQ(repr(*verdicts.recall("a", "u")), "{'url': 'u', 'verdict': 'mine', 'size': 7, 'cached': True}");
   }
-  EXPECT_EQ(known({{"a", "u"}, {"a", "U"}, {"b", "u"}}), "a u, ");
+  EXPECT_EQ(remembered({{"a", "u"}, {"a", "U"}, {"b", "u"}}), "a u, ");
 }
 
-TEST_F(RememberedVerdicts, AreAskedAnewAfterAMinuteWhereTheTroubleMayHavePassed) {
-  for (const char* said : {"mine", "not_mine", "auth_required", "unreachable"}) {
-    hear("a", said, said);
+TEST_F(VerdictCache, TemporaryVerdictsExpire) {
+  for (const char* verdict : {"mine", "not_mine", "auth_required", "unreachable"}) {
+    remember("a", verdict, verdict);
   }
   const std::vector<std::pair<std::string, std::string>> all{
       {"a", "mine"}, {"a", "not_mine"}, {"a", "auth_required"}, {"a", "unreachable"}};
   clock.advance(59);
-  EXPECT_EQ(known(all), "a mine, a not_mine, a auth_required, a unreachable, ");
+  EXPECT_EQ(remembered(all), "a mine, a not_mine, a auth_required, a unreachable, ");
   clock.advance(1);
-  EXPECT_EQ(known(all), "a mine, a not_mine, ");
+  EXPECT_EQ(remembered(all), "a mine, a not_mine, ");
 }
 
-TEST_F(RememberedVerdicts, DoNotOutliveWhatThePlugInWasWhenItWasAsked) {
-  hear("a", "1");
-  hear("b", "1");
-  const auto late = [&](const std::string& plugin_id, std::uint64_t edition) {
-    verdicts.remember(plugin_id, edition, "late", {{"verdict", "mine"}});
+TEST_F(VerdictCache, ForgottenWhileQuestionIsOpen) {
+  remember("a", "1");
+  remember("b", "1");
+  const auto remember_late = [&](const std::string& plugin_id, std::uint64_t generation) {
+    verdicts.remember(plugin_id, generation, "late", {{"verdict", "mine"}});
   };
-  const std::uint64_t a = verdicts.edition_of("a");
-  const std::uint64_t b = verdicts.edition_of("b");
+  const std::uint64_t a = verdicts.generation_of("a");
+  const std::uint64_t b = verdicts.generation_of("b");
   verdicts.forget("a");
-  late("a", a);
-  late("b", b);
+  remember_late("a", a);
+  remember_late("b", b);
   const std::vector<std::pair<std::string, std::string>> all{{"a", "1"}, {"b", "1"}, {"a", "late"}, {"b", "late"}};
-  EXPECT_EQ(known(all), "b 1, b late, ");
+  EXPECT_EQ(remembered(all), "b 1, b late, ");
   verdicts.forget_all();
-  late("b", b);
-  EXPECT_EQ(known(all), "");
+  remember_late("b", b);
+  EXPECT_EQ(remembered(all), "");
 }
 
-TEST_F(RememberedVerdicts, StartOverWhenThereIsNoRoom) {
+TEST_F(VerdictCache, SizeLimit) {
   for (std::size_t n = 0; n < PROBE_CACHE_LIMIT; ++n) {
-    hear("a", std::to_string(n));
+    remember("a", std::to_string(n));
   }
-  EXPECT_EQ(known({{"a", "0"}, {"a", "511"}}), "a 0, a 511, ");
-  hear("a", "511");
-  EXPECT_EQ(known({{"a", "0"}, {"a", "511"}}), "a 511, ");
+  EXPECT_EQ(remembered({{"a", "0"}, {"a", "511"}}), "a 0, a 511, ");
+  remember("a", "511");
+  EXPECT_EQ(remembered({{"a", "0"}, {"a", "511"}}), "a 511, ");
 }
 
 }  // namespace
