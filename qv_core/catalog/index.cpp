@@ -34,7 +34,7 @@ template <class... Values>
 }
 
 /// Moves the object out of `value`. Throws IndexRefused if `value` is no object.
-JsonObject members(Json&& value, std::string_view where) {
+JsonObject take_object(Json&& value, std::string_view where) {
   if (!value.is<JsonObject>()) {
     refuse("{}: an object", where);
   }
@@ -42,12 +42,12 @@ JsonObject members(Json&& value, std::string_view where) {
 }
 
 /// Parses a document. Throws IndexRefused if it isn't a JSON object, or has a "format" that this build can't read.
-JsonObject document(std::string_view bytes, std::string_view what) try {
-  JsonObject read = members(text::read_json(bytes, text::STRICT_JSON), what);
-  if (read["format"].number() != FORMAT) {
-    refuse("{}: format {}, this build reads {}", what, repr(read["format"]), FORMAT);
+JsonObject parse_document(std::string_view bytes, std::string_view what) try {
+  JsonObject object = take_object(text::read_json(bytes, text::STRICT_JSON), what);
+  if (object["format"].number() != FORMAT) {
+    refuse("{}: format {}, this build reads {}", what, repr(object["format"]), FORMAT);
   }
-  return read;
+  return object;
 } catch (const text::JsonError& error) {
   using Fault = text::JsonError::Fault;
   const bool is_json = error.fault() == Fault::REPEATED_NAME || error.fault() == Fault::NOT_FINITE;
@@ -66,7 +66,7 @@ std::string base64_member(const JsonObject& envelope, std::string_view name) {
   }
 }
 
-std::int64_t whole_number(const Json& value, std::string_view where) {
+std::int64_t positive_integer(const Json& value, std::string_view where) {
   const auto* const number = value.get_if<std::int64_t>();
   if (number == nullptr || *number < 1) {
     refuse("{}: a whole number from 1, not {}", where, repr(value));
@@ -93,17 +93,17 @@ bool is_plain_name(std::string_view name) {
          text::is_utf8(name);
 }
 
-/// Reads one entry. A refusal names its place in the list.
+/// Reads one entry. The text of an IndexRefused names its position in the list.
 class EntryReader {
  public:
   EntryReader(Json&& raw, std::size_t position)
-      : where_(fmt::format("entries[{}]", position)), raw_(members(std::move(raw), where_)) {}
+      : where_(fmt::format("entries[{}]", position)), raw_(take_object(std::move(raw), where_)) {}
 
   Entry read() && {
     Entry entry;
     entry.plugin = text_member("plugin", qv_sdk::is_plugin_id, "not a plugin id: ");
     entry.entry = text_member("entry", is_entry_number, "a number as text, not ");
-    entry.version = whole_number(raw_["version"], where_ + ".version");
+    entry.version = positive_integer(raw_["version"], where_ + ".version");
     entry.level = text_member("level", is_level, "community or ours, not ");
     entry.author = author();
     entry.required = text_member("requires", is_version, "a program version, not ");
@@ -124,10 +124,10 @@ class EntryReader {
     return *value;
   }
 
-  std::string text_member(std::string_view name, bool (*fits)(std::string_view), std::string_view complaint) const {
+  std::string text_member(std::string_view name, bool (*is_valid)(std::string_view), std::string_view message) const {
     std::string value = text_member(name);
-    if (!fits(value)) {
-      refuse("{}.{}: {}{}", where_, name, complaint, text::quote(value));
+    if (!is_valid(value)) {
+      refuse("{}.{}: {}{}", where_, name, message, text::quote(value));
     }
     return value;
   }
@@ -143,7 +143,7 @@ class EntryReader {
   /// Returns the files, and removes them from `raw_`, since the plug-in isn't told of them.
   std::map<std::string, std::string> files(const std::string& id) {
     const std::string where = where_ + ".files";
-    const JsonObject listed = members(raw_.move_out("files"), where);
+    const JsonObject listed = take_object(raw_.move_out("files"), where);
     raw_.erase("files");
     if (listed.empty()) {
       refuse("{}: an entry without files", where);
@@ -187,9 +187,9 @@ std::vector<Entry> read_entries(JsonArray list) {
 }
 
 Index read_index(std::string_view payload) {
-  JsonObject raw = document(payload, "the index");
+  JsonObject raw = parse_document(payload, "the index");
   Index index;
-  index.number = whole_number(raw["number"], "number");
+  index.number = positive_integer(raw["number"], "number");
   if (!raw["published"].is<std::string>()) {
     refuse("published: the time of publication, as text");
   }
@@ -213,9 +213,9 @@ Index open_index(std::string_view envelope, const std::vector<RsaPublicKey>& key
   if (envelope.size() > MAX_ENVELOPE) {
     refuse("{} bytes, over the {} the catalogue may be", envelope.size(), MAX_ENVELOPE);
   }
-  const JsonObject outer = document(envelope, "the envelope");
-  const std::string payload = base64_member(outer, "payload");
-  const std::string signature = base64_member(outer, "signature");
+  const JsonObject envelope_object = parse_document(envelope, "the envelope");
+  const std::string payload = base64_member(envelope_object, "payload");
+  const std::string signature = base64_member(envelope_object, "signature");
   if (std::ranges::none_of(keys, [&](const RsaPublicKey& key) { return verify(key, signature, payload); })) {
     refuse("no key this build trusts signed it");
   }

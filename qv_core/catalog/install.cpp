@@ -20,15 +20,15 @@ using qv_sdk::platform::File;
 constexpr qv_sdk::Logger LOG("qv_core.catalog.updater");
 
 void write(const fs::path& file, std::string_view bytes) {
-  File created(file, File::Use::CREATE);
-  created.write(bytes);
-  created.flush();
+  File output(file, File::Use::CREATE);
+  output.write(bytes);
+  output.flush();
 }
 
-void write_downloaded(const fs::path& file, std::string_view bytes, std::string_view sha256) {
-  if (const std::string found = sha256_of(bytes); found != sha256) {
+void write_checked(const fs::path& file, std::string_view bytes, std::string_view sha256) {
+  if (const std::string actual = sha256_of(bytes); actual != sha256) {
     throw DamagedDownload(
-        fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), found, sha256));
+        fmt::format("{}: sha256 {} is not the {} the index gave", file.filename().string(), actual, sha256));
   }
   write(file, bytes);
 }
@@ -50,57 +50,57 @@ bool write_shipped(const fs::path& file, const fs::path& shipped, std::string_vi
   return true;
 }
 
-awaitable<void> fetch(const Sources& sources, const std::string& entry, const std::string& name,
+awaitable<void> fetch(const InstallServices& services, const std::string& entry, const std::string& name,
                       const std::string& sha256, const fs::path& file) {
-  const auto take_shipped = [=, shipped = sources.snapshot / file_path(entry, sha256)] {
+  const auto write_from_snapshot = [=, shipped = services.snapshot / file_path(entry, sha256)] {
     return write_shipped(file, shipped, sha256, entry);
   };
-  if (!co_await sources.pool.run(take_shipped)) {
-    std::string bytes = co_await sources.service.file(entry, sha256, name);
-    co_await sources.pool.run([=, bytes = std::move(bytes)] { write_downloaded(file, bytes, sha256); });
+  if (!co_await services.pool.run(write_from_snapshot)) {
+    std::string bytes = co_await services.service.file(entry, sha256, name);
+    co_await services.pool.run([=, bytes = std::move(bytes)] { write_checked(file, bytes, sha256); });
   }
 }
 
 /// Returns whether the folder holds the signed files of the entry and nothing else.
 bool is_intact(const fs::path& folder, const Entry& entry) {
-  const auto is_as_signed = [&](const auto& file) {
+  const auto has_signed_hash = [&](const auto& file) {
     const fs::path path = folder / file.first;
     return fs::is_regular_file(fs::symlink_status(path)) && sha256_of(qv_sdk::platform::read_file(path)) == file.second;
   };
   return !fs::is_symlink(folder) && entries_of(folder).size() == entry.files.size() &&
-         std::ranges::all_of(entry.files, is_as_signed);
+         std::ranges::all_of(entry.files, has_signed_hash);
 }
 
 /// Has the entry's plug-in read the recipe, and throws if it can't. Only the plug-in knows what a recipe is, and one
 /// that it can't read would be of no use.
-awaitable<void> check(const Sources& sources, const Entry& entry, const fs::path& folder) {
+awaitable<void> check(const InstallServices& services, const Entry& entry, const fs::path& folder) {
   const mcp::CallOutcome outcome =
-      co_await sources.ask(entry.plugin, "catalog_check", {{"folder", folder.string()}, {"id", entry.id}});
+      co_await services.ask(entry.plugin, "catalog_check", {{"folder", folder.string()}, {"id", entry.id}});
   if (outcome.is_error) {
     throw std::runtime_error(outcome.text);
   }
-  if (!co_await sources.pool.run([=] { return is_intact(folder, entry); })) {
+  if (!co_await services.pool.run([=] { return is_intact(folder, entry); })) {
     throw DamagedDownload("its plug-in has changed the files that it was to check");
   }
 }
 
-awaitable<void> install_from(const Sources& sources, const std::shared_ptr<LocalCatalog>& local, const Entry& entry,
-                             const fs::path& folder) {
+awaitable<void> install_from(const InstallServices& services, const std::shared_ptr<LocalCatalog>& local,
+                             const Entry& entry, const fs::path& folder) {
   for (const auto& [name, sha256] : entry.files) {
-    co_await fetch(sources, entry.entry, name, sha256, folder / name);
+    co_await fetch(services, entry.entry, name, sha256, folder / name);
   }
-  co_await check(sources, entry, folder);
-  co_await sources.pool.run([=] { local->put(entry, folder); });
+  co_await check(services, entry, folder);
+  co_await services.pool.run([=] { local->put(entry, folder); });
 }
 
 }  // namespace
 
-awaitable<void> install(const Sources& sources, std::shared_ptr<LocalCatalog> local, Entry entry) {
+awaitable<void> install(const InstallServices& services, std::shared_ptr<LocalCatalog> local, Entry entry) {
   const std::string name = fmt::format("entry {} of {} ({}) v{}", entry.entry, entry.plugin, entry.id, entry.version);
   try {
-    const fs::path folder = co_await sources.pool.run([=] { return local->staging(entry.entry); });
-    co_await loop::finally(install_from(sources, local, entry, folder),
-                           [&] { return sources.pool.run([=] { local->drop(folder); }); });
+    const fs::path folder = co_await services.pool.run([=] { return local->staging(entry.entry); });
+    co_await loop::finally(install_from(services, local, entry, folder),
+                           [&] { return services.pool.run([=] { local->remove_staging(folder); }); });
   } catch (const std::runtime_error& error) {
     loop::rethrow_cancellation();
     LOG.warning("Catalogue: {} not installed: {}", name, error.what());

@@ -11,8 +11,8 @@
 
 namespace qv_core::catalog {
 
-/// Where recipes come from, and how their plug-ins are asked to check them.
-struct Sources {
+/// What `install` uses: where recipes come from, and how their plug-ins are asked to check them.
+struct InstallServices {
   CatalogService service;
   std::filesystem::path snapshot;  ///< folder of the catalogue that ships with the program, if it does
 
@@ -24,6 +24,6 @@ struct Sources {
 };
 
 /// Fetches the files of an entry, has its plug-in check them, and installs them. Throws InstallRefused.
-awaitable<void> install(const Sources& sources, std::shared_ptr<LocalCatalog> local, Entry entry);
+awaitable<void> install(const InstallServices& services, std::shared_ptr<LocalCatalog> local, Entry entry);
 
 }  // namespace qv_core::catalog

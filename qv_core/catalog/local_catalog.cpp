@@ -26,8 +26,8 @@ LocalCatalog::LocalCatalog(fs::path folder, const std::vector<std::string>& keys
   std::ranges::transform(keys, std::back_inserter(keys_), load_public_key);
 }
 
-void LocalCatalog::begin(const fs::path& snapshot) {
-  const std::scoped_lock lock(changing_);
+void LocalCatalog::prepare(const fs::path& snapshot) {
+  const std::scoped_lock lock(mutex_);
   try {
     store_.settle();
   } catch (const fs::filesystem_error& error) {
@@ -79,21 +79,21 @@ LocalCatalog::LastIndex LocalCatalog::last() const {
   return {};
 }
 
-LocalCatalog::Changes LocalCatalog::follow(const LastIndex& last,
-                                           const std::optional<CatalogService::Envelope>& fresh) {
-  const std::scoped_lock lock(changing_);
+LocalCatalog::Changes LocalCatalog::apply(const LastIndex& last,
+                                          const std::optional<CatalogService::Envelope>& new_envelope) {
+  const std::scoped_lock lock(mutex_);
   Changes changes;
-  const std::shared_ptr<const Index> index = fresh ? accept(*fresh) : last.index;
+  const std::shared_ptr<const Index> index = new_envelope ? accept(*new_envelope) : last.index;
   if (!index) {
     return changes;
   }
-  if (!fresh) {
-    confirm();
+  if (!new_envelope) {
+    note_check();
   }
   for (const Key& key : store_.folders()) {
     const Entry* const entry = index->find(key.first, key.second);
     if (entry == nullptr) {
-      if (withdraw(key)) {
+      if (remove_withdrawn(key)) {
         changes.withdrawn.insert(key.first);
       }
     } else if (const auto installed = store_.installed_version(key);
@@ -122,14 +122,14 @@ std::shared_ptr<const Index> LocalCatalog::accept(const CatalogService::Envelope
   return nullptr;
 }
 
-void LocalCatalog::confirm() const {
+void LocalCatalog::note_check() const {
   CatalogStore::State state = store_.state();
   state.checked_at = utc_stamp(utc_now());
   store_.write_state(state);
 }
 
 /// Returns false if the recipe can't be removed now.
-bool LocalCatalog::withdraw(const Key& key) const {
+bool LocalCatalog::remove_withdrawn(const Key& key) const {
   const auto& [plugin_id, entry] = key;
   try {
     store_.remove(key);
@@ -162,15 +162,15 @@ std::optional<Entry> LocalCatalog::missing(const Key& key) const {
 }
 
 void LocalCatalog::put(const Entry& entry, const fs::path& folder) {
-  const std::scoped_lock lock(changing_);
+  const std::scoped_lock lock(mutex_);
   if (missing({entry.plugin, entry.entry})) {  // the index may have dropped it since it was asked for
     store_.put(entry, folder);
   }
 }
 
-void LocalCatalog::drop(const fs::path& folder) {
-  const std::scoped_lock lock(changing_);
-  store_.drop(folder);
+void LocalCatalog::remove_staging(const fs::path& folder) {
+  const std::scoped_lock lock(mutex_);
+  store_.remove_staging(folder);
 }
 
 qv_sdk::text::Json LocalCatalog::fix_for(std::string_view plugin_id, std::string_view entry,

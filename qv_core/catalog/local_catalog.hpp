@@ -55,7 +55,7 @@ class LocalCatalog {
 
   /// Call this before anything else. Cleans up after an earlier launch that was killed, and accepts the index in
   /// `snapshot`, the catalogue that ships with the program, if it is newer.
-  void begin(const std::filesystem::path& snapshot);
+  void prepare(const std::filesystem::path& snapshot);
 
   /// The last accepted index, and the ETag that the service gave it.
   struct LastIndex {
@@ -64,25 +64,25 @@ class LocalCatalog {
   };
   LastIndex last() const;
 
-  /// What `follow` has removed, and which installed recipes have a newer version that this program can install.
+  /// What `apply` has removed, and which installed recipes have a newer version that this program can install.
   struct Changes {
     std::set<std::string> withdrawn{};  ///< plug-ins that have lost a recipe, since the index no longer lists it
     std::vector<Key> outdated{};
   };
 
-  /// Applies an answer of the service: accepts the fresh index or, without one, goes by `last`, which the service has
-  /// confirmed. Removes the recipes that the index no longer lists. A fresh index that is refused changes nothing.
-  Changes follow(const LastIndex& last, const std::optional<CatalogService::Envelope>& fresh);
+  /// Applies a response of the service: accepts the new index or, without one, goes by `last`, which the service has
+  /// confirmed. Removes the recipes that the index no longer lists. A new index that is refused changes nothing.
+  Changes apply(const LastIndex& last, const std::optional<CatalogService::Envelope>& new_envelope);
 
   /// Returns the entry of the last index if it still has to be installed, and `std::nullopt` if that version or a newer
   /// one is installed. Throws InstallRefused if the index doesn't list it or isn't valid, or if it needs a newer
   /// program.
   std::optional<Entry> missing(const Key& key) const;
 
-  /// Creates a folder for the files of a recipe, and returns its path. The caller passes it to `drop` in the end, also
-  /// after `put`.
+  /// Creates a folder for the files of a recipe, and returns its path. The caller passes it to `remove_staging` in the
+  /// end, also after `put`.
   std::filesystem::path staging(std::string_view entry) const { return store_.staging(entry); }
-  void drop(const std::filesystem::path& folder);
+  void remove_staging(const std::filesystem::path& folder);
 
   /// Installs the recipe from a folder that `staging` has created, unless the entry isn't `missing` any more. Throws
   /// InstallRefused as `missing` does.
@@ -98,12 +98,12 @@ class LocalCatalog {
   std::optional<Index> last_index() const;
   void accept_snapshot(const std::filesystem::path& snapshot) const;
   std::shared_ptr<const Index> accept(const CatalogService::Envelope& envelope) const;
-  void confirm() const;
-  bool withdraw(const Key& key) const;
+  void note_check() const;
+  bool remove_withdrawn(const Key& key) const;
 
   const CatalogStore store_;
   std::vector<RsaPublicKey> keys_;
-  std::mutex changing_;
+  std::mutex mutex_;
 };
 
 }  // namespace qv_core::catalog

@@ -37,9 +37,9 @@ awaitable<void> ProjectRecipes::signal(std::string project_id) const {
   if (!plugin_id || recipe.empty()) {
     throw NotCatalogRecipe(fmt::format("project {} does not run on a catalogue recipe", project_id));
   }
-  const auto brought = co_await files_landed(project_id);
+  const auto landed = co_await files_landed(project_id);
   co_await services_.submitter.signal(*plugin_id, recipe["entry"].as<std::string>(),
-                                      recipe["version"].as<std::int64_t>(), brought);
+                                      recipe["version"].as<std::int64_t>(), landed);
 }
 
 /// Returns how many files the project's present or last run has landed. Returns `std::nullopt` if there was none, or if

@@ -30,7 +30,7 @@ class ProjectRecipes {
     Submitter& submitter;
   };
 
-  explicit ProjectRecipes(const Services& core) : services_(core) {}
+  explicit ProjectRecipes(const Services& services) : services_(services) {}
 
   /// Returns what the plug-in says of the recipe: at least its "entry" and "version". The core adds "fix", the result
   /// of `CatalogUpdater::fix_for`. Returns an empty object if the recipe isn't from the catalogue.

@@ -15,8 +15,8 @@ class DamagedDownload : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// A client of the service that publishes the catalogue. It doesn't look into what the service sends. Every function
-/// throws http::Failure, and DamagedDownload for an answer that is too large.
+/// A client of the service that publishes the catalogue. It doesn't check what the service sends. Every function throws
+/// http::RequestError, and DamagedDownload for a response that is too large.
 class CatalogService {
  public:
   struct Envelope {

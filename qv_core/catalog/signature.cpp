@@ -99,14 +99,14 @@ void check_positive(std::string_view integer) {
 }
 
 template <auto free>
-struct Free {
+struct Deleter {
   void operator()(auto* owned) const { free(owned); }
 };
-using Number = std::unique_ptr<BIGNUM, Free<BN_free>>;
+using Number = std::unique_ptr<BIGNUM, Deleter<BN_free>>;
 
 /// Throws if `result` is null: OpenSSL's functions for numbers fail only for lack of memory.
 template <class T>
-T made(T result) {
+T check_allocated(T result) {
   if (!result) {
     throw std::bad_alloc();
   }
@@ -114,21 +114,21 @@ T made(T result) {
 }
 
 Number number(std::string_view bytes) {
-  return made(
+  return check_allocated(
       Number(BN_bin2bn(reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()), nullptr)));
 }
 
 std::string decimal(std::string_view bytes) {
   const auto free = [](char* digits) { OPENSSL_free(digits); };
-  return made(std::unique_ptr<char, decltype(free)>(BN_bn2dec(number(bytes).get()))).get();
+  return check_allocated(std::unique_ptr<char, decltype(free)>(BN_bn2dec(number(bytes).get()))).get();
 }
 
 /// Returns the block that the key's owner has signed: the signature to the power of the exponent.
 std::string signed_block(const RsaPublicKey& key, std::string_view signature) {
-  const std::unique_ptr<BN_CTX, Free<BN_CTX_free>> context(made(BN_CTX_new()));
-  const Number power(made(BN_new()));
-  made(BN_mod_exp(power.get(), number(signature).get(), number(key.exponent()).get(), number(key.modulus()).get(),
-                  context.get()));
+  const std::unique_ptr<BN_CTX, Deleter<BN_CTX_free>> context(check_allocated(BN_CTX_new()));
+  const Number power(check_allocated(BN_new()));
+  check_allocated(BN_mod_exp(power.get(), number(signature).get(), number(key.exponent()).get(),
+                             number(key.modulus()).get(), context.get()));
   std::string block(key.size(), '\0');
   BN_bn2binpad(power.get(), reinterpret_cast<unsigned char*>(block.data()), static_cast<int>(block.size()));
   return block;

@@ -34,10 +34,11 @@ constexpr const char* DOORS_FILE = "doors.json";
 /// between the two.
 constexpr const char* STAGING = ".staging";
 
-// Prefixes of the names in that folder. `settle` moves an `ASIDE` folder back if nothing has taken its place.
-constexpr std::string_view NEW = "new";
-constexpr std::string_view ASIDE = "old-";
-constexpr std::string_view GONE = "gone";
+// Prefixes of the names in that folder. `settle` restores a folder with `BACKUP_PREFIX`, unless the recipe has another
+// one.
+constexpr std::string_view NEW_PREFIX = "new";
+constexpr std::string_view BACKUP_PREFIX = "old-";
+constexpr std::string_view REMOVED_NAME = "gone";
 
 constexpr std::size_t SUFFIX_BYTES = 4;
 constexpr std::size_t SUFFIX_SIZE = 1 + 2 * SUFFIX_BYTES;
@@ -68,7 +69,7 @@ std::vector<fs::path> folders_in(const fs::path& folder) {
 }
 
 /// Removes what a killed core has left of files that it was replacing.
-void remove_half_written(const fs::path& folder) {
+void remove_partial_files(const fs::path& folder) {
   for (const fs::path& entry : entries_of(folder)) {
     if (entry.extension() == ".part") {
       qv_sdk::platform::remove_file(entry);
@@ -131,14 +132,14 @@ std::set<CatalogStore::Key> CatalogStore::folders() const {
 }
 
 /// Returns an unused path in the staging folder.
-fs::path CatalogStore::staged(std::string_view name) const {
+fs::path CatalogStore::unused_staging_path(std::string_view name) const {
   const fs::path staging = root_ / STAGING;
   qv_sdk::platform::create_private_folder(staging);
   return staging / fmt::format("{}-{}", name, random_hex(SUFFIX_BYTES));
 }
 
 fs::path CatalogStore::staging(std::string_view entry) const {
-  fs::path folder = staged(fmt::format("{}-{}", NEW, entry));
+  fs::path folder = unused_staging_path(fmt::format("{}-{}", NEW_PREFIX, entry));
   fs::create_directory(folder);
   return folder;
 }
@@ -151,84 +152,84 @@ void CatalogStore::put(const Entry& entry, const fs::path& assembled) const {
   qv_sdk::replace_file(assembled / RESERVED, text::write_json(record, text::INDENTED));
   const Key key(entry.plugin, entry.entry);
   qv_sdk::platform::create_private_folder(entry_dir(key).parent_path());
-  move_in(assembled, key);
+  swap_in(assembled, key);
   qv_sdk::platform::flush_name(entry_dir(key));
 }
 
-void CatalogStore::move_in(const fs::path& assembled, const Key& key) const {
-  const fs::path place = entry_dir(key);
-  if (!is_taken(place)) {
-    fs::rename(assembled, place);
+void CatalogStore::swap_in(const fs::path& assembled, const Key& key) const {
+  const fs::path target = entry_dir(key);
+  if (!is_taken(target)) {
+    fs::rename(assembled, target);
     return;
   }
-  if (qv_sdk::platform::exchange(assembled, place)) {
+  if (qv_sdk::platform::exchange(assembled, target)) {
     return;
   }
-  const fs::path aside = staged(fmt::format("{}{}-{}", ASIDE, key.first, key.second));
-  fs::rename(place, aside);
+  const fs::path backup = unused_staging_path(fmt::format("{}{}-{}", BACKUP_PREFIX, key.first, key.second));
+  fs::rename(target, backup);
   try {
-    fs::rename(assembled, place);
+    fs::rename(assembled, target);
   } catch (const fs::filesystem_error&) {
-    fs::rename(aside, place);
+    fs::rename(backup, target);
     throw;
   }
-  drop(aside);
+  remove_staging(backup);
 }
 
-void CatalogStore::drop(const fs::path& folder) const {
+void CatalogStore::remove_staging(const fs::path& folder) const {
   if (!is_taken(folder)) {
     return;
   }
-  if (const std::error_code error = discard(folder)) {
+  if (const std::error_code error = move_and_remove(folder)) {
     LOG.debug("{} stays until the next start: {}", folder.string(), error.message());
   }
 }
 
 void CatalogStore::remove(const Key& key) const {
-  if (const std::error_code error = discard(entry_dir(key))) {
+  if (const std::error_code error = move_and_remove(entry_dir(key))) {
     throw fs::filesystem_error("cannot remove", entry_dir(key), error);
   }
 }
 
 /// Moves a folder away before it deletes it, so that nobody reads half of it and no start puts it back. Returns an
 /// error only if it can't be moved. What can't be deleted is left to the next start.
-std::error_code CatalogStore::discard(const fs::path& folder) const {
-  const fs::path gone = staged(GONE);
+std::error_code CatalogStore::move_and_remove(const fs::path& folder) const {
+  const fs::path trash = unused_staging_path(REMOVED_NAME);
   std::error_code error;
-  fs::rename(folder, gone, error);
+  fs::rename(folder, trash, error);
   if (!error) {
-    std::error_code later;
-    fs::remove_all(gone, later);
+    std::error_code ignored;
+    fs::remove_all(trash, ignored);
   }
   return error;
 }
 
 void CatalogStore::settle() const {
-  for (const fs::path& left : entries_of(root_ / STAGING)) {
-    put_back(left);
+  for (const fs::path& leftover : entries_of(root_ / STAGING)) {
+    restore(leftover);
   }
   fs::remove_all(root_ / STAGING);
-  remove_half_written(root_);
+  remove_partial_files(root_);
   for (const fs::path& plugin : folders_in(root_)) {
-    remove_half_written(plugin);
+    remove_partial_files(plugin);
   }
 }
 
-/// Moves a folder that was moved aside back to its place, unless that is taken. "old-my-site-17-0a1b2c3d" belongs to
+/// Moves the folder of a replaced recipe back, unless the recipe has another one. "old-my-site-17-0a1b2c3d" belongs to
 /// entry 17 of "my-site".
-void CatalogStore::put_back(const fs::path& aside) const {
-  const std::string name = aside.filename();
-  if (!name.starts_with(ASIDE) || name.size() < ASIDE.size() + SUFFIX_SIZE) {
+void CatalogStore::restore(const fs::path& backup) const {
+  const std::string name = backup.filename();
+  if (!name.starts_with(BACKUP_PREFIX) || name.size() < BACKUP_PREFIX.size() + SUFFIX_SIZE) {
     return;
   }
-  const std::string key = name.substr(ASIDE.size(), name.size() - ASIDE.size() - SUFFIX_SIZE);
+  const std::string key = name.substr(BACKUP_PREFIX.size(), name.size() - BACKUP_PREFIX.size() - SUFFIX_SIZE);
   const std::size_t dash = key.rfind('-');
   if (dash == std::string::npos || dash == 0) {
     return;
   }
-  const fs::path place = entry_dir({key.substr(0, dash), key.substr(dash + 1)});
-  if (fs::is_directory(place.parent_path()) && !is_taken(place)) {
-    fs::rename(aside, place);
+  const fs::path target = entry_dir({key.substr(0, dash), key.substr(dash + 1)});
+  if (fs::is_directory(target.parent_path()) && !is_taken(target)) {
+    fs::rename(backup, target);
   }
 }
 

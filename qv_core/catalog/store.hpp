@@ -58,7 +58,7 @@ class CatalogStore {
   void put(const Entry& entry, const std::filesystem::path& assembled) const;
 
   /// Removes a folder that `staging` has created, if it still exists. What can't be removed stays until the next start.
-  void drop(const std::filesystem::path& folder) const;
+  void remove_staging(const std::filesystem::path& folder) const;
 
   void remove(const Key& key) const;
 
@@ -67,10 +67,10 @@ class CatalogStore {
 
  private:
   std::filesystem::path entry_dir(const Key& key) const { return root_ / key.first / key.second; }
-  std::filesystem::path staged(std::string_view name) const;
-  void move_in(const std::filesystem::path& assembled, const Key& key) const;
-  std::error_code discard(const std::filesystem::path& folder) const;
-  void put_back(const std::filesystem::path& aside) const;
+  std::filesystem::path unused_staging_path(std::string_view name) const;
+  void swap_in(const std::filesystem::path& assembled, const Key& key) const;
+  std::error_code move_and_remove(const std::filesystem::path& folder) const;
+  void restore(const std::filesystem::path& backup) const;
 
   std::filesystem::path root_;
 };

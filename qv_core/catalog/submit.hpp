@@ -40,7 +40,7 @@ class Submitter {
   awaitable<void> request(std::string url, std::optional<std::string> description);
 
  private:
-  awaitable<void> post(std::string_view path, qv_sdk::text::JsonObject message, std::string what);
+  awaitable<void> post(std::string_view path, qv_sdk::text::JsonObject message, std::string label);
 
   qv_sdk::http::Client& client_;
   const std::string base_url_;

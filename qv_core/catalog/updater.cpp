@@ -30,8 +30,8 @@ struct CatalogUpdater::Install {
   loop::Condition ending{};
 };
 
-CatalogUpdater::CatalogUpdater(Services core)
-    : services_(std::move(core)),
+CatalogUpdater::CatalogUpdater(Services services)
+    : services_(std::move(services)),
       tasks_(services_.executor, "the installs of recipes"),
       daily_check_("catalog-update", services_.clock, [this] { return check_if_due(); },
                    {{LOG, "The catalogue check failed"}}) {}
@@ -40,14 +40,14 @@ void CatalogUpdater::start() {
   if (!services_.local->has_keys()) {
     LOG.info("Catalogue: this build carries no catalogue key; the catalogue is not checked");
   }
-  tasks_.start(begin());
+  tasks_.start(prepare());
 }
 
-awaitable<void> CatalogUpdater::begin() {
+awaitable<void> CatalogUpdater::prepare() {
   co_await services_.sources.pool.run(
-      [local = services_.local, snapshot = services_.sources.snapshot] { local->begin(snapshot); });
-  has_begun_ = true;
-  beginning_.notify();
+      [local = services_.local, snapshot = services_.sources.snapshot] { local->prepare(snapshot); });
+  is_prepared_ = true;
+  when_prepared_.notify();
   if (services_.local->has_keys()) {
     daily_check_.start(services_.executor);
   }
@@ -61,16 +61,16 @@ awaitable<void> CatalogUpdater::stop() {
 }
 
 awaitable<ClockSeconds> CatalogUpdater::check_if_due() {
-  if (services_.enabled() && due_in() == RealSeconds::zero()) {
+  if (services_.enabled() && time_until_due() == RealSeconds::zero()) {
     last_check_ = {services_.now(), services_.clock.monotonic()};
     co_await check();
   }
-  co_return nap_within_day(services_.enabled() ? due_in() : DAY);
+  co_return nap_within_day(services_.enabled() ? time_until_due() : DAY);
 }
 
 /// Returns the time until the next check. A day in which the core was awake throughout is over, even if the wall clock
 /// was set back meanwhile.
-RealSeconds CatalogUpdater::due_in() const {
+RealSeconds CatalogUpdater::time_until_due() const {
   if (!last_check_) {
     return {};
   }
@@ -79,11 +79,12 @@ RealSeconds CatalogUpdater::due_in() const {
 }
 
 awaitable<void> CatalogUpdater::check() {
-  const Sources& sources = services_.sources;
-  const LocalCatalog::LastIndex last = co_await sources.pool.run([local = services_.local] { return local->last(); });
-  std::optional<CatalogService::Envelope> fresh;
+  const InstallServices& install_services = services_.sources;
+  const LocalCatalog::LastIndex last =
+      co_await install_services.pool.run([local = services_.local] { return local->last(); });
+  std::optional<CatalogService::Envelope> new_envelope;
   try {
-    fresh = co_await sources.service.index(last.etag);
+    new_envelope = co_await install_services.service.index(last.etag);
   } catch (const http::RequestError& failure) {
     is_reachable_ = false;
     LOG.info("Catalogue: no index this time: {}", failure.what());
@@ -93,10 +94,11 @@ awaitable<void> CatalogUpdater::check() {
     LOG.warning("Catalogue: the index is not taken: {}", error.what());
     co_return;
   }
-  auto follow = sources.pool.run(
-      [local = services_.local, last, fresh = std::move(fresh)] { return local->follow(last, fresh); });
+  auto apply = install_services.pool.run([local = services_.local, last, new_envelope = std::move(new_envelope)] {
+    return local->apply(last, new_envelope);
+  });
   // Not before: a client that waits for this expects the number of the new index.
-  const LocalCatalog::Changes changes = co_await loop::finally(std::move(follow), [this]() -> awaitable<void> {
+  const LocalCatalog::Changes changes = co_await loop::finally(std::move(apply), [this]() -> awaitable<void> {
     is_reachable_ = true;
     co_return;
   });
@@ -112,16 +114,16 @@ awaitable<void> CatalogUpdater::check() {
 
 awaitable<void> CatalogUpdater::install(std::string plugin_id, std::string entry) {
   const LocalCatalog::Key key(std::move(plugin_id), std::move(entry));
-  co_await beginning_.wait([this] { return has_begun_; });
-  const auto [place, is_new] = installs_.try_emplace(key);
+  co_await when_prepared_.wait([this] { return is_prepared_; });
+  const auto [position, is_new] = installs_.try_emplace(key);
   if (is_new) {
-    place->second = std::make_shared<Install>();
-    if (!tasks_.start(run_install(key, place->second))) {
-      installs_.erase(place);
+    position->second = std::make_shared<Install>();
+    if (!tasks_.start(run_install(key, position->second))) {
+      installs_.erase(position);
       throw InstallRefused(CLOSING);
     }
   }
-  const std::shared_ptr<Install> install = place->second;
+  const std::shared_ptr<Install> install = position->second;
   co_await install->ending.wait([&] { return install->has_ended; });
   if (install->failure) {
     std::rethrow_exception(install->failure);
@@ -150,7 +152,7 @@ awaitable<void> CatalogUpdater::fetch_and_install(LocalCatalog::Key key) {
   };
   std::optional<Entry> entry = co_await missing();
   while (entry) {
-    const std::int64_t tried = entry->version;
+    const std::int64_t tried_version = entry->version;
     std::exception_ptr refusal;
     try {
       co_await catalog::install(services_.sources, services_.local, *std::move(entry));
@@ -159,7 +161,7 @@ awaitable<void> CatalogUpdater::fetch_and_install(LocalCatalog::Key key) {
       refusal = std::current_exception();
     }
     entry = co_await missing();
-    if (refusal && entry && entry->version == tried) {
+    if (refusal && entry && entry->version == tried_version) {
       std::rethrow_exception(refusal);
     }
   }

@@ -25,7 +25,7 @@ class CatalogUpdater {
 
   struct Services {
     std::shared_ptr<LocalCatalog> local;
-    Sources sources;
+    InstallServices sources;
     std::function<bool()> enabled;                ///< the person's setting for automatic updates
     std::function<void(const Plugins&)> changed;  ///< is called with the plug-ins whose recipes have changed
     std::function<qv_sdk::text::Instant()> now;
@@ -33,7 +33,7 @@ class CatalogUpdater {
     qv_sdk::Clock& clock;
   };
 
-  explicit CatalogUpdater(Services core);
+  explicit CatalogUpdater(Services services);
 
   /// Prepares the local catalogue, for which `install` waits, and begins the daily checks. The first follows at once,
   /// if `enabled`. A build without a catalogue key never checks.
@@ -61,17 +61,17 @@ class CatalogUpdater {
     ClockSeconds awake;  ///< the same moment on the loop's clock
   };
 
-  awaitable<void> begin();
+  awaitable<void> prepare();
   awaitable<ClockSeconds> check_if_due();
-  RealSeconds due_in() const;
+  RealSeconds time_until_due() const;
   awaitable<void> check();
   awaitable<void> run_install(LocalCatalog::Key key, std::shared_ptr<Install> install);
   awaitable<void> fetch_and_install(LocalCatalog::Key key);
   void publish_change(const Plugins& changed) const;
 
   const Services services_;
-  bool has_begun_ = false;
-  loop::Condition beginning_;
+  bool is_prepared_ = false;
+  loop::Condition when_prepared_;
   std::optional<bool> is_reachable_;  ///< in the last check, once its result is stored; empty before the first
   std::optional<CheckTime> last_check_;
   std::map<LocalCatalog::Key, std::shared_ptr<Install>> installs_;  ///< those under way

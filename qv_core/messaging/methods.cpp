@@ -22,13 +22,13 @@ using text::JsonObject;
 
 constexpr std::array METHODS{requests::SETTINGS_GET, requests::SETTINGS_PUT, requests::CATALOG_INSTALL};
 
-void require(bool holds, std::string_view method, std::string_view refusal) {
+void require(bool holds, std::string_view method, std::string_view message) {
   if (!holds) {
-    throw std::runtime_error(fmt::format("{} {}", method, refusal));
+    throw std::runtime_error(fmt::format("{} {}", method, message));
   }
 }
 
-constexpr std::string_view NEEDS_A_NAME = "is only for a caller the core can name";
+constexpr std::string_view NEEDS_OWNER = "is only for a caller the core can name";
 
 }  // namespace
 
@@ -63,15 +63,15 @@ std::function<awaitable<Json>(std::string, JsonObject)> CommonMethods::answers_f
 
 /// A worker may read any owner's settings: it runs with the person's own rights, and could read the database itself.
 Json CommonMethods::read_settings(const JsonObject& params, std::string_view address) {
-  const Json& asked = params["keys"];
-  require(asked.is_null() || asked.is<JsonArray>(), requests::SETTINGS_GET, "needs a list of keys");
+  const Json& keys = params["keys"];
+  require(keys.is_null() || keys.is<JsonArray>(), requests::SETTINGS_GET, "needs a list of keys");
   const auto* const owner = params["owner"].get_if<std::string>();
-  return settings_.read_for(address, texts_in(asked), owner == nullptr ? "" : *owner);
+  return settings_.read_for(address, texts_in(keys), owner == nullptr ? "" : *owner);
 }
 
 awaitable<Json> CommonMethods::write_settings(JsonObject params, std::string owner) {
   require(write_ != nullptr, requests::SETTINGS_PUT, "has nowhere to write on this core");
-  require(!owner.empty(), requests::SETTINGS_PUT, NEEDS_A_NAME);
+  require(!owner.empty(), requests::SETTINGS_PUT, NEEDS_OWNER);
   require(params["values"].is<JsonObject>(), requests::SETTINGS_PUT, "needs an object of values");
   const settings::Keys changed = co_await write_(std::move(owner), params["values"].as<JsonObject>());
   co_return text::array_of(changed);
@@ -79,7 +79,7 @@ awaitable<Json> CommonMethods::write_settings(JsonObject params, std::string own
 
 awaitable<Json> CommonMethods::install(JsonObject params, std::string owner) {
   require(install_ != nullptr, requests::CATALOG_INSTALL, "has nowhere to go on this core");
-  require(!owner.empty(), requests::CATALOG_INSTALL, NEEDS_A_NAME);
+  require(!owner.empty(), requests::CATALOG_INSTALL, NEEDS_OWNER);
   const auto* const entry = params["entry"].get_if<std::string>();
   require(entry != nullptr && !entry->empty(), requests::CATALOG_INSTALL, "needs an entry");
   std::string_view plugin_id = owner;

@@ -17,70 +17,73 @@ using text::Json;
 constexpr qv_sdk::Logger LOG("qv_core.updates.checker");
 
 /// Returns the offer if it is newer than this version of the program.
-std::optional<UpdateInfo> if_newer(std::optional<UpdateInfo> offer) {
+std::optional<UpdateInfo> only_if_newer(std::optional<UpdateInfo> offer) {
   return offer && qv_sdk::is_newer(offer->version, qv_sdk::VERSION) ? std::move(offer) : std::nullopt;
 }
 
 }  // namespace
 
-UpdateChecker::UpdateChecker(Services core, UpdateStateFile file)
-    : services_(std::move(core)),
+UpdateChecker::UpdateChecker(Services services, UpdateStateFile file)
+    : services_(std::move(services)),
       file_(std::move(file)),
-      wanted_(services_.executor, "update-check-now"),
+      requested_check_(services_.executor, "update-check-now"),
       daily_check_("update-check", services_.clock, [this] { return check_if_due(); },
                    {{LOG, "an update check failed"}}) {
-  UpdateState known = file_.state();
-  known.latest = if_newer(std::move(known.latest));
-  if (known.latest != file_.state().latest) {
-    file_.set(std::move(known));
+  UpdateState state = file_.state();
+  state.latest = only_if_newer(std::move(state.latest));
+  if (state.latest != file_.state().latest) {
+    file_.set(std::move(state));
   }
 }
 
 awaitable<ClockSeconds> UpdateChecker::check_if_due() {
-  if (services_.enabled() && (due_in() == RealSeconds::zero() || !(has_begun_ || file_.state().first_done))) {
+  if (services_.enabled() &&
+      (time_until_due() == RealSeconds::zero() || !(has_checked_once_ || file_.state().first_done))) {
     co_await check();
   }
-  has_begun_ = true;
-  co_return nap_within_day(services_.enabled() ? due_in() : DAY);
+  has_checked_once_ = true;
+  co_return nap_within_day(services_.enabled() ? time_until_due() : DAY);
 }
 
-RealSeconds UpdateChecker::due_in() const { return left_of_day(parse_iso(file_.state().last_check), services_.now()); }
+RealSeconds UpdateChecker::time_until_due() const {
+  return left_of_day(parse_iso(file_.state().last_check), services_.now());
+}
 
 awaitable<void> UpdateChecker::stop() {
-  co_await loop::stop_background(wanted_);
+  co_await loop::stop_background(requested_check_);
   co_await daily_check_.stop();
 }
 
 awaitable<void> UpdateChecker::check_now() {
-  if (wanted_.done()) {
-    wanted_.start(check());
+  if (requested_check_.done()) {
+    requested_check_.start(check());
   }
-  co_await wanted_.wait();
+  co_await requested_check_.wait();
 }
 
 awaitable<void> UpdateChecker::check() {
   CheckResult result = co_await services_.ask(!file_.state().first_done);
-  UpdateState known = file_.state();
-  known.last_check = text::write_iso_date(services_.now());
-  known.reachable = result.reached;
+  UpdateState state = file_.state();
+  state.last_check = text::write_iso_date(services_.now());
+  state.reachable = result.reached;
   if (result.reached) {
-    known.first_done = true;
-    known.latest = if_newer(std::move(result.info));
+    state.first_done = true;
+    state.latest = only_if_newer(std::move(result.info));
   }
-  const bool is_news = known.latest != file_.state().latest;
-  file_.set(std::move(known));
-  if (is_news) {
+  const bool has_changed = state.latest != file_.state().latest;
+  file_.set(std::move(state));
+  if (has_changed) {
     services_.changed();
   }
 }
 
 text::JsonObject UpdateChecker::status() const {
-  const UpdateState& known = file_.state();
+  const UpdateState& state = file_.state();
   return {{"current", qv_sdk::VERSION},
-          {"latest", known.latest ? Json(known.latest->as_dict()) : Json()},
+          {"latest", state.latest ? Json(state.latest->as_dict()) : Json()},
           {"enabled", services_.enabled()},
-          {"checked_at", known.last_check},
-          {"reachable", known.reachable}};
+          {"checked_at", state.last_check},
+          {"reachable", state.reachable}};
 }
 
 }  // namespace qv_core::updates

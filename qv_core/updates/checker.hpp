@@ -23,9 +23,9 @@ class UpdateChecker {
     qv_sdk::Clock& clock;
   };
 
-  UpdateChecker(Services core, UpdateStateFile file);
+  UpdateChecker(Services services, UpdateStateFile file);
 
-  /// Starts the daily checks. The first is made at once if it is due, or if the feed has never answered. If the person
+  /// Starts the daily checks. The first is made at once if it is due, or if the feed has never responded. If the person
   /// turns the switch on later, that is noticed within the hour.
   void start() { daily_check_.start(services_.executor); }
   awaitable<void> stop();
@@ -40,12 +40,12 @@ class UpdateChecker {
  private:
   awaitable<ClockSeconds> check_if_due();
   awaitable<void> check();
-  RealSeconds due_in() const;
+  RealSeconds time_until_due() const;
 
   const Services services_;
   UpdateStateFile file_;
-  bool has_begun_ = false;
-  loop::TaskGroup wanted_;  ///< the check that somebody waits for
+  bool has_checked_once_ = false;
+  loop::TaskGroup requested_check_;  ///< the check that somebody waits for
   loop::PeriodicTask daily_check_;
 };
 

@@ -24,26 +24,26 @@ using text::Json;
 constexpr qv_sdk::Logger LOG("qv_core.updates.client");
 
 constexpr qv_sdk::RealSeconds TIMEOUT{10.0};
-constexpr std::size_t MAX_ANSWER_SIZE = 1 << 20;
+constexpr std::size_t MAX_RESPONSE_SIZE = 1 << 20;
 
 /// The feed's words for systems and processors that report another name.
-constexpr std::pair<std::string_view, std::string_view> FEED_WORDS[] = {
+constexpr std::pair<std::string_view, std::string_view> FEED_NAMES[] = {
     {"windows", "win"}, {"darwin", "mac"}, {"amd64", "x64"}, {"x86_64", "x64"}, {"aarch64", "arm64"}};
 
-std::string feed_word(std::string_view own_name) {
+std::string feed_name(std::string_view own_name) {
   const std::string name = text::lower(own_name);
-  const auto* const word = std::ranges::find(FEED_WORDS, name, &std::pair<std::string_view, std::string_view>::first);
-  return text::percent_encode(word == std::end(FEED_WORDS) ? name : word->second);
+  const auto* const word = std::ranges::find(FEED_NAMES, name, &std::pair<std::string_view, std::string_view>::first);
+  return text::percent_encode(word == std::end(FEED_NAMES) ? name : word->second);
 }
 
-std::string address_at(std::string_view base_url) {
+std::string feed_address(std::string_view base_url) {
   const qv_sdk::platform::SystemNames system = qv_sdk::platform::system_names();
   return fmt::format("{}/updates/quivane/latest?from={}&os={}&arch={}", base_url, text::percent_encode(qv_sdk::VERSION),
-                     feed_word(system.name), feed_word(system.processor));
+                     feed_name(system.name), feed_name(system.processor));
 }
 
-UpdateInfo read_offer(std::string answer) {
-  const Json offer = text::read_json(text::json_in_utf8(std::move(answer)));
+UpdateInfo read_offer(std::string body) {
+  const Json offer = text::read_json(text::json_in_utf8(std::move(body)));
   if (!offer.is<text::JsonObject>()) {
     throw std::invalid_argument("the feed answered something that is not an object");
   }
@@ -55,12 +55,12 @@ UpdateInfo read_offer(std::string answer) {
 
 }  // namespace
 
-std::optional<UpdateInfo> UpdateInfo::from_dict(const Json& form) {
-  UpdateInfo info{.version = text_or_empty(form["version"]),
-                  .release_date = text_or_empty(form["release_date"]),
-                  .url = text_or_empty(form["url"]),
-                  .notes_url = text_or_empty(form["notes_url"]),
-                  .critical = is_true(form["critical"])};
+std::optional<UpdateInfo> UpdateInfo::from_dict(const Json& dict) {
+  UpdateInfo info{.version = text_or_empty(dict["version"]),
+                  .release_date = text_or_empty(dict["release_date"]),
+                  .url = text_or_empty(dict["url"]),
+                  .notes_url = text_or_empty(dict["notes_url"]),
+                  .critical = is_true(dict["critical"])};
   return info.version.empty() ? std::nullopt : std::optional(std::move(info));
 }
 
@@ -73,21 +73,21 @@ text::JsonObject UpdateInfo::as_dict() const {
 }
 
 UpdateClient::UpdateClient(http::Client& client, std::string_view base_url)
-    : client_(client), address_(address_at(base_url)) {}
+    : client_(client), address_(feed_address(base_url)) {}
 
 awaitable<CheckResult> UpdateClient::latest(bool is_new_installation) const {
   int status = 0;
   std::string body;
   try {  // without the headers of `outside::request`
-    http::Response answer = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
-                                                   .connect_timeout = TIMEOUT,
-                                                   .read_timeout = TIMEOUT,
-                                                   .decodes = true});
-    status = answer.status();
-    body = co_await http::read_all(std::move(answer), MAX_ANSWER_SIZE);
+    http::Response response = co_await client_.open({.url = address_ + (is_new_installation ? "&first=yes" : ""),
+                                                     .connect_timeout = TIMEOUT,
+                                                     .read_timeout = TIMEOUT,
+                                                     .decodes = true});
+    status = response.status();
+    body = co_await http::read_all(std::move(response), MAX_RESPONSE_SIZE);
   } catch (const http::RequestError& failure) {
     LOG.debug("the update feed could not be reached: {}", failure.what());
-    co_return CheckResult{.reached = failure.trouble() == http::ErrorKind::RESPONSE};  // the answer was too long
+    co_return CheckResult{.reached = failure.trouble() == http::ErrorKind::RESPONSE};  // the response was too long
   }
   if (status >= 400) {
     LOG.debug("the update feed answered {}", status);

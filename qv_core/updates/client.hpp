@@ -19,25 +19,25 @@ struct UpdateInfo {
   bool critical = false;
 
   /// Returns `std::nullopt` if no version is named.
-  static std::optional<UpdateInfo> from_dict(const qv_sdk::text::Json& form);
+  static std::optional<UpdateInfo> from_dict(const qv_sdk::text::Json& dict);
   qv_sdk::text::JsonObject as_dict() const;
 
   bool operator==(const UpdateInfo&) const = default;
 };
 
 struct CheckResult {
-  bool reached = false;  ///< whether the feed has answered, whatever it said
+  bool reached = false;  ///< whether the feed has sent any response, even an error
   std::optional<UpdateInfo> info{};
 };
 
 /// Asks the makers' feed for the newest version. The address contains all that the feed is told: this version, the kind
-/// of machine, and, until it has answered once, that the installation is new. So the feed can count installations, and
+/// of machine, and, until it has responded once, that the installation is new. So the feed can count installations, and
 /// track none.
 class UpdateClient {
  public:
   UpdateClient(qv_sdk::http::Client& client, std::string_view base_url);
 
-  /// Never throws because of the network or the feed's answer.
+  /// Never throws because of the network or the feed's response.
   awaitable<CheckResult> latest(bool is_new_installation) const;
 
  private:

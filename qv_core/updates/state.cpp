@@ -14,11 +14,11 @@ constexpr qv_sdk::Logger LOG("qv_core.updates.state");
 
 UpdateState read_state(const std::filesystem::path& path) {
   try {
-    const Json stored = qv_sdk::platform::status_of(path) ? read_json(qv_sdk::read_file(path)) : Json();
-    return {.last_check = text_or_empty(stored["last_check"]),
-            .first_done = is_true(stored["first_done"]),
-            .reachable = is_true(stored["reachable"]),
-            .latest = UpdateInfo::from_dict(stored["latest"])};
+    const Json document = qv_sdk::platform::status_of(path) ? read_json(qv_sdk::read_file(path)) : Json();
+    return {.last_check = text_or_empty(document["last_check"]),
+            .first_done = is_true(document["first_done"]),
+            .reachable = is_true(document["reachable"]),
+            .latest = UpdateInfo::from_dict(document["latest"])};
   } catch (const std::runtime_error& error) {
     LOG.info("the update state could not be read ({}); starting fresh", error.what());
     return {};
@@ -32,12 +32,12 @@ UpdateStateFile::UpdateStateFile(const std::filesystem::path& install_dir)
 
 void UpdateStateFile::set(UpdateState state) {
   state_ = std::move(state);
-  const JsonObject form{{"last_check", state_.last_check},
+  const JsonObject dict{{"last_check", state_.last_check},
                         {"first_done", state_.first_done},
                         {"reachable", state_.reachable},
                         {"latest", state_.latest ? Json(state_.latest->as_dict()) : Json()}};
   try {
-    qv_sdk::replace_soon(path_, write_json(form, INDENTED_ASCII));
+    qv_sdk::replace_soon(path_, write_json(dict, INDENTED_ASCII));
   } catch (const std::filesystem::filesystem_error& error) {
     LOG.info("the update state could not be written ({})", error.what());
   }

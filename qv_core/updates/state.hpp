@@ -10,10 +10,10 @@ namespace qv_core::updates {
 
 /// What the checks for a newer version have learned.
 struct UpdateState {
-  std::string last_check{};            ///< when the latest one was made, whether or not the feed answered
-  bool first_done = false;             ///< whether the feed has ever answered
-  bool reachable = false;              ///< whether it has answered the latest check
-  std::optional<UpdateInfo> latest{};  ///< what it offered when it last answered, if that was newer
+  std::string last_check{};            ///< when the latest one was made, whether or not the feed responded
+  bool first_done = false;             ///< whether the feed has ever responded
+  bool reachable = false;              ///< whether it has responded to the latest check
+  std::optional<UpdateInfo> latest{};  ///< what it offered when it last responded, if that was newer
 };
 
 /// Keeps an UpdateState in the installation's "updates.json". No function fails because of the file: a state that can't

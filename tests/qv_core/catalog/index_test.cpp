@@ -52,7 +52,7 @@ std::string index_of(const std::vector<std::string>& entries) {
   return fmt::format(R"({{"format": 1.0, "number": 4, "published": "", "entries": [{}]}})", fmt::join(entries, ", "));
 }
 
-TEST(CatalogIndex, HasItsEntriesAsTheyArePublished) {
+TEST(CatalogIndex, ValidEntries) {
   const std::string other_hash(64, '0');
   const Index index = opened_payload(index_of({
       R"({"note": {"b": 1.0, "a": "\ud800"}, "files": {"site.json": ")" + HASH + R"(", ".hidden": ")" + other_hash +
@@ -76,7 +76,7 @@ TEST(CatalogIndex, HasItsEntriesAsTheyArePublished) {
   EXPECT_EQ(index.entries[1].author, std::nullopt);
 }
 
-TEST(CatalogIndex, IsRefusedForAnEntryThatCantBeInstalled) {
+TEST(CatalogIndex, InvalidEntries) {
   const auto file = [](const std::string& name, const std::string& sha256 = HASH) {
     return R"({"files": {"site.json": ")" + HASH + R"(", ")" + name + R"(": ")" + sha256 + R"("}})";
   };
@@ -112,7 +112,7 @@ TEST(CatalogIndex, IsRefusedForAnEntryThatCantBeInstalled) {
   }
 }
 
-TEST(CatalogIndex, IsRefusedForItsOwnMembers) {
+TEST(CatalogIndex, InvalidMembers) {
   const std::vector<std::pair<std::string, std::string>> refused = {
       {"\xff", "the index: not JSON: byte 0xff in position 0 is not UTF-8"},
       {"[]", "the index: an object"},
@@ -131,7 +131,7 @@ TEST(CatalogIndex, IsRefusedForItsOwnMembers) {
   }
 }
 
-TEST(CatalogEnvelope, IsRefusedBeforeItsIndexIsRead) {
+TEST(CatalogEnvelope, InvalidEnvelopes) {
   const std::string good = catalog_signing::signed_envelope(publisher().private_key, index_of({}));
   const std::string foreign = catalog_signing::signed_envelope(stranger().private_key, "no index");
   const std::vector<std::pair<std::string, std::string>> refused = {
@@ -160,7 +160,7 @@ TEST(CatalogEnvelope, IsRefusedBeforeItsIndexIsRead) {
   }
 }
 
-TEST(CatalogEnvelope, IsTakenFromAnyPublisherWhoIsTrusted) {
+TEST(CatalogEnvelope, TrustedKeys) {
   const RsaPublicKey trusted = load_public_key(publisher().public_key);
   const RsaPublicKey other = load_public_key(stranger().public_key);
   std::string envelope = catalog_signing::signed_envelope(publisher().private_key, index_of({}));

@@ -46,7 +46,7 @@ std::string signature_of(const std::string& block) {
   return bytes_of(power, block.size());
 }
 
-TEST(Signature, IsTakenFromTheKeysOwner) {
+TEST(CatalogSignature, ValidForKeyAndMessage) {
   for (const auto& pair : {catalog_signing::new_key_pair(), catalog_signing::new_key_pair(3072), odd_pair()}) {
     const RsaPublicKey key = load_public_key(pair.public_key);
     for (const std::string& message : {""s, "a message"s, std::string(100'000, '\0')}) {
@@ -62,27 +62,27 @@ TEST(Signature, IsTakenFromTheKeysOwner) {
   }
 }
 
-TEST(Signature, IsRefusedWhenItsBlockIsNotTheOneOfTheMessage) {
+TEST(CatalogSignature, ForgedPadding) {
   const RsaPublicKey key = load_public_key(odd_pair().public_key);
   const std::string info = "\x30\x31\x30\x0d\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x01\x05\x00\x04\x20"s;
   const std::string info_without_null = "\x30\x2f\x30\x0b\x06\x09\x60\x86\x48\x01\x65\x03\x04\x02\x01\x04\x20"s;
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
   SHA256(reinterpret_cast<const unsigned char*>("text"), 4, reinterpret_cast<unsigned char*>(digest.data()));
 
-  const auto is_taken = [&](const std::string& start, std::size_t padding, const std::string& end) {
+  const auto is_valid = [&](const std::string& start, std::size_t padding, const std::string& end) {
     const std::string block = start + std::string(padding, '\xff') + '\0' + end;
     EXPECT_EQ(block.size(), key.size());
     return verify(key, signature_of(block), "text");
   };
-  const std::size_t room = key.size() - 3 - digest.size();
-  EXPECT_TRUE(is_taken("\0\1"s, room - info.size(), info + digest));
-  EXPECT_FALSE(is_taken("\0\2"s, room - info.size(), info + digest));
-  EXPECT_FALSE(is_taken("\0\1"s, room - info_without_null.size(), info_without_null + digest));
-  EXPECT_FALSE(is_taken("\0\1"s, 8, info + digest + std::string(room - info.size() - 8, '\x55')));
-  EXPECT_FALSE(is_taken(std::string(room - info.size() - 8, '\0') + "\0\1"s, 8, info + digest));
+  const std::size_t free_bytes = key.size() - 3 - digest.size();
+  EXPECT_TRUE(is_valid("\0\1"s, free_bytes - info.size(), info + digest));
+  EXPECT_FALSE(is_valid("\0\2"s, free_bytes - info.size(), info + digest));
+  EXPECT_FALSE(is_valid("\0\1"s, free_bytes - info_without_null.size(), info_without_null + digest));
+  EXPECT_FALSE(is_valid("\0\1"s, 8, info + digest + std::string(free_bytes - info.size() - 8, '\x55')));
+  EXPECT_FALSE(is_valid(std::string(free_bytes - info.size() - 8, '\0') + "\0\1"s, 8, info + digest));
 }
 
-TEST(Signature, IsANumberBelowTheModulus) {
+TEST(CatalogSignature, NumberBelowModulus) {
   const RsaPublicKey key = load_public_key(odd_pair().public_key);
   const std::string signature = catalog_signing::sign(odd_pair().private_key, "text");
   const Number sum(BN_new());
@@ -109,7 +109,7 @@ std::string key_of(const std::string& modulus, const std::string& exponent) {
   return element('\x30', RSA + element('\x03', '\0' + numbers));
 }
 
-TEST(PublicKey, IsReadFromItsTextInAnyLayout) {
+TEST(CatalogPublicKey, PemLayouts) {
   const std::string modulus = '\x80' + std::string(255, '\1');
   const std::string text = pem(key_of("\0\0"s + modulus, "\x01\x00\x01"s));
   std::string spread = "\r\n";
@@ -123,7 +123,7 @@ TEST(PublicKey, IsReadFromItsTextInAnyLayout) {
   }
 }
 
-TEST(PublicKey, IsRefusedUnlessItIsOneOfRsaThatIsStrongEnough) {
+TEST(CatalogPublicKey, InvalidOrWeakKeys) {
   const std::string modulus = "\0\x80"s + std::string(255, '\1');
   const std::string good = key_of(modulus, "\3");
   const std::vector<std::pair<std::string, std::string>> refused = {

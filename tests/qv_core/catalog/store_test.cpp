@@ -42,7 +42,7 @@ Entry entry(std::int64_t version) {
   return {.plugin = "my-site", .entry = "17", .version = version, .level = "ours", .required = "1.0.0", .id = "recipe"};
 }
 
-class RecipeStore : public testing::Test {
+class CatalogStoreTest : public testing::Test {
  protected:
   void TearDown() override { can_exchange = true; }
 
@@ -50,11 +50,11 @@ class RecipeStore : public testing::Test {
     const fs::path folder = store.staging("17");
     qv_sdk::replace_file(folder / "recipe.json", std::to_string(version));
     store.put(entry(version), folder);
-    store.drop(folder);
+    store.remove_staging(folder);
   }
 
   /// Returns the names of everything in the folder.
-  std::string in(const fs::path& folder) const {
+  std::string entry_names(const fs::path& folder) const {
     std::string names;
     for (const fs::path& each : entries_of(root / folder)) {
       names += each.filename().string() + ' ';
@@ -68,16 +68,16 @@ class RecipeStore : public testing::Test {
   Logged logged;
 };
 
-TEST_F(RecipeStore, ReplacesARecipeWholeOnAnyDisk) {
+TEST_F(CatalogStoreTest, InstallAndReplaceRecipe) {
   EXPECT_EQ(store.installed_version({"my-site", "17"}), std::nullopt);
-  for (const bool can : {true, false}) {
-    can_exchange = can;
+  for (const bool is_supported : {true, false}) {
+    can_exchange = is_supported;
     for (const int version : {1, 2}) {
       install(version);
       EXPECT_EQ(store.installed_version({"my-site", "17"}), version);
       EXPECT_EQ(qv_sdk::read_file(root / "my-site/17/recipe.json"), std::to_string(version));
-      EXPECT_EQ(in("my-site/17"), "entry.json recipe.json ");
-      EXPECT_EQ(in(".staging"), "");
+      EXPECT_EQ(entry_names("my-site/17"), "entry.json recipe.json ");
+      EXPECT_EQ(entry_names(".staging"), "");
     }
   }
   EXPECT_EQ(qv_sdk::read_file(root / "my-site/17/entry.json"), R"({
@@ -90,7 +90,7 @@ TEST_F(RecipeStore, ReplacesARecipeWholeOnAnyDisk) {
 })");
 }
 
-TEST_F(RecipeStore, PutsBackWhatAKilledLaunchHadMovedAside) {
+TEST_F(CatalogStoreTest, RecoveryAfterKill) {
   install(1);
   fs::rename(root / "my-site/17", root / ".staging/old-my-site-17-0123abcd");
   home.write("catalog/.staging/new-17-0123abcd/recipe.json", "2");
@@ -102,16 +102,16 @@ TEST_F(RecipeStore, PutsBackWhatAKilledLaunchHadMovedAside) {
   home.write("catalog/.staging/old-my-site-17-0123abcd/recipe.json", "1");
   store.settle();
   EXPECT_EQ(qv_sdk::read_file(root / "my-site/17/recipe.json"), "2");
-  EXPECT_EQ(in("my-site"), "17 ");
-  EXPECT_EQ(in(""), "my-site ");
+  EXPECT_EQ(entry_names("my-site"), "17 ");
+  EXPECT_EQ(entry_names(""), "my-site ");
 
   store.remove({"my-site", "17"});
   store.settle();
-  EXPECT_EQ(in("my-site"), "");
+  EXPECT_EQ(entry_names("my-site"), "");
   EXPECT_THROW(store.remove({"my-site", "17"}), fs::filesystem_error);
 }
 
-TEST_F(RecipeStore, TellsEachPluginOfItsEntries) {
+TEST_F(CatalogStoreTest, EntriesForEachPlugin) {
   home.write("catalog/dropped/doors.json", "{}");
   Index index{.number = 3, .published = "", .entries = {entry(1), entry(2)}};
   index.entries[0].door = {{"entry", "17"}, {"size", qv_sdk::text::BigInteger{"12345678901234567890"}}};
@@ -135,7 +135,7 @@ TEST_F(RecipeStore, TellsEachPluginOfItsEntries) {
   EXPECT_EQ(store.state().etag, "\"tag\"");
 }
 
-TEST_F(RecipeStore, TakesWhatDoesNotReadForAbsent) {
+TEST_F(CatalogStoreTest, UnreadableFiles) {
   EXPECT_EQ(store.accepted(), std::nullopt);
   EXPECT_EQ(store.state().number, 0);
   EXPECT_EQ(logged.take(), "");

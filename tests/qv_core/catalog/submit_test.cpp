@@ -30,11 +30,12 @@ std::string outcome(const std::string& service, const std::function<awaitable<vo
   }
 }
 
-std::string ask(const std::string& service, const std::string& url, std::optional<std::string> description = {}) {
+std::string send_request(const std::string& service, const std::string& url,
+                         std::optional<std::string> description = {}) {
   return outcome(service, [&](Submitter& submitter) { return submitter.request(url, description); });
 }
 
-std::string signal(const std::string& service, std::optional<std::int64_t> landed = {}) {
+std::string send_signal(const std::string& service, std::optional<std::int64_t> landed = {}) {
   return outcome(service, [&](Submitter& submitter) { return submitter.signal("gallery", "12", 3, landed); });
 }
 
@@ -53,7 +54,7 @@ class Makers {
   }};
 };
 
-TEST(Submit, SendsNothingOfAnAddressButWhatNamesAPage) {
+TEST(CatalogSubmit, RequestStripsLoginAndQuery) {
   Makers makers;
   const struct {
     std::string typed;
@@ -84,7 +85,7 @@ TEST(Submit, SendsNothingOfAnAddressButWhatNamesAPage) {
   };
   for (const auto& [typed, url, site] : cases) {
     makers.bodies.clear();
-    const std::string refusal = ask(makers.address(), typed);
+    const std::string refusal = send_request(makers.address(), typed);
     if (url.empty()) {
       EXPECT_THAT(refusal, testing::StartsWith("not a web address: '")) << typed;
       EXPECT_THAT(makers.bodies, ElementsAre());
@@ -95,12 +96,12 @@ TEST(Submit, SendsNothingOfAnAddressButWhatNamesAPage) {
   }
 
   Logged log;
-  EXPECT_EQ(ask(makers.address(), " it's\n"), R"(not a web address: " it's\n")");
-  EXPECT_EQ(ask(makers.address(), "http://me:secret@www.example.org/token?token", "words"), "");
+  EXPECT_EQ(send_request(makers.address(), " it's\n"), R"(not a web address: " it's\n")");
+  EXPECT_EQ(send_request(makers.address(), "http://me:secret@www.example.org/token?token", "words"), "");
   EXPECT_EQ(log.take(), "catalogue request: a recipe for example.org sent\n");
 }
 
-TEST(Submit, SendsTheWordsAsTyped) {
+TEST(CatalogSubmit, RequestDescription) {
   Makers makers;
   std::string longest;
   for (int i = 0; i < 2000; ++i) {
@@ -108,19 +109,19 @@ TEST(Submit, SendsTheWordsAsTyped) {
   }
   const std::string url = "http://a.example/";
   for (const std::string& words : {std::string(" "), std::string(), longest}) {
-    EXPECT_EQ(ask(makers.address(), url, words), "");
+    EXPECT_EQ(send_request(makers.address(), url, words), "");
   }
-  EXPECT_EQ(ask(makers.address(), url, longest + "."), "the description is longer than 2000 characters");
-  EXPECT_EQ(ask(makers.address(), "a", longest + "."), "not a web address: 'a'");
+  EXPECT_EQ(send_request(makers.address(), url, longest + "."), "the description is longer than 2000 characters");
+  EXPECT_EQ(send_request(makers.address(), "a", longest + "."), "not a web address: 'a'");
   const std::string begin = R"({"url":"http://a.example/","site":"a.example")";
   EXPECT_THAT(makers.bodies, ElementsAre(begin + R"(,"description":" "})", begin + "}",
                                          begin + R"(,"description":")" + longest + R"("})"));
 }
 
-TEST(Submit, SignalsWithoutSayingWho) {
+TEST(CatalogSubmit, SignalBodyAndHeaders) {
   Makers makers;
-  EXPECT_EQ(signal(makers.address()), "");
-  EXPECT_EQ(signal(makers.address(), 0), "");
+  EXPECT_EQ(send_signal(makers.address()), "");
+  EXPECT_EQ(send_signal(makers.address(), 0), "");
   EXPECT_THAT(makers.bodies, ElementsAre(R"({"plugin":"gallery","entry":"12","version":3,"landed":null})",
                                          R"({"plugin":"gallery","entry":"12","version":3,"landed":0})"));
   const LoopbackSite::Request request = makers.requests().at(0);
@@ -131,7 +132,7 @@ TEST(Submit, SignalsWithoutSayingWho) {
   EXPECT_EQ(request.header("Content-Type"), "application/json");
 }
 
-TEST(Submit, OnlySucceedsWhenTheServiceHasTakenIt) {
+TEST(CatalogSubmit, ResponseStatus) {
   const LoopbackSite site([](LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     visit.read_body();
@@ -141,12 +142,12 @@ TEST(Submit, OnlySucceedsWhenTheServiceHasTakenIt) {
                                    : visit.answer("500 Internal Server Error");
   });
   Logged log;
-  EXPECT_EQ(signal(site.address("/taken")), "");
-  EXPECT_EQ(signal(site.address("/moved")), "");
-  EXPECT_EQ(signal(site.address("/ok")), "signal: gallery entry 12 v3: HTTP 200");
-  EXPECT_EQ(signal(site.address("/broken")), "signal: gallery entry 12 v3: HTTP 500");
-  EXPECT_THAT(signal("http://127.0.0.1:1"), testing::StartsWith("signal: gallery entry 12 v3: Failed to connect"));
-  EXPECT_EQ(signal(""), "signal: gallery entry 12 v3: this build doesn't know the address of the service");
+  EXPECT_EQ(send_signal(site.address("/taken")), "");
+  EXPECT_EQ(send_signal(site.address("/moved")), "");
+  EXPECT_EQ(send_signal(site.address("/ok")), "signal: gallery entry 12 v3: HTTP 200");
+  EXPECT_EQ(send_signal(site.address("/broken")), "signal: gallery entry 12 v3: HTTP 500");
+  EXPECT_THAT(send_signal("http://127.0.0.1:1"), testing::StartsWith("signal: gallery entry 12 v3: Failed to connect"));
+  EXPECT_EQ(send_signal(""), "signal: gallery entry 12 v3: this build doesn't know the address of the service");
   EXPECT_THAT(log.take(), testing::MatchesRegex("catalogue signal: gallery entry 12 v3 sent\n"
                                                 "catalogue signal: gallery entry 12 v3 sent\n"
                                                 "catalogue signal: gallery entry 12 v3 refused: HTTP 200\n"

@@ -23,7 +23,7 @@ std::string check(const std::string& feed, bool is_new_installation = false) {
   return result.info ? repr(result.info->as_dict()) : result.reached ? "nothing" : "unreached";
 }
 
-TEST(UpdateFeed, LearnsOfAnInstallationOnlyWhatItsAddressSays) {
+TEST(UpdateFeed, RequestAddressAndHeaders) {
   const LoopbackSite feed([](LoopbackSite::Visit& visit) { visit.answer("404 Not Found"); });
   check(feed.address(""));
   check(feed.address(""), true);
@@ -37,7 +37,7 @@ TEST(UpdateFeed, LearnsOfAnInstallationOnlyWhatItsAddressSays) {
   }
 }
 
-TEST(UpdateFeed, IsReachedWhateverItAnswers) {
+TEST(UpdateFeed, ResponsesAndErrors) {
   const struct {
     const char* status;
     const char* body;
