@@ -11,7 +11,7 @@ namespace {
 
 /// How many pixels are converted from YUV to RGB at once. A small picture is converted in one piece, since the library
 /// smooths chroma only within a piece.
-constexpr std::size_t PIECE = 1 << 20;
+constexpr std::size_t MAX_PIXELS_PER_PIECE = 1 << 20;
 
 void require(avifResult result) { pictures::require(result == AVIF_RESULT_OK); }
 
@@ -57,7 +57,8 @@ Decoder open(const std::vector<std::uint8_t>& contents, avifCodecChoice codec) {
 
 void add_rows(const avifImage& image, Canvas& canvas) {
   // Two rows often share their chroma, and must be in the same piece then.
-  const auto step = static_cast<std::uint32_t>(std::max<std::size_t>(PIECE / image.width, 2) & ~std::size_t{1});
+  const auto step =
+      static_cast<std::uint32_t>(std::max<std::size_t>(MAX_PIXELS_PER_PIECE / image.width, 2) & ~std::size_t{1});
   std::vector<std::uint8_t> rows(std::size_t{4} * image.width * std::min(step, image.height));
   const std::unique_ptr<avifImage, decltype(&avifImageDestroy)> piece(avifImageCreateEmpty(), avifImageDestroy);
   canvas.begin({image.width, image.height}, Alpha::PREMULTIPLIED);

@@ -10,13 +10,13 @@ namespace {
 
 /// A decoder leaves this many times the final pixels of a side, so that the last scaling, on which the quality depends,
 /// is done here.
-constexpr std::uint32_t SPARE = 2;
+constexpr std::uint32_t OVERSAMPLING = 2;
 
-constexpr double REACH = 3.0;  ///< the filter's radius, in pixels of the smaller picture
+constexpr double FILTER_RADIUS = 3.0;  ///< in pixels of the smaller picture
 
 double lanczos(double x) {
   const double angle = std::numbers::pi * x;
-  return angle == 0.0 ? 1.0 : REACH * std::sin(angle) * std::sin(angle / REACH) / (angle * angle);
+  return angle == 0.0 ? 1.0 : FILTER_RADIUS * std::sin(angle) * std::sin(angle / FILTER_RADIUS) / (angle * angle);
 }
 
 std::uint32_t scaled(std::uint32_t side, std::uint32_t longer) {
@@ -47,22 +47,22 @@ Size Canvas::measure(Size whole) {
   } else {
     small_ = {scaled(width, longer), scaled(height, longer)};
   }
-  return {small_.width * SPARE, small_.height * SPARE};
+  return {small_.width * OVERSAMPLING, small_.height * OVERSAMPLING};
 }
 
-std::vector<Canvas::Mix> Canvas::mixes(std::size_t first, std::size_t length, std::size_t count) {
+std::vector<Canvas::PixelWeights> Canvas::weights_for(std::size_t first, std::size_t length, std::size_t count) {
   const double scale = static_cast<double>(length) / static_cast<double>(count);
   const double stretch = std::max(scale, 1.0);
-  std::vector<Mix> all(count);
+  std::vector<PixelWeights> all(count);
   for (std::size_t i = 0; i < count; ++i) {
     const double centre = (static_cast<double>(i) + 0.5) * scale;
-    const auto begin = static_cast<std::size_t>(std::max(0.0, std::floor(centre - REACH * stretch)));
-    const auto end = std::min(length, static_cast<std::size_t>(std::ceil(centre + REACH * stretch)));
+    const auto begin = static_cast<std::size_t>(std::max(0.0, std::floor(centre - FILTER_RADIUS * stretch)));
+    const auto end = std::min(length, static_cast<std::size_t>(std::ceil(centre + FILTER_RADIUS * stretch)));
     all[i].first = first + begin;
     double sum = 0;
-    for (std::size_t place = begin; place < end; ++place) {
-      const double away = (static_cast<double>(place) + 0.5 - centre) / stretch;
-      const double weight = std::abs(away) < REACH ? lanczos(away) : 0.0;
+    for (std::size_t source_pixel = begin; source_pixel < end; ++source_pixel) {
+      const double distance = (static_cast<double>(source_pixel) + 0.5 - centre) / stretch;
+      const double weight = std::abs(distance) < FILTER_RADIUS ? lanczos(distance) : 0.0;
       all[i].weights.push_back(static_cast<float>(weight));
       sum += weight;
     }
@@ -76,17 +76,17 @@ std::vector<Canvas::Mix> Canvas::mixes(std::size_t first, std::size_t length, st
 void Canvas::begin(Size decoded, Alpha alpha) {
   const std::uint32_t side = std::min(decoded.width, decoded.height);
   const Size cut = shape_ == Shape::COVER ? Size{side, side} : decoded;
-  columns_ = mixes((decoded.width - cut.width) / 2, cut.width, small_.width);
-  rows_ = mixes((decoded.height - cut.height) / 2, cut.height, small_.height);
+  columns_ = weights_for((decoded.width - cut.width) / 2, cut.width, small_.width);
+  rows_ = weights_for((decoded.height - cut.height) / 2, cut.height, small_.height);
   alpha_ = alpha;
   line_.resize(decoded.width);
-  narrow_.resize(small_.width);
+  scaled_line_.resize(small_.width);
   pixels_.resize(static_cast<std::size_t>(small_.width) * small_.height);
 }
 
 void Canvas::add(const std::uint8_t* row) {
-  const std::size_t place = rows_taken_++;
-  if (first_open_row_ == rows_.size() || place < rows_[first_open_row_].first) {
+  const std::size_t row_number = rows_taken_++;
+  if (first_open_row_ == rows_.size() || row_number < rows_[first_open_row_].first) {
     return;  // it is outside the cover's square
   }
   for (std::size_t i = 0; i < line_.size(); ++i) {
@@ -101,22 +101,22 @@ void Canvas::add(const std::uint8_t* row) {
     }
   }
   for (std::size_t x = 0; x < columns_.size(); ++x) {
-    const Mix& mix = columns_[x];
-    const Pixel* const source = line_.data() + mix.first;
+    const PixelWeights& pixel_weights = columns_[x];
+    const Pixel* const source = line_.data() + pixel_weights.first;
     Pixel mixed{};
-    for (std::size_t i = 0; i < mix.weights.size(); ++i) {
-      mixed += source[i] * mix.weights[i];
+    for (std::size_t i = 0; i < pixel_weights.weights.size(); ++i) {
+      mixed += source[i] * pixel_weights.weights[i];
     }
-    narrow_[x] = mixed;
+    scaled_line_[x] = mixed;
   }
-  for (std::size_t y = first_open_row_; y < rows_.size() && rows_[y].first <= place; ++y) {
-    const float weight = rows_[y].weights[place - rows_[y].first];
-    Pixel* const target = pixels_.data() + y * narrow_.size();
-    for (std::size_t x = 0; x < narrow_.size(); ++x) {
-      target[x] += narrow_[x] * weight;
+  for (std::size_t y = first_open_row_; y < rows_.size() && rows_[y].first <= row_number; ++y) {
+    const float weight = rows_[y].weights[row_number - rows_[y].first];
+    Pixel* const target = pixels_.data() + y * scaled_line_.size();
+    for (std::size_t x = 0; x < scaled_line_.size(); ++x) {
+      target[x] += scaled_line_[x] * weight;
     }
   }
-  while (first_open_row_ < rows_.size() && rows_[first_open_row_].end() == place + 1) {
+  while (first_open_row_ < rows_.size() && rows_[first_open_row_].end() == row_number + 1) {
     ++first_open_row_;
   }
 }

@@ -44,7 +44,7 @@ class Canvas {
   using Pixel __attribute__((vector_size(16))) = float;
 
   /// How one pixel is mixed from several adjacent ones.
-  struct Mix {
+  struct PixelWeights {
     std::size_t first = 0;
     std::vector<float> weights;
 
@@ -52,7 +52,7 @@ class Canvas {
   };
 
   /// Returns how each of `count` pixels is mixed from the `length` ones that begin with `first`.
-  static std::vector<Mix> mixes(std::size_t first, std::size_t length, std::size_t count);
+  static std::vector<PixelWeights> weights_for(std::size_t first, std::size_t length, std::size_t count);
 
   Shape shape_;
   Orientation orientation_;
@@ -60,12 +60,12 @@ class Canvas {
   Size small_;
   Alpha alpha_ = Alpha::STRAIGHT;
 
-  std::vector<Mix> columns_;
-  std::vector<Mix> rows_;
+  std::vector<PixelWeights> columns_;
+  std::vector<PixelWeights> rows_;
   std::size_t rows_taken_ = 0;
   std::size_t first_open_row_ = 0;
-  std::vector<Pixel> line_;    ///< the latest row
-  std::vector<Pixel> narrow_;  ///< the latest row, scaled to the final width
+  std::vector<Pixel> line_;         ///< the latest row
+  std::vector<Pixel> scaled_line_;  ///< the latest row, scaled to the final width
   std::vector<Pixel> pixels_;
 };
 

@@ -10,13 +10,14 @@
 namespace qv_core::pictures {
 namespace {
 
-struct Close {
+struct GifCloser {
   void operator()(GifFileType* file) const { DGifCloseFile(file, nullptr); }
 };
-using Decoder = std::unique_ptr<GifFileType, Close>;
+using Decoder = std::unique_ptr<GifFileType, GifCloser>;
 
-int read(GifFileType* file, GifByteType* room, int most) {
-  return static_cast<int>(std::fread(room, 1, static_cast<std::size_t>(most), static_cast<std::FILE*>(file->UserData)));
+int read(GifFileType* file, GifByteType* buffer, int size) {
+  return static_cast<int>(
+      std::fread(buffer, 1, static_cast<std::size_t>(size), static_cast<std::FILE*>(file->UserData)));
 }
 
 /// Reads on to the first picture. Returns which of its colours is transparent, or `NO_TRANSPARENT_COLOR`.
@@ -56,7 +57,7 @@ std::array<Colour, 256> colours_of(const GifFileType& file, int transparent) {
 }
 
 /// Returns the numbers of the rows, in the order in which the file has them.
-std::vector<std::size_t> order_of_rows(std::size_t height, bool is_interlaced) {
+std::vector<std::size_t> row_order(std::size_t height, bool is_interlaced) {
   struct Pass {
     std::size_t first;
     std::size_t step;
@@ -73,9 +74,9 @@ std::vector<std::size_t> order_of_rows(std::size_t height, bool is_interlaced) {
 }
 
 /// The first picture. It may cover only a part of the file's screen, and extend beyond its edge.
-class Part {
+class FirstImage {
  public:
-  explicit Part(GifFileType& file)
+  explicit FirstImage(GifFileType& file)
       : colours_(colours_of(file, find_picture(file))),
         left_(static_cast<std::size_t>(file.Image.Left)),
         top_(static_cast<std::size_t>(file.Image.Top)),
@@ -83,7 +84,7 @@ class Part {
     const auto height = static_cast<std::size_t>(file.Image.Height);
     check({static_cast<std::uint32_t>(width_), static_cast<std::uint32_t>(height)});
     pixels_.resize(width_ * height);
-    for (const std::size_t row : order_of_rows(height, file.Image.Interlace)) {
+    for (const std::size_t row : row_order(height, file.Image.Interlace)) {
       if (DGifGetLine(&file, pixels_.data() + row * width_, file.Image.Width) != GIF_OK) {
         require(row > 0);
         break;
@@ -117,12 +118,12 @@ void read_gif(std::FILE* stream, Canvas& canvas) {
   require(file != nullptr);
   const Size size{static_cast<std::uint32_t>(file->SWidth), static_cast<std::uint32_t>(file->SHeight)};
   canvas.measure(size);
-  const Part part(*file);
+  const FirstImage image(*file);
   canvas.begin(size);
   std::vector<Colour> line(size.width);
   for (std::size_t row = 0; row < size.height; ++row) {
     std::ranges::fill(line, Colour{});
-    part.put_row(row, line);
+    image.put_row(row, line);
     canvas.add(line.front().data());
   }
 }

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "qv_core/pictures/decoders.hpp"
-#include "qv_core/pictures/trap.hpp"
+#include "qv_core/pictures/longjmp_catcher.hpp"
 
 namespace qv_core::pictures {
 namespace {
@@ -23,13 +23,13 @@ class Decoder {
   Decoder() {
     info_.err = jpeg_std_error(&errors_);
     info_.client_data = this;
-    errors_.error_exit = [](j_common_ptr info) { static_cast<Decoder*>(info->client_data)->trap_.spring(); };
+    errors_.error_exit = [](j_common_ptr info) { static_cast<Decoder*>(info->client_data)->catcher_.jump(); };
     errors_.emit_message = [](j_common_ptr /*info*/, int /*level*/) {};
-    trap_.run([&] { jpeg_create_decompress(&info_); });
+    catcher_.run([&] { jpeg_create_decompress(&info_); });
     progress_.progress_monitor = [](j_common_ptr info) {
       auto& decoder = *static_cast<Decoder*>(info->client_data);
       if (decoder.info_.input_scan_number > MAX_SCANS) {
-        decoder.trap_.spring();
+        decoder.catcher_.jump();
       }
     };
     info_.progress = &progress_;
@@ -39,9 +39,9 @@ class Decoder {
   ~Decoder() { jpeg_destroy_decompress(&info_); }
 
   Size read_header(std::FILE* file) {
-    trap_.run([&] { jpeg_stdio_src(&info_, file); });
-    trap_.run([&] { jpeg_save_markers(&info_, EXIF_MARKER, MAX_MARKER_LENGTH); });
-    trap_.run([&] { jpeg_read_header(&info_, TRUE); });
+    catcher_.run([&] { jpeg_stdio_src(&info_, file); });
+    catcher_.run([&] { jpeg_save_markers(&info_, EXIF_MARKER, MAX_MARKER_LENGTH); });
+    catcher_.run([&] { jpeg_read_header(&info_, TRUE); });
     return {info_.image_width, info_.image_height};
   }
 
@@ -53,27 +53,27 @@ class Decoder {
     return found;
   }
 
-  /// Starts to decode at the smallest scale that gives at least `enough`. Returns the size at that scale.
-  Size start(Size enough) {
+  /// Starts to decode at the smallest scale that gives at least `min_size`. Returns the size at that scale.
+  Size start(Size min_size) {
     info_.scale_denom = 8;
     for (info_.scale_num = 1; info_.scale_num < 8; info_.scale_num *= 2) {
-      if (info_.image_width * info_.scale_num >= 8 * enough.width &&
-          info_.image_height * info_.scale_num >= 8 * enough.height) {
+      if (info_.image_width * info_.scale_num >= 8 * min_size.width &&
+          info_.image_height * info_.scale_num >= 8 * min_size.height) {
         break;
       }
     }
-    is_inked_ = info_.jpeg_color_space == JCS_CMYK || info_.jpeg_color_space == JCS_YCCK;
-    info_.out_color_space = is_inked_ ? JCS_CMYK : JCS_EXT_RGBA;
-    trap_.run([&] { jpeg_start_decompress(&info_); });
+    is_cmyk_ = info_.jpeg_color_space == JCS_CMYK || info_.jpeg_color_space == JCS_YCCK;
+    info_.out_color_space = is_cmyk_ ? JCS_CMYK : JCS_EXT_RGBA;
+    catcher_.run([&] { jpeg_start_decompress(&info_); });
     row_.resize(static_cast<std::size_t>(info_.output_width) * 4);
     return {info_.output_width, info_.output_height};
   }
 
   const std::uint8_t* next_row() {
     std::uint8_t* row = row_.data();
-    trap_.run([&] { jpeg_read_scanlines(&info_, &row, 1); });
-    if (is_inked_) {
-      to_light();
+    catcher_.run([&] { jpeg_read_scanlines(&info_, &row, 1); });
+    if (is_cmyk_) {
+      cmyk_to_rgb();
     }
     return row_.data();
   }
@@ -81,22 +81,22 @@ class Decoder {
  private:
   /// Turns CMYK into RGB. Inks take light away, but Adobe's programs, which nearly all such files come from, store how
   /// much light is left.
-  void to_light() {
-    const auto left = [&](unsigned ink) { return info_.saw_Adobe_marker != 0 ? ink : 255 - ink; };
+  void cmyk_to_rgb() {
+    const auto light = [&](unsigned ink) { return info_.saw_Adobe_marker != 0 ? ink : 255 - ink; };
     for (std::size_t i = 0; i < row_.size(); i += 4) {
-      const unsigned black = left(row_[i + 3]);
+      const unsigned black = light(row_[i + 3]);
       for (std::size_t colour = i; colour < i + 3; ++colour) {
-        row_[colour] = static_cast<std::uint8_t>(left(row_[colour]) * black / 255);
+        row_[colour] = static_cast<std::uint8_t>(light(row_[colour]) * black / 255);
       }
       row_[i + 3] = 255;
     }
   }
 
-  Trap trap_;
+  LongjmpCatcher catcher_;
   jpeg_error_mgr errors_{};
   jpeg_progress_mgr progress_{};
   jpeg_decompress_struct info_{};
-  bool is_inked_ = false;
+  bool is_cmyk_ = false;
   std::vector<std::uint8_t> row_;
 };
 
@@ -104,9 +104,9 @@ class Decoder {
 
 void read_jpeg(std::FILE* file, Canvas& canvas) {
   Decoder decoder;
-  const Size enough = canvas.measure(decoder.read_header(file));
+  const Size min_size = canvas.measure(decoder.read_header(file));
   canvas.turn(decoder.orientation());
-  const Size decoded = decoder.start(enough);
+  const Size decoded = decoder.start(min_size);
   canvas.begin(decoded);
   for (std::uint32_t row = 0; row < decoded.height; ++row) {
     canvas.add(decoder.next_row());

@@ -21,16 +21,16 @@ constexpr std::array<Orientation, 9> BY_NUMBER = {{
 constexpr std::array<std::uint8_t, 6> EXIF = {'E', 'x', 'i', 'f', 0, 0};
 
 /// Reads the numbers of a TIFF structure, in either byte order. A number that lies outside of it is 0.
-class Numbers {
+class TiffNumbers {
  public:
-  explicit Numbers(Bytes bytes) : bytes_(bytes), is_big_endian_(!bytes.empty() && bytes.front() == 'M') {}
+  explicit TiffNumbers(Bytes bytes) : bytes_(bytes), is_big_endian_(!bytes.empty() && bytes.front() == 'M') {}
 
-  bool are_there() const { return at(2, 2) == 42; }
+  bool are_valid() const { return at(2, 2) == 42; }
 
-  std::uint32_t at(std::size_t place, std::size_t length) const {
+  std::uint32_t at(std::size_t offset, std::size_t length) const {
     std::uint32_t number = 0;
-    for (std::size_t i = 0; i < length && place + length <= bytes_.size(); ++i) {
-      number = number << 8 | bytes_[place + (is_big_endian_ ? i : length - 1 - i)];
+    for (std::size_t i = 0; i < length && offset + length <= bytes_.size(); ++i) {
+      number = number << 8 | bytes_[offset + (is_big_endian_ ? i : length - 1 - i)];
     }
     return number;
   }
@@ -48,9 +48,9 @@ Orientation orientation_in(Bytes exif) {
   constexpr std::uint32_t TAG = 0x0112;
   constexpr std::size_t ENTRY = 12;
   const bool is_named = exif.size() > EXIF.size() && std::ranges::equal(exif.first(EXIF.size()), EXIF);
-  const Numbers numbers(is_named ? exif.subspan(EXIF.size()) : exif);
+  const TiffNumbers numbers(is_named ? exif.subspan(EXIF.size()) : exif);
   const std::size_t directory = numbers.at(4, 4);
-  const std::size_t entries = numbers.are_there() ? numbers.at(directory, 2) : 0;
+  const std::size_t entries = numbers.are_valid() ? numbers.at(directory, 2) : 0;
   for (std::size_t i = 0; i < entries; ++i) {
     const std::size_t entry = directory + 2 + i * ENTRY;
     if (numbers.at(entry, 2) == TAG) {

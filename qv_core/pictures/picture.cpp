@@ -14,12 +14,12 @@ namespace {
 
 using namespace std::string_view_literals;
 
-struct Kind {
-  std::string_view beginning;  ///< a question mark stands for any byte
+struct Format {
+  std::string_view signature;  ///< a question mark stands for any byte
   void (*read)(std::FILE* file, Canvas& canvas);
 };
 
-constexpr Kind KINDS[] = {
+constexpr Format FORMATS[] = {
     {"\xFF\xD8\xFF"sv, read_jpeg},
     {"\x89PNG\r\n\x1A\n"sv, read_png},
     {"GIF8?a"sv, read_gif},
@@ -35,19 +35,19 @@ constexpr Kind KINDS[] = {
     {"????ftypmif1"sv, read_avif},
 };
 
-const Kind* kind_of(std::FILE* file) {
-  std::array<std::uint8_t, 12> beginning{};
-  if (std::fread(beginning.data(), 1, beginning.size(), file) < beginning.size()) {
+const Format* format_of(std::FILE* file) {
+  std::array<std::uint8_t, 12> signature{};
+  if (std::fread(signature.data(), 1, signature.size(), file) < signature.size()) {
     return nullptr;
   }
   std::fseek(file, 0, SEEK_SET);
-  const auto begins_it = [&](const Kind& kind) {
+  const auto has_signature = [&](const Format& format) {
     return std::ranges::equal(
-        kind.beginning, std::span(beginning).first(kind.beginning.size()),
+        format.signature, std::span(signature).first(format.signature.size()),
         [](char wanted, std::uint8_t byte) { return wanted == '?' || wanted == static_cast<char>(byte); });
   };
-  const auto* const found = std::ranges::find_if(KINDS, begins_it);
-  return found == std::ranges::end(KINDS) ? nullptr : found;
+  const auto* const found = std::ranges::find_if(FORMATS, has_signature);
+  return found == std::ranges::end(FORMATS) ? nullptr : found;
 }
 
 std::string encode(const Pixels& pixels) {
@@ -84,13 +84,13 @@ void require(bool worked) {
 }
 
 Drawn draw(std::FILE* file, Shape shape) {
-  const Kind* const kind = kind_of(file);
-  if (kind == nullptr) {
+  const Format* const format = format_of(file);
+  if (format == nullptr) {
     throw NoPicture("it is of an unknown kind");
   }
   Canvas canvas(shape);
   try {
-    kind->read(file, canvas);
+    format->read(file, canvas);
   } catch (const NoPicture&) {
     if (!canvas.has_rows()) {
       throw;

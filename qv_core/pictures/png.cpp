@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "qv_core/pictures/decoders.hpp"
-#include "qv_core/pictures/trap.hpp"
+#include "qv_core/pictures/longjmp_catcher.hpp"
 
 namespace qv_core::pictures {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 class Decoder {
  public:
   explicit Decoder(std::FILE* file) {
-    png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, spring, ignore);
+    png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, jump, ignore);
     info_ = png_ == nullptr ? nullptr : png_create_info_struct(png_);
     if (info_ == nullptr) {
       throw std::bad_alloc();
@@ -23,7 +23,7 @@ class Decoder {
   ~Decoder() { png_destroy_read_struct(&png_, &info_, nullptr); }
 
   Size read_header() {
-    trap_.run([&] { png_read_info(png_, info_); });
+    catcher_.run([&] { png_read_info(png_, info_); });
     return {png_get_image_width(png_, info_), png_get_image_height(png_, info_)};
   }
 
@@ -36,28 +36,28 @@ class Decoder {
   /// Makes the library return four bytes per pixel, whatever the file has.
   void start() {
     constexpr png_uint_32 OPAQUE = 0xFF;
-    trap_.run([&] { png_set_expand(png_); });
-    trap_.run([&] { png_set_scale_16(png_); });
-    trap_.run([&] { png_set_gray_to_rgb(png_); });
-    trap_.run([&] { png_set_add_alpha(png_, OPAQUE, PNG_FILLER_AFTER); });
-    passes_ = trap_.run([&] { return png_set_interlace_handling(png_); });
-    trap_.run([&] { png_read_update_info(png_, info_); });
+    catcher_.run([&] { png_set_expand(png_); });
+    catcher_.run([&] { png_set_scale_16(png_); });
+    catcher_.run([&] { png_set_gray_to_rgb(png_); });
+    catcher_.run([&] { png_set_add_alpha(png_, OPAQUE, PNG_FILLER_AFTER); });
+    passes_ = catcher_.run([&] { return png_set_interlace_handling(png_); });
+    catcher_.run([&] { png_read_update_info(png_, info_); });
   }
 
   int passes() const { return passes_; }
   std::size_t row_size() { return png_get_rowbytes(png_, info_); }
 
   void read_row(std::uint8_t* row) {
-    trap_.run([&] { png_read_row(png_, row, nullptr); });
+    catcher_.run([&] { png_read_row(png_, row, nullptr); });
   }
 
  private:
-  [[noreturn]] static void spring(png_structp png, png_const_charp /*why*/) {
-    static_cast<Decoder*>(png_get_error_ptr(png))->trap_.spring();
+  [[noreturn]] static void jump(png_structp png, png_const_charp /*why*/) {
+    static_cast<Decoder*>(png_get_error_ptr(png))->catcher_.jump();
   }
   static void ignore(png_structp /*png*/, png_const_charp /*why*/) {}
 
-  Trap trap_;
+  LongjmpCatcher catcher_;
   png_structp png_ = nullptr;
   png_infop info_ = nullptr;
   int passes_ = 1;

@@ -12,8 +12,8 @@ namespace {
 
 std::FILE* stream(thandle_t handle) { return static_cast<std::FILE*>(handle); }
 
-tmsize_t read(thandle_t handle, void* room, tmsize_t most) {
-  return static_cast<tmsize_t>(std::fread(room, 1, static_cast<std::size_t>(most), stream(handle)));
+tmsize_t read(thandle_t handle, void* buffer, tmsize_t size) {
+  return static_cast<tmsize_t>(std::fread(buffer, 1, static_cast<std::size_t>(size), stream(handle)));
 }
 
 tmsize_t refuse_to_write(thandle_t /*handle*/, void* /*bytes*/, tmsize_t /*size*/) { return 0; }
@@ -26,14 +26,14 @@ toff_t seek(thandle_t handle, toff_t offset, int from) {
 int leave_open(thandle_t /*handle*/) { return 0; }
 
 toff_t size(thandle_t handle) {
-  const toff_t place = seek(handle, 0, SEEK_CUR);
+  const toff_t position = seek(handle, 0, SEEK_CUR);
   const toff_t end = seek(handle, 0, SEEK_END);
-  seek(handle, place, SEEK_SET);
+  seek(handle, position, SEEK_SET);
   return end;
 }
 
 /// Returns how many rows are stored together. Reading fewer at a time would decode them again each time.
-std::uint32_t rows_together(TIFF* file, std::uint32_t height) {
+std::uint32_t rows_per_strip(TIFF* file, std::uint32_t height) {
   std::uint32_t rows = height;
   TIFFGetField(file, TIFFIsTiled(file) != 0 ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, &rows);
   return std::clamp(rows, 1U, height);
@@ -53,15 +53,15 @@ void read_tiff(std::FILE* bytes, Canvas& canvas) {
   canvas.measure(whole);
 
   TIFFRGBAImage image;
-  char why[1024];
+  char error_text[1024];
   constexpr int STOPS_ON_ERROR = 1;
-  require(TIFFRGBAImageBegin(&image, file.get(), STOPS_ON_ERROR, why) != 0);
+  require(TIFFRGBAImageBegin(&image, file.get(), STOPS_ON_ERROR, error_text) != 0);
   const std::unique_ptr<TIFFRGBAImage, decltype(&TIFFRGBAImageEnd)> end(&image, TIFFRGBAImageEnd);
   image.req_orientation = image.orientation;  // the library would turn only some of them
   canvas.turn(orientation_of(image.orientation));
   canvas.begin(whole, Alpha::PREMULTIPLIED);
 
-  const std::uint32_t step = rows_together(file.get(), whole.height);
+  const std::uint32_t step = rows_per_strip(file.get(), whole.height);
   std::vector<std::uint32_t> rows(std::size_t{whole.width} * step);
   for (std::uint32_t top = 0; top < whole.height; top += step) {
     const std::uint32_t count = std::min(step, whole.height - top);

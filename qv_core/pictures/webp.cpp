@@ -10,10 +10,11 @@
 namespace qv_core::pictures {
 namespace {
 
-/// Returns the smallest size with the proportions of `whole` that isn't below `enough`, and isn't larger than `whole`.
-Size reduced(Size whole, Size enough) {
+/// Returns the smallest size with the proportions of `whole` that isn't below `min_size`, and isn't larger than
+/// `whole`.
+Size scaled_size(Size whole, Size min_size) {
   const double share =
-      std::max(static_cast<double>(enough.width) / whole.width, static_cast<double>(enough.height) / whole.height);
+      std::max(static_cast<double>(min_size.width) / whole.width, static_cast<double>(min_size.height) / whole.height);
   const auto side = [&](std::uint32_t full) { return static_cast<std::uint32_t>(std::ceil(full * share)); };
   return share < 1 ? Size{side(whole.width), side(whole.height)} : whole;
 }
@@ -25,10 +26,10 @@ void add_rows(Canvas& canvas, Size size, const std::uint8_t* rows) {
   }
 }
 
-void read_still(const WebPData& file, Canvas& canvas, Size enough) {
+void read_still(const WebPData& file, Canvas& canvas, Size min_size) {
   WebPDecoderConfig config;
   require(WebPInitDecoderConfig(&config) != 0);
-  const Size decoded = reduced(canvas.size(), enough);
+  const Size decoded = scaled_size(canvas.size(), min_size);
   config.options.use_scaling = decoded != canvas.size() ? 1 : 0;
   config.options.scaled_width = static_cast<int>(decoded.width);
   config.options.scaled_height = static_cast<int>(decoded.height);
@@ -60,12 +61,12 @@ void read_webp(std::FILE* file, Canvas& canvas) {
   const WebPData data{contents.data(), contents.size()};
   const std::unique_ptr<WebPDemuxer, decltype(&WebPDemuxDelete)> parts(WebPDemux(&data), WebPDemuxDelete);
   require(parts != nullptr);
-  const Size enough = canvas.measure(
+  const Size min_size = canvas.measure(
       {WebPDemuxGetI(parts.get(), WEBP_FF_CANVAS_WIDTH), WebPDemuxGetI(parts.get(), WEBP_FF_CANVAS_HEIGHT)});
   if ((WebPDemuxGetI(parts.get(), WEBP_FF_FORMAT_FLAGS) & ANIMATION_FLAG) != 0) {
     read_first_frame(data, canvas);
   } else {
-    read_still(data, canvas, enough);
+    read_still(data, canvas, min_size);
   }
 }
 

@@ -6,29 +6,29 @@
 namespace qv_core::thumbs {
 
 void Backlog::add(File file) {
-  const auto place = places_.find(Name{file.home->project_dir.native(), file.key});
-  if (place != places_.end()) {
-    (*place)->path = std::move(file.path);
+  const auto indexed = index_.find(Id{file.project->project_dir.native(), file.key});
+  if (indexed != index_.end()) {
+    (*indexed)->path = std::move(file.path);
   } else {
-    places_.insert(files_.insert(files_.end(), std::move(file)));
+    index_.insert(files_.insert(files_.end(), std::move(file)));
   }
 }
 
 ThumbRequest Backlog::pop() {
-  places_.erase(places_.find(files_.begin()));
+  index_.erase(index_.find(files_.begin()));
   const File file = std::move(files_.front());
   files_.pop_front();
-  return file.home->request_for(file.key, file.path);
+  return file.project->request_for(file.key, file.path);
 }
 
 bool Backlog::has(const std::filesystem::path& project_dir, std::string_view key) const {
-  return places_.contains(Name{project_dir.native(), key});
+  return index_.contains(Id{project_dir.native(), key});
 }
 
 void Backlog::remove(const std::filesystem::path& project_dir, std::string_view key) {
-  if (const auto place = places_.find(Name{project_dir.native(), key}); place != places_.end()) {
-    const auto file = *place;
-    places_.erase(place);
+  if (const auto indexed = index_.find(Id{project_dir.native(), key}); indexed != index_.end()) {
+    const auto file = *indexed;
+    index_.erase(indexed);
     files_.erase(file);
   }
 }
@@ -36,8 +36,8 @@ void Backlog::remove(const std::filesystem::path& project_dir, std::string_view 
 void Backlog::remove_all(const std::filesystem::path& project_dir) {
   for (auto file = files_.begin(); file != files_.end();) {
     const auto next = std::next(file);
-    if (file->home->project_dir == project_dir) {
-      places_.erase(places_.find(file));
+    if (file->project->project_dir == project_dir) {
+      index_.erase(index_.find(file));
       files_.erase(file);
     }
     file = next;
@@ -45,7 +45,7 @@ void Backlog::remove_all(const std::filesystem::path& project_dir) {
 }
 
 void Backlog::clear() {
-  places_.clear();
+  index_.clear();
   files_.clear();
 }
 

@@ -19,12 +19,12 @@ namespace qv_core::thumbs {
 class Backlog {
  public:
   struct File {
-    std::shared_ptr<const ThumbProject> home;
+    std::shared_ptr<const ThumbProject> project;
     std::string key;
     std::string path;  ///< relative to the destination folder
   };
 
-  /// Adds a file. If it waits already, it keeps its place and gets this path.
+  /// Adds a file. If it waits already, it keeps its position and gets this path.
   void add(File file);
 
   /// Removes and returns the file that has waited longest. Undefined if the backlog is empty.
@@ -41,26 +41,26 @@ class Backlog {
  private:
   using Files = std::list<File>;
 
-  struct Name {
+  struct Id {
     std::string_view project_dir;
     std::string_view key;
 
-    bool operator==(const Name&) const = default;
+    bool operator==(const Id&) const = default;
   };
-  static Name name_of(const Name& name) { return name; }
-  static Name name_of(Files::const_iterator place) { return {place->home->project_dir.native(), place->key}; }
+  static Id id_of(const Id& name) { return name; }
+  static Id id_of(Files::const_iterator file) { return {file->project->project_dir.native(), file->key}; }
 
   struct Hash {
     using is_transparent = void;
-    std::size_t operator()(const auto& file) const { return std::hash<std::string_view>()(name_of(file).key); }
+    std::size_t operator()(const auto& file) const { return std::hash<std::string_view>()(id_of(file).key); }
   };
   struct Equal {
     using is_transparent = void;
-    bool operator()(const auto& left, const auto& right) const { return name_of(left) == name_of(right); }
+    bool operator()(const auto& left, const auto& right) const { return id_of(left) == id_of(right); }
   };
 
   Files files_;
-  std::unordered_set<Files::iterator, Hash, Equal> places_;
+  std::unordered_set<Files::iterator, Hash, Equal> index_;
 };
 
 }  // namespace qv_core::thumbs

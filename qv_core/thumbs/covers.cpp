@@ -26,33 +26,33 @@ constexpr qv_sdk::Logger LOG("qv_core.thumbs.covers");
 
 constexpr std::string_view COVER_NAME = "cover.webp";
 constexpr std::string_view ORIGIN_NAME = "cover-origin.json";
-constexpr std::size_t DESKS = 2;  ///< the number of covers that are made at once
+constexpr std::size_t MAX_COVERS_AT_ONCE = 2;
 
 constexpr RealSeconds COVER_TIMEOUT{10.0};  ///< for the connection, and for each read
 constexpr std::size_t MAX_COVER_SIZE = 32 << 20;
 
 /// Locked while a project's cover changes. Otherwise two threads could write to the same staging file.
-std::mutex& one_at_a_time() {
+std::mutex& cover_mutex() {
   static std::mutex mutex;
   return mutex;
 }
 
 fs::path origin_path(const fs::path& project_dir) { return project_dir / ORIGIN_NAME; }
 
-struct KnownOrigin {
+struct CoverOrigin {
   std::string digest;  ///< of the cover
   std::string key;     ///< of the file that it was made of
 };
 
 /// Returns the origin of the present cover, or `std::nullopt` if there is no cover or its origin is unknown. The file
 /// beside the cover maps the digests of covers to the keys of their files.
-std::optional<KnownOrigin> present_origin(const fs::path& project_dir) {
+std::optional<CoverOrigin> read_origin(const fs::path& project_dir) {
   try {
     if (has_cover(project_dir) && is_taken(origin_path(project_dir))) {
       const std::string digest = sha256_of(qv_sdk::read_file(cover_path(project_dir)));
       const Json origins = read_json(qv_sdk::read_file(origin_path(project_dir)));
       if (const auto key = optional_text(origins[digest])) {
-        return KnownOrigin{digest, *key};
+        return CoverOrigin{digest, *key};
       }
     }
   } catch (const std::exception&) {
@@ -62,8 +62,8 @@ std::optional<KnownOrigin> present_origin(const fs::path& project_dir) {
 }
 
 /// Returns whether the picture is the cover now.
-bool write(const Covers::Origin& origin, std::string_view picture, bool replace) {
-  const std::lock_guard lock(one_at_a_time());
+bool write_cover(const Covers::Origin& origin, std::string_view picture, bool replace) {
+  const std::lock_guard lock(cover_mutex());
   const fs::path cover = cover_path(origin.project_dir);
   if (origin.is_gone || (!replace && has_cover(origin.project_dir))) {
     return false;
@@ -71,8 +71,8 @@ bool write(const Covers::Origin& origin, std::string_view picture, bool replace)
   if (!origin.key.empty()) {
     // Keep the present cover's origin too: a crash or a full disk may leave that cover in its place.
     JsonObject origins;
-    if (const auto present = present_origin(origin.project_dir)) {
-      origins.set(present->digest, present->key);
+    if (const auto old_origin = read_origin(origin.project_dir)) {
+      origins.set(old_origin->digest, old_origin->key);
     }
     origins.set(sha256_of(picture), origin.key);
     qv_sdk::replace_file(origin_path(origin.project_dir), write_json(origins, SPACED_ASCII));
@@ -83,8 +83,8 @@ bool write(const Covers::Origin& origin, std::string_view picture, bool replace)
 
 /// Removes the cover if it was made of one of these files. Returns whether it was.
 bool remove_cover_of(const fs::path& project_dir, const std::vector<std::string>& keys) {
-  const std::lock_guard lock(one_at_a_time());
-  const auto origin = present_origin(project_dir);
+  const std::lock_guard lock(cover_mutex());
+  const auto origin = read_origin(project_dir);
   if (!origin || std::ranges::find(keys, origin->key) == keys.end()) {
     return false;
   }
@@ -109,11 +109,11 @@ std::optional<std::string> cover_stamp(const fs::path& project_dir) {
   }
 }
 
-awaitable<Covers::Slots::Claim> Covers::free_slot() {
-  Slots::Claim claim;
-  co_await slot_is_free_.wait([&] {
-    for (std::size_t desk = 0; desk < DESKS && !claim; ++desk) {
-      claim = slots_.try_claim(desk);
+awaitable<Covers::Claims::Claim> Covers::wait_for_claim() {
+  Claims::Claim claim;
+  co_await claim_is_free_.wait([&] {
+    for (std::size_t number = 0; number < MAX_COVERS_AT_ONCE && !claim; ++number) {
+      claim = claims_.try_claim(number);
     }
     return claim != nullptr;
   });
@@ -128,12 +128,12 @@ Covers::OriginRef Covers::origin(fs::path project_dir, std::string key) {
 }
 
 awaitable<bool> Covers::discard(fs::path project_dir, std::shared_ptr<const std::vector<std::string>> keys) {
-  bool was_being_made = false;
+  bool was_in_progress = false;
   for (const std::weak_ptr<Origin>& each : origins_) {
     const std::shared_ptr<Origin> origin = each.lock();
     if (origin && origin->project_dir == project_dir && std::ranges::find(*keys, origin->key) != keys->end()) {
       origin->is_gone = true;
-      was_being_made = true;
+      was_in_progress = true;
     }
   }
   bool was_removed = false;
@@ -143,12 +143,12 @@ awaitable<bool> Covers::discard(fs::path project_dir, std::shared_ptr<const std:
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).warning("could not remove the cover in {}", project_dir.string());
   }
-  co_return was_removed || was_being_made;
+  co_return was_removed || was_in_progress;
 }
 
 awaitable<bool> Covers::save(OriginRef origin, DrawingPool::Source picture, bool replace) {
   const fs::path& project_dir = origin->project_dir;
-  const Slots::Claim desk = co_await free_slot();
+  const Claims::Claim claim = co_await wait_for_claim();
   try {
     auto drawn = co_await drawing_.draw(std::move(picture), pictures::Shape::COVER);
     if (!drawn) {
@@ -156,11 +156,11 @@ awaitable<bool> Covers::save(OriginRef origin, DrawingPool::Source picture, bool
       co_return false;
     }
     co_return co_await pool_.run(
-        [origin, webp = std::move(drawn->webp), replace] { return write(*origin, webp, replace); });
+        [origin, webp = std::move(drawn->webp), replace] { return write_cover(*origin, webp, replace); });
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
-    const auto* const refusal = dynamic_cast<const fs::filesystem_error*>(&error);
-    if (refusal != nullptr && platform::is_out_of_space(refusal->code())) {
+    const auto* const disk_error = dynamic_cast<const fs::filesystem_error*>(&error);
+    if (disk_error != nullptr && platform::is_out_of_space(disk_error->code())) {
       throw;
     }
     LOG.because(std::current_exception()).warning("could not store a cover in {}", project_dir.string());

@@ -61,16 +61,16 @@ class Covers {
   awaitable<bool> fetch(std::filesystem::path project_dir, std::string url);
 
  private:
-  using Slots = qv_sdk::Claims<std::size_t>;
+  using Claims = qv_sdk::Claims<std::size_t>;
 
-  awaitable<Slots::Claim> free_slot();
+  awaitable<Claims::Claim> wait_for_claim();
 
   DrawingPool& drawing_;
   qv_sdk::http::Client& http_;
   loop::ThreadPool& pool_;
   std::vector<std::weak_ptr<Origin>> origins_;  ///< of the covers that are being made
-  loop::Condition slot_is_free_;
-  Slots slots_{[this] { slot_is_free_.notify(); }};
+  loop::Condition claim_is_free_;
+  Claims claims_{[this] { claim_is_free_.notify(); }};
 };
 
 }  // namespace qv_core::thumbs

@@ -20,14 +20,14 @@ namespace {
 
 using qv_sdk::platform::Descriptor;
 
-/// Fills all of `room`. Returns false if the core closes its end before that.
-bool read(const Descriptor& from_core, std::span<char> room) {
-  while (!room.empty()) {
-    const std::size_t count = qv_sdk::platform::read_some(from_core, room).value_or("").size();
+/// Fills all of `buffer`. Returns false if the core closes its end before that.
+bool read(const Descriptor& from_core, std::span<char> buffer) {
+  while (!buffer.empty()) {
+    const std::size_t count = qv_sdk::platform::read_some(from_core, buffer).value_or("").size();
     if (count == 0) {
       return false;
     }
-    room = room.subspan(count);
+    buffer = buffer.subspan(count);
   }
   return true;
 }

@@ -7,8 +7,8 @@
 #include "qv_sdk/platform/descriptor.hpp"
 
 /// The protocol between the core and a drawing process. The process first sends `READY`. Then the core sends an order
-/// for each picture, and the process a result for each order. The bytes that these announce follow them. Both ends are
-/// the same program, so the structs are sent as they are in memory.
+/// for each picture, and the process a result for each order. The bytes whose size these state follow them. Both ends
+/// are the same program, so the structs are sent as they are in memory.
 namespace qv_core::thumbs {
 
 inline constexpr std::string_view READY = "+";

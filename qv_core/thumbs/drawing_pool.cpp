@@ -30,7 +30,7 @@ class DrawingPool::DrawingProcess {
 
   awaitable<std::optional<pictures::Drawn>> draw(const Source& source, pictures::Shape shape) {
     try {
-      co_return co_await converse(source, shape);
+      co_return co_await send_and_receive(source, shape);
     } catch (const std::system_error&) {  // a pipe is broken, since the process is gone  NOLINT(bugprone-empty-catch)
     }
     if (co_await process_.wait(loop::after(ipc::HARD_KILL_TIMEOUT)) && !process_.was_ended()) {
@@ -39,14 +39,14 @@ class DrawingPool::DrawingProcess {
     throw ipc::ProcessKilled("the process that draws pictures was ended");
   }
 
-  awaitable<void> worn_out() const { return process_.until_cpu_used(MAX_CPU_TIME); }
+  awaitable<void> until_cpu_limit() const { return process_.until_cpu_used(MAX_CPU_TIME); }
 
-  bool is_there() const { return !process_.poll(); }
+  bool is_running() const { return !process_.poll(); }
 
-  ClockSeconds resting_since{};
+  ClockSeconds idle_since{};
 
  private:
-  awaitable<std::optional<pictures::Drawn>> converse(const Source& source, pictures::Shape shape) {
+  awaitable<std::optional<pictures::Drawn>> send_and_receive(const Source& source, pictures::Shape shape) {
     const bool is_file = std::holds_alternative<std::filesystem::path>(source);
     const std::string_view content =
         is_file ? std::get<std::filesystem::path>(source).native() : std::get<std::string>(source);
@@ -95,20 +95,20 @@ class DrawingPool::DrawingProcess {
 };
 
 DrawingPool::DrawingPool(loop::Executor executor, qv_sdk::Clock& clock)
-    : executor_(std::move(executor)), clock_(clock), rhythm_(executor_, "the drawing of pictures") {}
+    : executor_(std::move(executor)), clock_(clock), idle_watch_(executor_, "the drawing of pictures") {}
 
 DrawingPool::~DrawingPool() = default;
 
 awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
-  std::unique_ptr<DrawingProcess> drawer = acquire();
-  if (!co_await loop::with_limit(drawer->start(), START_TIMEOUT)) {
+  std::unique_ptr<DrawingProcess> process = acquire();
+  if (!co_await loop::with_limit(process->start(), START_TIMEOUT)) {
     throw DrawingUnavailable("a process that draws pictures doesn't get ready");
   }
-  auto drawn = co_await loop::with_limit(drawer->draw(source, shape), drawer->worn_out());
+  auto drawn = co_await loop::with_limit(process->draw(source, shape), process->until_cpu_limit());
   if (!drawn) {
     throw PictureCrashed("the process that draws pictures finds no end");
   }
-  release(std::move(drawer));
+  release(std::move(process));
   co_return *std::move(drawn);
 }
 
@@ -116,7 +116,7 @@ std::unique_ptr<DrawingPool::DrawingProcess> DrawingPool::acquire() {
   if (is_closed_) {
     throw DrawingUnavailable("no more pictures are drawn");
   }
-  std::erase_if(idle_, [](const auto& drawer) { return !drawer->is_there(); });
+  std::erase_if(idle_, [](const auto& process) { return !process->is_running(); });
   if (idle_.empty()) {
     try {
       return std::make_unique<DrawingProcess>(executor_);
@@ -124,29 +124,29 @@ std::unique_ptr<DrawingPool::DrawingProcess> DrawingPool::acquire() {
       throw DrawingUnavailable(error.what());
     }
   }
-  std::unique_ptr<DrawingProcess> drawer = std::move(idle_.back());
+  std::unique_ptr<DrawingProcess> process = std::move(idle_.back());
   idle_.pop_back();
-  return drawer;
+  return process;
 }
 
-void DrawingPool::release(std::unique_ptr<DrawingProcess> drawer) {
+void DrawingPool::release(std::unique_ptr<DrawingProcess> process) {
   if (is_closed_) {
     return;
   }
-  drawer->resting_since = clock_.monotonic();
-  idle_.push_back(std::move(drawer));
+  process->idle_since = clock_.monotonic();
+  idle_.push_back(std::move(process));
   if (!std::exchange(is_watching_, true)) {
-    rhythm_.start(end_idle());
+    idle_watch_.start(end_idle_processes());
   }
 }
 
-awaitable<void> DrawingPool::end_idle() {
+awaitable<void> DrawingPool::end_idle_processes() {
   while (!idle_.empty()) {
-    const ClockSeconds rest = clock_.monotonic() - idle_.front()->resting_since;
-    if (rest >= MAX_IDLE_TIME) {
+    const ClockSeconds idle_time = clock_.monotonic() - idle_.front()->idle_since;
+    if (idle_time >= MAX_IDLE_TIME) {
       idle_.erase(idle_.begin());
     } else {
-      co_await clock_.sleep(MAX_IDLE_TIME - rest);
+      co_await clock_.sleep(MAX_IDLE_TIME - idle_time);
     }
   }
   is_watching_ = false;
@@ -155,7 +155,7 @@ awaitable<void> DrawingPool::end_idle() {
 awaitable<void> DrawingPool::close() {
   is_closed_ = true;
   idle_.clear();
-  return loop::stop_background(rhythm_);
+  return loop::stop_background(idle_watch_);
 }
 
 }  // namespace qv_core::thumbs

@@ -49,7 +49,7 @@ class DrawingPool {
   DrawingPool& operator=(const DrawingPool&) = delete;
   ~DrawingPool();
 
-  /// Returns `std::nullopt` if there is no picture in the source. Throws PictureCrashed, ipc::EndedEarly, and
+  /// Returns `std::nullopt` if there is no picture in the source. Throws PictureCrashed, ipc::ProcessKilled, and
   /// DrawingUnavailable if the file can't be read, if no process can be started, and after `close`. Throws
   /// std::runtime_error if the machine has no time for it. Cancelling the task kills its process.
   awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
@@ -61,15 +61,15 @@ class DrawingPool {
   class DrawingProcess;
 
   std::unique_ptr<DrawingProcess> acquire();
-  void release(std::unique_ptr<DrawingProcess> drawer);
-  awaitable<void> end_idle();
+  void release(std::unique_ptr<DrawingProcess> process);
+  awaitable<void> end_idle_processes();
 
   loop::Executor executor_;
   qv_sdk::Clock& clock_;
   std::vector<std::unique_ptr<DrawingProcess>> idle_;  ///< idle processes, the longest idle first
   bool is_closed_ = false;
   bool is_watching_ = false;
-  loop::TaskGroup rhythm_;
+  loop::TaskGroup idle_watch_;
 };
 
 }  // namespace qv_core::thumbs

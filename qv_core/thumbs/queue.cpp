@@ -22,12 +22,12 @@ namespace fs = std::filesystem;
 constexpr qv_sdk::Logger LOG("qv_core.thumbs.queue");
 
 /// How many thumbnails are made at once that nobody waits for.
-std::size_t most_in_background() {
-  static const std::size_t most = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
-  return most;
+std::size_t max_background_jobs() {
+  static const std::size_t count = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
+  return count;
 }
 
-Rendered rendered(std::optional<pictures::Drawn> drawn) {
+Rendered to_rendered(std::optional<pictures::Drawn> drawn) {
   return drawn ? Rendered{std::move(drawn->webp),
                           {.has_picture = true, .width = drawn->size.width, .height = drawn->size.height}}
                : Rendered();
@@ -38,7 +38,7 @@ Rendered rendered(std::optional<pictures::Drawn> drawn) {
 ThumbQueue::ThumbQueue(Services services)
     : services_(std::move(services)),
       workers_(services_.executor, "the making of thumbnails"),
-      others_(services_.executor, "the outcomes and the pace of thumbnails") {}
+      background_tasks_(services_.executor, "the outcomes and the pace of thumbnails") {}
 
 awaitable<bool> ThumbQueue::video_supported() { co_return (co_await services_.video_tools()).has_value(); }
 
@@ -51,12 +51,13 @@ void ThumbQueue::submit(std::vector<Backlog::File> files) {
     return;
   }
   if (submitted_.empty()) {
-    others_.start(enqueue_soon());
+    background_tasks_.start(enqueue_soon());
   }
   std::ranges::move(files, std::back_inserter(submitted_));
 }
 
-/// Waits for the next turn of the loop, so that the run which submits the files has its next records written first.
+/// Waits for the next iteration of the loop, so that the run which submits the files has its next records written
+/// first.
 awaitable<void> ThumbQueue::enqueue_soon() {
   co_await loop::yield();
   enqueue();
@@ -65,43 +66,43 @@ awaitable<void> ThumbQueue::enqueue_soon() {
 
 void ThumbQueue::enqueue() {
   for (Backlog::File& file : std::exchange(submitted_, {})) {
-    sort_in(std::move(file));
+    add_waiting(std::move(file));
   }
 }
 
-void ThumbQueue::sort_in(Backlog::File file) {
-  const fs::path& project_dir = file.home->project_dir;
-  ends_.erase({project_dir, file.key});
-  const auto asked_for =
+void ThumbQueue::add_waiting(Backlog::File file) {
+  const fs::path& project_dir = file.project->project_dir;
+  kills_.erase({project_dir, file.key});
+  const auto urgent_job =
       std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(project_dir, file.key); });
-  if (asked_for != urgent_.end()) {
-    (*asked_for)->request = file.home->request_for(file.key, file.path);  // the file may have another name by now
+  if (urgent_job != urgent_.end()) {
+    (*urgent_job)->request = file.project->request_for(file.key, file.path);  // the file may have another name by now
   } else if (backlog_.size() < MAX_WAITING || backlog_.has(project_dir, file.key)) {
     backlog_.add(std::move(file));
   }
 }
 
 awaitable<std::optional<Rendered>> ThumbQueue::make_now(ThumbRequest request) {
-  const std::shared_ptr<Job> job = ask_for(std::move(request));
+  const std::shared_ptr<Job> job = find_or_add_urgent(std::move(request));
   co_await job->done.wait([&] { return job->is_done; });
   co_return job->made;
 }
 
-std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
+std::shared_ptr<ThumbQueue::Job> ThumbQueue::find_or_add_urgent(ThumbRequest request) {
   enqueue();
   const auto is_same = [&](const auto& job) { return job->is_of(request.project_dir, request.key); };
-  const auto waiting = std::ranges::find_if(urgent_, is_same);
-  if (waiting != urgent_.end()) {
-    (*waiting)->request = std::move(request);
-    urgent_.splice(urgent_.begin(), urgent_, waiting);
+  const auto waiting_job = std::ranges::find_if(urgent_, is_same);
+  if (waiting_job != urgent_.end()) {
+    (*waiting_job)->request = std::move(request);
+    urgent_.splice(urgent_.begin(), urgent_, waiting_job);
     return urgent_.front();
   }
-  const auto begun = std::ranges::find_if(
-      under_way_, [&](const auto& job) { return is_same(job) && job->request.source == request.source; });
+  const auto running_job = std::ranges::find_if(
+      running_, [&](const auto& job) { return is_same(job) && job->request.source == request.source; });
   // If the file is in the backlog again, the job under way is for an older version of it.
-  if (begun != under_way_.end() && !backlog_.has(request.project_dir, request.key)) {
-    (*begun)->is_awaited = true;
-    return *begun;
+  if (running_job != running_.end() && !backlog_.has(request.project_dir, request.key)) {
+    (*running_job)->is_awaited = true;
+    return *running_job;
   }
   const auto job = std::make_shared<Job>();
   job->request = std::move(request);
@@ -120,32 +121,32 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::ask_for(ThumbRequest request) {
 void ThumbQueue::note_landed(std::size_t files) {
   landed_ += files;
   if (files > 0 && !std::exchange(is_watching_, true)) {
-    others_.start(keep_pace());
+    background_tasks_.start(limit_background());
   }
 }
 
-/// Runs for as long as files land. Until the first look, it assumes that many do.
-awaitable<void> ThumbQueue::keep_pace() {
+/// Runs for as long as files land. In the first interval, it assumes that many do.
+awaitable<void> ThumbQueue::limit_background() {
   for (are_many_landing_ = true; landed_ > 0; landed_ /= 2) {
-    has_turn_ = true;
+    may_make_one_ = true;
     start_workers();
-    co_await services_.clock.sleep(NOW_AND_THEN);
-    are_many_landing_ = landed_ > MANY_FILES;
+    co_await services_.clock.sleep(BACKGROUND_INTERVAL);
+    are_many_landing_ = landed_ > MAX_LANDED_FOR_BACKGROUND;
   }
   is_watching_ = false;
   start_workers();
 }
 
-/// Starts workers while there is work for them. One more than `most_in_background` may run, for what is urgent.
+/// Starts workers while there is work for them. One more than `max_background_jobs` may run, for what is urgent.
 void ThumbQueue::start_workers() {
-  while (workers_.size() <= most_in_background() && has_work() && workers_.start(work())) {
+  while (workers_.size() <= max_background_jobs() && has_work() && workers_.start(work())) {
   }
 }
 
 bool ThumbQueue::has_work() const {
-  const auto in_background = std::ranges::count(under_way_, false, &Job::is_urgent);
-  return !urgent_.empty() ||
-         (!backlog_.empty() && (has_turn_ || !are_many_landing_) && std::cmp_less(in_background, most_in_background()));
+  const auto in_background = std::ranges::count(running_, false, &Job::is_urgent);
+  return !urgent_.empty() || (!backlog_.empty() && (may_make_one_ || !are_many_landing_) &&
+                              std::cmp_less(in_background, max_background_jobs()));
 }
 
 bool ThumbQueue::is_waiting(const ThumbRequest& request) const {
@@ -158,13 +159,13 @@ std::shared_ptr<ThumbQueue::Job> ThumbQueue::next_job() {
     return nullptr;
   }
   if (!urgent_.empty()) {
-    under_way_.splice(under_way_.end(), urgent_, urgent_.begin());
+    running_.splice(running_.end(), urgent_, urgent_.begin());
   } else {
-    under_way_.push_back(std::make_shared<Job>());
-    under_way_.back()->request = backlog_.pop();
-    has_turn_ = false;
+    running_.push_back(std::make_shared<Job>());
+    running_.back()->request = backlog_.pop();
+    may_make_one_ = false;
   }
-  return under_way_.back();
+  return running_.back();
 }
 
 void ThumbQueue::finish(Job& job) {
@@ -175,7 +176,7 @@ void ThumbQueue::finish(Job& job) {
 awaitable<void> ThumbQueue::work() {
   while (const std::shared_ptr<Job> job = next_job()) {
     co_await make(job);
-    under_way_.remove(job);
+    running_.remove(job);
     finish(*job);
   }
 }
@@ -187,7 +188,7 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
     co_return;
   }
   std::exception_ptr failure;
-  bool is_its_doing = false;
+  bool has_crashed = false;
   try {
     job->made = co_await loop::with_limit(render(request.source), services_.disks.until_timeout(request.source));
     if (!job->made) {
@@ -196,36 +197,36 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   } catch (const std::exception& error) {
     loop::rethrow_cancellation();
     failure = std::current_exception();
-    is_its_doing = dynamic_cast<const PictureCrashed*>(&error) != nullptr;
+    has_crashed = dynamic_cast<const PictureCrashed*>(&error) != nullptr;
     if (dynamic_cast<const ipc::ProcessKilled*>(&error) != nullptr) {
-      ++ends_[{request.project_dir, request.key}];
+      ++kills_[{request.project_dir, request.key}];
     }
   }
   if (failure) {
-    // The file may have been thrown away, deleted or renamed before its turn, or during it.
-    if (job->is_dropped || !co_await is_there(request.source)) {
+    // The file may have been thrown away, deleted or renamed meanwhile.
+    if (job->is_dropped || !co_await file_exists(request.source)) {
       co_return;
     }
     LOG.because(failure).warning("thumbnail worker died on {}", request.key);
-    if (is_its_doing || is_given_up(request)) {
+    if (has_crashed || is_given_up(request)) {
       job->made = Rendered();
     }
-    if (!is_its_doing) {
+    if (!has_crashed) {
       co_return;  // the next try may succeed, or that after the core's next start
     }
   }
   // If it waits again, the file has landed anew, and this thumbnail is of an older version.
   if (!job->is_dropped && !is_waiting(request)) {
-    co_await keep(job);
+    co_await store_and_report(job);
   }
 }
 
 bool ThumbQueue::is_given_up(const ThumbRequest& request) const {
-  const auto ends = ends_.find({request.project_dir, request.key});
-  return ends != ends_.end() && ends->second >= MAX_KILLS;
+  const auto kills = kills_.find({request.project_dir, request.key});
+  return kills != kills_.end() && kills->second >= MAX_KILLS;
 }
 
-awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {
+awaitable<void> ThumbQueue::store_and_report(std::shared_ptr<Job> job) {
   const ThumbRequest& request = job->request;
   if (job->made->data) {
     try {
@@ -241,22 +242,22 @@ awaitable<void> ThumbQueue::keep(std::shared_ptr<Job> job) {
   if (job->is_awaited) {  // the waiting task may read the record at once
     co_await report(request, job->made->findings);
   } else {
-    others_.start(report(request, job->made->findings));
+    background_tasks_.start(report(request, job->made->findings));
   }
 }
 
-awaitable<void> ThumbQueue::report(ThumbRequest request, Findings found) {
+awaitable<void> ThumbQueue::report(ThumbRequest request, Findings findings) {
   const std::string key = request.key;
   try {
-    co_await services_.report(std::move(request), found);
+    co_await services_.report(std::move(request), findings);
   } catch (const std::exception&) {
     loop::rethrow_cancellation();
     LOG.because(std::current_exception()).error("thumbnail callback failed for {}", key);
   }
 }
 
-/// Returns false also if the disk doesn't answer, and true if it doesn't tell.
-awaitable<bool> ThumbQueue::is_there(fs::path file) {
+/// Returns false also if the disk doesn't respond, and true if the system reports an error.
+awaitable<bool> ThumbQueue::file_exists(fs::path file) {
   try {
     co_return co_await services_.disks.run(file, [file] {
       std::error_code unknown;
@@ -274,7 +275,7 @@ awaitable<Rendered> ThumbQueue::render(fs::path source) {
   if (is_video(source)) {
     co_return co_await render_video(source);
   }
-  co_return rendered(co_await services_.drawing.draw(source, pictures::Shape::THUMBNAIL));
+  co_return to_rendered(co_await services_.drawing.draw(source, pictures::Shape::THUMBNAIL));
 }
 
 awaitable<Rendered> ThumbQueue::render_video(fs::path source) {
@@ -283,12 +284,12 @@ awaitable<Rendered> ThumbQueue::render_video(fs::path source) {
     throw DrawingUnavailable("there are no programs for videos");
   }
   Rendered made;
-  if (const std::optional<VideoInfo> footage = co_await look_at_video(*tools, source)) {
-    if (!footage->frame.empty()) {
-      made = rendered(co_await services_.drawing.draw(footage->frame, pictures::Shape::THUMBNAIL));
+  if (const std::optional<VideoInfo> video = co_await inspect_video(*tools, source)) {
+    if (!video->frame.empty()) {
+      made = to_rendered(co_await services_.drawing.draw(video->frame, pictures::Shape::THUMBNAIL));
     }
-    made.findings.duration = footage->duration;
-    made.findings.audio_only = !footage->has_pictures && footage->duration.has_value();
+    made.findings.duration = video->duration;
+    made.findings.audio_only = !video->has_pictures && video->duration.has_value();
   }
   co_return made;
 }
@@ -300,22 +301,22 @@ awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std
   co_return co_await services_.pool.run([store = store_, project_dir, key] { return store->read(project_dir, key); });
 }
 
-void ThumbQueue::drop_if(const auto& is_meant) {
+void ThumbQueue::drop_jobs_if(const auto& matches) {
   const auto drop = [&](const std::shared_ptr<Job>& job) {
-    const bool is_one = is_meant(job->request);
-    if (is_one) {
+    const bool is_match = matches(job->request);
+    if (is_match) {
       job->is_dropped = true;
       finish(*job);
     }
-    return is_one;
+    return is_match;
   };
   std::erase_if(urgent_, drop);
-  std::ranges::for_each(under_way_, drop);
+  std::ranges::for_each(running_, drop);
 }
 
 awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const std::vector<std::string>> keys) {
   enqueue();
-  drop_if([&](const ThumbRequest& request) {
+  drop_jobs_if([&](const ThumbRequest& request) {
     return request.project_dir == project_dir && std::ranges::find(*keys, request.key) != keys->end();
   });
   if (!backlog_.empty()) {
@@ -332,18 +333,18 @@ awaitable<void> ThumbQueue::discard(fs::path project_dir, std::shared_ptr<const 
 
 awaitable<void> ThumbQueue::release(fs::path project_dir) {
   enqueue();
-  drop_if([&](const ThumbRequest& request) { return request.project_dir == project_dir; });
+  drop_jobs_if([&](const ThumbRequest& request) { return request.project_dir == project_dir; });
   backlog_.remove_all(project_dir);
   return services_.pool.run([store = store_, project_dir] { store->release(project_dir); });
 }
 
 awaitable<void> ThumbQueue::close() {
   is_closed_ = true;
-  drop_if([](const ThumbRequest&) { return true; });
+  drop_jobs_if([](const ThumbRequest&) { return true; });
   submitted_.clear();
   backlog_.clear();
   co_await loop::stop_background(workers_);
-  co_await loop::stop_background(others_);
+  co_await loop::stop_background(background_tasks_);
   co_await services_.pool.run([store = store_] { store->close(); });
 }
 

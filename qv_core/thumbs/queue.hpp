@@ -39,10 +39,10 @@ class ThumbQueue {
   static constexpr int MAX_KILLS = 2;
 
   // Drawing thumbnails would slow down a run that lands more than about 3,000 files in a second. Until it is calmer,
-  // only one thumbnail per `NOW_AND_THEN` is made in the background, besides those that a person waits for. The limit
-  // can't be lower: a run may go on at such a pace for hours, and gets no thumbnails beyond `MAX_WAITING`.
-  static constexpr ClockSeconds NOW_AND_THEN{0.25};
-  static constexpr std::size_t MANY_FILES = 1500;  ///< see `landed_`
+  // only one thumbnail per `BACKGROUND_INTERVAL` is made in the background, besides those that a person waits for. The
+  // limit can't be lower: a run may go on at such a pace for hours, and gets no thumbnails beyond `MAX_WAITING`.
+  static constexpr ClockSeconds BACKGROUND_INTERVAL{0.25};
+  static constexpr std::size_t MAX_LANDED_FOR_BACKGROUND = 1500;  ///< see `landed_`
 
   struct Services {
     loop::Executor executor;
@@ -55,7 +55,7 @@ class ThumbQueue {
     std::function<awaitable<std::optional<VideoTools>>()> video_tools;
 
     /// Records an outcome, once the thumbnail is in the store.
-    std::function<awaitable<void>(ThumbRequest request, Findings found)> report;
+    std::function<awaitable<void>(ThumbRequest request, Findings findings)> report;
   };
 
   explicit ThumbQueue(Services services);
@@ -95,7 +95,7 @@ class ThumbQueue {
  private:
   struct Job {
     ThumbRequest request;
-    bool is_urgent = false;   ///< comes from `make_now`, and takes no place in the background
+    bool is_urgent = false;   ///< comes from `make_now`, and doesn't count as made in the background
     bool is_awaited = false;  ///< a task waits for it, perhaps only since the job has begun
     bool is_done = false;
     std::atomic<bool> is_dropped = false;  ///< set on the loop, read in the pool: the result must not be stored
@@ -110,22 +110,22 @@ class ThumbQueue {
 
   awaitable<void> enqueue_soon();
   void enqueue();
-  void sort_in(Backlog::File file);
-  std::shared_ptr<Job> ask_for(ThumbRequest request);
+  void add_waiting(Backlog::File file);
+  std::shared_ptr<Job> find_or_add_urgent(ThumbRequest request);
   void start_workers();
   bool has_work() const;
   bool is_waiting(const ThumbRequest& request) const;
   std::shared_ptr<Job> next_job();
   void finish(Job& job);
-  void drop_if(const auto& is_meant);
-  awaitable<void> keep_pace();
+  void drop_jobs_if(const auto& matches);
+  awaitable<void> limit_background();
 
   awaitable<void> work();
   awaitable<void> make(std::shared_ptr<Job> job);
   bool is_given_up(const ThumbRequest& request) const;
-  awaitable<void> keep(std::shared_ptr<Job> job);
-  awaitable<void> report(ThumbRequest request, Findings found);
-  awaitable<bool> is_there(std::filesystem::path file);
+  awaitable<void> store_and_report(std::shared_ptr<Job> job);
+  awaitable<void> report(ThumbRequest request, Findings findings);
+  awaitable<bool> file_exists(std::filesystem::path file);
   awaitable<Rendered> render(std::filesystem::path source);
   awaitable<Rendered> render_video(std::filesystem::path source);
 
@@ -134,14 +134,17 @@ class ThumbQueue {
   Jobs urgent_;                           ///< the next one first
   std::vector<Backlog::File> submitted_;  ///< not in the backlog yet
   Backlog backlog_;
-  Jobs under_way_;
-  std::map<std::pair<std::filesystem::path, std::string>, int> ends_;  ///< see MAX_KILLS; by project folder and key
-  std::size_t landed_ = 0;  ///< files; halved each `NOW_AND_THEN`, and not reset, since a run may pause for its disk
+  Jobs running_;
+  std::map<std::pair<std::filesystem::path, std::string>, int> kills_;  ///< see MAX_KILLS; by project folder and key
+
+  /// Files that have landed. Halved each `BACKGROUND_INTERVAL`, and not reset, since a run may pause for its disk.
+  std::size_t landed_ = 0;
+
   bool is_watching_ = false;
   bool are_many_landing_ = false;
-  bool has_turn_ = false;  ///< lets one be made in the background although many files are landing
+  bool may_make_one_ = false;  ///< lets one be made in the background although many files are landing
   loop::TaskGroup workers_;
-  loop::TaskGroup others_;
+  loop::TaskGroup background_tasks_;
   bool is_closed_ = false;
 };
 

@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 constexpr qv_sdk::Logger LOG("qv_core.thumbs.store");
 
-constexpr std::size_t REMOVED_AT_ONCE = 500;
+constexpr std::size_t REMOVE_BATCH_SIZE = 500;
 
 constexpr storage::Migration MIGRATIONS[] = {
     {1, "thumbnails by the keys of their files",
@@ -34,7 +34,7 @@ auto ThumbStore::with_cache(const fs::path& project_dir, const auto& work) {
     }
     LOG.because(std::current_exception()).warning("the thumbnails in {} are made anew", project_dir.string());
   }
-  begin_anew(project_dir);
+  recreate(project_dir);
   return work(open(project_dir));
 }
 
@@ -71,15 +71,15 @@ void ThumbStore::remove(const fs::path& project_dir, std::span<const std::string
       work(open(project_dir));
     } catch (const storage::DatabaseError&) {
       LOG.because(std::current_exception()).warning("the thumbnails in {} are made anew", project_dir.string());
-      begin_anew(project_dir);
+      recreate(project_dir);
     }
   };
   while (!keys.empty()) {  // in batches, so that other threads get the lock in between
-    const auto some = keys.first(std::min(keys.size(), REMOVED_AT_ONCE));
-    keys = keys.subspan(some.size());
+    const auto batch = keys.first(std::min(keys.size(), REMOVE_BATCH_SIZE));
+    keys = keys.subspan(batch.size());
     change([&](storage::Database& cache) {
       cache.transaction([&] {
-        std::ranges::for_each(some, [&](const auto& key) { cache.execute("DELETE FROM thumb WHERE key = ?", key); });
+        std::ranges::for_each(batch, [&](const auto& key) { cache.execute("DELETE FROM thumb WHERE key = ?", key); });
       });
     });
   }
@@ -91,43 +91,43 @@ storage::Database& ThumbStore::open(const fs::path& project_dir) {
   if (is_closed_) {
     throw storage::DatabaseError("the thumbnails are closed");
   }
-  const auto found = std::ranges::find(open_, project_dir, &Cache::project_dir);
-  if (found != open_.end()) {
-    open_.splice(open_.begin(), open_, found);
-    open_.front().db.take_over();
+  const auto found = std::ranges::find(open_caches_, project_dir, &Cache::project_dir);
+  if (found != open_caches_.end()) {
+    open_caches_.splice(open_caches_.begin(), open_caches_, found);
+    open_caches_.front().db.take_over();
   } else {
     storage::Database db = storage::open_database(project_dir / THUMBS_DB_NAME, MIGRATIONS,
                                                   {.create_parents = false, .can_be_alone = true});
     db.execute("PRAGMA secure_delete = ON");    // otherwise a deleted picture stays readable in free pages
     db.execute("PRAGMA synchronous = NORMAL");  // a power cut may cost the last thumbnails, and nothing else
-    open_.push_front({project_dir, std::move(db)});
-    if (open_.size() > MAX_OPEN) {
-      open_.pop_back();
+    open_caches_.push_front({project_dir, std::move(db)});
+    if (open_caches_.size() > MAX_OPEN) {
+      open_caches_.pop_back();
     }
   }
-  return open_.front().db;
+  return open_caches_.front().db;
 }
 
 void ThumbStore::release(const fs::path& project_dir) {
   const std::lock_guard lock(mutex_);
-  forget(project_dir);
+  close_cache(project_dir);
 }
 
-void ThumbStore::forget(const fs::path& project_dir) {
-  open_.remove_if([&](const Cache& cache) { return cache.project_dir == project_dir; });
+void ThumbStore::close_cache(const fs::path& project_dir) {
+  open_caches_.remove_if([&](const Cache& cache) { return cache.project_dir == project_dir; });
 }
 
-void ThumbStore::begin_anew(const fs::path& project_dir) {
-  forget(project_dir);
-  for (const std::string_view side_file : {"", "-wal", "-shm"}) {
-    fs::remove((project_dir / THUMBS_DB_NAME) += side_file);
+void ThumbStore::recreate(const fs::path& project_dir) {
+  close_cache(project_dir);
+  for (const std::string_view suffix : {"", "-wal", "-shm"}) {
+    fs::remove((project_dir / THUMBS_DB_NAME) += suffix);
   }
 }
 
 void ThumbStore::close() {
   const std::lock_guard lock(mutex_);
   is_closed_ = true;
-  open_.clear();
+  open_caches_.clear();
 }
 
 }  // namespace qv_core::thumbs

@@ -51,11 +51,11 @@ class ThumbStore {
   // Call these with `mutex_` locked.
   auto with_cache(const std::filesystem::path& project_dir, const auto& work);
   storage::Database& open(const std::filesystem::path& project_dir);
-  void forget(const std::filesystem::path& project_dir);
-  void begin_anew(const std::filesystem::path& project_dir);
+  void close_cache(const std::filesystem::path& project_dir);
+  void recreate(const std::filesystem::path& project_dir);
 
   std::mutex mutex_;
-  std::list<Cache> open_;  ///< most recently used first
+  std::list<Cache> open_caches_;  ///< most recently used first
   bool is_closed_ = false;
 };
 

@@ -20,58 +20,58 @@ using namespace qv_sdk::text;
 using Command = std::vector<std::string>;
 
 constexpr std::size_t MAX_MEMORY = std::size_t{2} << 30;
-constexpr ipc::Limits FOR_CONTENTS{.output = 1 << 20, .memory = MAX_MEMORY, .cpu_time = RealSeconds(30)};
-constexpr ipc::Limits FOR_FRAME{.output = 32 << 20, .memory = MAX_MEMORY, .cpu_time = RealSeconds(30)};
+constexpr ipc::Limits FFPROBE_LIMITS{.output = 1 << 20, .memory = MAX_MEMORY, .cpu_time = RealSeconds(30)};
+constexpr ipc::Limits FFMPEG_LIMITS{.output = 32 << 20, .memory = MAX_MEMORY, .cpu_time = RealSeconds(30)};
 
 /// The formats that are accepted: those that hold videos and sounds, and not playlists, which name other files.
 constexpr std::string_view CONTAINERS = "mov,matroska,avi,asf,flv,mpeg,mpegts,ogg,mp3,aac,flac,wav";
 
 /// In seconds. A file may claim any duration.
-constexpr double MAX_FILM = 1e9;
+constexpr double MAX_DURATION = 1e9;
 
 /// Videos often begin in the dark. So this part of one is skipped, or this many seconds if its duration is unknown.
-constexpr double PART_TO_SKIP = 0.1;
-constexpr double SECONDS_TO_SKIP = 5.0;
+constexpr double SKIPPED_SHARE = 0.1;
+constexpr double SKIPPED_SECONDS = 5.0;
 
-/// `before` has the options for reading the file, and `after` those for the output.
-Command command_for(const std::filesystem::path& program, const Command& before, const std::filesystem::path& file,
-                    const Command& after) {
+/// `input_options` has the options for reading the file, and `output_options` those for the output.
+Command command_for(const std::filesystem::path& program, const Command& input_options,
+                    const std::filesystem::path& file, const Command& output_options) {
   Command command{program, "-v", "error", "-protocol_whitelist", "file", "-format_whitelist", std::string(CONTAINERS)};
-  command.insert(command.end(), before.begin(), before.end());
+  command.insert(command.end(), input_options.begin(), input_options.end());
   command.insert(command.end(), {"-i", "file:" + file.string()});
-  command.insert(command.end(), after.begin(), after.end());
+  command.insert(command.end(), output_options.begin(), output_options.end());
   return command;
 }
 
-awaitable<std::optional<VideoInfo>> read_contents(VideoTools tools, std::filesystem::path file) {
+awaitable<std::optional<VideoInfo>> run_ffprobe(VideoTools tools, std::filesystem::path file) {
   const auto report = co_await ipc::output_of(
       command_for(tools.ffprobe, {"-show_entries", "format=duration:stream=codec_type", "-of", "json"}, file, {}),
-      FOR_CONTENTS);
+      FFPROBE_LIMITS);
   if (!report) {
     co_return std::nullopt;
   }
-  const Json whole = read_json(*report);
-  VideoInfo footage;
-  const auto seconds = read_real(text_or_empty(or_empty<JsonObject>(whole["format"])["duration"]));
-  if (seconds && *seconds >= 0 && *seconds <= MAX_FILM) {
-    footage.duration = std::llround(*seconds);
+  const Json document = read_json(*report);
+  VideoInfo info;
+  const auto seconds = read_real(text_or_empty(or_empty<JsonObject>(document["format"])["duration"]));
+  if (seconds && *seconds >= 0 && *seconds <= MAX_DURATION) {
+    info.duration = std::llround(*seconds);
   }
-  footage.has_pictures = std::ranges::any_of(or_empty<JsonArray>(whole["streams"]), [](const Json& stream) {
+  info.has_pictures = std::ranges::any_of(or_empty<JsonArray>(document["streams"]), [](const Json& stream) {
     return or_empty<JsonObject>(stream)["codec_type"] == Json("video");
   });
-  co_return footage;
+  co_return info;
 }
 
-/// Returns a frame, turned as the camera was and with square pixels. `from` may skip a part of the video. Returns an
-/// empty text if there is no frame after that.
-awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, const Command& from) {
-  Command before = {"-nostdin", "-threads", "2"};
-  before.insert(before.end(), from.begin(), from.end());
-  const Command as_picture = {
+/// Returns a frame, turned as the camera was and with square pixels. `seek_options` may skip a part of the video.
+/// Returns an empty text if there is no frame after that.
+awaitable<std::string> take_frame(VideoTools tools, std::filesystem::path file, const Command& seek_options) {
+  Command input_options = {"-nostdin", "-threads", "2"};
+  input_options.insert(input_options.end(), seek_options.begin(), seek_options.end());
+  const Command output_options = {
       "-map",  "0:v:0", "-frames:v", "1", "-threads", "1",        "-vf", "scale=iw*sar:ih,setsar=1",
       "-c:v",  "mjpeg", "-q:v",      "2", "-pix_fmt", "yuvj420p", "-f",  "image2pipe",
       "pipe:1"};
-  auto frame = co_await ipc::output_of(command_for(tools.ffmpeg, before, file, as_picture), FOR_FRAME);
+  auto frame = co_await ipc::output_of(command_for(tools.ffmpeg, input_options, file, output_options), FFMPEG_LIMITS);
   co_return std::move(frame).value_or("");
 }
 
@@ -95,16 +95,16 @@ std::optional<VideoTools> find_tools(const std::optional<std::filesystem::path>&
   return std::nullopt;
 }
 
-awaitable<std::optional<VideoInfo>> look_at_video(VideoTools tools, std::filesystem::path file) {
-  std::optional<VideoInfo> footage = co_await read_contents(tools, file);
-  if (footage && footage->has_pictures) {
-    const double skipped = footage->duration ? PART_TO_SKIP * static_cast<double>(*footage->duration) : SECONDS_TO_SKIP;
-    footage->frame = co_await take_frame(tools, file, {"-ss", fmt::format("{:.3f}", skipped)});
-    if (footage->frame.empty()) {
-      footage->frame = co_await take_frame(tools, file, {});  // seeking skips a sound's only picture
+awaitable<std::optional<VideoInfo>> inspect_video(VideoTools tools, std::filesystem::path file) {
+  std::optional<VideoInfo> info = co_await run_ffprobe(tools, file);
+  if (info && info->has_pictures) {
+    const double skipped = info->duration ? SKIPPED_SHARE * static_cast<double>(*info->duration) : SKIPPED_SECONDS;
+    info->frame = co_await take_frame(tools, file, {"-ss", fmt::format("{:.3f}", skipped)});
+    if (info->frame.empty()) {
+      info->frame = co_await take_frame(tools, file, {});  // seeking skips a sound's only picture
     }
   }
-  co_return footage;
+  co_return info;
 }
 
 }  // namespace qv_core::thumbs

@@ -28,8 +28,8 @@ struct VideoInfo {
 };
 
 /// Returns `std::nullopt` if `ffprobe` fails on the file, as it does if that holds neither video nor sound. Throws
-/// std::runtime_error for trouble that isn't the file's doing, as when a program can't be started. The programs may
+/// std::runtime_error for an error that the file hasn't caused, as when a program can't be started. The programs may
 /// open that file and no other: some files are lists that name others, also on other machines.
-awaitable<std::optional<VideoInfo>> look_at_video(VideoTools tools, std::filesystem::path file);
+awaitable<std::optional<VideoInfo>> inspect_video(VideoTools tools, std::filesystem::path file);
 
 }  // namespace qv_core::thumbs

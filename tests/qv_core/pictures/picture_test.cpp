@@ -32,7 +32,7 @@ std::string colours_of(const std::string& webp) {
                      colour_at(3, 3));
 }
 
-TEST(Pictures, OfEveryKindAreMadeSmall) {
+TEST(Pictures, ThumbnailOfEachFormat) {
   constexpr const char* WHOLE = "512x341 red green blue white";
   constexpr const char* TURNED = "341x512 blue red white green";
   const std::pair<const char*, std::string> cases[] = {
@@ -70,7 +70,7 @@ std::string bytes(std::uint32_t number, int length = 4) {
   return text;
 }
 
-TEST(Pictures, AreReadFromEveryFormOfBitmap) {
+TEST(Pictures, BitmapVariants) {
   struct Case {
     std::uint32_t bits;
     std::uint32_t packing;
@@ -110,7 +110,7 @@ TEST(Pictures, AreReadFromEveryFormOfBitmap) {
   }
 }
 
-TEST(Pictures, OfTheSizeOfAnIconKeepEveryPixel) {
+TEST(Pictures, IconsEncodedWithoutLoss) {
   constexpr std::uint32_t WIDTH = 48;
   std::string pixels;
   for (std::uint32_t i = 0; i < WIDTH * WIDTH; ++i) {
@@ -127,7 +127,7 @@ TEST(Pictures, OfTheSizeOfAnIconKeepEveryPixel) {
   EXPECT_TRUE(seen == pixels);
 }
 
-TEST(Pictures, AreTurnedAsTheCameraWas) {
+TEST(Pictures, ExifOrientation) {
   const char* const cases[] = {"abcdef", "abcdef", "badcfe", "fedcba", "efcdab",
                                "acebdf", "ecafdb", "fdbeca", "bdface"};
   for (unsigned number = 0; number < std::size(cases); ++number) {

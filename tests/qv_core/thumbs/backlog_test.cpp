@@ -7,7 +7,7 @@ namespace {
 using qv_core::thumbs::Backlog;
 using qv_core::thumbs::ThumbProject;
 
-TEST(Backlog, KeepsPlacesAndTakesTheNewestNames) {
+TEST(ThumbnailBacklog, OrderRemovalAndNewPath) {
   const auto one = std::make_shared<const ThumbProject>("/projects/1", "/downloads/1", "site");
   const auto other = std::make_shared<const ThumbProject>("/projects/2", "/downloads/2", "site");
   Backlog backlog;

@@ -8,7 +8,7 @@ namespace {
 
 using ProjectCovers = WithWorkers;
 
-TEST_F(ProjectCovers, AllComeWhenMoreAreWantedAtOnceThanCanBeMade) {
+TEST_F(ProjectCovers, ManySavedAtOnce) {
   const TemporaryFolder projects;
   run([&]() -> awaitable<void> {
     const loop::Executor executor = co_await boost::asio::this_coro::executor;

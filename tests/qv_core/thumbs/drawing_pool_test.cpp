@@ -5,9 +5,9 @@
 namespace qv_core::thumbs {
 namespace {
 
-using DrawingProcesses = WithWorkers;
+using DrawingPoolTest = WithWorkers;
 
-TEST_F(DrawingProcesses, EndEachTimeThatThereIsNothingToDraw) {
+TEST_F(DrawingPoolTest, IdleProcessesEnd) {
   run([&]() -> awaitable<void> {
     qv_sdk::ScaledClock clock(0.001);  // a minute is over in no time
     DrawingPool drawing(co_await boost::asio::this_coro::executor, clock);
