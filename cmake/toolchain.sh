@@ -9,6 +9,10 @@ set -euo pipefail
 shopt -s extglob
 scripts=$(dirname "$(readlink -f "$0")")
 
+# qv_core/mcp/argument_schema.cpp replaces inner functions of jsoncons. It works with version 1.3.2, which this release
+# has, and with 1.5.0. A newer version may have changed them. Then that file may not compile, or its replacements may no
+# longer be called, which the tests `ToolArguments` show. Compare it with the library's headers in
+# jsoncons_ext/jsonschema/common/.
 release=trixie
 python=python3.13
 headers=(pybind11-dev libjsoncons-dev)
