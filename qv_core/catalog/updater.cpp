@@ -74,8 +74,8 @@ RealSeconds CatalogUpdater::time_until_due() const {
   if (!last_check_) {
     return {};
   }
-  const RealSeconds awake((services_.clock.monotonic() - last_check_->awake).count());
-  return std::min(left_of_day(last_check_->began, services_.now()), std::max<RealSeconds>(DAY - awake, {}));
+  const RealSeconds awake_time((services_.clock.monotonic() - last_check_->loop_time).count());
+  return std::min(left_of_day(last_check_->wall_time, services_.now()), std::max<RealSeconds>(DAY - awake_time, {}));
 }
 
 awaitable<void> CatalogUpdater::check() {

@@ -57,8 +57,8 @@ class CatalogUpdater {
  private:
   struct Install;
   struct CheckTime {
-    qv_sdk::text::Instant began;
-    ClockSeconds awake;  ///< the same moment on the loop's clock
+    qv_sdk::text::Instant wall_time;
+    ClockSeconds loop_time;  ///< the same moment on the loop's clock
   };
 
   awaitable<void> prepare();

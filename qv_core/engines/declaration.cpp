@@ -54,11 +54,11 @@ void add_requirement(Pins& found, const Requirement& requirement) {
   const std::string name = canonical_package(requirement.name());
   const auto& clauses = requirement.specifiers().clauses();
   if (!requirement.applies()) {
-    found.others[name] = "lists it only under a marker this runtime does not meet";
+    found.unpinned[name] = "lists it only under a marker this runtime does not meet";
   } else if (clauses.size() != 1 || clauses[0].operation != "==") {
-    found.others[name] = "lists it without ==";
+    found.unpinned[name] = "lists it without ==";
   } else if (!is_version(clauses[0].version)) {
-    found.others[name] = fmt::format("pins it to '{}', which is not a version", clauses[0].version);
+    found.unpinned[name] = fmt::format("pins it to '{}', which is not a version", clauses[0].version);
   } else {
     found.pins[name] = {.version = clauses[0].version, .extras = requirement.extras()};
   }
@@ -82,7 +82,7 @@ Pins read_pins(const fs::path& plugin_dir) {
       add_requirement(found, Requirement(line));
     } catch (const InvalidRequirement&) {
       if (const std::string_view name = leading_word(line); is_package_name(name.substr(0, 1))) {
-        found.others[canonical_package(name)] = "lists it in a line that does not read";
+        found.unpinned[canonical_package(name)] = "lists it in a line that does not read";
       }
     }
   }
@@ -108,9 +108,9 @@ std::vector<Engine> engines_of(const qv_sdk::Manifest& manifest) {
       engines.push_back({manifest.id, package, declared.channel, pin->second.version, pin->second.extras});
       continue;
     }
-    const auto reason = found.others.find(package);
+    const auto reason = found.unpinned.find(package);
     LOG.warning("Plugin {} declares engine_updates for {}, but its {} {}; that engine stays as shipped", manifest.id,
-                declared.package, LIBS_FILE, reason == found.others.end() ? "does not list it" : reason->second);
+                declared.package, LIBS_FILE, reason == found.unpinned.end() ? "does not list it" : reason->second);
   }
   return engines;
 }

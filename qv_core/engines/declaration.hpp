@@ -31,7 +31,7 @@ struct Engine {
 /// What a plug-in's `libs.txt` says of packages, by their canonical names. A package may be in both maps.
 struct Pins {
   std::map<std::string, Pin, std::less<>> pins;
-  std::map<std::string, std::string, std::less<>> others;  ///< why it isn't pinned, to follow "its libs.txt"
+  std::map<std::string, std::string, std::less<>> unpinned;  ///< why it isn't pinned, to follow "its libs.txt"
 };
 
 /// Parses a plug-in's `libs.txt`. Throws a std::filesystem::filesystem_error if the file can't be read or isn't UTF-8,

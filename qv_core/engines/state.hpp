@@ -50,12 +50,12 @@ std::vector<std::string> refused_versions(const PluginState& state, std::string_
 struct RetiredCopy {
   std::string package;
   std::string version;
-  std::string why;
+  std::string reason;
 };
 
 /// Removes the package's copy from `state.active`, if there is one, and with it those that were tried out beside it:
 /// they may not get along with the version that the plug-in ships. Returns all that were removed.
-std::vector<RetiredCopy> retire(PluginState& state, const std::string& package, std::string why);
+std::vector<RetiredCopy> retire(PluginState& state, const std::string& package, std::string reason);
 
 /// The file exists but can't be read. It must never pass for a missing one: the copies that work would be removed.
 class UnreadableState : public std::runtime_error {

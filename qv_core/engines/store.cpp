@@ -181,7 +181,7 @@ void EngineStore::deactivate(const std::string& plugin_id, std::string_view pack
   state.checked_at.reset();  // the index may offer something between this version and the shipped one
   write(plugin_id, state);
   for (const RetiredCopy& copy : retired) {
-    LOG.warning("Engine {} of {}: {} is no longer used, {}", copy.package, plugin_id, copy.version, copy.why);
+    LOG.warning("Engine {} of {}: {} is no longer used, {}", copy.package, plugin_id, copy.version, copy.reason);
   }
   changed_(plugin_id);
   sweep(plugin_id, state);
@@ -288,7 +288,7 @@ void EngineStore::settle_plugin(const Manifest& manifest) {
   }
   for (const auto& [package, reason] : stale) {
     for (const RetiredCopy& copy : retire(state, package, reason)) {
-      LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.why);
+      LOG.info("Engine {} of {}: {} is no longer used, {}", copy.package, manifest.id, copy.version, copy.reason);
     }
   }
   if (!stale.empty() || state.rejected.size() < rejected || !(state.floor == floors)) {

@@ -25,7 +25,7 @@ constexpr qv_core::RealSeconds MAX_CPU_TIME{1.0};
 struct Check {
   int depth = 0;
   unsigned steps = 0;
-  qv_core::RealSeconds began = qv_core::platform::thread_cpu_time();
+  qv_core::RealSeconds start_time = qv_core::platform::thread_cpu_time();
 };
 thread_local Check check;  ///< the one that this thread is running
 
@@ -50,7 +50,7 @@ class RecursionGuard {
   ~RecursionGuard() { --check.depth; }
 
   static void check_time() {
-    if (qv_core::platform::thread_cpu_time() - check.began > MAX_CPU_TIME) {
+    if (qv_core::platform::thread_cpu_time() - check.start_time > MAX_CPU_TIME) {
       throw qv_core::mcp::SchemaError("the arguments take too long to check");
     }
   }

@@ -84,7 +84,7 @@ void read_avif(std::FILE* file, Canvas& canvas) {
   const std::vector<std::uint8_t> contents = contents_of(file);
   Decoder decoder = open(contents, AVIF_CODEC_CHOICE_AUTO);
   canvas.measure({decoder->image->width, decoder->image->height});
-  canvas.turn(orientation_of(*decoder->image));
+  canvas.set_orientation(orientation_of(*decoder->image));
   if (avifDecoderNextImage(decoder.get()) != AVIF_RESULT_OK) {
     decoder = open(contents, AVIF_CODEC_CHOICE_AOM);  // slower, but it decodes some large pictures that others refuse
     require(avifDecoderNextImage(decoder.get()));

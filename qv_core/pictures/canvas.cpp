@@ -20,7 +20,7 @@ double lanczos(double x) {
 }
 
 std::uint32_t scaled(std::uint32_t side, std::uint32_t longer) {
-  return std::max(1U, static_cast<std::uint32_t>(std::lround(static_cast<double>(side) * SIDE / longer)));
+  return std::max(1U, static_cast<std::uint32_t>(std::lround(static_cast<double>(side) * THUMBNAIL_SIDE / longer)));
 }
 
 }  // namespace
@@ -38,16 +38,16 @@ void check(Size size) {
 Size Canvas::measure(Size whole) {
   check(whole);
   const auto [width, height] = whole;
-  whole_ = whole;
+  full_size_ = whole;
   const std::uint32_t longer = std::max(width, height);
   if (shape_ == Shape::COVER) {
-    small_ = {SIDE, SIDE};
-  } else if (longer <= SIDE) {
-    small_ = whole;
+    scaled_size_ = {THUMBNAIL_SIDE, THUMBNAIL_SIDE};
+  } else if (longer <= THUMBNAIL_SIDE) {
+    scaled_size_ = whole;
   } else {
-    small_ = {scaled(width, longer), scaled(height, longer)};
+    scaled_size_ = {scaled(width, longer), scaled(height, longer)};
   }
-  return {small_.width * OVERSAMPLING, small_.height * OVERSAMPLING};
+  return {scaled_size_.width * OVERSAMPLING, scaled_size_.height * OVERSAMPLING};
 }
 
 std::vector<Canvas::PixelWeights> Canvas::weights_for(std::size_t first, std::size_t length, std::size_t count) {
@@ -76,12 +76,12 @@ std::vector<Canvas::PixelWeights> Canvas::weights_for(std::size_t first, std::si
 void Canvas::begin(Size decoded, Alpha alpha) {
   const std::uint32_t side = std::min(decoded.width, decoded.height);
   const Size cut = shape_ == Shape::COVER ? Size{side, side} : decoded;
-  columns_ = weights_for((decoded.width - cut.width) / 2, cut.width, small_.width);
-  rows_ = weights_for((decoded.height - cut.height) / 2, cut.height, small_.height);
+  columns_ = weights_for((decoded.width - cut.width) / 2, cut.width, scaled_size_.width);
+  rows_ = weights_for((decoded.height - cut.height) / 2, cut.height, scaled_size_.height);
   alpha_ = alpha;
   line_.resize(decoded.width);
-  scaled_line_.resize(small_.width);
-  pixels_.resize(static_cast<std::size_t>(small_.width) * small_.height);
+  scaled_line_.resize(scaled_size_.width);
+  pixels_.resize(static_cast<std::size_t>(scaled_size_.width) * scaled_size_.height);
 }
 
 void Canvas::add(const std::uint8_t* row) {
@@ -122,7 +122,7 @@ void Canvas::add(const std::uint8_t* row) {
 }
 
 Pixels Canvas::finish() const {
-  Pixels result{small_, {}};
+  Pixels result{scaled_size_, {}};
   result.values.reserve(pixels_.size());
   for (const Pixel& pixel : pixels_) {
     const float opacity = std::clamp(pixel[3], 0.0F, 255.0F);
@@ -134,7 +134,7 @@ Pixels Canvas::finish() const {
     result.values.push_back(std::bit_cast<std::uint32_t>(std::array{
         colour(pixel[0]), colour(pixel[1]), colour(pixel[2]), static_cast<std::uint8_t>(std::lround(opacity))}));
   }
-  return turned(std::move(result), orientation_);
+  return apply_orientation(std::move(result), orientation_);
 }
 
 }  // namespace qv_core::pictures

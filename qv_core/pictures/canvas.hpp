@@ -30,12 +30,12 @@ class Canvas {
   void add(const std::uint8_t* row);
 
   /// Sets how the result is turned. A decoder may call this at any time.
-  void turn(Orientation orientation) { orientation_ = orientation; }
+  void set_orientation(Orientation orientation) { orientation_ = orientation; }
 
   bool has_rows() const { return rows_taken_ > 0; }
 
   /// The size of the whole picture, as a person sees it.
-  Size size() const { return orientation_.apply(whole_); }
+  Size size() const { return orientation_.apply(full_size_); }
 
   /// Returns the small picture, with STRAIGHT colours. Missing rows are transparent.
   Pixels finish() const;
@@ -56,8 +56,8 @@ class Canvas {
 
   Shape shape_;
   Orientation orientation_;
-  Size whole_;
-  Size small_;
+  Size full_size_;
+  Size scaled_size_;
   Alpha alpha_ = Alpha::STRAIGHT;
 
   std::vector<PixelWeights> columns_;

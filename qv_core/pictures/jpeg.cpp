@@ -105,7 +105,7 @@ class Decoder {
 void read_jpeg(std::FILE* file, Canvas& canvas) {
   Decoder decoder;
   const Size min_size = canvas.measure(decoder.read_header(file));
-  canvas.turn(decoder.orientation());
+  canvas.set_orientation(decoder.orientation());
   const Size decoded = decoder.start(min_size);
   canvas.begin(decoded);
   for (std::uint32_t row = 0; row < decoded.height; ++row) {

@@ -60,7 +60,7 @@ Orientation orientation_in(Bytes exif) {
   return {};
 }
 
-Pixels turned(Pixels pixels, const Orientation& orientation) {
+Pixels apply_orientation(Pixels pixels, const Orientation& orientation) {
   const auto [transposed, left_and_right, top_and_bottom] = orientation;
   const std::size_t width = pixels.size.width;
   Pixels result{orientation.apply(pixels.size), {}};

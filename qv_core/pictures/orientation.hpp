@@ -31,6 +31,6 @@ struct Pixels {
   std::vector<std::uint32_t> values;
 };
 
-Pixels turned(Pixels pixels, const Orientation& orientation);
+Pixels apply_orientation(Pixels pixels, const Orientation& orientation);
 
 }  // namespace qv_core::pictures

@@ -59,7 +59,7 @@ std::string encode(const Pixels& pixels) {
   // Lossy encoding halves the resolution of colours, which smears the single pixels that an icon is made of.
   const bool is_icon = std::max(pixels.size.width, pixels.size.height) <= MAX_LOSSLESS_SIDE;
   const std::size_t size = is_icon ? WebPEncodeLosslessRGBA(rows, width, height, row_bytes, &bytes)
-                                   : WebPEncodeRGBA(rows, width, height, row_bytes, QUALITY, &bytes);
+                                   : WebPEncodeRGBA(rows, width, height, row_bytes, LOSSY_QUALITY, &bytes);
   const std::unique_ptr<std::uint8_t, decltype(&WebPFree)> output(bytes, WebPFree);
   if (size == 0) {
     throw std::bad_alloc();
@@ -83,7 +83,7 @@ void require(bool worked) {
   }
 }
 
-Drawn draw(std::FILE* file, Shape shape) {
+DrawnPicture draw(std::FILE* file, Shape shape) {
   const Format* const format = format_of(file);
   if (format == nullptr) {
     throw NoPicture("it is of an unknown kind");

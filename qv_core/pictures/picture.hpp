@@ -24,12 +24,12 @@ enum class Shape : std::uint8_t {
   COVER,      ///< the square in its middle, always scaled to full size
 };
 
-inline constexpr std::uint32_t SIDE = 512;                ///< the longest side of a thumbnail, and each side of a cover
+inline constexpr std::uint32_t THUMBNAIL_SIDE = 512;      ///< the longest side of a thumbnail, and each side of a cover
 inline constexpr std::uint32_t MAX_LOSSLESS_SIDE = 48;    ///< the longest side that is encoded without loss
-inline constexpr float QUALITY = 80;                      ///< of the lossy encoding of larger ones
+inline constexpr float LOSSY_QUALITY = 80;                ///< of the lossy encoding of larger ones
 inline constexpr std::uint64_t MAX_PIXELS = 200'000'000;  ///< of a picture: the largest that phones take
 
-struct Drawn {
+struct DrawnPicture {
   std::string webp;
   Size size;  ///< of the whole picture, as a person sees it
 };
@@ -45,10 +45,10 @@ class NoPicture : public std::runtime_error {
 /// first one is drawn, or the largest icon.
 ///
 /// Throws NoPicture, also if the file can't be read: `ferror` tells.
-Drawn draw(std::FILE* file, Shape shape);
+DrawnPicture draw(std::FILE* file, Shape shape);
 
 /// `draw`, as the module exports it. Only the processes that draw pictures load the module, when they start.
-using DrawFunction = void(std::FILE* file, Shape shape, Drawn& drawn);
+using DrawFunction = void(std::FILE* file, Shape shape, DrawnPicture& drawn);
 inline constexpr const char* DRAW_FUNCTION = "qv_draw_picture";
 
 }  // namespace qv_core::pictures

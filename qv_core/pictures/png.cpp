@@ -69,7 +69,7 @@ void read_png(std::FILE* file, Canvas& canvas) {
   Decoder decoder(file);
   const Size size = decoder.read_header();
   canvas.measure(size);
-  canvas.turn(decoder.orientation());
+  canvas.set_orientation(decoder.orientation());
   decoder.start();
   canvas.begin(size);
 

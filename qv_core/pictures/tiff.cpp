@@ -58,7 +58,7 @@ void read_tiff(std::FILE* bytes, Canvas& canvas) {
   require(TIFFRGBAImageBegin(&image, file.get(), STOPS_ON_ERROR, error_text) != 0);
   const std::unique_ptr<TIFFRGBAImage, decltype(&TIFFRGBAImageEnd)> end(&image, TIFFRGBAImageEnd);
   image.req_orientation = image.orientation;  // the library would turn only some of them
-  canvas.turn(orientation_of(image.orientation));
+  canvas.set_orientation(orientation_of(image.orientation));
   canvas.begin(whole, Alpha::PREMULTIPLIED);
 
   const std::uint32_t step = rows_per_strip(file.get(), whole.height);

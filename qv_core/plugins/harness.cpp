@@ -58,7 +58,8 @@ template <class Command>
 awaitable<JsonObject> WorkerHarness::ask(Command question, std::string request_id, const char* name) {
   const commands::Question shared{request_id, options_.home_dir, options_.catalog_dir};
   session().send_control(Command::ACTION, shared.fields_around(question.fields()));
-  if (auto answer = co_await loop::with_limit(answer_to(std::move(request_id), name), options_.question_timeout)) {
+  if (auto answer =
+          co_await loop::with_limit(wait_for_answer(std::move(request_id), name), options_.question_timeout)) {
     co_return *std::move(answer);
   }
   co_await ipc::force_kill_process(session().worker().process);
@@ -66,7 +67,7 @@ awaitable<JsonObject> WorkerHarness::ask(Command question, std::string request_i
                                    text::write_real(options_.question_timeout.count())));
 }
 
-awaitable<JsonObject> WorkerHarness::answer_to(std::string request_id, const char* name) {
+awaitable<JsonObject> WorkerHarness::wait_for_answer(std::string request_id, const char* name) {
   while (std::optional<qv_sdk::Message> frame = co_await session().receive(options_.silence_timeout)) {
     if (messages::class_of(*frame) != messages::RPC) {
       continue;

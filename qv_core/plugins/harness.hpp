@@ -84,7 +84,7 @@ class WorkerHarness {
   /// `name` stands for the question in the text of an exception.
   template <class Command>
   awaitable<qv_sdk::text::JsonObject> ask(Command question, std::string request_id, const char* name);
-  awaitable<qv_sdk::text::JsonObject> answer_to(std::string request_id, const char* name);
+  awaitable<qv_sdk::text::JsonObject> wait_for_answer(std::string request_id, const char* name);
 
   std::shared_ptr<const qv_sdk::Manifest> manifest_;
   HarnessOptions options_;

@@ -86,28 +86,29 @@ bool claims(const Manifest& manifest, std::string_view source) {
 PluginRegistry::PluginRegistry(fs::path root, loop::ThreadPool& pool, GlobalValues values)
     : root_(std::move(root)), pool_(pool), global_values_(std::move(values)) {
   const Discovery found = discover_plugins(root_);
-  found_ = with_unmet_requirements(found, settings_of_plugins(found));
+  discovery_ = with_unmet_requirements(found, settings_of_plugins(found));
 }
 
 awaitable<void> PluginRegistry::reload() {
   const std::uint64_t reload_number = ++reloads_started_;
-  Discovery found = co_await pool_.run([root = root_, earlier = found_] { return discover_plugins(root, earlier); });
+  Discovery found =
+      co_await pool_.run([root = root_, earlier = discovery_] { return discover_plugins(root, earlier); });
   found = co_await pool_.run(
       [found, values = settings_of_plugins(found)] { return with_unmet_requirements(found, values); });
   if (reload_number > latest_applied_reload_) {
     latest_applied_reload_ = reload_number;
-    found_ = std::move(found);
+    discovery_ = std::move(found);
   }
 }
 
 std::optional<InstalledPlugin> PluginRegistry::find(std::string_view plugin_id) const {
-  const auto found = std::ranges::find(found_.installed, plugin_id, &InstalledPlugin::id);
-  return found == found_.installed.end() ? std::nullopt : std::optional(*found);
+  const auto found = std::ranges::find(discovery_.installed, plugin_id, &InstalledPlugin::id);
+  return found == discovery_.installed.end() ? std::nullopt : std::optional(*found);
 }
 
 std::vector<InstalledPlugin> PluginRegistry::candidates_for(std::string_view source) const {
   std::vector<InstalledPlugin> candidates;
-  std::ranges::copy_if(found_.installed, std::back_inserter(candidates),
+  std::ranges::copy_if(discovery_.installed, std::back_inserter(candidates),
                        [&](const InstalledPlugin& plugin) { return claims(*plugin.manifest, source); });
   return candidates;
 }

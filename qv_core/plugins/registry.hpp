@@ -63,8 +63,8 @@ class PluginRegistry {
   /// once, the one that began last wins.
   awaitable<void> reload();
 
-  std::vector<InstalledPlugin> installed() const { return found_.installed; }
-  std::vector<BrokenPlugin> broken() const { return found_.broken; }
+  std::vector<InstalledPlugin> installed() const { return discovery_.installed; }
+  std::vector<BrokenPlugin> broken() const { return discovery_.broken; }
 
   /// Returns `std::nullopt` for an unknown id. The plug-in needn't be usable.
   std::optional<InstalledPlugin> find(std::string_view plugin_id) const;
@@ -78,7 +78,7 @@ class PluginRegistry {
   std::filesystem::path root_;
   loop::ThreadPool& pool_;
   GlobalValues global_values_;
-  Discovery found_;
+  Discovery discovery_;
   std::uint64_t reloads_started_ = 0;
   std::uint64_t latest_applied_reload_ = 0;
 };

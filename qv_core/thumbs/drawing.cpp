@@ -52,7 +52,7 @@ File open(const DrawingOrder& order, std::string& content) {
 }
 
 DrawingResult draw(pictures::DrawFunction& draw_picture, const DrawingOrder& order, std::string& content,
-                   pictures::Drawn& drawn) {
+                   pictures::DrawnPicture& drawn) {
   using enum DrawingResult::Outcome;
   const File file = open(order, content);
   if (!file) {
@@ -89,7 +89,7 @@ int draw_pictures(const Descriptor& from_core, const Descriptor& to_core) {
     if (!read(from_core, content)) {
       break;
     }
-    pictures::Drawn drawn;
+    pictures::DrawnPicture drawn;
     const DrawingResult result = draw(draw_picture, order, content, drawn);
     write(to_core, bytes_of(result));
     write(to_core, std::string_view(drawn.webp).substr(0, result.size));

@@ -28,7 +28,7 @@ class DrawingPool::DrawingProcess {
     is_ready_ = true;
   }
 
-  awaitable<std::optional<pictures::Drawn>> draw(const Source& source, pictures::Shape shape) {
+  awaitable<std::optional<pictures::DrawnPicture>> draw(const Source& source, pictures::Shape shape) {
     try {
       co_return co_await send_and_receive(source, shape);
     } catch (const std::system_error&) {  // a pipe is broken, since the process is gone  NOLINT(bugprone-empty-catch)
@@ -46,7 +46,7 @@ class DrawingPool::DrawingProcess {
   ClockSeconds idle_since{};
 
  private:
-  awaitable<std::optional<pictures::Drawn>> send_and_receive(const Source& source, pictures::Shape shape) {
+  awaitable<std::optional<pictures::DrawnPicture>> send_and_receive(const Source& source, pictures::Shape shape) {
     const bool is_file = std::holds_alternative<std::filesystem::path>(source);
     const std::string_view content =
         is_file ? std::get<std::filesystem::path>(source).native() : std::get<std::string>(source);
@@ -58,7 +58,7 @@ class DrawingPool::DrawingProcess {
     DrawingResult result;
     std::memcpy(&result, (co_await read(sizeof(result))).data(), sizeof(result));
     if (result.outcome == DrawingResult::Outcome::DRAWN && result.size <= MAX_DRAWN_SIZE) {
-      co_return pictures::Drawn{co_await read(result.size), result.picture};
+      co_return pictures::DrawnPicture{co_await read(result.size), result.picture};
     }
     if (result.outcome == DrawingResult::Outcome::UNREADABLE) {
       throw DrawingUnavailable("the file can't be read");
@@ -99,7 +99,7 @@ DrawingPool::DrawingPool(loop::Executor executor, qv_sdk::Clock& clock)
 
 DrawingPool::~DrawingPool() = default;
 
-awaitable<std::optional<pictures::Drawn>> DrawingPool::draw(Source source, pictures::Shape shape) {
+awaitable<std::optional<pictures::DrawnPicture>> DrawingPool::draw(Source source, pictures::Shape shape) {
   std::unique_ptr<DrawingProcess> process = acquire();
   if (!co_await loop::with_limit(process->start(), START_TIMEOUT)) {
     throw DrawingUnavailable("a process that draws pictures doesn't get ready");

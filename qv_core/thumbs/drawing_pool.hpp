@@ -52,7 +52,7 @@ class DrawingPool {
   /// Returns `std::nullopt` if there is no picture in the source. Throws PictureCrashed, ipc::ProcessKilled, and
   /// DrawingUnavailable if the file can't be read, if no process can be started, and after `close`. Throws
   /// std::runtime_error if the machine has no time for it. Cancelling the task kills its process.
-  awaitable<std::optional<pictures::Drawn>> draw(Source source, pictures::Shape shape);
+  awaitable<std::optional<pictures::DrawnPicture>> draw(Source source, pictures::Shape shape);
 
   /// Ends the idle processes, and starts no more. A busy one ends after its picture.
   awaitable<void> close();

@@ -27,7 +27,7 @@ std::size_t max_background_jobs() {
   return count;
 }
 
-Rendered to_rendered(std::optional<pictures::Drawn> drawn) {
+Rendered to_rendered(std::optional<pictures::DrawnPicture> drawn) {
   return drawn ? Rendered{std::move(drawn->webp),
                           {.has_picture = true, .width = drawn->size.width, .height = drawn->size.height}}
                : Rendered();
@@ -74,7 +74,7 @@ void ThumbQueue::add_waiting(Backlog::File file) {
   const fs::path& project_dir = file.project->project_dir;
   kills_.erase({project_dir, file.key});
   const auto urgent_job =
-      std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_of(project_dir, file.key); });
+      std::ranges::find_if(urgent_, [&](const auto& job) { return job->is_for(project_dir, file.key); });
   if (urgent_job != urgent_.end()) {
     (*urgent_job)->request = file.project->request_for(file.key, file.path);  // the file may have another name by now
   } else if (backlog_.size() < MAX_WAITING || backlog_.has(project_dir, file.key)) {
@@ -85,12 +85,12 @@ void ThumbQueue::add_waiting(Backlog::File file) {
 awaitable<std::optional<Rendered>> ThumbQueue::make_now(ThumbRequest request) {
   const std::shared_ptr<Job> job = find_or_add_urgent(std::move(request));
   co_await job->done.wait([&] { return job->is_done; });
-  co_return job->made;
+  co_return job->result;
 }
 
 std::shared_ptr<ThumbQueue::Job> ThumbQueue::find_or_add_urgent(ThumbRequest request) {
   enqueue();
-  const auto is_same = [&](const auto& job) { return job->is_of(request.project_dir, request.key); };
+  const auto is_same = [&](const auto& job) { return job->is_for(request.project_dir, request.key); };
   const auto waiting_job = std::ranges::find_if(urgent_, is_same);
   if (waiting_job != urgent_.end()) {
     (*waiting_job)->request = std::move(request);
@@ -151,7 +151,7 @@ bool ThumbQueue::has_work() const {
 
 bool ThumbQueue::is_waiting(const ThumbRequest& request) const {
   return backlog_.has(request.project_dir, request.key) ||
-         std::ranges::any_of(urgent_, [&](const auto& job) { return job->is_of(request.project_dir, request.key); });
+         std::ranges::any_of(urgent_, [&](const auto& job) { return job->is_for(request.project_dir, request.key); });
 }
 
 std::shared_ptr<ThumbQueue::Job> ThumbQueue::next_job() {
@@ -184,14 +184,14 @@ awaitable<void> ThumbQueue::work() {
 awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
   const ThumbRequest request = job->request;
   if (is_given_up(request)) {
-    job->made = Rendered();
+    job->result = Rendered();
     co_return;
   }
   std::exception_ptr failure;
   bool has_crashed = false;
   try {
-    job->made = co_await loop::with_limit(render(request.source), services_.disks.until_timeout(request.source));
-    if (!job->made) {
+    job->result = co_await loop::with_limit(render(request.source), services_.disks.until_timeout(request.source));
+    if (!job->result) {
       throw DiskTimeout(request.source.parent_path());
     }
   } catch (const std::exception& error) {
@@ -209,7 +209,7 @@ awaitable<void> ThumbQueue::make(std::shared_ptr<Job> job) {
     }
     LOG.because(failure).warning("thumbnail worker died on {}", request.key);
     if (has_crashed || is_given_up(request)) {
-      job->made = Rendered();
+      job->result = Rendered();
     }
     if (!has_crashed) {
       co_return;  // the next try may succeed, or that after the core's next start
@@ -228,10 +228,10 @@ bool ThumbQueue::is_given_up(const ThumbRequest& request) const {
 
 awaitable<void> ThumbQueue::store_and_report(std::shared_ptr<Job> job) {
   const ThumbRequest& request = job->request;
-  if (job->made->data) {
+  if (job->result->data) {
     try {
       co_await services_.pool.run([store = store_, job] {
-        store->write(job->request.project_dir, job->request.key, *job->made->data, job->is_dropped);
+        store->write(job->request.project_dir, job->request.key, *job->result->data, job->is_dropped);
       });
     } catch (const std::exception&) {
       loop::rethrow_cancellation();
@@ -240,9 +240,9 @@ awaitable<void> ThumbQueue::store_and_report(std::shared_ptr<Job> job) {
     }
   }
   if (job->is_awaited) {  // the waiting task may read the record at once
-    co_await report(request, job->made->findings);
+    co_await report(request, job->result->findings);
   } else {
-    background_tasks_.start(report(request, job->made->findings));
+    background_tasks_.start(report(request, job->result->findings));
   }
 }
 
@@ -283,15 +283,15 @@ awaitable<Rendered> ThumbQueue::render_video(fs::path source) {
   if (!tools) {
     throw DrawingUnavailable("there are no programs for videos");
   }
-  Rendered made;
+  Rendered result;
   if (const std::optional<VideoInfo> video = co_await inspect_video(*tools, source)) {
     if (!video->frame.empty()) {
-      made = to_rendered(co_await services_.drawing.draw(video->frame, pictures::Shape::THUMBNAIL));
+      result = to_rendered(co_await services_.drawing.draw(video->frame, pictures::Shape::THUMBNAIL));
     }
-    made.findings.duration = video->duration;
-    made.findings.audio_only = !video->has_pictures && video->duration.has_value();
+    result.findings.duration = video->duration;
+    result.findings.audio_only = !video->has_pictures && video->duration.has_value();
   }
-  co_return made;
+  co_return result;
 }
 
 awaitable<std::optional<std::string>> ThumbQueue::read(fs::path project_dir, std::string key) {

@@ -99,10 +99,10 @@ class ThumbQueue {
     bool is_awaited = false;  ///< a task waits for it, perhaps only since the job has begun
     bool is_done = false;
     std::atomic<bool> is_dropped = false;  ///< set on the loop, read in the pool: the result must not be stored
-    std::optional<Rendered> made{};
+    std::optional<Rendered> result{};
     loop::Condition done{};
 
-    bool is_of(const std::filesystem::path& project_dir, std::string_view key) const {
+    bool is_for(const std::filesystem::path& project_dir, std::string_view key) const {
       return request.key == key && request.project_dir == project_dir;
     }
   };

@@ -20,8 +20,8 @@ std::string pinned(const std::string& libs) {
     }
     return text;
   }
-  const auto other = found.others.find("foo");
-  return other == found.others.end() ? "" : other->second;
+  const auto other = found.unpinned.find("foo");
+  return other == found.unpinned.end() ? "" : other->second;
 }
 
 TEST(EngineDeclaration, PinsInLibsFile) {

@@ -131,7 +131,7 @@ TEST(Pictures, ExifOrientation) {
   const char* const cases[] = {"abcdef", "abcdef", "badcfe", "fedcba", "efcdab",
                                "acebdf", "ecafdb", "fdbeca", "bdface"};
   for (unsigned number = 0; number < std::size(cases); ++number) {
-    const Pixels pixels = turned({{2, 3}, {'a', 'b', 'c', 'd', 'e', 'f'}}, orientation_of(number));
+    const Pixels pixels = apply_orientation({{2, 3}, {'a', 'b', 'c', 'd', 'e', 'f'}}, orientation_of(number));
     EXPECT_EQ(pixels.size, (number < 5 ? Size{2, 3} : Size{3, 2})) << number;
     EXPECT_EQ(std::string(pixels.values.begin(), pixels.values.end()), cases[number]) << number;
   }
