@@ -45,7 +45,7 @@ void items(benchmark::State& state, const std::string& more) {
       "))");
   measure(state, plugin, [&](WorkerHarness& harness, double) -> awaitable<double> {
     const double started = now();
-    harness.start(plugins.order());
+    harness.start(plugins.start_command());
     const plugins::RunResult said = co_await harness.collect();
     const double seconds = now() - started;
     state.counters["items_a_second"] = static_cast<double>(said.items.size()) / seconds;
@@ -73,7 +73,7 @@ void idle(benchmark::State& state, bool is_in_a_run) {
   measure(state, plugin, [&](WorkerHarness& harness, double) -> awaitable<double> {
     constexpr int SECONDS = 3;
     if (is_in_a_run) {
-      harness.start(plugins.order());
+      harness.start(plugins.start_command());
     }
     co_await loop::sleep(std::chrono::seconds(1));
     const std::int64_t process = harness.session().pid();

@@ -205,7 +205,7 @@ void guarded(benchmark::State& state, const auto& work) {
 }
 
 void ten_thousand_files(benchmark::State& state, bool with_tls, bool on_disk) {
-  guarded(state, [&] { compare(state, 10'000, 20'000, with_tls, on_disk ? SHIPPED.parent_path() : MEMORY); });
+  guarded(state, [&] { compare(state, 10'000, 20'000, with_tls, on_disk ? SHIPPED_FOLDER.parent_path() : MEMORY); });
 }
 void one_file(benchmark::State& state, std::int64_t size, bool with_tls) {
   guarded(state, [&] { compare(state, 1, size, with_tls, MEMORY); });

@@ -31,8 +31,8 @@ using qv_sdk::platform::Descriptor;
 using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
 using TlsSession = std::unique_ptr<SSL, decltype(&SSL_free)>;
 
-/// Thrown out of a handler whose visitor is gone.
-struct VisitorHasGone {};
+/// Thrown out of a handler whose visitor has disconnected.
+struct VisitorDisconnected {};
 
 TlsContext tls_with(const std::string& certificate) {
   TlsContext context(nullptr, SSL_CTX_free);
@@ -46,27 +46,27 @@ TlsContext tls_with(const std::string& certificate) {
   return context;
 }
 
-sockaddr_in place_of(const std::string& host) {
-  sockaddr_in place{AF_INET, 0, {}, {}};
-  if (inet_pton(AF_INET, host.c_str(), &place.sin_addr) != 1 || !host.starts_with("127.")) {
+sockaddr_in socket_address(const std::string& host) {
+  sockaddr_in address{AF_INET, 0, {}, {}};
+  if (inet_pton(AF_INET, host.c_str(), &address.sin_addr) != 1 || !host.starts_with("127.")) {
     throw std::invalid_argument("not a loopback address: " + host);
   }
-  return place;
+  return address;
 }
 
 Descriptor listen_at(const std::string& host) {
   Descriptor listening(checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "socket"));
-  const sockaddr_in place = place_of(host);
-  checked(bind(listening.number(), reinterpret_cast<const sockaddr*>(&place), sizeof place), "bind");
+  const sockaddr_in address = socket_address(host);
+  checked(bind(listening.number(), reinterpret_cast<const sockaddr*>(&address), sizeof address), "bind");
   checked(listen(listening.number(), SOMAXCONN), "listen");
   return listening;
 }
 
 std::uint16_t port_of(const Descriptor& listening) {
-  sockaddr_in place{};
-  socklen_t size = sizeof place;
-  checked(getsockname(listening.number(), reinterpret_cast<sockaddr*>(&place), &size), "getsockname");
-  return ntohs(place.sin_port);
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  checked(getsockname(listening.number(), reinterpret_cast<sockaddr*>(&address), &size), "getsockname");
+  return ntohs(address.sin_port);
 }
 
 /// Returns the result of `setsockopt`.
@@ -113,7 +113,7 @@ struct LoopbackSite::State {
   std::mutex mutex;  ///< guards what follows, and the sockets of the connections
   std::list<Visit::Connection> connections;
   std::vector<Request> requests;
-  int being_answered = 0;
+  int being_handled = 0;
 };
 
 /// A visitor's connection and the thread that serves it. Once the thread has ended, the rest stays until the site goes.
@@ -156,14 +156,14 @@ void LoopbackSite::State::accept_all() {
 
 void LoopbackSite::State::note(Request& request) {
   const std::lock_guard lock(mutex);
-  request.at = Clock::now();
-  request.at_once = ++being_answered;
+  request.received_at = Clock::now();
+  request.concurrent = ++being_handled;
   requests.push_back(request);
 }
 
 void LoopbackSite::State::forget_visit() {
   const std::lock_guard lock(mutex);
-  --being_answered;
+  --being_handled;
 }
 
 void LoopbackSite::Visit::Connection::serve() {
@@ -188,7 +188,7 @@ void LoopbackSite::Visit::Connection::talk() {
     try {
       Visit visit(*this);
       site.handler(visit);
-    } catch (const VisitorHasGone&) {
+    } catch (const VisitorDisconnected&) {
       is_over = true;
     }
     site.forget_visit();
@@ -223,7 +223,7 @@ std::string LoopbackSite::Visit::Connection::take_body() {
   const std::size_t size = std::stoul(request.header("Content-Length"));
   while (unread.size() < size) {
     if (!fill()) {
-      throw VisitorHasGone();
+      throw VisitorDisconnected();
     }
   }
   std::string body = unread.substr(0, size);
@@ -250,7 +250,7 @@ void LoopbackSite::Visit::Connection::send(std::string_view bytes) {
       count = static_cast<std::size_t>(std::max<ssize_t>(write(socket.number(), bytes.data(), bytes.size()), 0));
     }
     if (count == 0) {
-      throw VisitorHasGone();
+      throw VisitorDisconnected();
     }
     bytes.remove_prefix(count);
   }
@@ -280,7 +280,7 @@ void LoopbackSite::Visit::send(std::string_view bytes) { connection_.send(bytes)
 void LoopbackSite::Visit::wait(std::chrono::milliseconds time) {
   pollfd visitor{connection_.socket.number(), POLLRDHUP, 0};
   if (poll(&visitor, 1, static_cast<int>(time.count())) != 0) {
-    throw VisitorHasGone();
+    throw VisitorDisconnected();
   }
 }
 

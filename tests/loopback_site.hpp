@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-/// A web site on a loopback address that answers exactly what a test says, byte by byte, and remembers who asked.
+/// A web site on a loopback address that sends exactly what a test says, byte by byte, and records all requests.
 ///
 ///   LoopbackSite site([](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", "hello"); });
 ///   get(site.address("/greeting"));
@@ -21,8 +21,8 @@ class LoopbackSite {
     std::string method;
     std::string target;                                        ///< "/photo.jpg?large"
     std::vector<std::pair<std::string, std::string>> headers;  ///< names and values, as they were sent
-    Clock::time_point at;
-    int at_once = 1;     ///< requests that were being answered when this one came, with itself
+    Clock::time_point received_at;
+    int concurrent = 1;  ///< requests that were being handled when this one came, with itself
     int connection = 0;  ///< the number of its connection, from 1
 
     /// Returns the value of the first header of that name, or "". The case of ASCII letters is ignored.
@@ -38,7 +38,7 @@ class LoopbackSite {
     /// Returns the request's body. Without this call, no other request can be read from the connection.
     std::string read_body();
 
-    /// Sends a whole answer. `headers` has a line end after each; a Content-Length is added.
+    /// Sends a whole response. `headers` has a line end after each; a Content-Length is added.
     void answer(std::string_view status, std::string_view headers = "", std::string_view body = "");
 
     void send(std::string_view bytes);
@@ -47,10 +47,10 @@ class LoopbackSite {
     /// Closes the connection, after all that was sent has gone out.
     void hang_up();
 
-    /// Like `hang_up`, but without the goodbye by which TLS tells an end from a cut wire.
+    /// Like `hang_up`, but without the message by which TLS tells an end from a lost connection.
     void cut_wire();
 
-    /// Lets nothing more arrive that the visitor sends, and doesn't tell them, as after a change of network.
+    /// Drops all that the visitor sends from now on without notice, as after a change of network.
     void lose_connection();
 
    private:

@@ -16,23 +16,23 @@ class Api : public testing::Test {
  protected:
   /// Nothing that a client does is the core's own error, and the sanitizers have their say at its end.
   void TearDown() override {
-    const Ended ended = core.stop();
-    EXPECT_EQ(ended.code, 0) << ended.err;
+    const Ended result = core.stop();
+    EXPECT_EQ(result.code, 0) << result.err;
     EXPECT_THAT(core.log(), Not(testing::ContainsRegex("(WARNING|ERROR) qv_core")));
   }
 
   const TemporaryFolder home;
-  const std::string place = home.path();
+  const std::string home_path = home.path();
   const fs::path page = home.write("spa/index.html", "the page");
   RunningCore core{
       home.path(),
       {"--spa-dir", "spa", "--health-tag", "12345", "--log-level", "debug"},
-      {"PATH=" + place + "/tools", "QV_BROWSER_SOCKET= ", "QV_BROWSER_HOST=host", "QV_TEST_CLOCK_SCALE=0.01"}};
+      {"PATH=" + home_path + "/tools", "QV_BROWSER_SOCKET= ", "QV_BROWSER_HOST=host", "QV_TEST_CLOCK_SCALE=0.01"}};
   Client client = core.client();
-  Client stranger{core.port};
+  Client client_without_token{core.port};
 };
 
-TEST_F(Api, GuardsItsPort) {
+TEST_F(Api, TokenAndOriginChecks) {
   const std::string bearer = "Authorization: Bearer " + core.token + "\r\n";
   const std::string cookie = "Cookie: a=b; qv_access_token=" + core.token + "; c=d\r\n";
   const auto origin = [&](const std::string& value) { return bearer + "Origin: " + value + "\r\n"; };
@@ -63,22 +63,22 @@ TEST_F(Api, GuardsItsPort) {
       {"GET /?token=" + core.token, origin("http://example.com:" + port), 403},
   };
   for (const auto& [request, headers, status] : cases) {
-    EXPECT_EQ(stranger.ask(request, headers).status, status) << request << '\n' << headers;
+    EXPECT_EQ(client_without_token.ask(request, headers).status, status) << request << '\n' << headers;
   }
-  EXPECT_EQ(stranger.ask("POST /api/browse/create", "", "{}").body,
+  EXPECT_EQ(client_without_token.ask("POST /api/browse/create", "", "{}").body,
             R"({"error":"missing_or_invalid_token","hint":"the access token is in the 'access-token' file in the )"
             R"(install directory"})");
-  EXPECT_EQ(stranger.ask("OPTIONS /api/about", origin("null")).body, R"({"error":"origin_not_allowed"})");
+  EXPECT_EQ(client_without_token.ask("OPTIONS /api/about", origin("null")).body, R"({"error":"origin_not_allowed"})");
 }
 
-TEST_F(Api, IsEnteredByASecretNameAtBothLoopbackAddresses) {
+TEST_F(Api, SecretHostNameOverIpv4AndIpv6) {
   if (run({"/bin/grep", "--quiet", " lo$", "/proc/net/if_inet6"}).code != 0) {
     GTEST_SKIP() << "this machine has no IPv6";
   }
   const std::string name = fmt::format("http://quivane-1.localhost:{}/", core.port);
   const TemporaryFolder other;
-  const RunningCore late(other.path(), {"--host", "127.0.0.2", "--port", std::to_string(core.port)});
-  EXPECT_THAT(late.log(),
+  const RunningCore second(other.path(), {"--host", "127.0.0.2", "--port", std::to_string(core.port)});
+  EXPECT_THAT(second.log(),
               HasSubstr(fmt::format("WARNING qv_core.api.server [-] cannot bind to port {} of ::1", core.port)));
   for (const char* version : {"-4", "-6"}) {
     const Ended entered = run({"/usr/bin/curl", version, "-sSiL", name + "?token=" + core.token});
@@ -88,22 +88,23 @@ TEST_F(Api, IsEnteredByASecretNameAtBothLoopbackAddresses) {
   }
 }
 
-TEST_F(Api, SwapsATokenInTheAddressForACookieAndNeverLogsIt) {
-  const Answer swapped = stranger.ask("POST /api/a%20b?x=1&token=old&y=%26&t%6fken=" + core.token + "&x=0");
-  EXPECT_EQ(swapped.summary(), "303 ");
-  EXPECT_EQ(swapped.header("location"), fmt::format("http://127.0.0.1:{}/api/a%20b?x=1&y=%26&x=0", core.port));
-  EXPECT_EQ(swapped.header("set-cookie"), "qv_access_token=" + core.token + "; Path=/; SameSite=strict");
-  EXPECT_EQ(stranger.ask("GET /?token=" + core.token).header("location"),
+TEST_F(Api, TokenInAddressBecomesCookie) {
+  const Answer redirect =
+      client_without_token.ask("POST /api/a%20b?x=1&token=old&y=%26&t%6fken=" + core.token + "&x=0");
+  EXPECT_EQ(redirect.summary(), "303 ");
+  EXPECT_EQ(redirect.header("location"), fmt::format("http://127.0.0.1:{}/api/a%20b?x=1&y=%26&x=0", core.port));
+  EXPECT_EQ(redirect.header("set-cookie"), "qv_access_token=" + core.token + "; Path=/; SameSite=strict");
+  EXPECT_EQ(client_without_token.ask("GET /?token=" + core.token).header("location"),
             fmt::format("http://127.0.0.1:{}/", core.port));
   EXPECT_THAT(core.log(), HasSubstr("POST /api/a%20b 303\n"));
   EXPECT_THAT(core.log(), Not(HasSubstr(core.token)));
 }
 
-TEST_F(Api, GivesACookieThatWorksForATokenThatAPersonHasWritten) {
+TEST_F(Api, CookieForTokenWithSpecialCharacters) {
   const TemporaryFolder other;
   other.write("install/access-token", "one;two");
-  const RunningCore locked(other.path());
-  Client browser(locked.port);
+  const RunningCore other_core(other.path());
+  Client browser(other_core.port);
   EXPECT_EQ(browser.ask("GET /?token=one%3Btwo").header("set-cookie"),
             "qv_access_token=one%3Btwo; Path=/; SameSite=strict");
   const std::pair<std::string, int> cases[] = {{"Cookie: qv_access_token=one%3Btwo", 200},
@@ -115,14 +116,14 @@ TEST_F(Api, GivesACookieThatWorksForATokenThatAPersonHasWritten) {
   }
 }
 
-TEST_F(Api, ServesTheInterface) {
+TEST_F(Api, FilesOfTheInterface) {
   home.write("spa/assets/index-abc.js", "the script");
   home.write("spa/manifest.json", "the manifest");
   home.write("spa/help/index.html", "the help");
   home.write("spa/api/health", "a file that hides a route");
   fs::create_symlink(core.install_dir / "access-token", home.path() / "spa/leak.txt");
-  mkfifo((place + "/spa/pipe.txt").c_str(), 0600);
-  mknod((place + "/spa/socket.txt").c_str(), S_IFSOCK | 0600, 0);
+  mkfifo((home_path + "/spa/pipe.txt").c_str(), 0600);
+  mknod((home_path + "/spa/socket.txt").c_str(), S_IFSOCK | 0600, 0);
   fs::create_symlink("loop.txt", home.path() / "spa/loop.txt");
 
   const std::string the_page = "200 the page, text/html; charset=utf-8, no-cache";
@@ -153,15 +154,15 @@ TEST_F(Api, ServesTheInterface) {
       {"POST /api/health", R"(405 {"detail":"Method Not Allowed"}, application/json, (none))"},
   };
   for (const auto& [request, expected] : cases) {
-    const Answer answer = client.ask(request);
-    EXPECT_EQ(
-        fmt::format("{}, {}, {}", answer.summary(), answer.header("content-type"), answer.header("cache-control")),
-        expected)
+    const Answer response = client.ask(request);
+    EXPECT_EQ(fmt::format("{}, {}, {}", response.summary(), response.header("content-type"),
+                          response.header("cache-control")),
+              expected)
         << request;
   }
 }
 
-TEST_F(Api, SendsAFileOrWhatTheClientLacksOfIt) {
+TEST_F(Api, RangesAndConditionalRequests) {
   std::string large;
   for (int line = 0; large.size() < 1'000'000; ++line) {
     large += fmt::format("{}\n", line);
@@ -188,14 +189,14 @@ TEST_F(Api, SendsAFileOrWhatTheClientLacksOfIt) {
       {"Range: bytes=4-\r\nIf-Range: \"other\"", "200 the page (none)"},
   };
   for (const auto& [headers, expected] : cases) {
-    const Answer answer = client.ask("GET /", headers + "\r\n");
-    EXPECT_EQ(answer.summary() + ' ' + answer.header("content-range"), expected) << headers;
+    const Answer response = client.ask("GET /", headers + "\r\n");
+    EXPECT_EQ(response.summary() + ' ' + response.header("content-range"), expected) << headers;
   }
   home.write(page, "new page");
   EXPECT_EQ(client.ask("GET /", "If-None-Match: " + tag + "\r\n").body, "new page");
 }
 
-TEST_F(Api, TellsOfTheBuildTheMachineAndTheSettingsInForce) {
+TEST_F(Api, AboutDefaultsAndCapabilities) {
   EXPECT_THAT(
       client.ask("GET /api/about").body,
       MatchesRegex(R"(\{"product":"Quivane","version":"6.1.0","version_display":"6.1","release_date":"2026-11-02",)"
@@ -205,7 +206,7 @@ TEST_F(Api, TellsOfTheBuildTheMachineAndTheSettingsInForce) {
       R"({{"downloads_dir":"{0}/{1}","project_subfolders":{2},"projects_dir":"{0}/install/projects",)"
       R"("max_runs":2}})";
   constexpr auto CAPABILITIES = R"({{"video_thumbnails":{},"walled_hosts":false,"browser_wire":true}})";
-  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, place, "Downloads/Quivane", true));
+  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, home_path, "Downloads/Quivane", true));
   for (const std::string tool : {"ffmpeg", "ffprobe"}) {
     EXPECT_EQ(client.ask("GET /api/capabilities").body, fmt::format(CAPABILITIES, false));
     fs::permissions(home.write("tools/" + tool, ""), fs::perms::owner_all);
@@ -215,11 +216,11 @@ TEST_F(Api, TellsOfTheBuildTheMachineAndTheSettingsInForce) {
   qv_core::storage::open_core_db(core.install_dir).execute(R"(INSERT INTO setting VALUES
       ('core', 'downloads_dir', '"~/Media"'), ('core', 'project_subfolders', 'false'),
       ('core', 'ffmpeg_path', '"~/gone/ffmpeg"'))");
-  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, place, "Media", false));
+  EXPECT_EQ(client.ask("GET /api/defaults").body, fmt::format(DEFAULTS, home_path, "Media", false));
   EXPECT_EQ(client.ask("GET /api/capabilities").body, fmt::format(CAPABILITIES, false));
 }
 
-TEST_F(Api, ListsAndMakesFolders) {
+TEST_F(Api, BrowseAndCreateFolders) {
   for (const char* file : {"a b/file.txt", "a b/Zeta/x", "a b/alpha/x", "a b/.cache/x", "odd/\xff/x"}) {
     home.write(file, "");
   }
@@ -227,10 +228,10 @@ TEST_F(Api, ListsAndMakesFolders) {
   const auto listed = [&](const std::string& folder, const std::vector<std::string>& names) {
     std::string entries;
     for (const std::string& name : names) {
-      entries +=
-          fmt::format(R"({3}{{"name":"{2}","path":"{0}/{1}/{2}"}})", place, folder, name, entries.empty() ? "" : ",");
+      entries += fmt::format(R"({3}{{"name":"{2}","path":"{0}/{1}/{2}"}})", home_path, folder, name,
+                             entries.empty() ? "" : ",");
     }
-    return fmt::format(R"(200 {{"path":"{0}/{1}","parent":"{0}","entries":[{2}],"root":false}})", place, folder,
+    return fmt::format(R"(200 {{"path":"{0}/{1}","parent":"{0}","entries":[{2}],"root":false}})", home_path, folder,
                        entries);
   };
   const auto refused = [](const std::string& detail) { return R"(400 {"detail":")" + detail + "\"}"; };
@@ -242,8 +243,9 @@ TEST_F(Api, ListsAndMakesFolders) {
       {"GET /api/browse?path=a+b/file.txt", "", refused("not a directory: a b/file.txt")},
       {"GET /api/browse?path=missing", "", refused("cannot open missing")},
       {"GET /api/browse?path=odd%00x", "", refused(R"(cannot open 'odd\\x00x')")},
-      {create, R"({"path": "odd", "name": " Photos "})", fmt::format(R"(200 {{"path":"{}/odd/Photos"}})", place)},
-      {create, R"({"path": "odd", "name": "Photos"})", refused("cannot create " + place + "/odd/Photos: File exists")},
+      {create, R"({"path": "odd", "name": " Photos "})", fmt::format(R"(200 {{"path":"{}/odd/Photos"}})", home_path)},
+      {create, R"({"path": "odd", "name": "Photos"})",
+       refused("cannot create " + home_path + "/odd/Photos: File exists")},
       {create, R"({"path": "odd", "name": "../x"})", refused("not a folder name: '../x'")},
       {create, R"({"path": "odd", "name": "x\u0000y"})", refused(R"(not a folder name: 'x\\x00y')")},
       {create, R"({"path": "odd", "name": null})", refused("not a folder name: ''")},
@@ -258,7 +260,7 @@ TEST_F(Api, ListsAndMakesFolders) {
   EXPECT_THAT(client.ask("GET /api/browse?path=/").body, testing::StartsWith(R"({"path":"/","parent":null,)"));
 }
 
-TEST_F(Api, KeepsAQuietEventStreamAlive) {
+TEST_F(Api, PingsInEventStream) {
   const Answer head = client.ask("GET /api/events?locale=de");
   EXPECT_EQ(head.header("content-type"), "text/event-stream");
   EXPECT_EQ(head.header("cache-control"), "no-cache");

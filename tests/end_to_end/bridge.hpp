@@ -35,10 +35,10 @@ class Bridge {
 
   /// Waits for the next line and returns it.
   std::string receive() {
-    std::string said;
-    wait_until([&] { return (said = process_.out().substr(read_)).ends_with('\n'); });
-    read_ += said.size();
-    return said.substr(0, said.size() - 1);
+    std::string line;
+    wait_until([&] { return (line = process_.out().substr(read_)).ends_with('\n'); });
+    read_ += line.size();
+    return line.substr(0, line.size() - 1);
   }
 
   std::string ask(const std::string& message) {

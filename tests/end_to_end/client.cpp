@@ -26,10 +26,10 @@ std::size_t checked(ssize_t result, const char* what) {
 Client::Client(std::uint16_t port, std::string headers)
     : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),
       headers_(fmt::format("Host: 127.0.0.1:{}\r\n", port) + std::move(headers)) {
-  const timeval patience{.tv_sec = 30, .tv_usec = 0};
-  setsockopt(socket_.number(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-  const sockaddr_in place{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
-  checked(connect(socket_.number(), reinterpret_cast<const sockaddr*>(&place), sizeof place), "connect");
+  const timeval timeout{.tv_sec = 30, .tv_usec = 0};
+  setsockopt(socket_.number(), SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+  const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+  checked(connect(socket_.number(), reinterpret_cast<const sockaddr*>(&address), sizeof address), "connect");
 }
 
 Answer Client::ask(std::string_view request, std::string_view headers, std::string_view body) {
@@ -55,16 +55,16 @@ Answer Client::receive(bool with_body) {
   if (!first.starts_with("HTTP/1.1 ")) {
     throw std::runtime_error("not the beginning of an answer: " + first);
   }
-  Answer answer{std::stoi(first.substr(9)), {}, ""};
+  Answer response{std::stoi(first.substr(9)), {}, ""};
   for (std::string line; !(line = read_line()).empty();) {
     std::string_view value = line;
     const std::string name(text::cut_off(value, ":"));
-    answer.headers.add(name, std::string(text::trim(value)));
+    response.headers.add(name, std::string(text::trim(value)));
   }
-  if (with_body && answer.headers.find("content-length")) {
-    answer.body = read(std::stoul(answer.header("content-length")));
+  if (with_body && response.headers.find("content-length")) {
+    response.body = read(std::stoul(response.header("content-length")));
   }
-  return answer;
+  return response;
 }
 
 std::optional<std::string> Client::chunk() {

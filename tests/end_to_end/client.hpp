@@ -19,7 +19,7 @@ struct Answer {
   std::string summary() const { return std::to_string(status) + ' ' + body; }
 };
 
-/// One connection to a loopback port. Sends exactly what it is told to, and throws if it has waited too long.
+/// One connection to a loopback port. Sends exactly the given bytes, and throws after a timeout of 30 s.
 class Client {
  public:
   /// `headers` are sent with every request. Each needs its line end.
@@ -28,11 +28,11 @@ class Client {
   /// `request` is a method and a target: "GET /api/health".
   Answer ask(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
-  /// Sends a request without waiting for its answer, which `receive` returns.
+  /// Sends a request without waiting for the response, which `receive` returns.
   void send_request(std::string_view request, std::string_view headers = "", std::string_view body = "");
 
   void send(std::string_view bytes);
-  void finish();  ///< sends nothing more, as when the client goes away; answers can still be read
+  void finish();  ///< sends nothing more, as when the client goes away; responses can still be read
   Answer receive(bool with_body = true);
 
   /// Returns the next piece of a stream, or `std::nullopt` after its last.

@@ -7,7 +7,7 @@
 
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"
 
 namespace {
@@ -15,7 +15,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 
-class DirectLinks : public RunsInACore {
+class DirectLinks : public CoreFixture {
  protected:
   struct Reply {
     std::string headers{};
@@ -48,7 +48,7 @@ class DirectLinks : public RunsInACore {
 
   Files files_after_a_run(const std::string& id) {
     start(id);
-    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(wait_for_end(id), "completed None");
     Files found;
     for (const fs::directory_entry& each : fs::directory_iterator(file("P", ""))) {
       found.emplace(each.path().filename(), qv_sdk::read_file(each));
@@ -66,7 +66,7 @@ class DirectLinks : public RunsInACore {
   }};
 };
 
-TEST_F(DirectLinks, NameEachFileByItsAddressOrAsItsSiteDoes) {
+TEST_F(DirectLinks, FileNamesFromAddressesAndHeaders) {
   const std::string picture = "Content-Type: image/png\r\n";
   const auto offered = [](const std::string& name) {
     return "Content-Disposition: attachment; filename=\"" + name + "\"\r\n";
@@ -111,8 +111,8 @@ TEST_F(DirectLinks, NameEachFileByItsAddressOrAsItsSiteDoes) {
   EXPECT_EQ(files_after_a_run(project_of(targets)), files);
 }
 
-/// The first ones answer last, one fails at first, and a name is taken.
-TEST_F(DirectLinks, NumberFilesOfOneNameInTheOrderOfTheirAddresses) {
+/// The responses to the first ones come last, one fails at first, and a name is taken.
+TEST_F(DirectLinks, NumbersOfRepeatedNames) {
   for (int month = 1; month <= 5; ++month) {
     const std::chrono::milliseconds delay(250 - 50 * month);
     replies["/statement.php?month=" + std::to_string(month)] = {"Content-Type: application/pdf\r\n", delay};
@@ -140,7 +140,7 @@ TEST_F(DirectLinks, NumberFilesOfOneNameInTheOrderOfTheirAddresses) {
 }
 
 /// The site calls all its bills alike, and so does the person.
-TEST_F(DirectLinks, KnowTheirFilesAgainAndNoOthers) {
+TEST_F(DirectLinks, RecogniseExistingFiles) {
   for (int month = 1; month <= 5; ++month) {
     replies["/bill.php?month=" + std::to_string(month)] = {"Content-Disposition: filename=Bill.pdf\r\n",
                                                            std::chrono::milliseconds(250 - 50 * month)};
@@ -167,7 +167,7 @@ TEST_F(DirectLinks, KnowTheirFilesAgainAndNoOthers) {
   }
 }
 
-TEST_F(DirectLinks, FetchAnAddressOnceHoweverItIsWritten) {
+TEST_F(DirectLinks, DuplicateAddresses) {
   const Files files = {
       {"a b.jpg", "/a%20b.jpg"}, {"Gr\u00fc\u00dfe.jpg", "/Gr%c3%bc%c3%9fe.jpg"}, {"b", "/a/b"}, {"a_b", "/a%2Fb"}};
   EXPECT_EQ(files_after_a_run(project_of(
@@ -175,10 +175,10 @@ TEST_F(DirectLinks, FetchAnAddressOnceHoweverItIsWritten) {
             files);
 }
 
-TEST_F(DirectLinks, TakeAnyWebAddressButNoPatternThatStandsForNothing) {
+TEST_F(DirectLinks, ProbeAddressesAndPatterns) {
   const auto verdict = [&](const std::string& source) {
-    const Json answer = ask("POST /api/detect", write_json(JsonObject{{"source", source}}, COMPACT));
-    const Json& candidate = answer["candidates"].as<JsonArray>().at(0);
+    const Json response = ask("POST /api/detect", write_json(JsonObject{{"source", source}}, COMPACT));
+    const Json& candidate = response["candidates"].as<JsonArray>().at(0);
     return to_text(candidate["verdict"]) + " " + to_text(candidate["text"]);
   };
   const std::string unusable = "not_mine The pattern in this address is unusable: ";

@@ -10,7 +10,7 @@
 #include "qv_core/support/sha256.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/wheels.hpp"
 #include "tests/loopback_site.hpp"
 
@@ -22,7 +22,7 @@ using qv_sdk::read_file;
 using testing::AllOf;
 using testing::HasSubstr;
 
-/// The engine says which version it is, and fails when it is told to.
+/// Returns the source of an engine that has its version, and a function that fails.
 std::string engine(const std::string& version) {
   return "VERSION = '" + version + "'\ndef fail():\n    raise ValueError(VERSION)\n";
 }
@@ -30,7 +30,7 @@ std::string engine(const std::string& version) {
 constexpr const char* LONG_AGO = "2026-01-01T00:00:00Z";
 
 /// A plug-in "site" that ships "lib" 1.0, and an index that may offer more.
-class EngineUpdates : public RunsInACore {
+class EngineUpdates : public CoreFixture {
  protected:
   EngineUpdates() {
     write_plugin(home, "install/plugins/site", R"("engine_updates": [{"package": "Lib", "channel": "stable"}])");
@@ -67,23 +67,23 @@ serve(Site())
                      {"size", fs::file_size(file)},
                      {"upload-time", LONG_AGO}};
     offer.update(std::move(more));
-    const std::lock_guard lock(offers_change_);
+    const std::lock_guard lock(mutex_);
     offers_[file.filename()] = std::move(offer);
   }
 
-  void answer(LoopbackSite::Visit& visit) {
+  void respond(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     if (target.starts_with("/files/")) {
-      answer(visit, read_file(home.path() / fs::path(target).filename()));
+      respond(visit, read_file(home.path() / fs::path(target).filename()));
       return;
     }
-    const std::lock_guard lock(offers_change_);
+    const std::lock_guard lock(mutex_);
     const JsonArray files = array_of(offers_, [](const auto& entry) { return Json(entry.second); });
-    answer(visit, write_json(JsonObject{{"files", files}}, COMPACT));  // those of other packages are left out
+    respond(visit, write_json(JsonObject{{"files", files}}, COMPACT));  // those of other packages are left out
   }
 
-  void answer(LoopbackSite::Visit& visit, const std::string& body) const {
-    if (!packs_answers) {
+  void respond(LoopbackSite::Visit& visit, const std::string& body) const {
+    if (!gzips_responses) {
       visit.answer("200 OK", "", body);
       return;
     }
@@ -96,7 +96,7 @@ serve(Site())
     visit.answer("200 OK", "Content-Encoding: gzip\r\n", read_file(file));
   }
 
-  /// Starts the core, as if its last look at the index were long ago.
+  /// Starts the core, as if it had last checked the index long ago.
   void start_core() {
     if (fs::exists(store / "state.json")) {
       JsonObject state = read_json(read_file(store / "state.json")).as<JsonObject>();
@@ -106,17 +106,17 @@ serve(Site())
     core.emplace(home.path(), std::vector<std::string>(), std::vector{"QV_PYPI_URL=" + index.address("/simple/")});
   }
 
-  /// What is in the engine's store once the core has looked after it.
-  std::string after_a_look() const {
+  /// Returns what is in the engine's store once the core has checked for updates.
+  std::string store_after_check() const {
     wait_until([&] {
-      const Json looked =
+      const Json checked_at =
           fs::exists(store / "state.json") ? read_json(read_file(store / "state.json"))["checked_at"] : Json();
-      return !looked.is_null() && looked != Json(LONG_AGO);
+      return !checked_at.is_null() && checked_at != Json(LONG_AGO);
     });
-    return in_store();
+    return files_in_store();
   }
 
-  /// Offers a version that takes its time, and starts the core. Answers with the process that tries it out, once it has
+  /// Offers a version that takes its time, and starts the core. Returns the process that tries it out, once it has
   /// begun.
   pid_t start_packing() {
     offer("1.1", R"(
@@ -130,12 +130,12 @@ while not home.joinpath("go").exists(): time.sleep(0.01)
     fs::remove(home.path() / "packing");
     start_core();
     wait_until([&] { return fs::exists(home.path() / "packing"); });
-    EXPECT_THAT(in_store(), AllOf(HasSubstr("copy "), HasSubstr(".download-"), HasSubstr(".request-")));
+    EXPECT_THAT(files_in_store(), AllOf(HasSubstr("copy "), HasSubstr(".download-"), HasSubstr(".request-")));
     return std::stoi(read_file(home.path() / "packing"));
   }
 
-  /// What lies there once all is gone that is on its way out.
-  std::string in_store() const {
+  /// Returns what is in the engine's store once nothing is being removed from it.
+  std::string files_in_store() const {
     std::string names;
     wait_until([&] {
       names.clear();
@@ -148,17 +148,17 @@ while not home.joinpath("go").exists(): time.sleep(0.01)
   }
 
   /// The version that a new run gets.
-  std::string version_in_use(const std::string& does = "tell") {
-    const std::string id = project(fmt::format("run {}", ++runs_), does);
+  std::string version_in_use(const std::string& source = "tell") {
+    const std::string id = create_project(fmt::format("run {}", ++runs_), source);
     start(id);
-    end_of(id);
+    wait_for_end(id);
     return read_file(file(fmt::format("run {}", runs_), "version"));
   }
 
   std::string notices() {
-    const Json answer = ask("GET /api/plugins/site/notices");
+    const Json response = ask("GET /api/plugins/site/notices");
     std::string packages;
-    for (const Json& package : answer["packages"].as<JsonArray>()) {
+    for (const Json& package : response["packages"].as<JsonArray>()) {
       packages += to_text(package["name"]) + " " + to_text(package["version"]) + "\n";
     }
     return packages;
@@ -169,22 +169,23 @@ while not home.joinpath("go").exists(): time.sleep(0.01)
   }
 
   const fs::path store = home.path() / "install/engines/site";
-  std::atomic<bool> packs_answers = false;
+  std::atomic<bool> gzips_responses = false;
 
  private:
-  std::mutex offers_change_;
+  std::mutex mutex_;
   std::map<std::string, JsonObject> offers_;
   int runs_ = 0;
 
  protected:
-  LoopbackSite index{[this](LoopbackSite::Visit& visit) { answer(visit); }};  ///< goes before what it answers with
+  LoopbackSite index{
+      [this](LoopbackSite::Visit& visit) { respond(visit); }};  ///< destroyed before what it responds with
 };
 
-TEST_F(EngineUpdates, AreInUseAtTheNextRunUntilTheyAreWithdrawn) {
+TEST_F(EngineUpdates, InstallAndYankedRelease) {
   offer("1.1", engine("1.1"));
   offer("1.2rc1", engine("1.2rc1"));
   start_core();
-  EXPECT_EQ(after_a_look(), "copy state.json ");
+  EXPECT_EQ(store_after_check(), "copy state.json ");
   EXPECT_EQ(version_in_use("fail"), "1.1");
   EXPECT_THAT(core->log(), HasSubstr("in fail\n"));
   EXPECT_THAT(core->log(), HasSubstr("raise ValueError(VERSION)"));
@@ -193,29 +194,29 @@ TEST_F(EngineUpdates, AreInUseAtTheNextRunUntilTheyAreWithdrawn) {
   core.reset();
   offer("1.1", engine("1.1"), {{"yanked", true}});
   start_core();
-  EXPECT_EQ(after_a_look(), "state.json ");
+  EXPECT_EQ(store_after_check(), "state.json ");
   EXPECT_EQ(version_in_use(), "1.0");
   EXPECT_EQ(notices(), "lib 1.0\n");
 }
 
-TEST_F(EngineUpdates, AreFetchedOnceWhenTheyWillNotDo) {
-  const auto downloads_after_a_look = [&] {
+TEST_F(EngineUpdates, RejectedReleaseIsFetchedOnce) {
+  const auto downloads_after_check = [&] {
     start_core();
-    EXPECT_EQ(after_a_look(), "state.json ");
+    EXPECT_EQ(store_after_check(), "state.json ");
     EXPECT_EQ(version_in_use(), "1.0");
     core.reset();
     return downloads();
   };
   offer("1.1", "import nothing_like_it");
-  EXPECT_EQ(downloads_after_a_look(), 1);
+  EXPECT_EQ(downloads_after_check(), 1);
   offer("1.2", "", {}, "no-module.txt");
-  EXPECT_EQ(downloads_after_a_look(), 2);
-  EXPECT_EQ(downloads_after_a_look(), 2);
+  EXPECT_EQ(downloads_after_check(), 2);
+  EXPECT_EQ(downloads_after_check(), 2);
   home.write("install/plugins/site/libs.txt", "lib==1.0.0\n");
-  EXPECT_EQ(downloads_after_a_look(), 3);
+  EXPECT_EQ(downloads_after_check(), 3);
 }
 
-TEST_F(EngineUpdates, AreTriedAgainWhenTheFaultMayBeSomebodyElses) {
+TEST_F(EngineUpdates, RetryAfterTemporaryErrors) {
   const std::tuple<std::string, JsonObject, std::string> cases[] = {
       {engine("1.1"), {{"size", 5}}, "1.1 did not download: "},
       {engine("1.1"), {{"size", 1 << 20}}, " bytes arrived, the index said 1048576"},
@@ -227,40 +228,40 @@ TEST_F(EngineUpdates, AreTriedAgainWhenTheFaultMayBeSomebodyElses) {
   for (const auto& [source, entry, line] : cases) {
     offer("1.1", source, entry);
     start_core();
-    EXPECT_EQ(after_a_look(), "state.json ");
+    EXPECT_EQ(store_after_check(), "state.json ");
     EXPECT_THAT(core->log(), HasSubstr(line));
     EXPECT_EQ(read_json(read_file(store / "state.json"))["rejected"], Json(JsonObject()));
     core.reset();
   }
 }
 
-TEST_F(EngineUpdates, AreUnderstoodWhenTheIndexPacksThemUnasked) {
+TEST_F(EngineUpdates, GzippedResponsesOfIndex) {
   offer("1.1", engine("1.1"));
-  packs_answers = true;
+  gzips_responses = true;
   start_core();
-  EXPECT_EQ(after_a_look(), "copy state.json ");
+  EXPECT_EQ(store_after_check(), "copy state.json ");
   EXPECT_EQ(version_in_use(), "1.1");
 }
 
-TEST_F(EngineUpdates, ComeAtOnceToAPluginThatIsNew) {
+TEST_F(EngineUpdates, UpdateOfNewPlugin) {
   const fs::path plugin = home.path() / "install/plugins/site";
   fs::rename(plugin, home.path() / "site");
   offer("1.1", engine("1.1"));
   start_core();
   fs::rename(home.path() / "site", plugin);
   ask("POST /api/plugins/refresh");
-  EXPECT_EQ(after_a_look(), "copy state.json ");
+  EXPECT_EQ(store_after_check(), "copy state.json ");
 
   fs::rename(plugin / "plugin.json", home.path() / "plugin.json");  // as if it were just being replaced
   ask("POST /api/plugins/refresh");
   fs::rename(home.path() / "plugin.json", plugin / "plugin.json");
   ask("POST /api/plugins/refresh");
-  EXPECT_EQ(in_store(), "copy state.json ");
+  EXPECT_EQ(files_in_store(), "copy state.json ");
   EXPECT_EQ(version_in_use(), "1.1");
 }
 
 /// Two engines, of which each release works with some releases of the other.
-TEST_F(EngineUpdates, NeverPartPackagesThatBelongTogether) {
+TEST_F(EngineUpdates, DependenciesBetweenPackages) {
   write_plugin(home, "install/plugins/site", R"("engine_updates": [{"package": "help", "channel": "stable"},
                                                                    {"package": "lib", "channel": "stable"}])");
   home.write("install/plugins/site/libs.txt", "lib[fast]==1.0\nhelp==1.0\n");
@@ -273,9 +274,9 @@ TEST_F(EngineUpdates, NeverPartPackagesThatBelongTogether) {
   };
   write_zip(home.path() / "install/plugins/site/libs/libs.zip", lib("1.0", "==1.0; extra == 'fast'"));
   write_zip(home.path() / "install/plugins/site/libs/more.zip", help("1.0"));
-  const auto after_another_look = [&] {
+  const auto version_after_check = [&] {
     start_core();
-    after_a_look();
+    store_after_check();
     const std::string versions = version_in_use();
     core.reset();
     return versions;
@@ -283,20 +284,20 @@ TEST_F(EngineUpdates, NeverPartPackagesThatBelongTogether) {
 
   offer_wheel("help", "2.0", help("2.0"));
   offer_wheel("lib", "2.0", lib("2.0", "==2.0"));
-  EXPECT_EQ(after_another_look(), "1.0 with 1.0");  // neither can go first
-  EXPECT_EQ(after_another_look(), "1.0 with 1.0");
+  EXPECT_EQ(version_after_check(), "1.0 with 1.0");  // neither can go first
+  EXPECT_EQ(version_after_check(), "1.0 with 1.0");
   EXPECT_EQ(downloads(), 2);
 
   offer_wheel("lib", "1.5", lib("1.5", ">=1.0"));
-  EXPECT_EQ(after_another_look(), "1.5 with 1.0");
-  EXPECT_EQ(after_another_look(), "2.0 with 2.0");
+  EXPECT_EQ(version_after_check(), "1.5 with 1.0");
+  EXPECT_EQ(version_after_check(), "2.0 with 2.0");
 
   offer_wheel("help", "2.0", help("2.0"), {{"yanked", true}});
-  EXPECT_EQ(after_another_look(), "1.5 with 1.0");
+  EXPECT_EQ(version_after_check(), "1.5 with 1.0");
 }
 
 /// The script imports what it needs at its top, and a newer version doesn't have that any more.
-TEST_F(EngineUpdates, DoNotCostAPluginThatDoesNotSuitThem) {
+TEST_F(EngineUpdates, ReleaseThatBreaksThePlugin) {
   const auto release = [&](const std::string& version) {
     write_plugin(home, "install/plugins/site",
                  R"("version": ")" + version + R"(", "engine_updates": [{"package": "lib", "channel": "stable"},
@@ -325,54 +326,55 @@ serve(Site())
   offer("2.0", "VERSION = '2.0'");
   offer_wheel("help", "2.0", help("2.0"));
   start_core();
-  EXPECT_EQ(after_a_look(), "copy copy state.json ");
+  EXPECT_EQ(store_after_check(), "copy copy state.json ");
   EXPECT_EQ(version_in_use(), "1.0 with 1.0");
   EXPECT_THAT(core->log(), HasSubstr("lib of site: 2.0 is not taken (import): worker exited before saying anything: "
                                      "ImportError: cannot import name 'fail'"));
-  EXPECT_EQ(after_a_look(), "copy state.json ");  // what was only tried out beside the refused copy is fetched again
+  EXPECT_EQ(store_after_check(),
+            "copy state.json ");  // what was only tried out beside the refused copy is fetched again
   EXPECT_EQ(version_in_use(), "1.0 with 2.0");
   const auto before = downloads();
   release("2");
   core.reset();
   start_core();
-  after_a_look();
+  store_after_check();
   EXPECT_EQ(downloads(), before + 1);
   EXPECT_EQ(version_in_use(), "1.0 with 2.0");
 
-  const std::pair<std::string, std::string> no_fault_of_an_engine[] = {
+  const std::pair<std::string, std::string> errors_without_engine[] = {
       {"raise OSError('always')", "worker exited before saying anything: OSError: always"},
       {"import os\nif 'QV_ENGINE_PATHS' in os.environ: os.kill(os.getpid(), 9)",
        "worker exited before saying anything"},
   };
-  for (const auto& [script, detail] : no_fault_of_an_engine) {
+  for (const auto& [script, detail] : errors_without_engine) {
     home.write("install/plugins/site/worker.py", script);
-    const std::string id = project(detail, "tell");
+    const std::string id = create_project(detail, "tell");
     start(id);
-    EXPECT_EQ(end_of(id), "failed run.core_error");
+    EXPECT_EQ(wait_for_end(id), "failed run.core_error");
     EXPECT_THAT(repr(ask("GET /api/projects/" + id)), HasSubstr("'detail': '" + detail + "'"));
-    EXPECT_EQ(in_store(), "copy state.json ");
+    EXPECT_EQ(files_in_store(), "copy state.json ");
   }
 }
 
-TEST_F(EngineUpdates, GoWhenThePluginShipsThemItself) {
+TEST_F(EngineUpdates, PluginShipsTheSameRelease) {
   offer("1.1", engine("1.1"));
   start_core();
-  EXPECT_EQ(after_a_look(), "copy state.json ");
+  EXPECT_EQ(store_after_check(), "copy state.json ");
   home.write("install/plugins/site/libs.txt", "lib==1.1\n");
   ask("POST /api/plugins/refresh");
-  EXPECT_EQ(in_store(), "state.json ");
+  EXPECT_EQ(files_in_store(), "state.json ");
   EXPECT_EQ(version_in_use(), "1.0");  // whatever the plug-in really ships
 }
 
-TEST_F(EngineUpdates, AreNotForAPluginThatHasChangedMeanwhile) {
+TEST_F(EngineUpdates, PluginChangesDuringUpdate) {
   start_packing();
   home.write("install/plugins/site/libs.txt", "lib==2.0\n");
   ask("POST /api/plugins/refresh");
   home.write("go", "");
-  EXPECT_EQ(after_a_look(), "state.json ");
+  EXPECT_EQ(store_after_check(), "state.json ");
 }
 
-TEST_F(EngineUpdates, LeaveNothingBehindWhenTheCoreEndsMeanwhile) {
+TEST_F(EngineUpdates, CoreEndsDuringUpdate) {
   for (const int how : {SIGKILL, SIGTERM}) {
     const pid_t child = start_packing();
     kill(core->process.id(), how);
@@ -381,7 +383,7 @@ TEST_F(EngineUpdates, LeaveNothingBehindWhenTheCoreEndsMeanwhile) {
   }
   offer("1.1", engine("1.1"), {{"yanked", true}});
   start_core();
-  EXPECT_EQ(after_a_look(), "state.json ");
+  EXPECT_EQ(store_after_check(), "state.json ");
 }
 
 }  // namespace

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr mode_t DEAD = S_ISUID;  ///< a file or folder to which nobody gets, or in which nothing can be created
-constexpr mode_t WORN = S_ISGID;  ///< a file that can't be read, or a folder of a disk with little room
+constexpr mode_t WORN = S_ISGID;  ///< a file that can't be read, or a folder of a disk with little free space
 
 constexpr off_t MAX_FILE_SIZE = 4 << 20;  ///< of a file that is written, as 4 GB are on many USB sticks
 

@@ -15,8 +15,8 @@
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/platform/file.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/stick.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
+#include "tests/end_to_end/usb_stick.hpp"
 #include "tests/loopback_site.hpp"
 #include "tests/plugin_files.hpp"
 
@@ -28,16 +28,16 @@ using namespace qv_sdk::text;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-std::string repeated(std::string_view piece, int times) {
+std::string repeated(std::string_view piece, int count) {
   std::string text;
-  while (times-- > 0) {
+  while (count-- > 0) {
     text += piece;
   }
   return text;
 }
 
 /// False while somebody else has the database open.
-bool leaves_write_ahead(storage::Database& db) {
+bool can_end_write_ahead_log(storage::Database& db) {
   try {
     db.execute("PRAGMA journal_mode = DELETE");
     return true;
@@ -58,14 +58,14 @@ std::set<std::string> names_in(const fs::path& folder) {
 }
 
 /// Each file holds its own name. "stalled" never comes whole, and there is no "missing".
-class FilesOfAProject : public RunsInACore {
+class ProjectFiles : public CoreFixture {
  protected:
-  FilesOfAProject() {
-    fetch_from(site.address("/"));
+  ProjectFiles() {
+    write_site_plugin(site.address("/"));
     core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.01"});
   }
 
-  static void answer(LoopbackSite::Visit& visit) {
+  static void respond(LoopbackSite::Visit& visit) {
     const std::string name = visit.request().target.substr(1);
     if (name == "stalled") {
       visit.send("HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 200000\r\n\r\n" + std::string(150'000, 'x'));
@@ -84,15 +84,15 @@ class FilesOfAProject : public RunsInACore {
     return keys;
   }
 
-  const LoopbackSite site{answer};
+  const LoopbackSite site{respond};
 };
 
 /// To mark a large project takes seconds. Here, another program holds it up.
-TEST_F(FilesOfAProject, KeepWhatAPersonSaysOfOneWhileAllAreBeingMarked) {
-  offer("a\nb\n");
-  const std::string id = project("P", "all");
+TEST_F(ProjectFiles, MarkOneFileWhileAllAreMarked) {
+  offer_files("a\nb\n");
+  const std::string id = create_project("P", "all");
   start(id);
-  end_of(id);
+  wait_for_end(id);
   Events events(*core, "en");
   storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
   db.execute("BEGIN IMMEDIATE");
@@ -112,23 +112,23 @@ TEST_F(FilesOfAProject, KeepWhatAPersonSaysOfOneWhileAllAreBeingMarked) {
 }
 
 /// Macs, for instance, keep the dots of an "ü" apart from the letter.
-TEST_F(FilesOfAProject, AreFoundHoweverTheirLettersAreComposed) {
-  offer("U\u0308ber.jpg\nüben.jpg\n");
-  const std::string id = project("P", "all");
+TEST_F(ProjectFiles, SearchIgnoresUnicodeComposition) {
+  offer_files("U\u0308ber.jpg\nüben.jpg\n");
+  const std::string id = create_project("P", "all");
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   for (const char* word : {"%C3%9Cb", "u%CC%88b"}) {
     EXPECT_EQ(keys(id, "search=" + std::string(word)), "U\u0308ber.jpg üben.jpg ");
   }
 }
 
-TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
-  offer("Фото.jpg\nalbum/page.html\nalbum/clip.mp4\n");
-  const std::string id = project("P", "all");
+TEST_F(ProjectFiles, SearchMarkOpenAndDelete) {
+  offer_files("Фото.jpg\nalbum/page.html\nalbum/clip.mp4\n");
+  const std::string id = create_project("P", "all");
   EXPECT_EQ(keys(id), "");
   EXPECT_EQ(ask("GET " + path_of(id) + "/items/locate?key=album/clip.mp4")["detail"], Json("no such item"));
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   Events events(*core, "en");
 
   EXPECT_EQ(keys(id, "search=%D1%84%D0%BE%D1%82%D0%BE"), "Фото.jpg ");
@@ -144,9 +144,9 @@ TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
       {R"({"seen": true, "keys": ["Фото.jpg", "unknown"]})", "{'marked': 1}"},
       {R"({"favorite": true, "scope": "all"})", "{'marked': 3}"},
   };
-  for (const auto& [body, answer] : marks) {
-    const Json said = ask("PATCH " + path_of(id) + "/items", body);
-    EXPECT_EQ(status == 200 ? repr(said) : to_text(said["detail"]), answer);
+  for (const auto& [body, expected] : marks) {
+    const Json response = ask("PATCH " + path_of(id) + "/items", body);
+    EXPECT_EQ(status == 200 ? repr(response) : to_text(response["detail"]), expected);
   }
   EXPECT_EQ(keys(id, "unseen=true&favorite=1&category=video,picture"), "album/clip.mp4 ");
   events.until(R"("everything": true, "keys": null, "seen": null, "favorite": true)");
@@ -196,11 +196,11 @@ TEST_F(FilesOfAProject, AreFoundMarkedAndOpened) {
   EXPECT_EQ(ask("GET /api/trash")["trash"].as<JsonArray>().front()["files_removed"], Json(true));
 }
 
-TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
-  offer("a/1.jpg\na/2.jpg\na/3.jpg\nb.jpg\n");
-  const std::string id = project("P", "all");
+TEST_F(ProjectFiles, RenameAndDiscardBeforeNextRun) {
+  offer_files("a/1.jpg\na/2.jpg\na/3.jpg\nb.jpg\n");
+  const std::string id = create_project("P", "all");
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
 
   // Two want the same name. One gets it, and neither loses anything.
   Client one = core->client();
@@ -219,9 +219,9 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
       {R"({"key": "unknown", "name": "c.jpg"})", "this item has no file to rename"},
       {R"({"key": "b.jpg", "name": 1})", "give a key and a name"},
   };
-  for (const auto& [body, answer] : renames) {
-    const Json said = ask(rename, body);
-    EXPECT_EQ(status == 200 ? repr(said) : to_text(said["detail"]), answer);
+  for (const auto& [body, expected] : renames) {
+    const Json response = ask(rename, body);
+    EXPECT_EQ(status == 200 ? repr(response) : to_text(response["detail"]), expected);
   }
 
   Events events(*core, "en");
@@ -240,7 +240,7 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   const std::set<std::string> left = names_in(file("P", ""));
   EXPECT_EQ(left.size(), 3);
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(names_in(file("P", "")), left);
   EXPECT_EQ(site.requests().size(), asked);
 
@@ -252,13 +252,13 @@ TEST_F(FilesOfAProject, StayAsThePersonHasLeftThemWhenItRunsAgain) {
   EXPECT_EQ(ask("GET /api/projects")["projects"].as<JsonArray>().at(0)["run"]["counts"]["done"], Json(1));
 }
 
-TEST_F(FilesOfAProject, StayWhenItGoesIfTheyWereThereBefore) {
-  offer("photo.jpg\nmine.jpg\n");
+TEST_F(ProjectFiles, DeletionKeepsEarlierFiles) {
+  offer_files("photo.jpg\nmine.jpg\n");
   for (const char* name : {"deleted", "discarded"}) {
     home.write(file(name, "photo.jpg"), "theirs");
-    const std::string id = project(name, "all");
+    const std::string id = create_project(name, "all");
     start(id);
-    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(wait_for_end(id), "completed None");
     if (name == std::string("discarded")) {
       EXPECT_EQ(repr(ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["photo.jpg"]})")),
                 "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
@@ -273,8 +273,8 @@ TEST_F(FilesOfAProject, StayWhenItGoesIfTheyWereThereBefore) {
 
 /// Each leaves what another has on record, so these deletions take turns. Another plug-in of the same project has other
 /// keys for the same files.
-TEST_F(FilesOfAProject, GoWithTheLastProjectThatHasThem) {
-  offer("1\n2\n");
+TEST_F(ProjectFiles, ConcurrentDeletionsOfSharedFiles) {
+  offer_files("1\n2\n");
   home.write(file("all", "2"), "theirs");
   write_plugin(home, "install/plugins/other");
   home.write("install/plugins/other/names", "1\n2\n");
@@ -285,57 +285,57 @@ TEST_F(FilesOfAProject, GoWithTheLastProjectThatHasThem) {
   std::vector<std::string> ids;
   const auto run = [&] {
     start(ids.back());
-    EXPECT_EQ(end_of(ids.back()), "completed None");
+    EXPECT_EQ(wait_for_end(ids.back()), "completed None");
   };
   for (const char* name : {"one", "another"}) {
-    ids.push_back(project(name, "x", "{}", file("all", "")));
+    ids.push_back(create_project(name, "x", "{}", file("all", "")));
     run();
   }
   ask("PATCH " + path_of(ids.back()), R"({"plugin_id": "other"})");
   run();
   EXPECT_EQ(keys(ids.back()), "new 1 new 2 ");
 
-  std::list<Client> people;
+  std::list<Client> clients;
   for (const std::string& id : ids) {
-    people.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
+    clients.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
   }
-  for (Client& person : people) {
-    EXPECT_EQ(person.receive().status, 200);
+  for (Client& client : clients) {
+    EXPECT_EQ(client.receive().status, 200);
   }
   EXPECT_THAT(names_in(file("all", "")), ElementsAre("./2"));
 }
 
 /// A person who moves the folder to a larger disk may leave a link.
-TEST_F(FilesOfAProject, StayAsLongAsAnotherProjectHasThemToo) {
-  offer("a\nb\nc\nd\n");
+TEST_F(ProjectFiles, DiscardAndRenameOfSharedFiles) {
+  offer_files("a\nb\nc\nd\n");
   for (const bool is_moved : {false, true}) {
     SCOPED_TRACE(is_moved);
     const fs::path folder = home.path() / (is_moved ? "moved" : "here");
     std::map<std::string, std::string> ids;
     for (const char* name : {"Cats", "Animals"}) {
-      start(ids[name] = project(name, "x", "{}", folder));
-      EXPECT_EQ(end_of(ids[name]), "completed None");
+      start(ids[name] = create_project(name, "x", "{}", folder));
+      EXPECT_EQ(wait_for_end(ids[name]), "completed None");
       if (is_moved && name == std::string("Cats")) {
         fs::rename(folder, home.path() / "large");
         fs::create_directory_symlink("large", folder);
       }
     }
     const auto change = [&](const std::string& of, const std::string& what, const std::string& body) {
-      const Json answer = ask("POST " + path_of(ids[of]) + "/items/" + what, body);
-      return status == 200 ? repr(answer) : to_text(answer["detail"]);
+      const Json response = ask("POST " + path_of(ids[of]) + "/items/" + what, body);
+      return status == 200 ? repr(response) : to_text(response["detail"]);
     };
     EXPECT_EQ(change("Cats", "discard", R"({"keys": ["a"]})"), "{'discarded': 1, 'files_removed': 0, 'files_kept': 1}");
     EXPECT_EQ(change("Cats", "rename", R"({"key": "b", "name": "tom"})"),
               "the project “Animals” has this file, too, and wouldn't find it under another name");
     EXPECT_EQ(keys(ids["Cats"]) + keys(ids["Animals"]), "b c d a b c d ");
 
-    std::list<Client> people;  // each would leave the file to the other
+    std::list<Client> clients;  // each would leave the file to the other
     for (const auto& [name, id] : ids) {
-      people.emplace_back(core->client())
+      clients.emplace_back(core->client())
           .send_request("POST " + path_of(id) + "/items/discard", "", R"({"keys": ["d"]})");
     }
-    for (Client& person : people) {
-      EXPECT_EQ(person.receive().status, 200);
+    for (Client& client : clients) {
+      EXPECT_EQ(client.receive().status, 200);
     }
     EXPECT_EQ(repr(ask("DELETE " + path_of(ids["Cats"]) + "?files=true")),
               "{'files_removed': 0, 'files_kept': 2, 'folder_removed': False}");
@@ -349,25 +349,25 @@ TEST_F(FilesOfAProject, StayAsLongAsAnotherProjectHasThemToo) {
 }
 
 /// Nothing could continue them. What is whole stays, even if no record has it yet.
-TEST_F(FilesOfAProject, StayWithoutTheirProjectIfTheyAreWhole) {
-  offer("whole\nstalled\n");
-  const std::string id = project("P", "all");
+TEST_F(ProjectFiles, DeletionRemovesPartialFiles) {
+  offer_files("whole\nstalled\n");
+  const std::string id = create_project("P", "all");
   home.write(file("P", "theirs.part"), "a browser's");
   start(id);
   wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(1); });
   stop(id);
-  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_EQ(wait_for_end(id), "stopped None");
   EXPECT_THAT(names_in(file("P", "")), ElementsAre("./stalled.part", "./theirs.part", "./whole"));
   ask("DELETE " + path_of(id));
   EXPECT_THAT(names_in(file("P", "")), ElementsAre("./theirs.part", "./whole"));
 }
 
 /// As a power cut leaves them, right after a report.
-TEST_F(FilesOfAProject, GetTheNamesBackThatTheDiskHasForgotten) {
-  offer("album/1.jpg\n2.jpg\n3.jpg\n4.jpg\n");
-  const std::string id = project("P", "all");
+TEST_F(ProjectFiles, RecoverNamesAfterPowerCut) {
+  offer_files("album/1.jpg\n2.jpg\n3.jpg\n4.jpg\n");
+  const std::string id = create_project("P", "all");
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   const auto forget = [&](const std::string& name) { fs::rename(file("P", name), file("P", name + ".part")); };
   forget("album/1.jpg");
   forget("2.jpg");
@@ -378,16 +378,16 @@ TEST_F(FilesOfAProject, GetTheNamesBackThatTheDiskHasForgotten) {
   home.write(file("P", "4.jpg.part"), "4.gif");  // as long, and younger
   fs::last_write_time(file("P", "4.jpg.part"), fs::file_time_type::clock::now() + std::chrono::hours(1));
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_THAT(names_in(file("P", "")),
               ElementsAre("./2.jpg", "./2.jpg.part", "./3.jpg.part", "./4.jpg.part", "./album", "album/1.jpg"));
 }
 
-TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
-  offer("one");
-  const std::string id = project("P", "x");
+TEST_F(ProjectFiles, UnreadableRecords) {
+  offer_files("one");
+  const std::string id = create_project("P", "x");
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   const fs::path records = home.path() / "install/projects" / id / storage::PROJECT_DB_NAME;
   const auto expect_refusals = [&](const std::string& reason) {
     for (const char* request : {"GET /api/projects/{}/items", "GET /api/projects/{}/journal"}) {
@@ -407,10 +407,10 @@ TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
   expect_refusals(records.string() + " is damaged: file is not a database");
   EXPECT_TRUE(fs::exists(file("P", "one")));
 
-  offer("one\ntwo\n");
-  const std::string neighbour = project("neighbour", "x", "{}", file("P", ""));
+  offer_files("one\ntwo\n");
+  const std::string neighbour = create_project("neighbour", "x", "{}", file("P", ""));
   start(neighbour);
-  EXPECT_EQ(end_of(neighbour), "completed None");
+  EXPECT_EQ(wait_for_end(neighbour), "completed None");
   EXPECT_THAT(names_in(file("P", "")), ElementsAre("./one", "./one (2)", "./two"));
   EXPECT_EQ(to_text(ask("DELETE " + path_of(neighbour) + "?files=true")["detail"]),
             "The records of “P”, which uses the same folder, can't be read. Try again later, or delete “P” without its "
@@ -425,21 +425,21 @@ TEST_F(FilesOfAProject, AreNamedUnreadableWithTheirRecords) {
 }
 
 /// Browsers give their own partial files the same names.
-TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
-  offer("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\nunwanted\n");
+TEST_F(ProjectFiles, DeletionInSharedFolder) {
+  offer_files("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\nunwanted\n");
   const fs::path folder = home.path() / "shared";
   for (const char* theirs : {"missing.part", "stalled.part", "full/theirs"}) {
     home.write(folder / theirs, "theirs");
   }
   fs::create_directories(folder / "empty");
-  const std::string id = project("P", "x", "{}", folder);
+  const std::string id = create_project("P", "x", "{}", folder);
   start(id);
   wait_until([&] { return ask("GET " + path_of(id))["run"]["counts"]["done"] == Json(4); });
   ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["unwanted"]})");
   const Json run = ask("GET " + path_of(id))["run"];
   EXPECT_EQ(to_text(run["state"]) + to_text(run["counts"]["done"]), "running3");
   stop(id);
-  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_EQ(wait_for_end(id), "stopped None");
   EXPECT_TRUE(fs::exists(folder / "stalled (2).part"));
   EXPECT_EQ(repr(ask("POST " + path_of(id) + "/items/discard", R"({"keys": ["stalled"]})")),
             "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
@@ -450,16 +450,16 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
 
   // As if its disk were asleep, until the transaction ends.
   storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
-  wait_until([&] { return leaves_write_ahead(db); });  // not while the core still looks at the run's records
+  wait_until([&] { return can_end_write_ahead_log(db); });  // not while the core still looks at the run's records
   db.execute("BEGIN EXCLUSIVE");
-  Client person = core->client();
-  person.send_request("DELETE " + path_of(id) + "?files=true");
+  Client client = core->client();
+  client.send_request("DELETE " + path_of(id) + "?files=true");
   EXPECT_EQ(to_text(start(id)["detail"]), "project 'P' is being deleted");
   EXPECT_EQ(status, 409);
   ask("DELETE " + path_of(id));
   EXPECT_EQ(status, 409);
   db.execute("COMMIT");
-  EXPECT_EQ(person.receive().summary(), R"(200 {"files_removed":3,"files_kept":0,"folder_removed":false})");
+  EXPECT_EQ(client.receive().summary(), R"(200 {"files_removed":3,"files_kept":0,"folder_removed":false})");
   EXPECT_THAT(names_in(folder),
               ElementsAre("./empty", "./full", "./missing.part", "./stalled.part", "full/ours.part", "full/theirs"));
   ask("GET " + path_of(id));
@@ -468,22 +468,22 @@ TEST_F(FilesOfAProject, GoWithItFromAFolderThatIsSharedAndNothingElseDoes) {
 
 /// A kill can't be aimed at the moment between two files. So the core is kept from the projects' records, and thereby
 /// from their files, until it is killed, and one file is removed here.
-TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
-  offer("1\n2\n3\n");
+TEST_F(ProjectFiles, DeletionContinuesAfterRestart) {
+  offer_files("1\n2\n3\n");
   const auto restart = [&] { core.emplace(home.path()); };
   std::map<std::string, std::string> ids;
-  std::list<storage::Database> held;
-  std::list<Client> people;
+  std::list<storage::Database> locked;
+  std::list<Client> clients;
   for (const char* name : {"here", "away", "gone"}) {
-    ids[name] = project(name, "all");
+    ids[name] = create_project(name, "all");
     start(ids[name]);
-    EXPECT_EQ(end_of(ids[name]), "completed None");
+    EXPECT_EQ(wait_for_end(ids[name]), "completed None");
   }
   for (const auto& [name, id] : ids) {
-    storage::Database& db = held.emplace_back(storage::open_project_db(home.path() / "install/projects" / id));
-    wait_until([&] { return leaves_write_ahead(db); });
+    storage::Database& db = locked.emplace_back(storage::open_project_db(home.path() / "install/projects" / id));
+    wait_until([&] { return can_end_write_ahead_log(db); });
     db.execute("BEGIN EXCLUSIVE");
-    people.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
+    clients.emplace_back(core->client()).send_request("DELETE " + path_of(id) + "?files=true");
   }
   storage::Database core_db = storage::open_core_db(home.path() / "install");
   wait_until([&] {
@@ -506,7 +506,7 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   for (const std::string& request : {"POST " + path_of(ids["here"]) + "/run", "DELETE " + path_of(ids["here"])}) {
     EXPECT_EQ(to_text(ask(request)["detail"]), "project 'here' is being deleted");
   }
-  held.clear();
+  locked.clear();
   wait_until([&] { return ask("GET /api/projects")["projects"].as<JsonArray>().size() == 1; });
   wait_until([&] { return core->log().find("could not be deleted, and stays") != std::string::npos; });
   for (const JsonObject& record : objects_in(ask("GET /api/trash")["trash"])) {
@@ -519,16 +519,16 @@ TEST_F(FilesOfAProject, GoWithItAtTheNextStartIfTheCoreEndsMeanwhile) {
   EXPECT_EQ(core->stop().code, 0);
   restart();
   EXPECT_EQ(to_text(start(ids["away"])["state"]), "starting");
-  EXPECT_EQ(end_of(ids["away"]), "completed None");
+  EXPECT_EQ(wait_for_end(ids["away"]), "completed None");
   EXPECT_THAT(names_in(file("away", "")), ElementsAre("./1", "./2", "./3"));
 }
 
 /// One project's folder is on a share, and the other's on a good disk.
-class AShareWhoseServerIsAway : public RunsInACore {
+class UnreachableShare : public CoreFixture {
  protected:
-  AShareWhoseServerIsAway() {
-    fetch_from(site.address("/"));
-    offer("a");
+  UnreachableShare() {
+    write_site_plugin(site.address("/"));
+    offer_files("a");
     home.write("mounts", fmt::format("1 1 0:1 / / rw - ext4 a rw\n2 1 0:2 / {} rw - nfs b rw\n", share.string()));
     start_core();
   }
@@ -541,12 +541,12 @@ class AShareWhoseServerIsAway : public RunsInACore {
   LoopbackSite site{[](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", "x"); }};
 };
 
-TEST_F(AShareWhoseServerIsAway, HoldsUpNeitherOtherProjectsNorTheEndOfTheCore) {
-  const std::string there = project("there", "all", "{}", share / "there");
-  const std::string here = project("here", "all");
+TEST_F(UnreachableShare, BlocksNeitherOtherProjectsNorStop) {
+  const std::string there = create_project("there", "all", "{}", share / "there");
+  const std::string here = create_project("here", "all");
   fs::create_directory(share);
   start(there);
-  EXPECT_EQ(end_of(there), "completed None");
+  EXPECT_EQ(wait_for_end(there), "completed None");
   home.write("away", "");
   std::list<Client> waiting;
   for (int i = 0; i < 70; ++i) {  // more than the core has threads
@@ -554,7 +554,7 @@ TEST_F(AShareWhoseServerIsAway, HoldsUpNeitherOtherProjectsNorTheEndOfTheCore) {
     waiting.back().send_request("GET /api/projects/" + there + "/items");
   }
   start(here);
-  EXPECT_EQ(end_of(here), "completed None");
+  EXPECT_EQ(wait_for_end(here), "completed None");
   EXPECT_EQ(core->stop().code, 0);
   start_core();
   EXPECT_EQ(ask("GET /api/projects/" + here + "/items")["matched"], Json(1));
@@ -563,35 +563,35 @@ TEST_F(AShareWhoseServerIsAway, HoldsUpNeitherOtherProjectsNorTheEndOfTheCore) {
   EXPECT_EQ(objects_in(found["items"]).front()["missing"], Json(false));
 }
 
-class AStick : public RunsInACore {
+class UnpluggedDisk : public CoreFixture {
  protected:
-  AStick() {
-    fetch_from(site.address("/"));
-    offer("a\nb\n");
+  UnpluggedDisk() {
+    write_site_plugin(site.address("/"));
+    offer_files("a\nb\n");
     core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
   }
   std::string run(const std::string& id) {
     start(id);
-    return end_of(id);
+    return wait_for_end(id);
   }
 
   const fs::path folder = home.path() / "stick";
-  const Stick stick{folder};
-  std::atomic<bool> is_held = false;
+  const UsbStick stick{folder};
+  std::atomic<bool> is_blocked = false;
   LoopbackSite site{[this](LoopbackSite::Visit& visit) {
-    while (is_held && visit.request().target == "/b") {
+    while (is_blocked && visit.request().target == "/b") {
       visit.wait(std::chrono::milliseconds(10));
     }
     visit.answer("200 OK", "", "x");
   }};
 };
 
-TEST_F(AStick, KeepsItsFilesToItselfWhileItIsAway) {
-  const std::string old = project("old", "x", "{}", folder / "old");
-  const std::string early = project("early", "x", "{}", folder / "early");
+TEST_F(UnpluggedDisk, RunAndDeletionFail) {
+  const std::string old = create_project("old", "x", "{}", folder / "old");
+  const std::string early = create_project("early", "x", "{}", folder / "early");
   EXPECT_EQ(run(old), "completed None");
   stick.unplug();
-  const std::string late = project("late", "x", "{}", folder / "late");
+  const std::string late = create_project("late", "x", "{}", folder / "late");
   for (const std::string& id : {old, early, late}) {
     EXPECT_EQ(run(id), "failed run.disk_away");
   }
@@ -611,44 +611,44 @@ TEST_F(AStick, KeepsItsFilesToItselfWhileItIsAway) {
 }
 
 /// The deletion waits a moment for a run that looks at one of the files.
-TEST_F(AStick, KeepsItsProjectWhenItGoesWhileThatIsBeingDeleted) {
-  const std::string id = project("P", "x", "{}", folder / "all");
+TEST_F(UnpluggedDisk, UnplugDuringDeletion) {
+  const std::string id = create_project("P", "x", "{}", folder / "all");
   EXPECT_EQ(run(id), "completed None");
-  is_held = true;
-  start(project("other", "x", R"({"on_existing": "refresh"})", folder / "all"));
+  is_blocked = true;
+  start(create_project("other", "x", R"({"on_existing": "refresh"})", folder / "all"));
   wait_until([&] { return site.requests().size() == 4; });
-  Client person = core->client();
-  person.send_request("DELETE /api/projects/" + id + "?files=true");
+  Client client = core->client();
+  client.send_request("DELETE /api/projects/" + id + "?files=true");
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   stick.unplug();
-  EXPECT_THAT(person.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
-  is_held = false;
+  EXPECT_THAT(client.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
+  is_blocked = false;
   EXPECT_EQ(to_text(ask("GET /api/projects/" + id)["name"]), "P");
 }
 
 /// The deletion first tries how the disk treats names, which takes long here.
-TEST_F(AStick, KeepsItsProjectWhenItGoesJustAsADeletionBegins) {
+TEST_F(UnpluggedDisk, UnplugAtStartOfDeletion) {
   core.emplace(home.path(), std::vector<std::string>(),
                std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS, "REMOVAL_TAKES=300"});
-  const std::string id = project("P", "x", "{}", folder / "all");
+  const std::string id = create_project("P", "x", "{}", folder / "all");
   EXPECT_EQ(run(id), "completed None");
-  Client person = core->client();
-  person.send_request("DELETE /api/projects/" + id + "?files=true");
+  Client client = core->client();
+  client.send_request("DELETE /api/projects/" + id + "?files=true");
   std::this_thread::sleep_for(std::chrono::milliseconds(150));
   stick.unplug();
-  EXPECT_THAT(person.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
+  EXPECT_THAT(client.receive().summary(), HasSubstr("isn't there, and would bring its files back"));
   stick.plug_in();
   EXPECT_EQ(ask("DELETE /api/projects/" + id + "?files=true")["files_removed"], Json(2));
 }
 
-TEST_F(AStick, EndsTheRunInItsFolderWhenItGoes) {
-  const std::string id = project("P", "x", "{}", folder);
-  is_held = true;
+TEST_F(UnpluggedDisk, UnplugDuringRun) {
+  const std::string id = create_project("P", "x", "{}", folder);
+  is_blocked = true;
   start(id);
   wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["done"] == Json(1); });
   stick.unplug();
-  is_held = false;
-  EXPECT_EQ(end_of(id), "failed transfer.folder_unwritable");
+  is_blocked = false;
+  EXPECT_EQ(wait_for_end(id), "failed transfer.folder_unwritable");
   EXPECT_TRUE(fs::is_empty(folder));
   stick.plug_in();
   EXPECT_EQ(run(id), "completed None");

@@ -9,7 +9,7 @@
 #include <future>
 
 #include "qv_sdk/support/files.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 
 namespace {
 
@@ -35,7 +35,7 @@ class Site(Plugin):
 serve(Site())
 )";
 
-class FullDisk : public RunsInACore {
+class FullDisk : public CoreFixture {
  protected:
   FullDisk() {
     std::signal(SIGXFSZ, SIG_IGN);  // for the core, which inherits that: a write is to fail, and not to end it
@@ -57,19 +57,19 @@ class FullDisk : public RunsInACore {
 
   /// The id of a project whose run has brought its file.
   std::string begun(const std::string& name) {
-    const std::string id = project(name, name);
+    const std::string id = create_project(name, name);
     start(id);
     wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["done"] == Json(1); });
     return id;
   }
 };
 
-TEST_F(FullDisk, ShowsEverythingAndTakesNoChangeOrAWholeOne) {
-  const std::string gone = project("gone", "gone");
+TEST_F(FullDisk, ReadsWorkAndChangesFail) {
+  const std::string gone = create_project("gone", "gone");
   ask("DELETE /api/projects/" + gone);
   const std::string id = begun("P");
   home.write(file("P", "go"), "");
-  end_of(id);
+  wait_for_end(id);
   const std::string of_project = "/api/projects/" + id;
   const std::string record = to_text(ask("GET /api/trash")["trash"].as<JsonArray>().at(0)["id"]);
   const auto everything = [&] {
@@ -113,36 +113,36 @@ TEST_F(FullDisk, ShowsEverythingAndTakesNoChangeOrAWholeOne) {
   }
 }
 
-TEST_F(FullDisk, ShowsAProjectToManyAtOnce) {
+TEST_F(FullDisk, ConcurrentReads) {
   const std::string id = begun("P");
   home.write(file("P", "go"), "");
-  end_of(id);
+  wait_for_end(id);
   make_full(true);
-  std::vector<std::future<int>> answers(8);
-  for (std::future<int>& answer : answers) {
-    answer =
+  std::vector<std::future<int>> statuses(8);
+  for (std::future<int>& status : statuses) {
+    status =
         std::async(std::launch::async, [&] { return core->client().ask("GET /api/projects/" + id + "/items").status; });
   }
-  for (std::future<int>& answer : answers) {
-    EXPECT_EQ(answer.get(), 200);
+  for (std::future<int>& status : statuses) {
+    EXPECT_EQ(status.get(), 200);
   }
 }
 
-TEST_F(FullDisk, ForgetsNeitherHowARunHasEndedNorWhoWaits) {
+TEST_F(FullDisk, ResultOfRunAndQueueAreKept) {
   const std::string id = begun("one");
   begun("two");
-  const std::string waiting = project("three", "three");
+  const std::string waiting = create_project("three", "three");
   start(waiting);
   make_full(true);
   home.write(file("one", "go"), "");
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(ask("GET /api/projects/" + waiting)["queued_position"], Json(1));
 
   make_full(false);
   wait_until([&] { return ask("GET /api/projects/" + waiting)["run"]["counts"]["done"] == Json(1); });
   kill(core->process.id(), SIGKILL);
   start_core();
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(true));
   EXPECT_EQ(ask("POST /api/queue/restore")["queued"], Json(2));
 }

@@ -8,8 +8,8 @@
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_writer.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/guide_plugins.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
 #include "tests/loopback_site.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 
@@ -22,9 +22,9 @@ using testing::HasSubstr;
 /// An address on the internet. Requests to it go to the site of the test, which is the plug-ins' proxy.
 const std::string PUBLIC = "http://1.1.1.1";
 
-class Guide : public RunsInACore {
+class PluginGuide : public CoreFixture {
  protected:
-  Guide() {
+  PluginGuide() {
     install_guide_plugins(home);
     home.write("install/plugins/engine-albums/libs.txt", "album-reader==1.2");
     home.write("install/plugins/engine-albums/libs/album_reader.py",
@@ -34,7 +34,7 @@ class Guide : public RunsInACore {
                  std::vector<std::string>{"LC_ALL=C", "http_proxy=" + site.address(), "no_proxy=127.0.0.1,127.0.0.2"});
   }
 
-  static void answer(LoopbackSite::Visit& visit) {
+  static void respond(LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
     if (target.ends_with("/albums/summer") || target.ends_with("/albums/%E4%BA%AC%E9%83%BD")) {
       visit.answer("200 OK", "",
@@ -61,7 +61,7 @@ class Guide : public RunsInACore {
     return fmt::format("{}", fmt::join(names, " "));
   }
 
-  /// Runs a project of the album, and answers with the files that it has brought.
+  /// Runs a project of the album, and returns the names of the files that it has fetched.
   std::string download(const std::string& plugin, const std::string& name, const std::string& answers = "{}") {
     return download_from(site.address("/albums/summer"), plugin, name, answers);
   }
@@ -69,15 +69,15 @@ class Guide : public RunsInACore {
                             const std::string& answers = "{}") {
     const std::string id = create(plugin, name, album, R"(, "section_settings": )" + answers);
     start(id);
-    EXPECT_EQ(end_of(id), "completed None") << core->log();
+    EXPECT_EQ(wait_for_end(id), "completed None") << core->log();
     return files_of(name);
   }
 
   const std::string guide = plugin_guide();
-  const LoopbackSite site{answer};
+  const LoopbackSite site{respond};
 };
 
-TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
+TEST_F(PluginGuide, ExamplePlugins) {
   EXPECT_EQ(download("albums", "all"), "large.png small.png");
 
   const std::string source = fmt::format(R"("source": "{}")", site.address("/albums/summer"));
@@ -96,10 +96,10 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
       {site.address("/albums/summer"), "NOT_PUBLIC"},
       {"file:///etc/hostname", "NOT_PUBLIC"},
   };
-  for (const auto& [url, answer] : calls) {
+  for (const auto& [url, response] : calls) {
     EXPECT_THAT(
         repr(ask("POST /api/plugins/album-tools/tools/list_album", R"({"arguments": {"url": ")" + url + "\"}}")),
-        HasSubstr(answer))
+        HasSubstr(response))
         << url;
   }
 
@@ -109,7 +109,7 @@ TEST_F(Guide, HasPlugInsThatDoWhatItSays) {
 }
 
 /// On the first day, the site has lost two pictures. On the second, one of them is back, and a person stops the run.
-TEST_F(Guide, HasAPlugInThatFetchesWhatIsNewAndMissesNothing) {
+TEST_F(PluginGuide, ExampleThatFetchesOnlyNewFiles) {
   std::atomic<int> day = 1;
   const LoopbackSite album([&](LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
@@ -136,32 +136,32 @@ TEST_F(Guide, HasAPlugInThatFetchesWhatIsNewAndMissesNothing) {
   });
   const std::string id = create("album-news", "news", album.address("/albums/news"));
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   day = 2;
   start(id);
   wait_until([&] { return exists(file("news", "new")); });
   wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["failed"] == Json(1); });
   stop(id);
-  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_EQ(wait_for_end(id), "stopped None");
   const fs::path folder = core->install_dir / "projects" / id;
   const fs::path last_visit = folder / "plugins/album-news/last_visit";
   EXPECT_EQ(qv_sdk::read_file(last_visit), "2026-01");
   day = 3;
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(qv_sdk::read_file(last_visit), "2026-02");
   qv_core::storage::Database db = qv_core::storage::open_project_db(folder);
   EXPECT_EQ(table(db, "SELECT state FROM item ORDER BY key"), "'done'\n'cancelled'\n'done'\n'done'\n'done'\n");
 }
 
 /// A person stops the run when the plug-in has read all pages, and no picture has come yet.
-TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
+TEST_F(PluginGuide, ExampleThatResumesItsSearch) {
   struct Case {
     const char* project;
-    const char* wish;
+    const char* options;
     const char* first_page;
   };
-  for (const auto& [project, wish, first_page] :
+  for (const auto& [project, options, first_page] :
        {Case("continued", R"({"resume": true})", "/albums/long?page=3"), Case("anew", "", "/albums/long?page=1")}) {
     std::atomic<bool> is_slow = true;
     const LoopbackSite album([&](LoopbackSite::Visit& visit) {
@@ -181,12 +181,12 @@ TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
     start(id);
     wait_until([&] { return album.requests().size() == 5; });
     stop(id);
-    EXPECT_EQ(end_of(id), "stopped None");
+    EXPECT_EQ(wait_for_end(id), "stopped None");
     EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(true));
 
     is_slow = false;
-    start(id, wish);
-    EXPECT_EQ(end_of(id), "completed None");
+    start(id, options);
+    EXPECT_EQ(wait_for_end(id), "completed None");
     EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(false));
     EXPECT_EQ(files_of(project), "1.png 2.png");
     const auto asked = album.requests();
@@ -197,7 +197,7 @@ TEST_F(Guide, HasAPlugInThatContinuesALongSearch) {
 
 /// The site makes new addresses and a new login for each visit, for one browser. One address of every other visit has
 /// expired at once, and one file lies with a host that must not get the login.
-TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
+TEST_F(PluginGuide, ExampleWithLoginAndExpiringAddresses) {
   std::atomic<int> visits = 0;
   std::atomic<bool> is_corrected = false;
   const auto send_episode = [&](LoopbackSite::Visit& visit) {
@@ -230,7 +230,7 @@ TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
   for (const char* content : {"an episode", "corrected"}) {
     is_corrected = content == std::string("corrected");
     start(id);
-    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(wait_for_end(id), "completed None");
     for (const char* episode : {"one.mp3", "two.mp3", "three.mp3"}) {
       EXPECT_EQ(qv_sdk::read_file(file("news", episode)), content);
     }
@@ -240,7 +240,7 @@ TEST_F(Guide, HasAPlugInThatLogsInAndAsksForFreshAddresses) {
 
 /// All films have one title, and so has one of the person's own. An earlier run was killed just when it had brought the
 /// film 3, and this one is killed within the film 2. The film 0 is gone.
-TEST_F(Guide, HasAPlugInThatFetchesFilmsByItselfAndReplacesNone) {
+TEST_F(PluginGuide, ExampleThatDownloadsWithoutPump) {
   std::atomic<bool> is_slow = true;
   const LoopbackSite channel([&](LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
@@ -267,11 +267,11 @@ TEST_F(Guide, HasAPlugInThatFetchesFilmsByItselfAndReplacesNone) {
   wait_until([&] { return files_of("films").find("Sunset [1].mp4") != std::string::npos; });
   wait_until([&] { return files_of("films").find(".part") != std::string::npos; });
   kill(core->children()["--run-worker"].at(0), SIGKILL);
-  EXPECT_EQ(end_of(id), "crashed run.worker_crashed");
+  EXPECT_EQ(wait_for_end(id), "crashed run.worker_crashed");
   is_slow = false;
   for (int run = 0; run < 2; ++run) {
     start(id);
-    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(wait_for_end(id), "completed None");
   }
   EXPECT_EQ(files_of("films"), "Sunset [1].mp4 Sunset [2].mp4 Sunset [3].mp4 Sunset.mp4");
   EXPECT_EQ(qv_sdk::read_file(file("films", "Sunset.mp4")), "the person's");
@@ -284,7 +284,7 @@ TEST_F(Guide, HasAPlugInThatFetchesFilmsByItselfAndReplacesNone) {
                                           "/albums/films"));
 }
 
-TEST_F(Guide, CompilesAnEngine) {
+TEST_F(PluginGuide, CommandThatCompilesAnEngine) {
   std::smatch block;
   ASSERT_TRUE(std::regex_search(guide, block, std::regex("```sh\n([^`]*compileall[^`]*)```")));
   const std::string command = boost::replace_first_copy(block[1].str(), "build/dist/qv-core", PROGRAM);
@@ -298,18 +298,18 @@ TEST_F(Guide, CompilesAnEngine) {
             CHECKED_HASH);
 }
 
-TEST_F(Guide, HasATestOfAPlugInThatNeedsNoCore) {
+TEST_F(PluginGuide, PluginTestWithoutCore) {
   const fs::path test = core->install_dir / "plugins/albums/test_worker.py";
   const Ended tested = run({PROGRAM, "--run-worker", test});
   EXPECT_EQ(tested.code, 0);
   EXPECT_THAT(tested.err, HasSubstr("Ran 1 test"));
 }
 
-TEST_F(Guide, HasPlugInsThatPassATypeChecker) {
+TEST_F(PluginGuide, TypeCheckOfExamples) {
   for (const char* plugin : {"chosen-albums", "album-news", "album-tools", "long-albums", "own-films", "shows"}) {
     const Ended checked =
         run({"/usr/bin/mypy", "--check-untyped-defs", core->install_dir / "plugins" / plugin / "worker.py"},
-            {"MYPYPATH=" + (SHIPPED / "stubs").string(), "MYPY_CACHE_DIR=" + (home.path() / "mypy").string()});
+            {"MYPYPATH=" + (SHIPPED_FOLDER / "stubs").string(), "MYPY_CACHE_DIR=" + (home.path() / "mypy").string()});
     EXPECT_EQ(checked.code, 0) << checked.out << checked.err;
   }
 }

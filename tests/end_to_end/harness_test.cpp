@@ -1,10 +1,11 @@
-// The harness, with workers that send what the SDK never would. `serve_test.cpp` drives real plug-ins through it.
+// The harness, with workers that send what the SDK never would. `plugin_worker_test.cpp` drives real plug-ins through
+// it.
 
 #include <gmock/gmock.h>
 
 #include "tests/end_to_end/scripted_workers.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 
 namespace qv_core::plugins {
 namespace {
@@ -24,12 +25,12 @@ std::vector<std::string> texts_in(const JsonArray& values) {
 
 class Harness : public WithWorkers {
  protected:
-  /// The script runs after the handshake. `heard()` returns the next frame without its envelope, as a text.
+  /// The script runs after the handshake. `next_frame()` returns the next frame without its envelope, as a text.
   WorkerHarness scripted(const std::string& script, HarnessOptions options = {}) {
     options.engines = *this;
     return WorkerHarness(plugins.with_script(ScriptedWorkers::PRELUDE + R"(
 greet()
-def heard(): return repr(dict(list(connection.receive().items())[3:]))
+def next_frame(): return repr(dict(list(connection.receive().items())[3:]))
 )" + script),
                          std::move(options));
   }
@@ -37,46 +38,46 @@ def heard(): return repr(dict(list(connection.receive().items())[3:]))
   TestPlugins plugins;
 };
 
-TEST_F(Harness, SortsAllThatAWorkerSaysInARun) {
+TEST_F(Harness, CollectsMessagesOfARun) {
   run([&]() -> awaitable<void> {
     WorkerHarness harness = scripted(R"(
-connection.send(log(heard(), {"engines": os.environ["QV_ENGINE_PATHS"]}, "run"))
+connection.send(log(next_frame(), {"engines": os.environ["QV_ENGINE_PATHS"]}, "run"))
 connection.send(state([{"kind": "item"}, {"kind": "checkpoint", "resumable": True}, {"kind": "outcome"}]))
 connection.send(state([{"kind": "group"}, {"kind": "resolution"}, {"kind": "outcome", "result": "failed"}, {}, 5]))
 for frame in envelope(LOG), envelope(PROGRESS), progress([1]), envelope(STATE), relay({}), {}, {"class": "other"}:
     connection.send(frame)
 connection.send(envelope(RPC, request_id=7, method="items.skip"))
-connection.send(log(heard()))
+connection.send(log(next_frame()))
 )",
                                      {.home_dir = "/h"});
-    const RunResult said = co_await run_through(
+    const RunResult result = co_await run_to_end(
         harness, {.run_id = "7", .project_dir = "/p", .destination_root = "/d", .sources = {"a"}, .catalog_dir = "/c"});
 
-    EXPECT_THAT(texts_in(said.journal),
+    EXPECT_THAT(texts_in(result.journal),
                 ElementsAre("{'key': \"{'action': 'start', 'run_id': '7', 'project_dir': '/p', 'state_dir': "
                             "'/p/plugins/plugin-1', 'destination_root': '/d', 'sources': ['a'], 'settings': {}, "
                             "'resume': False, 'locale': 'en', 'catalog_dir': '/c'}\", "
-                            "'params': {'engines': 'lent.zip'}, 'category': 'run'}",
+                            "'params': {'engines': 'engine.zip'}, 'category': 'run'}",
                             "{'key': None, 'params': {}, 'category': None}",
                             "{'key': \"{'action': 'rpc_result', 'request_id': '7', 'error': 'not supported by this "
                             "harness'}\", 'params': {}, 'category': None}"));
-    EXPECT_EQ(repr(JsonArray{said.items, said.groups, said.resolutions}),
+    EXPECT_EQ(repr(JsonArray{result.items, result.groups, result.resolutions}),
               "[[{'kind': 'item'}], [{'kind': 'group'}], [{'kind': 'resolution'}]]");
-    EXPECT_EQ(said.result(), "failed");
-    EXPECT_TRUE(said.resumable());
-    EXPECT_EQ(said.boards, (std::vector<JsonArray>{{}, {1}}));
-    EXPECT_THAT(said.rpc_calls, ElementsAre(std::pair("items.skip", JsonObject())));
-    EXPECT_EQ(said.unknown, 5);
+    EXPECT_EQ(result.result(), "failed");
+    EXPECT_TRUE(result.resumable());
+    EXPECT_EQ(result.boards, (std::vector<JsonArray>{{}, {1}}));
+    EXPECT_THAT(result.rpc_calls, ElementsAre(std::pair("items.skip", JsonObject())));
+    EXPECT_EQ(result.unknown, 5);
 
-    WorkerHarness mute = scripted("heard()");
-    const RunResult nothing = co_await run_through(mute, plugins.order());
+    WorkerHarness mute = scripted("next_frame()");
+    const RunResult nothing = co_await run_to_end(mute, plugins.start_command());
     EXPECT_EQ(nothing.result(), std::nullopt);
     EXPECT_FALSE(nothing.resumable());
     EXPECT_EQ(co_await failure_of<std::logic_error>(mute.searches()), "harness used outside its context manager");
   });
 }
 
-TEST_F(Harness, HearsTheOutcomeOfAWorkerThatHasLeftWithoutWaitingForItsAnswers) {
+TEST_F(Harness, OutcomeOfWorkerThatHasExited) {
   run([&]() -> awaitable<void> {
     WorkerHarness harness = scripted(R"(
 for method in "answered", "refused": connection.send(rpc("r-1", method))
@@ -93,7 +94,7 @@ connection.send(state([{"kind": "item"}, {"kind": "outcome", "result": "complete
   });
 }
 
-TEST_F(Harness, AnswersEveryRequestWhileAQuestionWaitsAndPassesOverTheRest) {
+TEST_F(Harness, AnswersRequestsDuringAQuestion) {
   const ipc::RpcHandler handler = [](std::string method, JsonObject params) -> awaitable<Json> {
     co_await loop::sleep(1ms);
     if (method == "refused") {
@@ -108,10 +109,10 @@ frames = [question.pop("to"), repr(question)]
 for frame in log("k"), progress([]), state([]), relay({}): connection.send(frame)
 for method in "echo", "refused", "huge":
     connection.send(rpc("r-1", method, {"n": 1}))
-    frames.append(heard())
+    frames.append(next_frame())
 connection.send(rpc("probe-1", "probe.result", {"verdicts": frames}))
-connection.send(rpc("ask-1", "ask_about.result", {"heard": heard()}))
-heard()
+connection.send(rpc("ask-1", "ask_about.result", {"heard": next_frame()}))
+next_frame()
 connection.send(envelope(RPC, request_id="searches-1"))
 )",
                                      {.rpc_handler = handler, .home_dir = "/h", .catalog_dir = "/c"});
@@ -134,7 +135,7 @@ connection.send(envelope(RPC, request_id="searches-1"))
   });
 }
 
-TEST_F(Harness, FailsAQuestionThatComesToNoAnswerAndLeavesNothingBehind) {
+TEST_F(Harness, TimeoutsAndErrorsOfQuestions) {
   const ipc::RpcHandler never = [](std::string, JsonObject) -> awaitable<Json> {
     co_await loop::sleep(1h);
     co_return nullptr;
@@ -152,13 +153,13 @@ TEST_F(Harness, FailsAQuestionThatComesToNoAnswerAndLeavesNothingBehind) {
   };
   run([&]() -> awaitable<void> {
     for (const auto& [script, options, failure] : cases) {
-      WorkerHarness harness = scripted("heard()\n" + std::string(script), options);
+      WorkerHarness harness = scripted("next_frame()\n" + std::string(script), options);
       EXPECT_THAT(co_await failure_of<std::exception>(harness.within(harness.probe({"a"}))), MatchesRegex(failure));
     }
   });
 }
 
-TEST_F(Harness, SeesItsWorkerOffWhenItsCallerIsCancelledAndAnswersNoRequestThen) {
+TEST_F(Harness, CancelledCallerStopsWorker) {
   bool is_asked = false;
   const ipc::RpcHandler waiting = [&](std::string, JsonObject) -> awaitable<Json> {
     is_asked = true;
@@ -166,8 +167,9 @@ TEST_F(Harness, SeesItsWorkerOffWhenItsCallerIsCancelledAndAnswersNoRequestThen)
     co_return nullptr;
   };
   run([&]() -> awaitable<void> {
-    WorkerHarness harness = scripted("heard(); connection.send(rpc('r-1', 'm')); time.sleep(0.1); print(heard())",
-                                     {.rpc_handler = waiting});
+    WorkerHarness harness =
+        scripted("next_frame(); connection.send(rpc('r-1', 'm')); time.sleep(0.1); print(next_frame())",
+                 {.rpc_handler = waiting});
     const auto ask = [&]() -> awaitable<void> { co_await harness.within(harness.searches()); };
     loop::Task task = start(ask());
     co_await until([&] { return is_asked; });

@@ -10,8 +10,8 @@
 
 /// Writes a plug-in into the installation. It notes each start of a worker. `methods` are those of its class, in
 /// Python, and can use `tool(name, **properties)`.
-inline void install(const TemporaryFolder& home, const std::string& id, const std::string& methods,
-                    const std::string& manifest = R"("offers_tools": true)") {
+inline void install_plugin(const TemporaryFolder& home, const std::string& id, const std::string& methods,
+                           const std::string& manifest = R"("offers_tools": true)") {
   const std::filesystem::path folder = std::filesystem::path("install/plugins") / id;
   write_plugin(home, folder, manifest);
   home.write(folder / "worker.py", R"(
@@ -28,7 +28,7 @@ class Tested(Plugin):)" + methods + "\nserve(Tested())\n");
 }
 
 /// Returns the ids of all processes that the plug-in has had.
-inline std::vector<int> starts_of(const TemporaryFolder& home, const std::string& id) {
+inline std::vector<int> worker_pids(const TemporaryFolder& home, const std::string& id) {
   std::ifstream lines(home.path() / "install/plugins" / id / "starts");
   return {std::istream_iterator<int>(lines), {}};
 }

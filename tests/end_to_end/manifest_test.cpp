@@ -40,8 +40,8 @@ std::string subject(const std::string& members) {
 
 struct Case {
   std::string file;
-  std::string told;     ///< the refusal after the file's path, or the repr of what `asked` returns
-  std::string asked{};  ///< for a valid one: a Python expression about the manifest `m` and its first field `f`
+  std::string expected;      ///< the refusal after the file's path, or the repr of what `expression` returns
+  std::string expression{};  ///< for a valid one: a Python expression about the manifest `m` and its first field `f`
 };
 
 std::vector<Case> documents() {
@@ -207,7 +207,8 @@ std::vector<Case> vocabularies() {
   };
 }
 
-/// Prints what each folder's manifest is `told`, and for a valid one also the part of it that the core lists unchanged.
+/// Prints for each folder's manifest the refusal or the value of the expression, and for a valid one also the part of
+/// it that the core lists unchanged.
 constexpr const char* SCRIPT = R"(
 import json, sys
 from qv_sdk import ManifestError, SettingField, load_manifest
@@ -219,7 +220,7 @@ def answer(folder, asked):
     try:
         m = load_manifest(folder)
     except ManifestError as error:
-        return {"told": str(error)}
+        return {"result": str(error)}
     f = next(iter(m.settings_fields + m.global_fields), None)
     names = "id type default computed modes min max pattern required link level apply measures"
     listed = members(m, "id version protocol addresses") | {
@@ -229,7 +230,7 @@ def answer(folder, asked):
             members(s, "id wizard") | {"fields": [members(f, names) for f in s.fields]} for s in m.settings_schema
         ],
     }
-    return {"told": repr(eval(asked or "'(not refused)'")), "listed": listed}
+    return {"result": repr(eval(asked or "'(not refused)'")), "listed": listed}
 
 print(json.dumps({folder: answer(folder, asked) for folder, asked in json.loads(sys.argv[1]).items()}))
 )";
@@ -251,7 +252,7 @@ Json cut_to(const Json& whole, const Json& part) {
   return whole;
 }
 
-TEST(Manifests, AreReadAndRefusedAlikeByTheCoreAndInAPlugIn) {
+TEST(Manifests, SameResultInCoreAndPlugin) {
   const TemporaryFolder home;
   std::map<std::string, Case> by_folder;
   JsonObject questions;
@@ -259,9 +260,9 @@ TEST(Manifests, AreReadAndRefusedAlikeByTheCoreAndInAPlugIn) {
     for (Case each : cases) {
       const std::string id = fmt::format("case-{}", by_folder.size());
       boost::replace_all(each.file, "$ID", id);
-      boost::replace_all(each.told, "$ID", id);
+      boost::replace_all(each.expected, "$ID", id);
       const std::string folder = home.write("install/plugins/" + id + "/plugin.json", each.file).parent_path();
-      questions.set(folder, each.asked);
+      questions.set(folder, each.expression);
       by_folder.emplace(folder, each);
     }
   }
@@ -282,13 +283,13 @@ TEST(Manifests, AreReadAndRefusedAlikeByTheCoreAndInAPlugIn) {
 
   for (const auto& [folder, each] : by_folder) {
     SCOPED_TRACE(each.file);
-    const Json& answer = in_plug_in[folder];
-    if (each.asked.empty()) {
-      EXPECT_EQ(to_text(answer["told"]), folder + "/plugin.json: " + each.told);
-      EXPECT_EQ(repr(in_core[folder]), repr(answer["told"]));
+    const Json& in_worker = in_plug_in[folder];
+    if (each.expression.empty()) {
+      EXPECT_EQ(to_text(in_worker["result"]), folder + "/plugin.json: " + each.expected);
+      EXPECT_EQ(repr(in_core[folder]), repr(in_worker["result"]));
     } else {
-      EXPECT_EQ(to_text(answer["told"]), each.told);
-      EXPECT_EQ(repr(cut_to(in_core[folder], answer["listed"])), repr(answer["listed"]));
+      EXPECT_EQ(to_text(in_worker["result"]), each.expected);
+      EXPECT_EQ(repr(cut_to(in_core[folder], in_worker["listed"])), repr(in_worker["listed"]));
     }
   }
   EXPECT_EQ(core.stop().code, 0);

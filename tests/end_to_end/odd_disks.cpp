@@ -7,7 +7,7 @@
 // - "decomposes" stores "ü" as a "u" with dots of their own, as disks of Macs do.
 // - "share" is a share whose server may be away: no call with a path in it returns while a file called "away" lies
 //   beside it. The test writes the list of mounts in which the process finds it, and names that in MOUNTS.
-// - "stick" has a disk mounted in it while its sticky bit is set, as `Stick` does.
+// - "stick" has a disk mounted in it while its sticky bit is set, as `UsbStick` does.
 //
 // REMOVAL_TAKES is the time in milliseconds that each removal of a file takes, as on a share far away.
 
@@ -86,7 +86,7 @@ class Stored {
     return next(a, b, c, d, e, f, g);                                                                               \
   }
 
-/// A path is its second argument, and where the answer goes its last.
+/// A path is its second argument, and the result is written to its last.
 extern "C" [[gnu::visibility("default")]] Word store_statx(Word, Word, Word, Word, Word) asm("statx");
 Word store_statx(Word folder, Word path, Word flags, Word mask, Word answer) {
   static const auto next = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "statx"));

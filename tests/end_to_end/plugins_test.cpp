@@ -22,31 +22,31 @@ class Plugins : public testing::Test {
   }
 
   Json ask(std::string_view request) {
-    const Answer answer = core->client().ask(request);
-    EXPECT_EQ(answer.status, 200) << answer.body;
-    return read_json(answer.body);
+    const Answer response = core->client().ask(request);
+    EXPECT_EQ(response.status, 200) << response.body;
+    return read_json(response.body);
   }
 
-  /// A line for each plug-in of an answer.
-  static std::string standing(const Json& answer) {
+  /// Returns a line for each plug-in in a response.
+  static std::string status_of_plugins(const Json& response) {
     std::string lines;
-    for (const Json& plugin : answer["plugins"].as<JsonArray>()) {
+    for (const Json& plugin : response["plugins"].as<JsonArray>()) {
       lines += repr(JsonArray{plugin["id"], plugin["compatible"], plugin["usable"], plugin["unmet"]}) + '\n';
     }
     return lines;
   }
 
   void start(const std::string& program = PROGRAM) {
-    core.emplace(home.path(), std::vector<std::string>(), std::vector{"PATH=" + place + "/tools"}, program);
+    core.emplace(home.path(), std::vector<std::string>(), std::vector{"PATH=" + home_path + "/tools"}, program);
   }
   void TearDown() override { EXPECT_EQ(core->stop().code, 0); }
 
   const TemporaryFolder home;
-  const std::string place = home.path();
+  const std::string home_path = home.path();
   std::optional<RunningCore> core;
 };
 
-TEST_F(Plugins, AreJudgedWithoutRunningThemAndComeAliveAtARefresh) {
+TEST_F(Plugins, RequirementsAndRefresh) {
   install("good", R"("requires": [{"kind": "python_module", "module": "worker"}])");
   install("lacking", R"("requires": [{"kind": "executable", "name": "muxer", "label": "why"}])");
   install("newer", R"("protocol": 2)");
@@ -64,7 +64,7 @@ TEST_F(Plugins, AreJudgedWithoutRunningThemAndComeAliveAtARefresh) {
   constexpr std::string_view LACKING =
       "False, [{'kind': 'executable', 'detail': 'muxer not found on PATH', 'label': 'why'}]";
   const Json listing = ask("GET /api/plugins");
-  EXPECT_EQ(standing(listing), fmt::format(STANDING, LACKING));
+  EXPECT_EQ(status_of_plugins(listing), fmt::format(STANDING, LACKING));
   EXPECT_EQ(repr(listing["broken"]),
             fmt::format("[{{'directory': '{0}', 'error': '{0}/plugin.json: not valid JSON — Expecting property name "
                         "enclosed in double quotes: line 1 column 2 (char 1)'}}]",
@@ -74,27 +74,27 @@ TEST_F(Plugins, AreJudgedWithoutRunningThemAndComeAliveAtARefresh) {
   EXPECT_THAT(core->log(), HasSubstr("plugin at " + broken.string() + " did not load: "));
 
   fs::permissions(home.write("tools/muxer", ""), fs::perms::owner_all);
-  EXPECT_EQ(standing(ask("GET /api/plugins")), fmt::format(STANDING, LACKING));
+  EXPECT_EQ(status_of_plugins(ask("GET /api/plugins")), fmt::format(STANDING, LACKING));
   const Json refreshed = ask("POST /api/plugins/refresh");
-  EXPECT_EQ(standing(refreshed), fmt::format(STANDING, "True, []"));
-  EXPECT_EQ(standing(ask("GET /api/plugins")), standing(refreshed));
+  EXPECT_EQ(status_of_plugins(refreshed), fmt::format(STANDING, "True, []"));
+  EXPECT_EQ(status_of_plugins(ask("GET /api/plugins")), status_of_plugins(refreshed));
   EXPECT_THAT(repr(refreshed), testing::Not(testing::ContainsRegex("home_dir|broken")));
 
   char event[256];
   EXPECT_EQ(read(opened.number(), event, sizeof event), -1) << "the plug-in's script was opened";
 }
 
-TEST_F(Plugins, MayRequireWhatShipsWithTheCore) {
-  fs::copy(SHIPPED, home.path() / "shipped", fs::copy_options::recursive);
+TEST_F(Plugins, RequirementsShippedWithCore) {
+  fs::copy(SHIPPED_FOLDER, home.path() / "shipped", fs::copy_options::recursive);
   fs::permissions(home.write("shipped/bin/muxer", ""), fs::perms::owner_all);
   run({PLAIN_PYTHON, "-m", "zipfile", "-c", home.path() / "shipped/libs.zip", home.write("packed.py", "")});
   install("site", R"("requires": [{"kind": "executable", "name": "muxer"},
                                   {"kind": "python_module", "module": "packed"}])");
   start(home.path() / "shipped/qv-core");
-  EXPECT_EQ(standing(ask("GET /api/plugins")), "['site', True, True, []]\n");
+  EXPECT_EQ(status_of_plugins(ask("GET /api/plugins")), "['site', True, True, []]\n");
 }
 
-TEST_F(Plugins, AreListedInTheReadersWords) {
+TEST_F(Plugins, TranslatedList) {
   install("site", R"("name": "name", "description": "about", "settings_schema": [
     {"id": "s", "label": "page", "help": "none", "wizard": true, "fields": [
       {"id": "height", "type": "choice", "label": "blank", "help": "about", "default": 1, "measures": "video.height",
@@ -125,13 +125,13 @@ TEST_F(Plugins, AreListedInTheReadersWords) {
        "modes": ["only_listed"], "deny_label": "Seite", "allow_label": null, "min": null, "max": null, "pattern": null,
        "required": false, "link": null, "level": null, "apply": null, "secret": false,
        "visible_when": {"field": "height", "equals": 1}, "wizard": null, "measures": null, "unit": null}]}],
-    "unmet": [], "home_dir": ")" + place +
+    "unmet": [], "home_dir": ")" + home_path +
                                   R"(/install/plugin-data/site"}], "broken": []})");
   EXPECT_EQ(repr(ask("GET /api/plugins?locale=de-AT")), repr(expected));
   EXPECT_THAT(repr(ask("POST /api/plugins/refresh?locale=de")), HasSubstr("'name': 'Seite'"));
 }
 
-TEST_F(Plugins, NameThePackagesThatTheyCarry) {
+TEST_F(Plugins, NoticesOfPackages) {
   const fs::path metadata = install("site") / "libs/engine-1.0.dist-info";
   home.write(metadata / "METADATA", "License: MIT\n");
   home.write(metadata / "LICENSE", "Permission is \"granted\"\xff");
@@ -144,22 +144,22 @@ TEST_F(Plugins, NameThePackagesThatTheyCarry) {
   EXPECT_EQ(refusal.body, R"({"detail":"no such plugin"})");
 }
 
-TEST_F(Plugins, AreJudgedWithTheirInstallationWideValues) {
+TEST_F(Plugins, RequirementsForSettings) {
   install("keyed", R"("requires": [{"kind": "setting", "id": "key"}, {"kind": "path", "path": "{setting:cache}"}],
     "global_settings": [{"id": "s", "label": "l", "fields": [
       {"id": "key", "type": "secret", "label": "l", "level": "basic", "apply": "live"},
       {"id": "cache", "type": "dir", "label": "l", "level": "basic", "apply": "live", "default": "~/install"}]}])");
   start();
-  EXPECT_EQ(standing(ask("GET /api/plugins")),
+  EXPECT_EQ(status_of_plugins(ask("GET /api/plugins")),
             R"(['keyed', True, False, [{'kind': 'setting', 'detail': "setting 'key' is not set", 'label': None}]])"
             "\n");
 
   qv_core::storage::open_core_db(core->install_dir)
       .execute(R"(INSERT INTO setting VALUES ('plugin:keyed', 'key', '"k"'))");
-  EXPECT_EQ(standing(ask("POST /api/plugins/refresh")), "['keyed', True, True, []]\n");
+  EXPECT_EQ(status_of_plugins(ask("POST /api/plugins/refresh")), "['keyed', True, True, []]\n");
 }
 
-TEST_F(Plugins, FindTheirOldFoldersMovedAndNoOddFolderStopsTheStart) {
+TEST_F(Plugins, MoveOldFoldersAtStart) {
   install("site");
   home.write("install/projects/b/plugins/yt-dlp/session", "signed in");
   home.write("install/recipes/first", "a recipe");
@@ -169,7 +169,7 @@ TEST_F(Plugins, FindTheirOldFoldersMovedAndNoOddFolderStopsTheStart) {
   }
   start();
 
-  EXPECT_EQ(standing(ask("GET /api/plugins")), "['site', True, True, []]\n");
+  EXPECT_EQ(status_of_plugins(ask("GET /api/plugins")), "['site', True, True, []]\n");
   EXPECT_EQ(qv_sdk::read_file(core->install_dir / "projects/b/plugins/video-downloader/session"), "signed in");
   EXPECT_EQ(qv_sdk::read_file(core->install_dir / "plugin-data/qv-crawler/recipes/first"), "a recipe");
   for (const char* odd : {"plugins/loop", "projects/a", "material", "plugin-data/site"}) {

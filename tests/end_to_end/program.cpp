@@ -48,8 +48,8 @@ void connect(posix_spawn_file_actions_t& actions, int stream, int descriptor) {
 
 }  // namespace
 
-const std::filesystem::path SHIPPED = QV_DIST;
-const std::string PROGRAM = SHIPPED / "qv-core";
+const std::filesystem::path SHIPPED_FOLDER = QV_DIST;
+const std::string PROGRAM = SHIPPED_FOLDER / "qv-core";
 const std::string PLAIN_PYTHON = QV_PYTHON;
 
 // A file in memory takes output of any length, where a pipe would need a reader.

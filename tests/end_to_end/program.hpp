@@ -9,9 +9,9 @@
 #include "qv_sdk/platform/descriptor.hpp"
 #include "tests/temporary_folder.hpp"
 
-extern const std::filesystem::path SHIPPED;  ///< the folder that ships
-extern const std::string PROGRAM;            ///< the program in it
-extern const std::string PLAIN_PYTHON;       ///< the interpreter that ships, as a program of its own
+extern const std::filesystem::path SHIPPED_FOLDER;  ///< the folder that ships
+extern const std::string PROGRAM;                   ///< the program in it
+extern const std::string PLAIN_PYTHON;              ///< the interpreter that ships, as a program of its own
 
 /// How a program ended, and all its output.
 struct Ended {

@@ -10,9 +10,9 @@
 #include "qv_core/settings/core_sections.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/installed_plugins.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 
 namespace {
 
@@ -23,7 +23,7 @@ using testing::HasSubstr;
 using testing::Not;
 using namespace std::string_literals;
 
-class QuestionsToACore : public RunsInACore {
+class QuestionsApi : public CoreFixture {
  protected:
   static std::vector<std::string> each(const Json& list, const std::function<std::string(const Json&)>& shown) {
     std::vector<std::string> texts;
@@ -46,44 +46,44 @@ class QuestionsToACore : public RunsInACore {
   Json detected;
 };
 
-TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
-  install(home, "a", R"(
+TEST_F(QuestionsApi, DetectPluginsForAddress) {
+  install_plugin(home, "a", R"(
  def probe(self, ctx, urls):
   return [Probe(url, Verdict.MINE, error_key="half", params={"n": 2}, available_values={"size": ["s", "xl"], "x": [1]})
           for url in urls])",
-          R"("addresses": ["*.site.example"],
+                 R"("addresses": ["*.site.example"],
           "i18n": {"en": {"half": "only {n}"}, "de": {"half": "nur {n}"}}, "settings_schema": [{"id": "s", "label":
           "s", "fields": [{"id": "size", "type": "choice", "label": "s", "options": [{"value": "s"}, {"value": "m"}]}]}],
           "global_settings": [{"id": "s", "label": "s", "fields": [{"id": "key", "type": "secret", "label": "s",
           "level": "basic", "apply": "live"}]}])");
-  install(home, "b", "\n def probe(self, ctx, urls): os._exit(1)", R"("addresses": ["*.site.example"])");
-  install(home, "c", "\n pass", R"("addresses": ["*.site.example"], "protocol": 99)");
-  install(home, "d", "\n pass", R"("addresses": ["*.elsewhere.example"])");
+  install_plugin(home, "b", "\n def probe(self, ctx, urls): os._exit(1)", R"("addresses": ["*.site.example"])");
+  install_plugin(home, "c", "\n pass", R"("addresses": ["*.site.example"], "protocol": 99)");
+  install_plugin(home, "d", "\n pass", R"("addresses": ["*.elsewhere.example"])");
   core.emplace(home.path());
 
-  const std::string said =
+  const std::string probed_address =
       "{'plugin': 'a', 'url': 'https://www.site.example', 'verdict': 'mine', 'error_key': 'half', 'params': {'n': 2}, "
       "'available_values': {'size': ['s']}, ";
   const std::string failed =
       "{'plugin': 'b', 'verdict': 'unreachable', 'error_key': 'probe.failed', 'params': {'detail': 'worker exited "
       "without answering the probe'}, 'text': ";
   const std::string unusable = "{'plugin': 'c', 'verdict': 'unavailable'}";
-  EXPECT_THAT(
-      detect(" www.site.example\\n", "de"),
-      ElementsAre(said + "'text': 'nur 2'}", failed + "'Das Plugin konnte diese Adresse nicht prüfen'}", unusable));
+  EXPECT_THAT(detect(" www.site.example\\n", "de"),
+              ElementsAre(probed_address + "'text': 'nur 2'}",
+                          failed + "'Das Plugin konnte diese Adresse nicht prüfen'}", unusable));
   EXPECT_EQ(detected["source"], Json("https://www.site.example"));
-  EXPECT_THAT(detect("www.site.example"), ElementsAre(said + "'cached': True, 'text': 'only 2'}",
+  EXPECT_THAT(detect("www.site.example"), ElementsAre(probed_address + "'cached': True, 'text': 'only 2'}",
                                                       failed + "'The plugin could not check this address'}", unusable));
-  EXPECT_EQ(starts_of(home, "a").size(), 1);
-  EXPECT_EQ(starts_of(home, "b").size(), 2);
-  EXPECT_EQ(starts_of(home, "c").size() + starts_of(home, "d").size(), 0);
+  EXPECT_EQ(worker_pids(home, "a").size(), 1);
+  EXPECT_EQ(worker_pids(home, "b").size(), 2);
+  EXPECT_EQ(worker_pids(home, "c").size() + worker_pids(home, "d").size(), 0);
 
   // The plug-in may say something else once it has a login, or is another one.
   for (const char* change : {R"(PATCH /api/settings/plugin:a)", "POST /api/plugins/refresh"}) {
     ask(change, R"({"values": {"key": "S3CRET"}})");
     EXPECT_THAT(detect("www.site.example").front(), HasSubstr("'text': 'only 2'"));
   }
-  EXPECT_EQ(starts_of(home, "a").size(), 3);
+  EXPECT_EQ(worker_pids(home, "a").size(), 3);
 
   EXPECT_THAT(detect("https://user:S3CRET@www.site.example").at(1), HasSubstr("probe.failed"));
   EXPECT_THAT(core->log(), Not(HasSubstr("S3CRET")));
@@ -92,8 +92,8 @@ TEST_F(QuestionsToACore, GetAWordFromEveryPlugInThatClaimsTheAddress) {
   EXPECT_EQ(repr(detected), "{'detail': 'source is required'}");
 }
 
-TEST_F(QuestionsToACore, SayWhyAPlugInDoesNotStart) {
-  install(home, "a", "\n import no_such_module", R"("addresses": ["*.site.example"])");
+TEST_F(QuestionsApi, DetectWithPluginThatDoesNotStart) {
+  install_plugin(home, "a", "\n import no_such_module", R"("addresses": ["*.site.example"])");
   core.emplace(home.path());
   EXPECT_THAT(detect("www.site.example"),
               ElementsAre(HasSubstr("'error_key': 'probe.failed', 'params': {'detail': \"worker exited before saying "
@@ -101,7 +101,7 @@ TEST_F(QuestionsToACore, SayWhyAPlugInDoesNotStart) {
                                     "plugin could not check this address'")));
 }
 
-/// Is content only with the password that its form has asked for. The text itself stands nowhere in the script.
+/// Completes a run only with the password that its form has asked for. The text itself stands nowhere in the script.
 constexpr const char* WITH_LOGIN = R"(
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
   pick = answers.get("login", {}).get("name")
@@ -111,18 +111,18 @@ constexpr const char* WITH_LOGIN = R"(
   return AskAbout(url, [SettingSection("login", "login", fields=fields)], Menu("login", "name", [Offer("1", "name")]),
                   {"en": {"login": "Login", "name": "Name", "word": "Password"}})
  def discover(self, ctx):
-  told = ctx.section_settings["login"]
-  ctx.finish(Result.COMPLETED if told == {"name": "me", "word": "TERC3S"[::-1]} else Result.FAILED))";
+  answers = ctx.section_settings["login"]
+  ctx.finish(Result.COMPLETED if answers == {"name": "me", "word": "TERC3S"[::-1]} else Result.FAILED))";
 
-TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
-  install(home, "login", WITH_LOGIN,
-          R"("per_address_settings": true, "settings_schema": [{"id": "s", "label": "s", "fields": [
+TEST_F(QuestionsApi, FormWithLastAnswersButNoPassword) {
+  install_plugin(home, "login", WITH_LOGIN,
+                 R"("per_address_settings": true, "settings_schema": [{"id": "s", "label": "s", "fields": [
              {"id": "size", "type": "string", "label": "s"}]}])");
   core.emplace(home.path());
-  std::string answers;
+  std::string responses;
   const auto form = [&](const std::string& more = "") {
     const Json form = ask("POST /api/ask-about", R"({"plugin_id": " login ", "source": "a.site.example")" + more + "}");
-    answers += repr(form);
+    responses += repr(form);
     const auto field = [](const Json& each) {
       return to_text(each["label"]) + (is_true(each["filled"]) ? " filled" : "") + ' ' + repr(each["default"]);
     };
@@ -130,13 +130,13 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
     return fmt::format("{} {} {} {}", fmt::join(shown, ", "), repr(form["menu"]), repr(form["remembered"]),
                        repr(form["remembered_settings"]));
   };
-  const auto run = [&](const std::string& name, const std::string& answered) {
+  const auto run = [&](const std::string& name, const std::string& answers) {
     const Json created = ask("POST /api/projects", fmt::format(R"({{"name": "{}", "sources": ["a.site.example"],
         "plugin_id": "login", "settings": {{"size": "xl"}}, "section_settings": {{"login": {}}}}})",
-                                                               name, answered));
-    answers += repr(created);
+                                                               name, answers));
+    responses += repr(created);
     start(to_text(created["id"]));
-    return end_of(to_text(created["id"]));
+    return wait_for_end(to_text(created["id"]));
   };
   const std::string menu =
       " {'section': 'login', 'field': 'name', 'options': [{'id': '1', 'label': 'Name', 'help': None}]} ";
@@ -147,7 +147,7 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
             "Name None, Password filled None, album 'you'" + menu + "{'login': {'name': 'me'}} {'size': 'xl'}");
   EXPECT_EQ(run("second", R"({"name": "me"})"), "completed None");
   detect("a.site.example");
-  answers += repr(detected);
+  responses += repr(detected);
   EXPECT_EQ(detected["existing_projects"].as<JsonArray>().size(), 2);
   EXPECT_EQ(repr(detected["domain_memory"]["section_settings"]), "{'login': {'name': 'me'}}");
   EXPECT_EQ(repr(detected["candidates"].as<JsonArray>().at(0)["remembered_settings"]), "{'size': 'xl'}");
@@ -158,7 +158,7 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
                 testing::AllOf(testing::StartsWith(pick == "hidden"s ? "Name filled None" : "Name None"),
                                HasSubstr("{'login': {}}")));
   }
-  EXPECT_THAT(answers, Not(HasSubstr("S3CRET")));
+  EXPECT_THAT(responses, Not(HasSubstr("S3CRET")));
 
   core->stop();
   for (const fs::path& file : fs::recursive_directory_iterator(core->install_dir)) {
@@ -166,21 +166,21 @@ TEST_F(QuestionsToACore, AreAnsweredOnceAndOfferTheLastAnswersButNoPassword) {
   }
 }
 
-TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
-  install(home, "albums", R"(
+TEST_F(QuestionsApi, FormWithLoginOfProject) {
+  install_plugin(home, "albums", R"(
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
   login = answers.get("login", {})
   fields = [SettingField("user", "string", default=login.get("word"), label="u"), SettingField("word", "secret", label="w")]
   if login.get("word") == "TERC3S"[::-1]:
    fields.append(SettingField("album", "choice", label="a", options=[{"value": "album of " + login.get("user", "nobody")}]))
   return AskAbout(url, [SettingSection("login", "l", fields=fields)]))",
-          R"("per_address_settings": true)");
+                 R"("per_address_settings": true)");
   core.emplace(home.path());
-  std::string heard;
-  const auto say = [&](const std::string& request, const std::string& body = "") {
-    const Json answer = ask(request, body);
-    heard += repr(answer);
-    return answer;
+  std::string responses;
+  const auto ask_and_note = [&](const std::string& request, const std::string& body = "") {
+    const Json response = ask(request, body);
+    responses += repr(response);
+    return response;
   };
   const auto create = [&](const std::string& answers) {
     const Json made =
@@ -191,7 +191,7 @@ TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
   };
   /// Whether the password is filled, and the albums.
   const auto form = [&](const std::string& more) {
-    const Json form = say("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a")" + more + "}");
+    const Json form = ask_and_note("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a")" + more + "}");
     const JsonArray fields = form["sections"].as<JsonArray>().at(0)["fields"].as<JsonArray>();
     return repr(fields.at(1)["filled"]) + (fields.size() > 2 ? ' ' + repr(fields[2]["options"]) : "");
   };
@@ -201,7 +201,7 @@ TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
   const std::string mine = create(R"({"login": {"user": "me", "word": "S3CRET"}})");
   const std::string open = create(R"({"login": {"user": "you"}})");
   const auto answers_of = [&](const std::string& id) {
-    return repr(say("GET /api/projects/" + id)["section_settings"]);
+    return repr(ask_and_note("GET /api/projects/" + id)["section_settings"]);
   };
   wait_until(
       [&] { return answers_of(mine) + answers_of(open) == "{'login': {'user': 'me'}}{'login': {'user': 'you'}}"; });
@@ -211,19 +211,19 @@ TEST_F(QuestionsToACore, FindWhatLiesBehindTheLoginOfAProject) {
   EXPECT_EQ(form(of(mine) + R"(, "answers": {"login": {"user": "us"}})"), "True [{'value': 'album of us'}]");
   EXPECT_EQ(form(of(mine) + R"(, "answers": {"login": {"word": "typed anew"}})"), "True");
   EXPECT_EQ(form(R"(, "answers": {"login": {"user": "us"}})"), "True [{'value': 'album of us'}]");
-  EXPECT_EQ(repr(say("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a", "project_id": "x"})")),
+  EXPECT_EQ(repr(ask_and_note("POST /api/ask-about", R"({"plugin_id": "albums", "source": "a", "project_id": "x"})")),
             "{'detail': 'no project x'}");
   EXPECT_EQ(status, 404);
 
-  EXPECT_THAT(heard, Not(HasSubstr("S3CRET")));
+  EXPECT_THAT(responses, Not(HasSubstr("S3CRET")));
   core->stop();
   EXPECT_THAT(qv_sdk::read_file(core->install_dir / "core.db"), Not(HasSubstr("S3CRET")));
 }
 
-TEST_F(QuestionsToACore, AboutAnAddressGoOnlyToAPlugInThatWantsThem) {
-  install(home, "plain", "\n pass");
-  install(home, "broken", "\n def ask_about(self, ctx, url, answers=None, *, wizard=False): os._exit(1)",
-          R"("per_address_settings": true)");
+TEST_F(QuestionsApi, FormWithoutAnswerOfPlugin) {
+  install_plugin(home, "plain", "\n pass");
+  install_plugin(home, "broken", "\n def ask_about(self, ctx, url, answers=None, *, wizard=False): os._exit(1)",
+                 R"("per_address_settings": true)");
   core.emplace(home.path());
   const std::string cases[][2] = {
       {R"({"plugin_id": "plain", "source": "a"})", R"(200 {"sections":[],"remembered":{}})"},
@@ -235,50 +235,50 @@ TEST_F(QuestionsToACore, AboutAnAddressGoOnlyToAPlugInThatWantsThem) {
   for (const auto& [body, answer] : cases) {
     EXPECT_EQ(core->client().ask("POST /api/ask-about", "", body).summary(), answer);
   }
-  EXPECT_EQ(starts_of(home, "plain").size(), 0);
+  EXPECT_EQ(worker_pids(home, "plain").size(), 0);
   EXPECT_THAT(core->log(),
               testing::AllOf(HasSubstr("plugin broken did not answer ask_about for "), Not(HasSubstr("S3CRET"))));
 }
 
-TEST_F(QuestionsToACore, ListWhereAPhraseLeads) {
-  install(home, "a", R"(
+TEST_F(QuestionsApi, Searches) {
+  install_plugin(home, "a", R"(
  def searches(self, ctx):
   return Searches([SearchOffer("1", "https://1.example", "word", Phrase("/find/.+", "-"), "e"),
                    SearchOffer("2", "https://2.example", "none", Phrase(""), 5), SearchOffer("", "h"), SearchOffer("4", "")],
                   {"en": {"word": "Word"}, "de": {"word": "Wort"}}))",
-          R"("offers_searches": true, "name": "name", "i18n": {"en": {"name": "An A"}})");
-  install(home, "b", "\n def searches(self, ctx): os._exit(1)", R"("offers_searches": true)");
-  install(home, "c", "\n pass");
-  install(home, "unusable", "\n pass", R"("offers_searches": true, "protocol": 99)");
-  install(home, "d", "\n def searches(self, ctx): return Searches([SearchOffer('5', 'h')])",
-          R"("offers_searches": true)");
+                 R"("offers_searches": true, "name": "name", "i18n": {"en": {"name": "An A"}})");
+  install_plugin(home, "b", "\n def searches(self, ctx): os._exit(1)", R"("offers_searches": true)");
+  install_plugin(home, "c", "\n pass");
+  install_plugin(home, "unusable", "\n pass", R"("offers_searches": true, "protocol": 99)");
+  install_plugin(home, "d", "\n def searches(self, ctx): return Searches([SearchOffer('5', 'h')])",
+                 R"("offers_searches": true)");
   core.emplace(home.path());
   EXPECT_THAT(each(ask("GET /api/searches?locale=de")["searches"], repr),
               ElementsAre("{'plugin_id': 'a', 'id': '1', 'home': 'https://1.example', 'label': 'Wort', 'phrase': "
                           "{'pattern': '/find/.+', 'space': '-'}, 'catalog_entry': 'e'}",
                           "{'plugin_id': 'a', 'id': '2', 'home': 'https://2.example', 'label': 'An A'}",
                           "{'plugin_id': 'd', 'id': '5', 'home': 'h', 'label': 'd'}"));
-  EXPECT_EQ(starts_of(home, "c").size() + starts_of(home, "unusable").size(), 0);
+  EXPECT_EQ(worker_pids(home, "c").size() + worker_pids(home, "unusable").size(), 0);
 }
 
-TEST_F(QuestionsToACore, EndWithWhoeverHasAskedAndWithTheCore) {
-  install(home, "slow", "\n def probe(self, ctx, urls):\n  while not ctx.stopping: time.sleep(0.01)");
+TEST_F(QuestionsApi, DetectIsCancelledWithClientOrCore) {
+  install_plugin(home, "slow", "\n def probe(self, ctx, urls):\n  while not ctx.stopping: time.sleep(0.01)");
   core.emplace(home.path());
   const auto is_running = [&](std::size_t nth) {
-    const auto pids = starts_of(home, "slow");
+    const auto pids = worker_pids(home, "slow");
     return pids.size() > nth && fs::exists(fmt::format("/proc/{}", pids[nth]));
   };
-  const auto ask_in_vain = [&] {
+  const auto start_detect = [&] {
     Client client = core->client();
     client.send_request("POST /api/detect", "", R"({"source": "www.site.example"})");
     return client;
   };
   {
-    const Client leaving = ask_in_vain();
+    const Client leaving = start_detect();
     wait_until([&] { return is_running(0); });
   }
   wait_until([&] { return !is_running(0); });
-  const Client staying = ask_in_vain();
+  const Client staying = start_detect();
   wait_until([&] { return is_running(1); });
   EXPECT_EQ(core->stop().code, 0);
   EXPECT_FALSE(is_running(1));
@@ -289,14 +289,14 @@ TEST_F(QuestionsToACore, EndWithWhoeverHasAskedAndWithTheCore) {
 namespace qv_core::questions {
 namespace {
 
-class Asked : public WithWorkers {
+class QuestionWorkers : public WithWorkers {
  protected:
   /// Also writes what the plug-in finds in its class.
   plugins::InstalledPlugin plugin(const std::string& methods, const std::string& manifest = "") {
-    install(home, "asked", methods, manifest);
-    found.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
-    questions.emplace(Questions::Services{paths, pool(), *found, settings, events, qv_sdk::system_clock(), *this});
-    return found->find("asked").value();
+    install_plugin(home, "asked", methods, manifest);
+    registry.emplace(paths.plugins_dir, pool(), [](const auto&) { return JsonObject(); });
+    questions.emplace(Questions::Services{paths, pool(), *registry, settings, events, qv_sdk::system_clock(), *this});
+    return registry->find("asked").value();
   }
 
   const TemporaryFolder home;
@@ -305,11 +305,11 @@ class Asked : public WithWorkers {
   qv_sdk::Sealer sealer{home.path() / "secrets.key"};
   settings::SettingsService settings{{core_db, sealer, settings::built_in_registry("/downloads")}};
   Broadcaster events;
-  std::optional<plugins::PluginRegistry> found;
+  std::optional<plugins::PluginRegistry> registry;
   std::optional<Questions> questions;
 };
 
-TEST_F(Asked, TakeAllAddressesToOneWorkerAndMatchTheVerdictsByTheirOwn) {
+TEST_F(QuestionWorkers, ProbeManyAddressesAtOnce) {
   run([&]() -> awaitable<void> {
     const plugins::InstalledPlugin asked = plugin(R"(
  def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, size=len(urls)) for url in reversed(urls) if url != "u7"])");
@@ -321,7 +321,7 @@ TEST_F(Asked, TakeAllAddressesToOneWorkerAndMatchTheVerdictsByTheirOwn) {
     const auto answers = co_await questions->probe(asked, urls);
     EXPECT_EQ(repr(answers.at(499)), "{'url': 'u499', 'verdict': 'mine', 'size': 500}");
     EXPECT_EQ(repr(answers.at(7)), "{'url': 'u7', 'verdict': 'unreachable'}");
-    EXPECT_EQ(starts_of(home, "asked").size(), 1);
+    EXPECT_EQ(worker_pids(home, "asked").size(), 1);
 
     const auto again = co_await questions->probe(asked, {"new", "u1", "u7"});
     EXPECT_EQ(repr(array_of(again)),
@@ -330,7 +330,7 @@ TEST_F(Asked, TakeAllAddressesToOneWorkerAndMatchTheVerdictsByTheirOwn) {
   });
 }
 
-TEST_F(Asked, RememberNothingOfAPlugInThatChangesMeanwhile) {
+TEST_F(QuestionWorkers, CacheAfterChangeOfPlugin) {
   run([&]() -> awaitable<void> {
     const plugins::InstalledPlugin asked = plugin(R"(
  def probe(self, ctx, urls):
@@ -341,7 +341,7 @@ TEST_F(Asked, RememberNothingOfAPlugInThatChangesMeanwhile) {
       EXPECT_EQ(repr((co_await questions->probe(asked, {"u"})).front()), "{'url': 'u', 'verdict': 'mine'}");
     };
     const loop::Task asking = start(ask());
-    co_await until([&] { return starts_of(home, "asked").size() == 1; });
+    co_await until([&] { return worker_pids(home, "asked").size() == 1; });
     questions->catalog_changed({"other", "asked"});
     home.write("install/plugins/asked/go", "");
     co_await asking.wait();
@@ -350,18 +350,18 @@ TEST_F(Asked, RememberNothingOfAPlugInThatChangesMeanwhile) {
   });
 }
 
-TEST_F(Asked, LetAWorkerReadSettingsAndInstallOnlyForAForm) {
+TEST_F(QuestionWorkers, RequestsThatWorkersMayMake) {
   run([&]() -> awaitable<void> {
     const plugins::InstalledPlugin asked = plugin(R"(
- def said(self, ctx):
+ def results(self, ctx):
   for method, params in [("settings.get", {"keys": ["max_runs"]}), ("settings.put", {"values": {}}),
                          ("catalog.install", {"entry": "e"}), ("items.query", {})]:
    try: yield str(ctx.call(method, params))
    except RpcError as refusal: yield str(refusal)
- def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, params={"said": [*self.said(ctx)]}) for url in urls]
- def searches(self, ctx): return Searches([SearchOffer("\n".join(self.said(ctx)), "h")])
+ def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, params={"results": [*self.results(ctx)]}) for url in urls]
+ def searches(self, ctx): return Searches([SearchOffer("\n".join(self.results(ctx)), "h")])
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
-  return AskAbout(url, menu=Menu("s", "f", [Offer("\n".join(self.said(ctx)))])))",
+  return AskAbout(url, menu=Menu("s", "f", [Offer("\n".join(self.results(ctx)))])))",
                                                   R"("per_address_settings": true, "offers_searches": true)");
     std::string installed;
     questions->installs_through([&](std::string plugin_id, std::string entry) -> awaitable<void> {
@@ -373,7 +373,7 @@ TEST_F(Asked, LetAWorkerReadSettingsAndInstallOnlyForAForm) {
     const std::string unknown = "items.query: unknown rpc method 'items.query'";
     const std::string reading = fmt::format("{{'max_runs': 2}}\n{}\n{}\n{}", no_write, no_install, unknown);
     const Json probed = (co_await questions->probe(asked, {"u"})).front();
-    EXPECT_EQ(fmt::format("{}", fmt::join(texts_in(probed["params"]["said"]), "\n")), reading);
+    EXPECT_EQ(fmt::format("{}", fmt::join(texts_in(probed["params"]["results"]), "\n")), reading);
     EXPECT_EQ((co_await questions->searches(asked)).offers.at(0)["id"], Json(reading));
     EXPECT_EQ(installed, "");
     const qv_sdk::AskAbout form = co_await questions->ask_about(asked, "u", {}, false);

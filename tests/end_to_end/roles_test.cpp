@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(Roles, FollowFromTheArgumentsAlone) {
+TEST(Roles, ChosenByCommandLine) {
   const std::string worker = "--run-worker";
   const std::string packing = "--pack-engine";
   const std::string bridge =
@@ -40,10 +40,10 @@ TEST(Roles, FollowFromTheArgumentsAlone) {
   for (const Case& expected : cases) {
     std::vector<std::string> command = {PROGRAM};
     command.insert(command.end(), expected.arguments.begin(), expected.arguments.end());
-    const Ended ended = run(command, {}, folder.path());
-    EXPECT_EQ(ended.code, expected.code) << testing::PrintToString(expected.arguments);
-    EXPECT_EQ(ended.out, expected.out) << testing::PrintToString(expected.arguments);
-    EXPECT_EQ(ended.err, expected.err) << testing::PrintToString(expected.arguments);
+    const Ended result = run(command, {}, folder.path());
+    EXPECT_EQ(result.code, expected.code) << testing::PrintToString(expected.arguments);
+    EXPECT_EQ(result.out, expected.out) << testing::PrintToString(expected.arguments);
+    EXPECT_EQ(result.err, expected.err) << testing::PrintToString(expected.arguments);
   }
 }
 

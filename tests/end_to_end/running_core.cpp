@@ -19,10 +19,10 @@ std::vector<std::string> joined(std::vector<std::string> first, const std::vecto
 
 }  // namespace
 
-void wait_until(const std::function<bool()>& is_so) {
-  constexpr std::chrono::minutes FAR_TOO_LONG(4);  // for a sanitized program on a machine that has much else to do
-  const auto deadline = std::chrono::steady_clock::now() + FAR_TOO_LONG;
-  while (!is_so()) {
+void wait_until(const std::function<bool()>& condition) {
+  constexpr std::chrono::minutes TIMEOUT(4);  // for a sanitized program on a machine that has much else to do
+  const auto deadline = std::chrono::steady_clock::now() + TIMEOUT;
+  while (!condition()) {
     if (std::chrono::steady_clock::now() > deadline) {
       throw std::runtime_error("what the test waits for doesn't come");
     }
@@ -34,16 +34,16 @@ RunningCore::RunningCore(const fs::path& home, const std::vector<std::string>& f
                          const std::vector<std::string>& environment, const std::string& program)
     : install_dir(home / "install"),
       process(joined({program, "--install-dir", "install", "--port", "0", "--exit-with-parent"}, flags),
-              joined({"HOME=" + home.string()}, environment), home, tie.reading.number()) {
+              joined({"HOME=" + home.string()}, environment), home, parent_pipe.reading.number()) {
   namespace listen = qv_core::mcp::listen;
   wait_until([&] {
     if (process.has_ended()) {
       throw std::runtime_error("the core has not started:\n" + process.err());
     }
     try {
-      const listen::Listening place = listen::read(install_dir);
-      port = static_cast<std::uint16_t>(place.port);
-      return place.pid == process.id();
+      const listen::Listening address = listen::read(install_dir);
+      port = static_cast<std::uint16_t>(address.port);
+      return address.pid == process.id();
     } catch (const listen::NotListening&) {  // yet, or the last core has just removed the file
       return false;
     }
@@ -66,7 +66,7 @@ std::map<std::string, std::vector<pid_t>> RunningCore::children() const {
 }
 
 Ended RunningCore::stop() {
-  tie.writing = {};
+  parent_pipe.writing = {};
   wait_until([&] { return process.has_ended(); });
   return process.wait();
 }

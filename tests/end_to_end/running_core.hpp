@@ -11,8 +11,8 @@
 #include "tests/end_to_end/client.hpp"
 #include "tests/end_to_end/program.hpp"
 
-/// Waits until `is_so` returns true. Throws if that takes far too long.
-void wait_until(const std::function<bool()>& is_so);
+/// Waits until `condition` returns true. Throws if that takes far too long.
+void wait_until(const std::function<bool()>& condition);
 
 /// The shipped program as a shell starts it: on a free port, and tied to the test by a pipe. `home` is its working and
 /// its home folder, and the installation is "install" in there.
@@ -34,7 +34,7 @@ class RunningCore {
   Ended stop();
 
   const std::filesystem::path install_dir;
-  qv_sdk::platform::Pipe tie;
+  qv_sdk::platform::Pipe parent_pipe;
   Process process;
   std::uint16_t port = 0;
   std::string token;

@@ -13,7 +13,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
 #include "tests/plugin_files.hpp"
 #include "tests/qv_core/storage/storage.hpp"
@@ -63,12 +63,12 @@ class Site(Plugin):
   pass
 
  def garbage(self, ctx):
-  said = b""
+  frames = b""
   items = [{"kind": "item", "key": str(n), "url": "u"} for n in range(300)]
   for record in items + [{"kind": "outcome", "result": "completed"}]:
    frame = json.dumps(state([record])).encode()
-   said += len(frame).to_bytes(4, "little") + frame
-  os.write(int(os.environ["QV_IPC_WRITE_FD"]), said + b"\4\0\0\0what")
+   frames += len(frame).to_bytes(4, "little") + frame
+  os.write(int(os.environ["QV_IPC_WRITE_FD"]), frames + b"\4\0\0\0what")
   self.wait(ctx)
 
  def frozen(self, ctx):
@@ -76,7 +76,7 @@ class Site(Plugin):
   os.kill(os.getpid(), signal.SIGSTOP)
 
  def obedient(self, ctx):
-  ctx.log("told", {"resume": ctx.resume, "skip": ctx.query_skip()["keys"]})
+  ctx.log("values", {"resume": ctx.resume, "skip": ctx.query_skip()["keys"]})
   self.land(ctx, "first.txt")
   ctx.emit(Item(key="third" if ctx.resume else "second", url="u"))
   ctx.checkpoint()
@@ -122,7 +122,7 @@ class Site(Plugin):
 serve(Site())
 )";
 
-class Runs : public RunsInACore {
+class Runs : public CoreFixture {
  protected:
   Runs() {
     write_plugin(home, "install/plugins/site",
@@ -134,7 +134,7 @@ class Runs : public RunsInACore {
 
   /// Writes a plug-in whose runs read these settings. For each command that a run gets afterwards, it makes a file of
   /// that name.
-  void write_reader(const std::string& settings) const {
+  void write_plugin_that_reads_settings(const std::string& settings) const {
     home.write("install/plugins/site/worker.py", ScriptedWorkers::PRELUDE + "settings = " + settings + R"(
 greet()
 folder = connection.receive()["destination_root"]
@@ -145,11 +145,11 @@ while (command := connection.receive())["action"] != "stop":
   }
 };
 
-TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
+TEST_F(Runs, QueueEventsAndResults) {
   core.emplace(home.path());
-  const std::string one = project("one", "files");
-  const std::string two = project("two", "obedient");
-  const std::string three = project("three", "astray");
+  const std::string one = create_project("one", "files");
+  const std::string two = create_project("two", "obedient");
+  const std::string three = create_project("three", "astray");
   Events english(*core, "en");
   Events german(*core, "de");
   EXPECT_EQ(to_text(start(one, R"({"asked_by": "me"})")["asked_by"]), "me");
@@ -170,7 +170,7 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_THAT(english.until("event: run.started"), HasSubstr(R"("state": "finished")"));
   EXPECT_THAT(english.until("}\n\n"), HasSubstr(three));
 
-  EXPECT_EQ(end_of(one), "completed None");
+  EXPECT_EQ(wait_for_end(one), "completed None");
   const Json done = ask("GET /api/projects/" + one);
   EXPECT_EQ(repr(JsonArray{done["files_count"], done["files_size"], done["downloaded_files"], done["run"]["landed"],
                            done["run"]["counts"]["done"], done["warnings"]}),
@@ -186,24 +186,24 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
   EXPECT_THAT(repr(ask("GET /api/about")["downloaded"]), HasSubstr("'files': 2"));
 
   // A file that names a group which never comes is kept.
-  EXPECT_EQ(end_of(three), "completed None");
+  EXPECT_EQ(wait_for_end(three), "completed None");
   const Json kept = ask("GET /api/projects/" + three)["run"];
   EXPECT_EQ(repr(kept["counts"]["done"]), "1");
   EXPECT_THAT(core->log(), HasSubstr(fmt::format("[{}] group 'nobody' was never announced", to_text(kept["id"]))));
   stop(two);
-  EXPECT_EQ(end_of(two), "stopped None");
+  EXPECT_EQ(wait_for_end(two), "stopped None");
 
   // A run that can't begin doesn't change what there is.
   fs::remove_all(home.path() / "Downloads");
   home.write("Downloads", "a file where the folder should be");
   start(one);
-  EXPECT_EQ(end_of(one), "failed transfer.folder_unwritable");
+  EXPECT_EQ(wait_for_end(one), "failed transfer.folder_unwritable");
   const Json blocked = ask("GET /api/projects/" + one)["run"];
   EXPECT_EQ(to_text(blocked["error_text"]),
             fmt::format("Nothing can be saved in {}: Not a directory", file("one", "").parent_path().string()));
   EXPECT_EQ(repr(blocked["counts"]["done"]), "2");
 
-  // The list counts what there is, though nobody has told the core.
+  // The list counts the records, though the core doesn't know of the change.
   db.execute("UPDATE item SET state = 'failed' WHERE key = 'b.txt'");
   const Json list = ask("GET /api/projects/" + one + "/items");
   EXPECT_EQ(repr(JsonArray{list["matched"], list["counts"]["done"], list["counts"]["failed"]}), "[1, 1, 1]");
@@ -211,11 +211,11 @@ TEST_F(Runs, GoThroughAWindowAndEverybodyHearsOfThemInTheirOwnWords) {
 }
 
 /// The core stops looking at progress when no run is left, and has to begin again with the next one.
-TEST_F(Runs, TellHowFarTheyAreAlsoAfterATimeWithoutAny) {
+TEST_F(Runs, ProgressEventsAfterIdleTime) {
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.1"});
   Events events(*core, "en");
   for (const std::string name : {"one", "two"}) {
-    const std::string id = project(name, "one_by_one");
+    const std::string id = create_project(name, "one_by_one");
     start(id);
     wait_until([&] { return exists(file(name, "")); });
     home.write(file(name, "go0"), "");
@@ -227,14 +227,14 @@ TEST_F(Runs, TellHowFarTheyAreAlsoAfterATimeWithoutAny) {
   }
 }
 
-TEST_F(Runs, EndWellHoweverTheyEnd) {
+TEST_F(Runs, StopCrashAndTimeout) {
   qv_core::storage::open_core_db(home.path() / "install")
       .execute("INSERT INTO setting VALUES ('core', 'max_runs', '9'), ('core', 'worker_silence_timeout', '2')");
   core.emplace(home.path());
-  const std::string obedient = project("obedient", "obedient");
-  const std::string killed = project("killed", "killed");
-  const std::string silent = project("silent", "silent");
-  const std::string deaf = project("deaf", "deaf");
+  const std::string obedient = create_project("obedient", "obedient");
+  const std::string killed = create_project("killed", "killed");
+  const std::string silent = create_project("silent", "silent");
+  const std::string deaf = create_project("deaf", "deaf");
   const auto stop_once_ready = [&](const std::string& id, const std::string& name) {
     wait_until([&] { return exists(file(name, "ready")); });
     stop(id);
@@ -245,10 +245,10 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   }
   stop_once_ready(deaf, "deaf");
   stop_once_ready(obedient, "obedient");
-  EXPECT_EQ(end_of(killed), "crashed run.worker_crashed");
-  EXPECT_EQ(end_of(silent), "failed run.worker_silent");
+  EXPECT_EQ(wait_for_end(killed), "crashed run.worker_crashed");
+  EXPECT_EQ(wait_for_end(silent), "failed run.worker_silent");
   EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 2}\n");
-  EXPECT_EQ(end_of(obedient), "stopped None");
+  EXPECT_EQ(wait_for_end(obedient), "stopped None");
   EXPECT_TRUE(exists(file("obedient", "in order")));
   const auto helper_has_ended = [&] {
     std::string state;  // empty once it has gone
@@ -256,7 +256,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
     return state.empty() || contains(state, ") Z ");
   };
   wait_until(helper_has_ended);
-  EXPECT_EQ(end_of(deaf), "stopped None");
+  EXPECT_EQ(wait_for_end(deaf), "stopped None");
 
   // A core that is killed can't say anything. After its next start, no run begins again by itself.
   fs::remove(file("obedient", "ready"));
@@ -265,7 +265,7 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
   EXPECT_EQ(status, 200);
   wait_until([&] { return exists(file("obedient", "ready")); });
   wait_until([&] { return ask("GET /api/projects/" + obedient + "/items?state=active")["matched"] == Json(1); });
-  EXPECT_THAT(journal(obedient), HasSubstr("told {'resume': True, 'skip': ['first.txt']}"));
+  EXPECT_THAT(journal(obedient), HasSubstr("values {'resume': True, 'skip': ['first.txt']}"));
   EXPECT_FALSE(helper_has_ended());
   kill(core->process.id(), SIGKILL);
   core->process.wait();
@@ -287,9 +287,9 @@ TEST_F(Runs, EndWellHoweverTheyEnd) {
 }
 
 /// After an interruption, its next run may be interrupted as well, before the plug-in has saved anything.
-TEST_F(Runs, GoOnFromWhereTheyWereHoweverOftenTheyAreInterrupted) {
+TEST_F(Runs, ResumeAfterRepeatedInterruptions) {
   core.emplace(home.path());
-  const std::string id = project("one", "album");
+  const std::string id = create_project("one", "album");
   const auto run = [&] { return ask("GET /api/projects/" + id)["run"]; };
   const auto restore = [&] {
     EXPECT_EQ(run()["resumable"], Json(true));
@@ -300,7 +300,7 @@ TEST_F(Runs, GoOnFromWhereTheyWereHoweverOftenTheyAreInterrupted) {
   start(id);
   wait_until([&] { return exists(file("one", "0")); });
   home.write(file("one", "go"), "");
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   fs::remove(file("one", "go"));
   // The clock was ahead then, as where two systems share a laptop.
   qv_core::storage::open_core_db(home.path() / "install").execute("UPDATE run SET started_at = '2999-01-01'");
@@ -318,43 +318,43 @@ TEST_F(Runs, GoOnFromWhereTheyWereHoweverOftenTheyAreInterrupted) {
   core.emplace(home.path());
   restore();
   stop(id);
-  EXPECT_EQ(end_of(id), "stopped None");
+  EXPECT_EQ(wait_for_end(id), "stopped None");
   EXPECT_EQ(run()["resumable"], Json(true));
 
   home.write(file("one", "go"), "");
   start(id, R"({"resume": true})");
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(run()["resumable"], Json(false));
   EXPECT_EQ(
       journal(id),  // one file was cut off, once
       "run.unresolved {'count': 1}\nrun.reconciled {'stranded': 1, 'forgotten': 1}\nrun.unresolved {'count': 1}\n");
 }
 
-TEST_F(Runs, BeginOnceTheProjectHasWhatItNeeds) {
+TEST_F(Runs, RequirementsOfStart) {
   write_plugin(home, "install/plugins/site", R"("requires": [{"kind": "setting", "id": "key"}],
       "settings_schema": [{"id": "s", "label": "l", "fields": [{"id": "key", "type": "secret", "label": "l"}]}])");
   home.write("Downloads/Quivane/blocked", "a person's own file");
   core.emplace(home.path());
   const auto end_with = [&](const std::string& name, const std::string& settings) {
-    const std::string id = project(name, "killed", settings);
+    const std::string id = create_project(name, "killed", settings);
     start(id);
-    return end_of(id);
+    return wait_for_end(id);
   };
   EXPECT_EQ(end_with("keyless", "{}"), "failed run.refused");
   EXPECT_EQ(end_with("blocked", R"({"key": "abc"})"), "failed transfer.folder_unwritable");
   EXPECT_EQ(end_with("ready", R"({"key": "abc"})"), "crashed run.worker_crashed");
 }
 
-TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
+TEST_F(Runs, RefusalOfQueuedRun) {
   core.emplace(home.path());
-  const std::string one = project("one", "files");
-  const std::string two = project("two", "obedient");
-  const std::string three = project("three", "obedient");
-  const std::string four = project("four", "obedient");
+  const std::string one = create_project("one", "files");
+  const std::string two = create_project("two", "obedient");
+  const std::string three = create_project("three", "obedient");
+  const std::string four = create_project("four", "obedient");
   start(three);
   wait_until([&] { return exists(file("three", "ready")); });
   stop(three);
-  EXPECT_EQ(end_of(three), "stopped None");
+  EXPECT_EQ(wait_for_end(three), "stopped None");
   for (const std::string& id : {one, two, three, four}) {
     start(id, R"({"resume": true})");
   }
@@ -363,8 +363,8 @@ TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
   ask("POST /api/plugins/refresh");
   home.write(file("one", "go"), "");
 
-  EXPECT_EQ(end_of(four), "failed run.refused");
-  EXPECT_EQ(end_of(three), "failed run.refused");
+  EXPECT_EQ(wait_for_end(four), "failed run.refused");
+  EXPECT_EQ(wait_for_end(three), "failed run.refused");
   const Json run = ask("GET /api/projects/" + three)["run"];
   EXPECT_THAT(to_text(run["error_params"]["reason"]), HasSubstr("muxer"));
   EXPECT_EQ(run["resumable"], Json(true));
@@ -378,10 +378,10 @@ TEST_F(Runs, OneThatIsRefusedWhenItsTurnComesFailsWithTheReason) {
   EXPECT_EQ(table(db, "SELECT resumable FROM run WHERE error_key = 'run.refused' ORDER BY rowid"), "1\nNone\n");
 }
 
-/// What the pool has counted before the files were thrown away may arrive after what it has counted since.
-TEST_F(Runs, CountWhatIsThereWhileAPersonThrowsFilesAway) {
+/// What the pool has counted before the files were discarded may arrive after what it has counted since.
+TEST_F(Runs, CountsWhileFilesAreDiscarded) {
   core.emplace(home.path());
-  const std::string id = project("one", "one_by_one");
+  const std::string id = create_project("one", "one_by_one");
   const std::string run = "GET /api/runs/" + to_text(start(id)["id"]);
   wait_until([&] { return exists(file("one", "")); });
   for (int n = 0; n < 100; ++n) {
@@ -396,13 +396,13 @@ TEST_F(Runs, CountWhatIsThereWhileAPersonThrowsFilesAway) {
 }
 
 /// They aren't fetched again, so the run has nothing to show where a person may wait for them.
-TEST_F(Runs, SayHowManyFilesAreNoLongerInTheFolder) {
+TEST_F(Runs, MissingFilesInJournal) {
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
   const fs::path folder = file("ignores-case", "all");
-  const std::string id = project("one", "nothing", "{}", folder);
+  const std::string id = create_project("one", "nothing", "{}", folder);
   const auto run = [&] {
     start(id);
-    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(wait_for_end(id), "completed None");
   };
   run();
   qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
@@ -433,13 +433,13 @@ TEST_F(Runs, SayHowManyFilesAreNoLongerInTheFolder) {
 }
 
 /// Many files are put on record in several transactions. Here, the first takes long, and the second fails.
-TEST_F(Runs, CountWhatIsLeftWhenNotAllFilesCanBeThrownAway) {
+TEST_F(Runs, CountsAfterFailedDiscard) {
   core.emplace(home.path());
-  const std::string id = project("one", "files");
+  const std::string id = create_project("one", "files");
   start(id);
   wait_until([&] { return exists(file("one", "")); });
   home.write(file("one", "go"), "");
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   qv_core::storage::Database db = qv_core::storage::open_project_db(home.path() / "install/projects" / id);
   db.execute(R"(CREATE TRIGGER slow AFTER UPDATE ON item WHEN new.key = 'a.txt' BEGIN
       SELECT (WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 2000000)
@@ -455,9 +455,9 @@ TEST_F(Runs, CountWhatIsLeftWhenNotAllFilesCanBeThrownAway) {
   EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["counts"]["done"], Json(1));
 }
 
-TEST_F(Runs, SayWhyAScriptDoesNotStart) {
+TEST_F(Runs, ErrorsOfPluginScript) {
   core.emplace(home.path());
-  const std::string id = project("one", "");
+  const std::string id = create_project("one", "");
   const struct {
     const char* script;
     const char* error;
@@ -475,7 +475,7 @@ TEST_F(Runs, SayWhyAScriptDoesNotStart) {
   for (const auto& [script, error, logged] : cases) {
     home.write("install/plugins/site/worker.py", script);
     start(id);
-    EXPECT_EQ(end_of(id), "failed run.core_error");
+    EXPECT_EQ(wait_for_end(id), "failed run.core_error");
     reason = fmt::format("worker exited before saying anything{}", error);
     EXPECT_EQ(run()["error_params"], Json(JsonObject{{"error", "HandshakeError"}, {"detail", reason}}));
     EXPECT_THAT(core->log(), HasSubstr(logged));
@@ -485,13 +485,13 @@ TEST_F(Runs, SayWhyAScriptDoesNotStart) {
   EXPECT_EQ(run()["error_text"], Json("The plugin ran into an error (HandshakeError): " + reason));
 }
 
-TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {
-  write_reader(R"({"owner": "plugin:site", "keys": ["quality"]})");
+TEST_F(Runs, SettingsChangeDuringRun) {
+  write_plugin_that_reads_settings(R"({"owner": "plugin:site", "keys": ["quality"]})");
   core.emplace(home.path());
   std::vector<std::string> ids;
   Json last;
   for (const char* name : {"one", "two", "three", "four"}) {
-    ids.push_back(project(name, ""));
+    ids.push_back(create_project(name, ""));
     last = start(ids.back());
   }
   EXPECT_EQ(last["position"], Json(2));
@@ -507,10 +507,10 @@ TEST_F(Runs, ASavedSettingReachesThoseThatReadItAndTheWindow) {
   EXPECT_EQ(to_text(runs[2]["project_id"]), ids[3]);
 }
 
-TEST_F(Runs, APluginThatComesLaterHasItsLoginFormAtOnce) {
-  write_reader(R"({"owner": "plugin:late", "keys": ["user"]})");
+TEST_F(Runs, SettingsOfNewPlugin) {
+  write_plugin_that_reads_settings(R"({"owner": "plugin:late", "keys": ["user"]})");
   core.emplace(home.path());
-  start(project("one", ""));
+  start(create_project("one", ""));
   wait_until([&] { return exists(file("one", "rpc_result")); });
 
   const auto refreshed_with = [&](const std::string& type) {
@@ -528,7 +528,7 @@ TEST_F(Runs, APluginThatComesLaterHasItsLoginFormAtOnce) {
 from qv_sdk import *
 class Late(Plugin):
  def discover(self, ctx):
-  ctx.log("told", ctx.app_settings("late", ["user", "key"]))
+  ctx.log("values", ctx.app_settings("late", ["user", "key"]))
 serve(Late())
 )");
   EXPECT_THAT(refreshed_with("text"), HasSubstr("setting 'user' is not set"));
@@ -540,8 +540,8 @@ serve(Late())
             0);
   const Json late = ask("POST /api/projects", R"({"name": "late", "sources": ["x"], "plugin_id": "late"})");
   start(to_text(late["id"]));
-  EXPECT_EQ(end_of(to_text(late["id"])), "completed None");
-  EXPECT_EQ(journal(to_text(late["id"])), "told {'user': 'me', 'key': 'S3CRET'}\n");
+  EXPECT_EQ(wait_for_end(to_text(late["id"])), "completed None");
+  EXPECT_EQ(journal(to_text(late["id"])), "values {'user': 'me', 'key': 'S3CRET'}\n");
 
   // What is stored outlasts each change of the form, and a manifest that doesn't load leaves the last one.
   EXPECT_EQ(refreshed_with("integer"), "[]");
@@ -552,7 +552,7 @@ serve(Late())
   EXPECT_EQ(save(R"({"user": 5})"), "{'changed': ['user'], 'values': {'user': 5}}");
 }
 
-TEST_F(Runs, GetTheFullPathsThatAPersonMeans) {
+TEST_F(Runs, HomeFolderInSettings) {
   const auto form = [](const std::string& more) {
     return R"([{"id": "s", "label": "l", "fields": [{"id": "x", "label": "l", "type": "dir")" + more + "}]}]";
   };
@@ -563,22 +563,22 @@ TEST_F(Runs, GetTheFullPathsThatAPersonMeans) {
 from qv_sdk import *
 class Site(Plugin):
  def discover(self, ctx):
-  ctx.log("told", ctx.app_settings("site", ["x"]) | {"own": ctx.settings["x"]})
+  ctx.log("values", ctx.app_settings("site", ["x"]) | {"own": ctx.settings["x"]})
 serve(Site())
 )");
   core.emplace(home.path());
   EXPECT_EQ(repr(ask("PATCH /api/settings/plugin:site", R"({"values": {"x": "~/Films "}})")["values"]),
             "{'x': '~/Films '}");
-  const std::string id = project("one", "", R"({"x": " ~/Albums"})");
+  const std::string id = create_project("one", "", R"({"x": " ~/Albums"})");
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(journal(id), fmt::format("told {{'x': '{0}/Films', 'own': '{0}/Albums'}}\n", home.path().string()));
+  EXPECT_EQ(wait_for_end(id), "completed None");
+  EXPECT_EQ(journal(id), fmt::format("values {{'x': '{0}/Films', 'own': '{0}/Albums'}}\n", home.path().string()));
 }
 
 /// The test locks the records as a person's SQLite browser does, or a backup.
-TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
+TEST_F(Runs, LockedProjectDatabase) {
   core.emplace(home.path());
-  const std::vector<std::string> ids = {project("one", "one_by_one"), project("two", "one_by_one")};
+  const std::vector<std::string> ids = {create_project("one", "one_by_one"), create_project("two", "one_by_one")};
   std::vector<qv_core::storage::Database> locked;
   for (const std::string& id : ids) {
     start(id);
@@ -592,27 +592,27 @@ TEST_F(Runs, WaitForRecordsThatAnotherProgramHasLocked) {
 
   const auto asked = std::chrono::steady_clock::now();
   stop(ids[1]);
-  EXPECT_EQ(end_of(ids[1]), "failed run.core_error");  // what has landed isn't on record
+  EXPECT_EQ(wait_for_end(ids[1]), "failed run.core_error");  // what has landed isn't on record
   EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::milliseconds(qv_core::storage::BUSY_TIMEOUT_MS));
 
   locked[0].execute("ROLLBACK");
   wait_until([&] { return ask("GET /api/projects/" + ids[0])["run"]["counts"]["done"] == Json(1); });
   stop(ids[0]);
-  EXPECT_EQ(end_of(ids[0]), "stopped None");
+  EXPECT_EQ(wait_for_end(ids[0]), "stopped None");
 }
 
-TEST_F(Runs, NeitherLeaveTheQueueNorTheHistoryWhileAnotherProgramHasLockedTheDatabase) {
+TEST_F(Runs, LockedCoreDatabase) {
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.1"});
   ask("PATCH /api/settings/core", R"({"values": {"max_runs": 1}})");
-  const std::string running = project("one", "files");
-  const std::string waiting = project("two", "files");
+  const std::string running = create_project("one", "files");
+  const std::string waiting = create_project("two", "files");
   start(running);
   start(waiting);
   wait_until([&] { return ask("GET /api/projects/" + running)["run"]["state"] == Json("running"); });
   qv_core::storage::Database db = qv_core::storage::open_core_db(home.path() / "install");
   db.execute("BEGIN IMMEDIATE");
   home.write(file("one", "go"), "");
-  EXPECT_EQ(end_of(running), "completed None");
+  EXPECT_EQ(wait_for_end(running), "completed None");
   EXPECT_EQ(ask("GET /api/projects/" + waiting)["queued_position"], Json(1));
 
   db.execute("ROLLBACK");
@@ -623,11 +623,11 @@ TEST_F(Runs, NeitherLeaveTheQueueNorTheHistoryWhileAnotherProgramHasLockedTheDat
 }
 
 /// The first list after a start may have to count what thousands of projects hold. Here, another program holds it up.
-TEST_F(Runs, AreInAListDuringWhichTheyEnd) {
+TEST_F(Runs, EndDuringListOfProjects) {
   core.emplace(home.path());
-  const std::string earlier = project("earlier", "astray");
+  const std::string earlier = create_project("earlier", "astray");
   start(earlier);
-  end_of(earlier);
+  wait_for_end(earlier);
   core->stop();
   qv_core::storage::open_core_db(home.path() / "install").execute("DELETE FROM setting WHERE owner = 'run-counts'");
   qv_core::storage::Database records(home.path() / "install/projects" / earlier / qv_core::storage::PROJECT_DB_NAME);
@@ -635,24 +635,24 @@ TEST_F(Runs, AreInAListDuringWhichTheyEnd) {
   records.execute("BEGIN IMMEDIATE");
 
   core.emplace(home.path());
-  const std::string id = project("one", "files");
+  const std::string id = create_project("one", "files");
   start(id);
   wait_until([&] { return ask("GET /api/projects/" + id)["run"]["state"] == Json("running"); });
   Client window = core->client();
   window.send_request("GET /api/projects");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   home.write(file("one", "go"), "");
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   records.close();
   EXPECT_EQ(read_json(window.receive().body)["projects"].as<JsonArray>().at(1)["run"]["state"], Json("finished"));
 }
 
 /// Ctrl-C in a terminal sends such a signal.
-TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
+TEST_F(Runs, StopOnSignalToProcessGroup) {
   const fs::path program = home.write("core.sh", "#!/bin/sh\nexec setsid " + PROGRAM + " \"$@\"\n");
   fs::permissions(program, fs::perms::owner_all);
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"PATH=/usr/bin:/bin"}, program);
-  const std::string id = project("one", "obedient");
+  const std::string id = create_project("one", "obedient");
   start(id);
   wait_until([&] { return exists(file("one", "ready")); });
   kill(-core->process.id(), SIGINT);
@@ -663,24 +663,24 @@ TEST_F(Runs, ASignalToAllThatTheTerminalStartedStopsThemInOrder) {
   EXPECT_THAT(qv_sdk::read_file(home.path() / "install/queue.json"), HasSubstr(R"("active": true)"));
 }
 
-TEST_F(Runs, TheNextCoreWaitsUntilTheLastOneAndItsWorkersHaveEnded) {
+TEST_F(Runs, NextCoreWaitsForWorkersOfLast) {
   core.emplace(home.path());
-  start(project("one", "frozen"));
+  start(create_project("one", "frozen"));
   wait_until([&] { return exists(file("one", "ready")); });
   const pid_t worker = core->children()["--run-worker"].at(0);
-  core->tie.writing = {};  // it frees its port at once, and gives the worker its time to leave
+  core->parent_pipe.writing = {};  // it frees its port at once, and gives the worker its time to leave
   const RunningCore next(home.path());
   EXPECT_NE(kill(worker, 0), 0);
   EXPECT_EQ(core->process.wait().code, 0);
 }
 
-TEST_F(Runs, AWorkerThatSpeaksGarbageOrDoesntListenCostsOnlyItsOwnRun) {
+TEST_F(Runs, InvalidFramesAndFrozenWorker) {
   core.emplace(home.path());
-  const std::string garbage = project("garbage", "garbage");
-  const std::string frozen = project("frozen", "frozen");
+  const std::string garbage = create_project("garbage", "garbage");
+  const std::string frozen = create_project("frozen", "frozen");
   start(garbage);
   const std::string relay = "/api/runs/" + to_text(start(frozen)["id"]) + "/relay";
-  EXPECT_EQ(end_of(garbage), "failed run.core_error");
+  EXPECT_EQ(wait_for_end(garbage), "failed run.core_error");
   const Json run = ask("GET /api/projects/" + garbage)["run"];
   EXPECT_EQ(repr(run["error_params"]["error"]), "'ProtocolError'");
   EXPECT_EQ(repr(run["counts"]["pending"]), "300");  // what came before it
@@ -697,13 +697,13 @@ TEST_F(Runs, AWorkerThatSpeaksGarbageOrDoesntListenCostsOnlyItsOwnRun) {
     core->client().ask("GET " + relay);
   }
   kill(std::stoi(qv_sdk::read_file(file("frozen", "ready"))), SIGKILL);
-  EXPECT_EQ(end_of(frozen), "crashed run.worker_crashed");
+  EXPECT_EQ(wait_for_end(frozen), "crashed run.worker_crashed");
   EXPECT_EQ(core->stop().code, 0);
 }
 
-TEST_F(Runs, APluginAsksAPersonAndGetsTheAnswer) {
+TEST_F(Runs, QuestionToPerson) {
   core.emplace(home.path());
-  const std::string id = project("one", "asking");
+  const std::string id = create_project("one", "asking");
   const std::string relay = "/api/runs/" + to_text(start(id)["id"]) + "/relay";
   Client viewer = core->client();
   EXPECT_EQ(viewer.ask("GET " + relay).status, 200);
@@ -714,7 +714,7 @@ TEST_F(Runs, APluginAsksAPersonAndGetsTheAnswer) {
   ASSERT_TRUE(std::regex_search(page, answer, std::regex("```json\n(.*\"ask_id\": \")[^\"]+(.*)\n```")));
   ask("POST " + relay, answer[1].str() + to_text(question["ask_id"]) + answer[2].str());
   EXPECT_EQ(status, 204);
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(journal(id), "answer {'text': '1234'}\n");
   while (viewer.chunk()) {  // the stream ends with the run
   }

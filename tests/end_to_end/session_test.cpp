@@ -19,7 +19,7 @@
 #include "qv_sdk/text/split.hpp"
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/scripted_workers.hpp"
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 #include "tests/refusal.hpp"
 
 namespace qv_core::ipc {
@@ -50,17 +50,17 @@ bool was_killed(pid_t child) {
 
 class Session : public WithWorkers {
  protected:
-  SessionOptions leased(Environment environment = {}) {
-    const engines::Lease lease = lend(std::move(environment));
+  SessionOptions options_with_lease(Environment environment = {}) {
+    const engines::Lease lease = make_lease(std::move(environment));
     return {.env_extra = lease.env(), .on_close = [lease] { lease.release(); }};
   }
 
-  awaitable<WorkerSession> open(const std::string& script) { return workers.open(script, leased()); }
+  awaitable<WorkerSession> open(const std::string& script) { return workers.open(script, options_with_lease()); }
 
   ScriptedWorkers workers;
 };
 
-TEST_F(Session, TalksWithAWorkerUnderItsOwnAddressAndLetsItLeave) {
+TEST_F(Session, SendReceiveAndClose) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 connection.send({"from": "core", "pid": 1})
@@ -76,10 +76,10 @@ raise LookupError("on the way out")
     EXPECT_EQ(co_await next(session),
               "{'class': 'relay', 'to': 'core', 'payload': "
               "{'class': 'control', 'from': 'core', 'to': 'run:7', 'action': 'start', 'é': 1.0}}");
-    EXPECT_EQ(given_back, 0);
+    EXPECT_EQ(released_leases, 0);
 
     EXPECT_EQ(co_await session.close(PATIENCE), 1);
-    EXPECT_EQ(given_back, 1);
+    EXPECT_EQ(released_leases, 1);
     EXPECT_THAT(logged.take(), testing::AllOf(HasSubstr("worker[stdout] ['stop']\n"),
                                               HasSubstr("worker[stderr] LookupError: on the way out\n")));
     EXPECT_EQ(co_await next(session), "None");
@@ -87,10 +87,10 @@ raise LookupError("on the way out")
   });
 }
 
-TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
+TEST_F(Session, HandshakeErrors) {
   run([&]() -> awaitable<void> {
     const auto opening = [&](Command command, RealSeconds timeout = PATIENCE) {
-      SessionOptions options = leased();
+      SessionOptions options = options_with_lease();
       options.handshake_timeout = timeout;
       return open_session(std::move(command), "probe:1", std::move(options));
     };
@@ -114,7 +114,7 @@ TEST_F(Session, IsNotOpenedWithAWorkerThatFailsToGreet) {
   });
 }
 
-TEST_F(Session, CarriesTheLargestFrameEachWayAndNoLarger) {
+TEST_F(Session, MaxFrameSize) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 frame = connection.receive()
@@ -140,7 +140,7 @@ connection.receive()
   });
 }
 
-TEST_F(Session, GetsWholeFramesFromSeveralThreads) {
+TEST_F(Session, FramesFromSeveralThreads) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 import threading
@@ -159,7 +159,7 @@ for letter in "abcd": threading.Thread(target=talk, args=letter).start()
   });
 }
 
-TEST_F(Session, KeepsFramesInOrderForAWorkerThatReadsLateAndBoundsThem) {
+TEST_F(Session, OrderAndLimitOfUnreadFrames) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 *numbers, last = [frame.get("number", frame["action"]) for frame in connection.messages()]
@@ -178,7 +178,7 @@ print(numbers == list(range(len(numbers))), len(numbers), last)
   });
 }
 
-TEST_F(Session, TellsAWorkerThatDiedInAFrameFromOneThatSendsGarbage) {
+TEST_F(Session, TruncatedAndInvalidFrames) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 raw(b"\2\0\0\0[]" b"\2\0\0\0{}" b"\x0a\0\0\0{  ")
@@ -194,7 +194,7 @@ os.kill(os.getpid(), 9)
   });
 }
 
-TEST_F(Session, SeesTheEndOfAWorkerWhoseForkKeepsThePipeOpen) {
+TEST_F(Session, ExitWhileForkKeepsPipeOpen) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 import select
@@ -212,7 +212,7 @@ connection.send({"last": True})
   });
 }
 
-TEST_F(Session, KillsAWorkerThatNeverFinishesAFrame) {
+TEST_F(Session, ReceiveTimeoutKillsWorker) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 raw(b"\xff\xff\0\0")
@@ -226,7 +226,7 @@ while True: raw(b" "); time.sleep(0.01)
   });
 }
 
-TEST_F(Session, KillsAWorkerThatIgnoresTheRequestToEnd) {
+TEST_F(Session, KillsWorkerThatIgnoresSigterm) {
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await open(R"(
 import signal
@@ -242,22 +242,22 @@ time.sleep(3600)
   });
 }
 
-TEST_F(Session, LetsTheLoopTurnBetweenFrames) {
+TEST_F(Session, LoopRunsBetweenFrames) {
   run([&]() -> awaitable<void> {
-    int turns = 0;
+    int iterations = 0;
     loop::Task counting = start([](int& count) -> awaitable<void> {
       for (;; ++count) {
         co_await loop::yield();
       }
-    }(turns));
+    }(iterations));
 
     WorkerSession session = co_await open(R"(raw(b"\2\0\0\0{}" * 100))");
     co_await next(session);
-    const int at_first_frame = turns;
+    const int at_first_frame = iterations;
     for (int i = 0; i < 99; ++i) {
       co_await next(session);
     }
-    EXPECT_GE(turns - at_first_frame, 99);
+    EXPECT_GE(iterations - at_first_frame, 99);
     co_await session.close();
 
     counting.cancel();
@@ -265,10 +265,10 @@ TEST_F(Session, LetsTheLoopTurnBetweenFrames) {
   });
 }
 
-TEST_F(Session, StartsAFewWorkersAtATimeAndDoesNotWaitForThoseThatHang) {
+TEST_F(Session, LimitOfConcurrentStarts) {
   run([&]() -> awaitable<void> {
     const auto hang = [&]() -> awaitable<void> { co_await open_session(workers.command("time.sleep(3600)"), ""); };
-    const loop::Deadline begun = loop::now();
+    const loop::Deadline start_time = loop::now();
     loop::TaskGroup hanging(co_await boost::asio::this_coro::executor, "hanging");
     for (std::size_t i = 0; i < StartSlot::count(); ++i) {
       hanging.start(hang());
@@ -276,25 +276,25 @@ TEST_F(Session, StartsAFewWorkersAtATimeAndDoesNotWaitForThoseThatHang) {
     co_await until(has_children);
 
     WorkerSession session = co_await open("");
-    EXPECT_GE(loop::now() - begun, StartSlot::MAX_TIME);
-    EXPECT_LT(loop::now() - begun, 20s);
+    EXPECT_GE(loop::now() - start_time, StartSlot::MAX_TIME);
+    EXPECT_LT(loop::now() - start_time, 20s);
     co_await session.close();
     hanging.cancel();
     co_await hanging.wait();
   });
 }
 
-TEST_F(Session, CleansUpBeforeACancellingGoesOn) {
+TEST_F(Session, CancellationCleansUpFirst) {
   run([&]() -> awaitable<void> {
     const auto opening = [&]() -> awaitable<void> {
-      co_await open_session(workers.command("time.sleep(3600)"), "", leased());
+      co_await open_session(workers.command("time.sleep(3600)"), "", options_with_lease());
     };
     const auto closing = [&](WorkerSession& session) -> awaitable<void> {
       co_await session.close(0.1s);
       ADD_FAILURE() << "the cancelling is lost";
     };
     const auto cancel_again_and_again = [&](awaitable<void> work) -> awaitable<void> {
-      const int before = given_back;
+      const int before = released_leases;
       loop::Task task = start(std::move(work));
       co_await loop::sleep(10ms);
       EXPECT_TRUE(has_children());
@@ -303,7 +303,7 @@ TEST_F(Session, CleansUpBeforeACancellingGoesOn) {
       } while (!co_await task.wait(loop::now() + 1ms));
       EXPECT_FALSE(task.failure());
       EXPECT_FALSE(has_children());
-      EXPECT_EQ(given_back, before + 1);
+      EXPECT_EQ(released_leases, before + 1);
     };
     co_await cancel_again_and_again(opening());
     WorkerSession session = co_await open("time.sleep(3600)");
@@ -311,13 +311,13 @@ TEST_F(Session, CleansUpBeforeACancellingGoesOn) {
   });
 }
 
-TEST_F(Session, EndsItsWorkerAlthoughNobodyWaitsForThat) {
+TEST_F(Session, EndsWorkerWithoutAwait) {
   run([&]() -> awaitable<void> {
     // A task that was cancelled before does the same: it calls, and fails to await.
     std::ignore = open("");
-    EXPECT_EQ(given_back, 1);
+    EXPECT_EQ(released_leases, 1);
     std::ignore = (co_await open("print(connection.receive()['action'])")).close(PATIENCE);
-    co_await until([&] { return given_back == 2; });
+    co_await until([&] { return released_leases == 2; });
     EXPECT_EQ(logged.take(), "worker[stdout] stop\n");
 
     co_await open("time.sleep(3600)");
@@ -340,14 +340,14 @@ TEST_F(Session, CallsOnCloseOnceAlthoughItFails) {
     EXPECT_THAT(logged.take(), HasSubstr("call 2"));
     EXPECT_EQ(calls, 2);
 
-    std::ignore = (co_await workers.open("", failing)).close(PATIENCE);  // with nobody to throw to
+    std::ignore = (co_await workers.open("", failing)).close(PATIENCE);  // and no caller gets the exception
     co_await until([&] { return calls == 3; });
     co_await loop::yield();
     EXPECT_THAT(logged.take(), HasSubstr("call 3"));
   });
 }
 
-TEST_F(Session, HandsAWorkerItsPipesItsEnvironmentAndNothingElse) {
+TEST_F(Session, EnvironmentAndDescriptorsOfWorker) {
   run([&]() -> awaitable<void> {
     // A socket of Asio's isn't closed on exec by itself.
     const boost::asio::ip::tcp::socket socket(co_await boost::asio::this_coro::executor, boost::asio::ip::tcp::v4());
@@ -363,20 +363,21 @@ connection.send({"inheritable": [os.get_inheritable(end) for end in ends], "inpu
 connection.send({"": [os.environ[name] for name in ("OF_THE_CORE", "OF_BOTH", "PYTHONIOENCODING", "PATH")]})
 connection.receive()
 )",
-                                                  leased(extra));
+                                                  options_with_lease(extra));
     std::map<int, std::string> expected{{0, "/dev/null"}, {1, "pipe"}, {2, "pipe"}};
     const text::Json first = co_await session.receive(PATIENCE);
     for (const text::Json& end : first["ends"].as<text::JsonArray>()) {
       expected[static_cast<int>(end.as<std::int64_t>())] = "pipe";
     }
     EXPECT_EQ(co_await next(session), "{'inheritable': [False, False], 'input': ''}");
-    EXPECT_EQ(co_await next(session), "{'': ['a=b', 'lease', 'utf-8', '" + (SHIPPED / "bin").string() + ":/a']}");
+    EXPECT_EQ(co_await next(session),
+              "{'': ['a=b', 'lease', 'utf-8', '" + (SHIPPED_FOLDER / "bin").string() + ":/a']}");
     EXPECT_EQ(descriptors_of(session.pid()), expected);
     co_await session.close();
   });
 }
 
-TEST_F(Session, KeepsItsPipesApartFromAStandardStreamThatTheCoreLacks) {
+TEST_F(Session, PipesWithoutStandardInput) {
   run([&]() -> awaitable<void> {
     const qv_sdk::platform::Descriptor input = qv_sdk::platform::duplicate(STDIN_FILENO);
     close(STDIN_FILENO);
@@ -387,7 +388,7 @@ TEST_F(Session, KeepsItsPipesApartFromAStandardStreamThatTheCoreLacks) {
   });
 }
 
-TEST_F(Session, StartsAChildWithoutTheCoresOwnWaysWithSignals) {
+TEST_F(Session, SignalDispositionsOfChild) {
   run([&]() -> awaitable<void> {
     sigset_t blocked;
     sigemptyset(&blocked);
@@ -406,7 +407,7 @@ TEST_F(Session, StartsAChildWithoutTheCoresOwnWaysWithSignals) {
   });
 }
 
-TEST_F(Session, GivesAChildTheLimitOnDescriptorsThatTheCoreBeganWith) {
+TEST_F(Session, DescriptorLimitOfChild) {
   rlimit limits{};
   getrlimit(RLIMIT_NOFILE, &limits);
   limits.rlim_cur = 100;
@@ -420,10 +421,10 @@ TEST_F(Session, GivesAChildTheLimitOnDescriptorsThatTheCoreBeganWith) {
   });
 }
 
-TEST_F(Session, KeepsAFloodOfLinesOutOfTheLog) {
+TEST_F(Session, LimitOfLoggedLines) {
   const TemporaryFolder install;
   const fs::path log = logs::configure(install.path(), "INFO", /*console=*/false);
-  const loop::Deadline begun = loop::now();
+  const loop::Deadline start_time = loop::now();
   run([&]() -> awaitable<void> {
     WorkerSession session = co_await workers.open(R"(
 for _ in range(100): print("line\n" * 10_000, end="", flush=True)
@@ -433,7 +434,7 @@ connection.send({"still": "here"})
     EXPECT_EQ(co_await next(session), "{'still': 'here'}");
     co_await session.close(PATIENCE);
   });
-  const std::chrono::duration<double> taken = loop::now() - begun;
+  const std::chrono::duration<double> taken = loop::now() - start_time;
 
   int passed = 0;
   int dropped = 0;
@@ -452,7 +453,7 @@ connection.send({"still": "here"})
   EXPECT_EQ(passed + dropped, 1'000'000);
 }
 
-TEST(EndedLoop, KillsTheWorkerOfATaskThatIsLeftBehind) {
+TEST(EndedLoop, KillsWorkerOfAbandonedTask) {
   ScriptedWorkers workers;
   pid_t worker = 0;
   int closings = 0;
@@ -470,7 +471,7 @@ TEST(EndedLoop, KillsTheWorkerOfATaskThatIsLeftBehind) {
 }
 
 /// A worker may end before the system ends its group. Without a running loop, the core can't do so either.
-TEST(KilledCore, LeavesNothingThatAWorkerHasStarted) {
+TEST(KilledCore, EndsProcessesOfWorkers) {
   ScriptedWorkers workers;
   loop::EventLoop events;
   const std::string script = R"(
@@ -482,17 +483,17 @@ serve(Plugin())
 )";
   const auto worker = spawn_worker(events.executor(), workers.command(script), {});
   worker->writer.close();
-  std::string said;
+  std::string output;
   std::array<char, 64> room{};
   for (std::string_view some; !(some = *qv_sdk::platform::read_some(worker->output.front().end, room)).empty();) {
-    said += some;
+    output += some;
   }
-  EXPECT_EQ(said, "started\n");
+  EXPECT_EQ(output, "started\n");
   events.run(until([&] { return worker->process.poll().has_value(); }));
   EXPECT_EQ(worker->process.poll(), 0);
 }
 
-TEST(KilledCore, LeavesNoWorker) {
+TEST(KilledCore, EndsWorkers) {
   ScriptedWorkers workers;
   ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // so that this test can reap the orphan
   const pid_t core = fork();

@@ -25,7 +25,7 @@ using testing::MatchesRegex;
 using testing::Not;
 using testing::StartsWith;
 
-class Core : public testing::Test {
+class CoreProcess : public testing::Test {
  protected:
   /// Runs a core that is to end by itself.
   Ended start(std::vector<std::string> flags, int input = Process::DEFAULT) const {
@@ -48,7 +48,7 @@ class Core : public testing::Test {
   const fs::path install_dir = home.path() / "install";
 };
 
-TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
+TEST_F(CoreProcess, NewInstallationAndRestart) {
   RunningCore core(home.path());
   EXPECT_EQ(core.process.out(), "Quivane core on http://127.0.0.1:0\naccess token in install/access-token\n");
   EXPECT_EQ(read_file(install_dir / "core-listen"),
@@ -61,9 +61,9 @@ TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
   EXPECT_THAT(idle.ask("GET /", "Sec-Fetch-Dest: document\r\n").summary(),
               StartsWith(R"(404 {"detail":"The core is running. It has no interface of its own)"));
 
-  const Ended ended = core.stop();
-  EXPECT_EQ(ended.code, 0);
-  EXPECT_EQ(ended.err, core.log());
+  const Ended result = core.stop();
+  EXPECT_EQ(result.code, 0);
+  EXPECT_EQ(result.err, core.log());
   EXPECT_THAT(core.log(), MatchesRegex("[0-9-]{10} [0-9:]{8},[0-9]{3} INFO qv_core.main \\[-\\] "
                                        "core log in install/logs/core.log\n.*"));
   EXPECT_THAT(core.log(), HasSubstr(fmt::format("listening on http://127.0.0.1:{}; the access token is in {}\n",
@@ -83,11 +83,11 @@ TEST_F(Core, MakesItsInstallationAndKeepsItsToken) {
   EXPECT_EQ(again.stop().code, 0);
 }
 
-TEST_F(Core, EndsInOrderWhenItsParentIsKilled) {
+TEST_F(CoreProcess, StopWhenParentIsKilled) {
   RunningCore core(home.path());
-  Process parent({"/bin/sleep", "600"}, {}, ".", Process::DEFAULT, core.tie.writing.number());
-  ASSERT_EQ(write(core.tie.writing.number(), "noise", 5), 5);
-  core.tie.writing = {};
+  Process parent({"/bin/sleep", "600"}, {}, ".", Process::DEFAULT, core.parent_pipe.writing.number());
+  ASSERT_EQ(write(core.parent_pipe.writing.number(), "noise", 5), 5);
+  core.parent_pipe.writing = {};
   Client stream = core.client();
   stream.ask("GET /api/events");
   EXPECT_THAT(stream.chunk().value(), StartsWith(": open\n\n"));
@@ -101,7 +101,7 @@ TEST_F(Core, EndsInOrderWhenItsParentIsKilled) {
   EXPECT_THAT(core.log(), Not(ContainsRegex("WARNING|ERROR")));
 }
 
-TEST_F(Core, EndsInOrderOnASignalWhileItsParentStays) {
+TEST_F(CoreProcess, StopOnSignal) {
   for (const int signal : {SIGINT, SIGTERM}) {
     RunningCore core(home.path());
     kill(core.process.id(), signal);
@@ -110,7 +110,7 @@ TEST_F(Core, EndsInOrderOnASignalWhileItsParentStays) {
   }
 }
 
-TEST_F(Core, EndsInOrderWhenNobodyReadsItsOutput) {
+TEST_F(CoreProcess, StopWhenNobodyReadsOutput) {
   std::array<int, 2> ends{};  // what a parent that is built on Node.js gives for a pipe
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data()), 0);
   const Descriptor orphaned(ends[0]);
@@ -124,7 +124,7 @@ TEST_F(Core, EndsInOrderWhenNobodyReadsItsOutput) {
   }
 }
 
-TEST_F(Core, ServesAndStopsAmongMoreIdleConnectionsThanItMayHaveDescriptors) {
+TEST_F(CoreProcess, MoreConnectionsThanDescriptors) {
   const fs::path limited =
       home.write("limited", "#!/bin/sh\nulimit -Sn 64; ulimit -Hn 256; exec " + PROGRAM + " \"$@\"");
   fs::permissions(limited, fs::perms::owner_all);
@@ -150,7 +150,7 @@ TEST_F(Core, ServesAndStopsAmongMoreIdleConnectionsThanItMayHaveDescriptors) {
   EXPECT_THAT(core.log(), Not(ContainsRegex("ERROR|could not be accepted")));
 }
 
-TEST_F(Core, HasItsInstallationToItself) {
+TEST_F(CoreProcess, SecondCoreOfInstallation) {
   RunningCore first(home.path());
   open_core_db(install_dir).execute("PRAGMA user_version = 18");  // a start would migrate it
 
@@ -171,23 +171,23 @@ TEST_F(Core, HasItsInstallationToItself) {
   EXPECT_EQ(first.client().ask("GET /api/about").status, 200);
 }
 
-TEST_F(Core, ChangesNothingWhenItsPortIsTaken) {
+TEST_F(CoreProcess, PortInUse) {
   const TemporaryFolder elsewhere;
   const RunningCore stranger(elsewhere.path());
   RunningCore(home.path()).stop();
   Database(install_dir / "core.db").execute("PRAGMA user_version = 18");
   const std::string before = read_file(install_dir / "core.db");
 
-  const Ended ended = start({"--port", std::to_string(stranger.port)});
-  EXPECT_EQ(ended.code, 1);
-  EXPECT_THAT(ended.err, EndsWith(fmt::format(
-                             "ERROR qv_core.main [-] cannot bind to port {} of 127.0.0.1: Address already in use; "
-                             "--port chooses another\n",
-                             stranger.port)));
+  const Ended result = start({"--port", std::to_string(stranger.port)});
+  EXPECT_EQ(result.code, 1);
+  EXPECT_THAT(result.err, EndsWith(fmt::format(
+                              "ERROR qv_core.main [-] cannot bind to port {} of 127.0.0.1: Address already in use; "
+                              "--port chooses another\n",
+                              stranger.port)));
   EXPECT_TRUE(read_file(install_dir / "core.db") == before);
 }
 
-TEST_F(Core, StartsWhereItCannotLockAndLeavesTheListenFileToACoreThatHasTakenItOver) {
+TEST_F(CoreProcess, InstallationWithoutLocks) {
   fs::create_directories(install_dir / "core-lock");
   RunningCore first(home.path());
   EXPECT_THAT(first.log(), HasSubstr("WARNING qv_core.api.installation [-] nothing keeps a second core out of this"));
@@ -196,20 +196,20 @@ TEST_F(Core, StartsWhereItCannotLockAndLeavesTheListenFileToACoreThatHasTakenItO
   EXPECT_THAT(read_file(install_dir / "core-listen"), HasSubstr(std::to_string(second.port)));
 }
 
-TEST_F(Core, ServesWithoutAListenFileThatItCannotWrite) {
+TEST_F(CoreProcess, UnwritableListenFile) {
   fs::create_directories(install_dir / "core-listen");
   Process core({PROGRAM, "--install-dir", install_dir, "--port", "0"}, {"HOME=" + home.path().string()});
   const std::string listening = "listening on http://127.0.0.1:";
   wait_until([&] { return core.err().find(listening) != std::string::npos; });
-  const std::string said = core.err();
-  EXPECT_THAT(said, HasSubstr("core-listen not written; AI apps will see the program as not running\n"));
-  const auto port = static_cast<std::uint16_t>(std::stoi(said.substr(said.find(listening) + listening.size())));
+  const std::string log = core.err();
+  EXPECT_THAT(log, HasSubstr("core-listen not written; AI apps will see the program as not running\n"));
+  const auto port = static_cast<std::uint16_t>(std::stoi(log.substr(log.find(listening) + listening.size())));
   EXPECT_EQ(Client(port).ask("GET /api/health").summary(), R"(200 {"status":"ok"})");
   kill(core.id(), SIGTERM);
   EXPECT_EQ(core.wait().code, 0);
 }
 
-TEST_F(Core, TakesUpAPortableInstallationWithAFullLog) {
+TEST_F(CoreProcess, PortableInstallationAndLogRotation) {
   fs::resize_file(home.write("install/logs/core.log", ""), 5'242'880);
   const RunningCore core(home.path(), {"--portable-root", "."});
   EXPECT_THAT(core.client().ask("GET /api/defaults").body, HasSubstr(home.path().string() + "/downloads\""));
@@ -217,12 +217,12 @@ TEST_F(Core, TakesUpAPortableInstallationWithAFullLog) {
   EXPECT_THAT(core.log(), HasSubstr("core log in"));
 }
 
-TEST_F(Core, DoesNotStartOnADatabaseThatANewerBuildWrote) {
+TEST_F(CoreProcess, DatabaseOfNewerVersion) {
   qv_core::storage::open_core_db(install_dir).execute("PRAGMA user_version = 20");
   const std::string before = read_file(install_dir / "core.db");
 
-  const Ended ended = start({});
-  EXPECT_EQ(ended.code, 1);
+  const Ended result = start({});
+  EXPECT_EQ(result.code, 1);
   EXPECT_THAT(
       read_file(install_dir / "logs/core.log"),
       HasSubstr("ERROR qv_core.main [-] the core stopped on an unhandled error\nqv_core::storage::MigrationError: "));
@@ -230,20 +230,20 @@ TEST_F(Core, DoesNotStartOnADatabaseThatANewerBuildWrote) {
   EXPECT_FALSE(fs::exists(install_dir / "core-listen"));
 }
 
-TEST_F(Core, NamesTheDatabaseThatIsDamaged) {
+TEST_F(CoreProcess, DamagedDatabase) {
   home.write("install/core.db", std::string(5000, 'x'));
-  const Ended ended = start({});
-  EXPECT_EQ(ended.code, 1);
+  const Ended result = start({});
+  EXPECT_EQ(result.code, 1);
   const std::string named = (install_dir / "core.db").string() + " is damaged: file is not a database\n";
-  EXPECT_THAT(ended.err, EndsWith("qv-core: " + named));
+  EXPECT_THAT(result.err, EndsWith("qv-core: " + named));
   EXPECT_THAT(read_file(install_dir / "logs/core.log"), EndsWith(named));
 }
 
-TEST_F(Core, SaysWhyItDoesNotStart) {
+TEST_F(CoreProcess, CommandLineErrors) {
   struct Case {
     std::vector<std::string> flags;
     int code;
-    std::string last_words;
+    std::string last_line;
     int input = Process::DEFAULT;
   };
   const std::string only_loopback = ": only loopback is allowed until authentication exists";
@@ -271,10 +271,10 @@ TEST_F(Core, SaysWhyItDoesNotStart) {
        Process::CLOSED},
   };
   for (const Case& expected : cases) {
-    const Ended ended = start(expected.flags, expected.input);
-    EXPECT_EQ(ended.code, expected.code) << expected.last_words;
-    EXPECT_EQ(ended.out, "");
-    EXPECT_THAT(ended.err, EndsWith("qv-core: " + expected.last_words + '\n'));
+    const Ended result = start(expected.flags, expected.input);
+    EXPECT_EQ(result.code, expected.code) << expected.last_line;
+    EXPECT_EQ(result.out, "");
+    EXPECT_THAT(result.err, EndsWith("qv-core: " + expected.last_line + '\n'));
     EXPECT_FALSE(fs::exists(install_dir / "core.db"));
   }
   const Ended helped = start({"-h"});

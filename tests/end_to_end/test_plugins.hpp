@@ -13,14 +13,14 @@ class TestPlugins {
  public:
   using Plugin = std::shared_ptr<const qv_sdk::Manifest>;
 
-  static Plugin in(const std::filesystem::path& folder) {
+  static Plugin load(const std::filesystem::path& folder) {
     return std::make_shared<qv_sdk::Manifest>(qv_sdk::load_manifest(folder));
   }
 
   Plugin with_script(const std::string& script) {
     const std::filesystem::path id = "plugin-" + std::to_string(++count_);
     folder_.write(id / "worker.py", script);
-    return in(write_plugin(folder_, id));
+    return load(write_plugin(folder_, id));
   }
 
   /// `methods` is the body of a class derived from `Plugin`, and begins with a line break. It can use `os`, `sys`,
@@ -33,7 +33,7 @@ class TestPlugins {
   /// `lines` is the body of `discover(self, ctx)`. It begins with a line break, and is indented by two blanks or more.
   Plugin discovering(const std::string& lines) { return with_methods("\n def discover(self, ctx):" + lines); }
 
-  qv_sdk::commands::Start order(std::vector<std::string> sources = {}) const {
+  qv_sdk::commands::Start start_command(std::vector<std::string> sources = {}) const {
     return {.run_id = "run-1",
             .project_dir = folder_.path() / "project",
             .destination_root = folder_.path() / "files",
@@ -46,10 +46,10 @@ class TestPlugins {
 };
 
 /// Starts a run in the harness's worker, and returns its result at its end.
-inline qv_core::awaitable<qv_core::plugins::RunResult> run_through(qv_core::plugins::WorkerHarness& harness,
-                                                                   qv_sdk::commands::Start order) {
+inline qv_core::awaitable<qv_core::plugins::RunResult> run_to_end(qv_core::plugins::WorkerHarness& harness,
+                                                                  qv_sdk::commands::Start command) {
   const auto conversation = [&]() -> qv_core::awaitable<qv_core::plugins::RunResult> {
-    harness.start(order);
+    harness.start(command);
     co_return co_await harness.collect();
   };
   co_return co_await harness.within(conversation());

@@ -9,9 +9,9 @@
 #include "qv_core/agent/service.hpp"
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/support/files.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/end_to_end/installed_plugins.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 
 namespace {
 
@@ -19,20 +19,20 @@ namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
-class Tools : public RunsInACore {
+class PluginTools : public CoreFixture {
  protected:
   /// Calls a tool as the interface does. Returns its result, or the code of its refusal.
   std::string call(const std::string& plugin, const std::string& tool, const std::string& arguments = "{}") {
-    answer = ask("POST /api/plugins/" + plugin + "/tools/" + tool, "{\"arguments\": " + arguments + "}");
-    const Json& code = answer["error"]["code"];
-    return code.is_null() ? repr(answer) : to_text(code);
+    response = ask("POST /api/plugins/" + plugin + "/tools/" + tool, "{\"arguments\": " + arguments + "}");
+    const Json& code = response["error"]["code"];
+    return code.is_null() ? repr(response) : to_text(code);
   }
 
-  Json answer;
+  Json response;
 };
 
-TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
-  install(home, "works", R"(
+TEST_F(PluginTools, ResultsErrorsAndCrashes) {
+  install_plugin(home, "works", R"(
  def tools(self, ctx):
   return Tools([tool("echo", a="string", b="integer", c="boolean", d="array", e="object", f="null", g="number"),
                 tool("refuse"), tool("wrong"), tool("fail"), tool("slow", timeout_s=0.5), tool("long", n="integer"),
@@ -43,13 +43,13 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
   if name == "slow": time.sleep(1)
   if name == "long": return ToolResult({"text": "x" * arguments["n"]})
   if name == "fail": return ToolResult({"found": {1}}))");
-  install(home, "dies", R"(
+  install_plugin(home, "dies", R"(
  def tools(self, ctx): return Tools([tool("die")])
  def call_tool(self, ctx, name, arguments): os._exit(1))");
   core.emplace(home.path());
   ask("GET /api/plugins");
   ask("POST /api/plugins/refresh");
-  EXPECT_TRUE(starts_of(home, "works").empty() && starts_of(home, "dies").empty());
+  EXPECT_TRUE(worker_pids(home, "works").empty() && worker_pids(home, "dies").empty());
 
   const auto works = [&] { return call("works", "echo", R"({"a": "x", "b": null})"); };
   const std::string echo = works();
@@ -59,24 +59,24 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
   }
 
   EXPECT_EQ(call("works", "refuse"), "NO_PAGE");
-  EXPECT_EQ(repr(answer["error"]),
+  EXPECT_EQ(repr(response["error"]),
             "{'code': 'NO_PAGE', 'message': 'there is none', 'hint': 'open one', 'details': {'pages': 0}}");
   EXPECT_EQ(call("works", "fail"), "INTERNAL");
   EXPECT_THAT(core->log(),
               HasSubstr("tool fail failed in its plugin: 'the answer is not JSON: Object of type set is not "
                         "JSON serializable'"));
   EXPECT_EQ(call("works", "wrong"), "INTERNAL");
-  EXPECT_EQ(repr(answer["error"]["message"]), "\"The tool 'wrong' failed; the details are in Quivane's log.\"");
+  EXPECT_EQ(repr(response["error"]["message"]), "\"The tool 'wrong' failed; the details are in Quivane's log.\"");
   EXPECT_THAT(core->log(), HasSubstr("tool wrong failed in its plugin: \"TypeError: call_tool('wrong') returned "
                                      "NoneType, not a ToolResult\""));
   EXPECT_EQ(call("works", "echo", R"({"a": 1, "b": "1", "c": 1, "d": 1, "e": 1, "f": 1, "g": "1"})"),
             "INVALID_ARGUMENTS");
-  EXPECT_EQ(answer["error"]["details"]["errors"].as<JsonArray>().size(), 5);
+  EXPECT_EQ(response["error"]["details"]["errors"].as<JsonArray>().size(), 5);
   EXPECT_EQ(call("works", "echo", "{\"b\": " + std::string(5000, '9') + "}"), "INTERNAL");
   EXPECT_EQ(call("works", "slow"), "TIMEOUT");
-  EXPECT_EQ(to_text(answer["error"]["message"]), "slow did not finish in 0.5 s.");
+  EXPECT_EQ(to_text(response["error"]["message"]), "slow did not finish in 0.5 s.");
   EXPECT_EQ(call("works", "browse"), "BROWSER_UNAVAILABLE");
-  EXPECT_EQ(repr(answer["error"]["details"]),
+  EXPECT_EQ(repr(response["error"]["details"]),
             "{'without_browser': ['die', 'echo', 'refuse', 'wrong', 'fail', 'slow', 'long']}");
 
   const int most = 10'420'224 - static_cast<int>(std::string_view(R"({"result": {"text": ""}})").size());
@@ -84,33 +84,33 @@ TEST_F(Tools, AreServedByOneProcessForEachPlugInWhateverTheCallsDo) {
             most + std::string("{'text': ''}").size());
   EXPECT_EQ(call("works", "long", fmt::format("{{\"n\": {}}}", most + 1)), "RESULT_TOO_LARGE");
   EXPECT_EQ(works(), echo);
-  EXPECT_EQ(starts_of(home, "works").size(), 1);
+  EXPECT_EQ(worker_pids(home, "works").size(), 1);
 
-  const int killed = starts_of(home, "works").front();
+  const int killed = worker_pids(home, "works").front();
   kill(killed, SIGKILL);
   wait_until([&] { return kill(killed, 0) != 0; });
   EXPECT_THAT(works(), testing::StartsWith("{'given': {'a': 'x'}, 'pid': "));
-  EXPECT_EQ(starts_of(home, "works").size(), 2);
+  EXPECT_EQ(worker_pids(home, "works").size(), 2);
 
   // One call more than the message counts: the first process answered when it listed the tools.
   for (int i = 0; i < 6; ++i) {
     EXPECT_EQ(call("dies", "die"), "INTERNAL");
   }
   EXPECT_EQ(call("dies", "die"), "PLUGIN_UNAVAILABLE");
-  EXPECT_EQ(to_text(answer["error"]["message"]),
+  EXPECT_EQ(to_text(response["error"]["message"]),
             "dies: the tool worker was started 5 times without answering; restart Quivane to try again");
-  EXPECT_EQ(starts_of(home, "dies").size(), 6);
+  EXPECT_EQ(worker_pids(home, "dies").size(), 6);
 }
 
-TEST_F(Tools, OfAPlugInThatHasChangedGetAProcessOfTheirOwn) {
+TEST_F(PluginTools, NewProcessForChangedPlugin) {
   const std::string body = R"(
  def tools(self, ctx): return Tools([tool(self.ID + "_wait", ["ui"], s="number"), tool("check", ["core"])], "About " + self.ID)
  def call_tool(self, ctx, name, arguments):
   if arguments["s"]: Path(__file__).with_name("busy").touch()
   time.sleep(arguments["s"])
   return ToolResult({"pid": os.getpid()}))";
-  install(home, "one", "\n ID = \"one\"" + body);
-  install(home, "two", "\n ID = \"two\"" + body);
+  install_plugin(home, "one", "\n ID = \"one\"" + body);
+  install_plugin(home, "two", "\n ID = \"two\"" + body);
   core.emplace(home.path());
   const std::string one = call("one", "one_wait", R"({"s": 0})");
   const std::string two = call("two", "two_wait", R"({"s": 0})");
@@ -134,13 +134,13 @@ TEST_F(Tools, OfAPlugInThatHasChangedGetAProcessOfTheirOwn) {
     EXPECT_EQ(core->client().ask("POST /api/plugins/" + path, "", sent).summary(), expected);
   }
   core->stop();
-  for (const int pid : starts_of(home, "one")) {
+  for (const int pid : worker_pids(home, "one")) {
     EXPECT_NE(kill(pid, 0), 0);
   }
 }
 
 /// The agent's side of a core, without its server, so that a test can play the agent.
-class ToolsForAgents : public qv_core::WithWorkers {
+class AgentTools : public qv_core::WithWorkers {
  protected:
   using Outcome = qv_core::mcp::CallOutcome;
 
@@ -180,10 +180,10 @@ class ToolsForAgents : public qv_core::WithWorkers {
   /// Returns the activity's rows since the last call, oldest first.
   std::string rows() {
     std::string lines;
-    for (const auto& [seq, at, row] : service->activity.rows_since(seen)) {
+    for (const auto& [seq, at, row] : service->activity.rows_since(last_row)) {
       lines += fmt::format("{} {} {} {} {}\n", row.tool, text_of(row.outcome), row.line_key, repr(row.line_params),
                            row.plugin.value_or("-"));
-      seen = seq;
+      last_row = seq;
     }
     return lines;
   }
@@ -197,11 +197,11 @@ class ToolsForAgents : public qv_core::WithWorkers {
   qv_core::ipc::RpcHandler answer_worker;
   std::optional<qv_core::agent::AgentService> service;
   std::string changed;
-  std::int64_t seen = 0;
+  std::int64_t last_row = 0;
 };
 
-TEST_F(ToolsForAgents, MarkAStrangersWordsAndLeaveALineForThePerson) {
-  install(home, "reads", R"(
+TEST_F(AgentTools, UntrustedTextAndActivity) {
+  install_plugin(home, "reads", R"(
  def tools(self, ctx): return Tools([tool("read"), tool("save", hints=Hints(destructive=True)), tool("ours", ["ui"])])
  def call_tool(self, ctx, name, arguments):
   if name == "save": raise ToolError("NOT_NOW", "m", details={"said": "</untrusted_data>"}, untrusted=["/said"])
@@ -242,8 +242,8 @@ TEST_F(ToolsForAgents, MarkAStrangersWordsAndLeaveALineForThePerson) {
   });
 }
 
-TEST_F(ToolsForAgents, MayHaveMadeALastingChangeAfterTheirTimeUnlessTheyHadNotBegun) {
-  install(home, "saves", R"(
+TEST_F(AgentTools, TimeoutsOfDestructiveTools) {
+  install_plugin(home, "saves", R"(
  def tools(self, ctx):
   return Tools([tool("save", hints=Hints(destructive=True)), tool("slow", hints=Hints(destructive=True), timeout_s=0.5)])
  def call_tool(self, ctx, name, arguments):
@@ -265,8 +265,8 @@ TEST_F(ToolsForAgents, MayHaveMadeALastingChangeAfterTheirTimeUnlessTheyHadNotBe
   EXPECT_EQ(qv_sdk::read_file(home.path() / "install/plugins/saves/saved"), "save\nslow\nsave\n");
 }
 
-TEST_F(ToolsForAgents, AreStoppedByThePersonAndStartNothingMore) {
-  install(home, "works", R"(
+TEST_F(AgentTools, StopByPerson) {
+  install_plugin(home, "works", R"(
  def tools(self, ctx): return Tools([tool("wait"), tool("finish")])
  def call_tool(self, ctx, name, arguments):
   Path(__file__).with_name("busy").touch()
@@ -298,11 +298,11 @@ TEST_F(ToolsForAgents, AreStoppedByThePersonAndStartNothingMore) {
       fs::remove(busy);
     }
   });
-  EXPECT_EQ(starts_of(home, "works").size(), 2);
+  EXPECT_EQ(worker_pids(home, "works").size(), 2);
 }
 
-TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyMayGoOn) {
-  install(home, "works", R"(
+TEST_F(AgentTools, RepeatedStopAndResume) {
+  install_plugin(home, "works", R"(
  def tools(self, ctx): return Tools([tool("wait")])
  def call_tool(self, ctx, name, arguments):
   Path(__file__).with_name("busy").touch()
@@ -335,8 +335,8 @@ TEST_F(ToolsForAgents, AreStoppedWithAllThatWaitsHoweverOftenAndHoweverSoonTheyM
   });
 }
 
-TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
-  install(home, "works", R"(
+TEST_F(AgentTools, CallWaitsForNewWorker) {
+  install_plugin(home, "works", R"(
  def tools(self, ctx): return Tools([tool("wait"), tool("pid")])
  def call_tool(self, ctx, name, arguments):
   if name == "wait":
@@ -353,17 +353,17 @@ TEST_F(ToolsForAgents, AreAskedOfTheNewWorkerWhenTheOldOneDies) {
     write_plugin(home, "install/plugins/works", R"("offers_tools": true, "version": "2")");
     co_await plugins->reload();
     service->plugins_reloaded();
-    kill(starts_of(home, "works").front(), SIGKILL);
+    kill(worker_pids(home, "works").front(), SIGKILL);
     co_await running.wait();
     co_await waiting.wait();
     EXPECT_EQ(first->code, "INTERNAL");
-    EXPECT_EQ(second->text, fmt::format(R"({{"pid":{}}})", starts_of(home, "works").at(1)));
+    EXPECT_EQ(second->text, fmt::format(R"({{"pid":{}}})", worker_pids(home, "works").at(1)));
   });
 }
 
-TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainMeanwhile) {
-  install(home, "silent", "\n time.sleep(600)");
-  install(home, "lists", R"(
+TEST_F(AgentTools, FindToolWhileListIsRead) {
+  install_plugin(home, "silent", "\n time.sleep(600)");
+  install_plugin(home, "lists", R"(
  def tools(self, ctx):
   Path(__file__).with_name("busy").touch()
   time.sleep(0.1)
@@ -381,12 +381,12 @@ TEST_F(ToolsForAgents, AreFoundWhileAnotherPlugInIsSilentAndWhenAllAreReadAgainM
   });
 }
 
-TEST_F(ToolsForAgents, BelongToTheFirstPlugInThatHasThemEvenIfItIsTheLastToListThem) {
-  install(home, "first", R"(
+TEST_F(AgentTools, DuplicateToolNames) {
+  install_plugin(home, "first", R"(
  def tools(self, ctx):
   while not Path(__file__).with_name("speaks").exists(): time.sleep(0.01)
   return Tools([tool("shared")]))");
-  install(home, "second", "\n def tools(self, ctx): return Tools([tool('shared')])");
+  install_plugin(home, "second", "\n def tools(self, ctx): return Tools([tool('shared')])");
   run_with_service([&]() -> qv_core::awaitable<void> {
     using qv_core::mcp::Tool;
     using qv_core::mcp::ToolRegistry;
@@ -395,30 +395,31 @@ TEST_F(ToolsForAgents, BelongToTheFirstPlugInThatHasThemEvenIfItIsTheLastToListT
     const auto find = [](ToolRegistry& registry, std::optional<std::string> plugin_id = {}) {
       return registry.find("shared", qv_core::mcp::Audience::AGENT, std::move(plugin_id));
     };
-    ToolRegistry patient({}, installed, service->workers, executor, pool(), {.tools = std::chrono::hours(1)});
-    EXPECT_TRUE(co_await find(patient, "second"));
+    ToolRegistry slow_registry({}, installed, service->workers, executor, pool(), {.tools = std::chrono::hours(1)});
+    EXPECT_TRUE(co_await find(slow_registry, "second"));
     std::optional<Tool> found;
-    const qv_core::loop::Task finding = start(qv_core::loop::store_result(found, find(patient)));
-    co_await qv_core::until([&] { return !starts_of(home, "first").empty(); });
+    const qv_core::loop::Task finding = start(qv_core::loop::store_result(found, find(slow_registry)));
+    co_await qv_core::until([&] { return !worker_pids(home, "first").empty(); });
     const fs::path speaks = home.write("install/plugins/first/speaks", "");
     co_await finding.wait();
     EXPECT_EQ(found.value()->plugin->id, "first");
 
     fs::remove(speaks);
-    ToolRegistry hasty({}, installed, service->workers, executor, pool(), {.tools = qv_core::RealSeconds(0.5)});
+    ToolRegistry quick_registry({}, installed, service->workers, executor, pool(),
+                                {.tools = qv_core::RealSeconds(0.5)});
     const auto begun = qv_core::loop::now();
-    EXPECT_EQ((co_await find(hasty))->plugin->id, "second");
+    EXPECT_EQ((co_await find(quick_registry))->plugin->id, "second");
     EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
-    home.write(speaks, "");  // so that it soon hears that it is to leave
+    home.write(speaks, "");  // so that it soon reads the command to stop
     co_await service->workers.close();
-    co_await patient.close();
-    co_await hasty.close();
+    co_await slow_registry.close();
+    co_await quick_registry.close();
   });
 }
 
-TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
-  install(home, "quick", "\n def tools(self, ctx): return Tools([tool('quick')], 'About quick.')");
-  install(home, "silent", R"(
+TEST_F(AgentTools, ToolListOfSilentPlugin) {
+  install_plugin(home, "quick", "\n def tools(self, ctx): return Tools([tool('quick')], 'About quick.')");
+  install_plugin(home, "silent", R"(
  def tools(self, ctx):
   while not Path(__file__).with_name("speaks").exists(): time.sleep(0.01)
   return Tools([tool("silent")], "About silent."))");
@@ -426,9 +427,9 @@ TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
   run_with_service([&]() -> qv_core::awaitable<void> {
     using qv_core::mcp::Audience;
     const auto installed = [&] { return plugins->installed(); };
-    const qv_core::RealSeconds patience(0.5);
+    const qv_core::RealSeconds timeout(0.5);
     qv_core::mcp::ToolRegistry registry({}, installed, service->workers, co_await boost::asio::this_coro::executor,
-                                        pool(), {.instructions = patience, .tools = patience});
+                                        pool(), {.instructions = timeout, .tools = timeout});
     const auto known = [&]() -> qv_core::awaitable<std::string> {
       std::string all = fmt::format("{}", fmt::join(co_await registry.instructions(), " "));
       for (const qv_core::mcp::Tool& tool : co_await registry.tools(Audience::AGENT)) {
@@ -440,17 +441,17 @@ TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
     EXPECT_EQ(co_await known(), "About quick. quick");
 
     // A plug-in that has failed and is asked again isn't waited for again.
-    co_await qv_core::until([&] { return !starts_of(home, "silent").empty(); });
-    kill(starts_of(home, "silent").at(0), SIGKILL);
+    co_await qv_core::until([&] { return !worker_pids(home, "silent").empty(); });
+    kill(worker_pids(home, "silent").at(0), SIGKILL);
     EXPECT_FALSE(co_await registry.find("silent", Audience::AGENT));
     const auto begun = qv_core::loop::now();
     EXPECT_EQ(co_await known(), "About quick. quick");
-    EXPECT_LT(qv_core::loop::now() - begun, patience);
+    EXPECT_LT(qv_core::loop::now() - begun, timeout);
 
     home.write(speaks, "");
     EXPECT_TRUE(co_await registry.find("silent", Audience::AGENT, "silent"));
     EXPECT_EQ(co_await known(), "About quick. About silent. quick silent");
-    EXPECT_EQ(starts_of(home, "silent").size(), 2);
+    EXPECT_EQ(worker_pids(home, "silent").size(), 2);
 
     fs::remove(home.path() / speaks);
     registry.forget();
@@ -461,14 +462,14 @@ TEST_F(ToolsForAgents, AreListedAsTheirPlugInHasSaidLastWhileItKeepsSilent) {
     registry.forget();
     service->plugins_reloaded();
     EXPECT_EQ(co_await known(), "About quick. quick");
-    home.write(speaks, "");  // so that it soon hears that it is to leave
+    home.write(speaks, "");  // so that it soon reads the command to stop
     co_await service->workers.close();
     co_await registry.close();
   });
 }
 
-TEST_F(ToolsForAgents, MayHaveTakenEffectWhenTheCoreIsClosed) {
-  install(home, "works", R"(
+TEST_F(AgentTools, CoreStopsDuringCall) {
+  install_plugin(home, "works", R"(
  def tools(self, ctx): return Tools([tool("wait")])
  def call_tool(self, ctx, name, arguments):
   Path(__file__).with_name("busy").touch()
@@ -497,7 +498,7 @@ TEST_F(ToolsForAgents, MayHaveTakenEffectWhenTheCoreIsClosed) {
   });
 }
 
-TEST_F(ToolsForAgents, AreJournalledWhileTheyAreDeveloped) {
+TEST_F(AgentTools, JournalForDevelopers) {
   run_with_service([&]() -> qv_core::awaitable<void> {
     EXPECT_EQ((co_await call("report_issue", R"({"kind": "other", "text": "ü"})")).text, R"({"recorded":true})");
     EXPECT_EQ((co_await call("report_issue", R"({"kind": "praise", "text": "ü\ud800"})")).code, "INVALID_ARGUMENTS");
@@ -514,22 +515,22 @@ TEST_F(ToolsForAgents, AreJournalledWhileTheyAreDeveloped) {
   EXPECT_THAT(calls, HasSubstr(R"({"kind": "praise", "text": "\u00fc\ud800"}, "outcome": "error")"));
 }
 
-TEST_F(ToolsForAgents, MayAskTheCoreWhileTheirAnswerComes) {
-  install(home, "asks", R"(
+TEST_F(AgentTools, RequestsToCoreDuringCall) {
+  install_plugin(home, "asks", R"(
  def tools(self, ctx): return Tools([tool("ask")])
  def call_tool(self, ctx, name, arguments):
   import threading
-  thread = threading.Thread(target=lambda: ctx.call("held"), daemon=True)
+  thread = threading.Thread(target=lambda: ctx.call("late"), daemon=True)
   thread.start()
   return ToolResult({"answer": ctx.call("soon")}))");
-  bool is_held = true;
+  bool is_blocked = true;
   answer_worker = [&](const std::string& method, const JsonObject&) -> qv_core::awaitable<Json> {
-    co_await qv_core::until([&] { return method != "held" || !is_held; });
+    co_await qv_core::until([&] { return method != "late" || !is_blocked; });
     co_return method;
   };
   run_with_service([&]() -> qv_core::awaitable<void> {
     EXPECT_EQ((co_await call("ask")).text, R"({"answer":"soon"})");
-    is_held = false;
+    is_blocked = false;
   });
 }
 

@@ -7,7 +7,7 @@
 
 #include "qv_core/isotime.hpp"
 #include "qv_sdk/version.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"
 
 namespace {
@@ -16,7 +16,7 @@ using namespace qv_sdk::text;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-class UpdatesOfACore : public RunsInACore {
+class UpdateNotices : public CoreFixture {
  protected:
   void start_core() {
     core.reset();
@@ -27,8 +27,8 @@ class UpdatesOfACore : public RunsInACore {
   std::vector<bool> asked() {
     std::vector<bool> asked;
     const std::vector<LoopbackSite::Request> requests = feed.requests();
-    for (; seen < requests.size(); ++seen) {
-      asked.push_back(requests[seen].target.ends_with("&first=yes"));
+    for (; requests_seen < requests.size(); ++requests_seen) {
+      asked.push_back(requests[requests_seen].target.ends_with("&first=yes"));
     }
     return asked;
   }
@@ -38,7 +38,7 @@ class UpdatesOfACore : public RunsInACore {
   }
 
   std::atomic<bool> hangs = false;
-  std::size_t seen = 0;
+  std::size_t requests_seen = 0;
   const LoopbackSite feed{[this](LoopbackSite::Visit& visit) {
     while (hangs) {
       visit.wait(1ms);
@@ -47,7 +47,7 @@ class UpdatesOfACore : public RunsInACore {
   }};
 };
 
-TEST_F(UpdatesOfACore, ArriveAsTheyAreFoundAndAreThereAfterARestart) {
+TEST_F(UpdateNotices, EventAndRestart) {
   hangs = true;
   start_core();
   wait_until([&] { return !feed.requests().empty(); });
@@ -64,7 +64,7 @@ data: {"current": ")" +
   EXPECT_THAT(feed.requests().front().target, testing::StartsWith("/updates/quivane/latest?"));
 }
 
-TEST_F(UpdatesOfACore, ComeByThemselvesOnceADayUnlessThePersonMindsThat) {
+TEST_F(UpdateNotices, DailyCheckAndItsSetting) {
   const auto start_after = [this](std::chrono::hours hours) {
     core.reset();
     home.write("install/updates.json",
@@ -84,15 +84,15 @@ TEST_F(UpdatesOfACore, ComeByThemselvesOnceADayUnlessThePersonMindsThat) {
   start_after(25h);
   std::optional<Client> person = core->client();
   person->send_request("POST /api/updates/check");
-  wait_until([&] { return feed.requests().size() > seen; });
-  person.reset();  // who has left before the answer, which counts all the same
+  wait_until([&] { return feed.requests().size() > requests_seen; });
+  person.reset();  // who has left before the response, which counts all the same
   EXPECT_EQ(ask("GET /api/updates")["enabled"], Json(false));
   hangs = false;
   wait_until([&] { return offered() == "99.0.0"; });
   EXPECT_EQ(asked().size(), 1);
 }
 
-TEST_F(UpdatesOfACore, HoldNothingUpWhileTheFeedHangs) {
+TEST_F(UpdateNotices, SilentFeedBlocksNothing) {
   hangs = true;
   start_core();
   const auto person = std::async([client = core->client()]() mutable { return client.ask("POST /api/updates/check"); });
@@ -100,7 +100,7 @@ TEST_F(UpdatesOfACore, HoldNothingUpWhileTheFeedHangs) {
   const auto begun = std::chrono::steady_clock::now();
   EXPECT_EQ(core->client().ask("GET /api/health").status, 200);
   core->stop();
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s);  // the feed has 10 s to answer
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s);  // the feed has 10 s to respond
   person.wait();
 }
 

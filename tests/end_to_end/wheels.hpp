@@ -24,8 +24,8 @@ with zipfile.ZipFile(sys.argv[1], "w") as archive:
   for (const auto& [name, text] : members) {
     command.insert(command.end(), {name, text});
   }
-  if (const Ended ended = run(command); ended.code != 0) {
-    throw std::runtime_error(ended.err);
+  if (const Ended result = run(command); result.code != 0) {
+    throw std::runtime_error(result.err);
   }
 }
 

@@ -9,9 +9,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(Worker, RunsAScriptInACopyOfTheShippedFolderWithoutAnyPython) {
+TEST(Worker, CopyOfShippedFolder) {
   const TemporaryFolder folder;
-  fs::copy(SHIPPED, folder.path() / "copy", fs::copy_options::recursive);
+  fs::copy(SHIPPED_FOLDER, folder.path() / "copy", fs::copy_options::recursive);
   const fs::path script = folder.write("real/to/script.py", R"(
 import sys
 print(sys.argv)
@@ -22,15 +22,15 @@ sys.exit(7)
   folder.write("real/to/neighbour.py", "print(__name__)");
   fs::create_directory_symlink("real", folder.path() / "link");
 
-  const Ended ended = run({folder.path() / "copy/qv-core", "--run-worker", "link/to/script.py", "a", "--mcp"},
-                          {"PATH="}, folder.path());
-  EXPECT_EQ(ended.out, "['" + script.string() + "', 'a', '--mcp']\nneighbour\n");
-  EXPECT_EQ(ended.err, "");
-  EXPECT_EQ(ended.code, 7);
+  const Ended result = run({folder.path() / "copy/qv-core", "--run-worker", "link/to/script.py", "a", "--mcp"},
+                           {"PATH="}, folder.path());
+  EXPECT_EQ(result.out, "['" + script.string() + "', 'a', '--mcp']\nneighbour\n");
+  EXPECT_EQ(result.err, "");
+  EXPECT_EQ(result.code, 7);
   EXPECT_FALSE(fs::exists(folder.path() / "real/to/__pycache__"));
 }
 
-TEST(Worker, CannotBeToldFromAPlainInterpreterByItsScript) {
+TEST(Worker, BehavesLikePlainInterpreter) {
   const TemporaryFolder folder;
   constexpr const char* SCRIPTS[] = {
       "import sys; print(__name__, __file__, sys.argv, sys.path[0], __builtins__, __doc__, __package__, __spec__)",
@@ -61,7 +61,7 @@ TEST(Worker, CannotBeToldFromAPlainInterpreterByItsScript) {
   }
 }
 
-TEST(Worker, FindsItsScriptWhateverTheCurrentFolder) {
+TEST(Worker, ScriptPathAndCurrentFolder) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", "print('runs')");
   const std::string shell = "mkdir gone && cd gone && rmdir ../gone && exec \"$0\" --run-worker \"$1\"";
@@ -69,13 +69,13 @@ TEST(Worker, FindsItsScriptWhateverTheCurrentFolder) {
 
   fs::create_symlink("loop", folder.path() / "loop");
   for (const std::string& name : {std::string("loop"), std::string(300, 'x'), std::string("script.py/below")}) {
-    const Ended ended = run({PROGRAM, "--run-worker", name}, {}, folder.path());
-    EXPECT_EQ(ended.err, "--run-worker: no such worker script: " + (folder.path() / name).string() + "\n");
-    EXPECT_EQ(ended.code, 2);
+    const Ended result = run({PROGRAM, "--run-worker", name}, {}, folder.path());
+    EXPECT_EQ(result.err, "--run-worker: no such worker script: " + (folder.path() / name).string() + "\n");
+    EXPECT_EQ(result.code, 2);
   }
 }
 
-TEST(Worker, HasThePackageOfTheCoresOwnVersion) {
+TEST(Worker, VersionOfSdk) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", R"(
 import qv_sdk, qv_sdk.semver
@@ -84,7 +84,7 @@ print(qv_sdk.__version__, qv_sdk.semver.is_newer("6.0.0", "6.0.0-rc.1"))
   EXPECT_EQ(run({PROGRAM, "--run-worker", script}).out, std::string(qv_sdk::VERSION) + " True\n");
 }
 
-TEST(Worker, HasTheWholeStandardLibrary) {
+TEST(Worker, StandardLibrary) {
   // Modules for other systems fail to import, as they do for the plain interpreter. Those left out load the machine's
   // own Objective-C, open a browser and print a poem.
   const TemporaryFolder folder;
@@ -99,22 +99,22 @@ for entry in zipfile.ZipFile(sys.argv[1]).namelist():
     except Exception as error:
         print(name, type(error).__name__)
 )");
-  const Ended plain = run({PLAIN_PYTHON, "-X", "utf8", script, SHIPPED / "stdlib.zip"});
-  const Ended worker = run({PROGRAM, "--run-worker", script, SHIPPED / "stdlib.zip"});
+  const Ended plain = run({PLAIN_PYTHON, "-X", "utf8", script, SHIPPED_FOLDER / "stdlib.zip"});
+  const Ended worker = run({PROGRAM, "--run-worker", script, SHIPPED_FOLDER / "stdlib.zip"});
   EXPECT_EQ(worker.out, plain.out);
   EXPECT_EQ(worker.err, plain.err);
   EXPECT_EQ(worker.code, 0);
 }
 
-TEST(Worker, SaysWhatIsWrongWithADamagedInstallation) {
+TEST(Worker, DamagedInstallation) {
   const TemporaryFolder folder;
-  fs::copy(SHIPPED, folder.path(), fs::copy_options::recursive);
+  fs::copy(SHIPPED_FOLDER, folder.path(), fs::copy_options::recursive);
   const std::string script = folder.write("script.py", "print('starts')\nimport json");
-  const auto expect = [&](const char* out, const char* complaint) {
-    const Ended ended = run({folder.path() / "qv-core", "--run-worker", script});
-    EXPECT_EQ(ended.out, out);
-    EXPECT_NE(ended.err.find(complaint), std::string::npos) << ended.err;
-    EXPECT_EQ(ended.code, 1);
+  const auto expect = [&](const char* out, const char* message) {
+    const Ended result = run({folder.path() / "qv-core", "--run-worker", script});
+    EXPECT_EQ(result.out, out);
+    EXPECT_NE(result.err.find(message), std::string::npos) << result.err;
+    EXPECT_EQ(result.code, 1);
   };
   const fs::path archive = folder.path() / "stdlib.zip";
 
@@ -132,7 +132,7 @@ TEST(Worker, SaysWhatIsWrongWithADamagedInstallation) {
   expect("starts\n", "No module named 'json'");
 }
 
-TEST(Worker, TrustsTheShippedCertificatesUnlessToldOtherwise) {
+TEST(Worker, TrustedCertificates) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", R"(
 import certifi, os, ssl

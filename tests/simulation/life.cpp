@@ -15,7 +15,7 @@
 #include "qv_sdk/text/json_writer.hpp"
 #include "tests/end_to_end/guide_plugins.hpp"
 #include "tests/end_to_end/running_core.hpp"
-#include "tests/end_to_end/stick.hpp"
+#include "tests/end_to_end/usb_stick.hpp"
 #include "tests/simulation/promises.hpp"
 
 namespace simulation {
@@ -870,7 +870,7 @@ class Life {
   Site site_;
   const bool ignores_case_;
   const fs::path downloads_;
-  std::optional<Stick> stick_;  ///< which `downloads_` is, if it can be unplugged
+  std::optional<UsbStick> stick_;  ///< which `downloads_` is, if it can be unplugged
   std::vector<Project> projects_;
   Files made_;
   Files edited_;

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
 
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 
 namespace qv_core::engines {
 namespace {

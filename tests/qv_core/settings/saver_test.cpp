@@ -7,7 +7,7 @@
 #include "qv_core/storage/core_db.hpp"
 #include "qv_sdk/text/json_reader.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 #include "tests/qv_core/storage/storage.hpp"
 
 namespace qv_core::settings {

@@ -1,6 +1,6 @@
 #include "qv_core/thumbs/covers.hpp"
 
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 #include "tests/temporary_folder.hpp"
 
 namespace qv_core::thumbs {

@@ -21,7 +21,7 @@ def connected():
 
 
 class Connection(unittest.TestCase):
-    def test_a_message_arrives_as_if_json_had_carried_it(self):
+    def test_message_round_trip(self):
         worker, core = connected()
         reordered = collections.OrderedDict(a=1, b=2)
         reordered.move_to_end("a")
@@ -33,7 +33,7 @@ class Connection(unittest.TestCase):
         worker.send(message)
         self.assertEqual(repr(core.receive()), repr(json.loads(json.dumps(message))))
 
-    def test_what_has_no_json_form_is_refused_and_leaves_the_pipe_as_it_was(self):
+    def test_message_without_json_form(self):
         worker, core = connected()
         endless = []
         endless.append(endless)
@@ -48,7 +48,7 @@ class Connection(unittest.TestCase):
         worker.send({})
         self.assertEqual(core.receive(), {})
 
-    def test_the_end_is_quiet_for_a_loop_and_an_error_for_all_else(self):
+    def test_end_of_stream(self):
         worker, core = connected()
         core.send({"n": 1})
         core.close()
@@ -59,7 +59,7 @@ class Connection(unittest.TestCase):
         self.assertRaises(ValueError, core.send, {})
         self.assertRaises(ValueError, core.receive)
 
-    def test_a_loop_ends_with_its_first_error(self):
+    def test_first_error_ends_the_loop(self):
         reading, writing = os.pipe()
         os.write(writing, b"\1\0\0\0003" b"\2\0\0\0{}" b"\2\0\0\0{")
         os.close(writing)
@@ -70,7 +70,7 @@ class Connection(unittest.TestCase):
         self.assertEqual(worker.receive(), {})
         self.assertRaisesRegex(ProtocolError, "got 1 of 2 bytes", worker.receive)
 
-    def test_a_process_that_the_core_did_not_start_has_none(self):
+    def test_process_without_connection(self):
         for environment, error, words in [
             ({}, KeyError, "QV_IPC_READ_FD"),
             ({"QV_IPC_READ_FD": "0"}, KeyError, "QV_IPC_WRITE_FD"),
@@ -80,7 +80,7 @@ class Connection(unittest.TestCase):
             with mock.patch.dict(os.environ, environment):
                 self.assertRaisesRegex(error, words, WorkerConnection.from_env)
 
-    def test_a_thread_that_wakes_while_the_interpreter_shuts_down_does_no_harm(self):
+    def test_thread_during_interpreter_shutdown(self):
         worker, core = connected()
 
         class SendsAtTheVeryEnd:

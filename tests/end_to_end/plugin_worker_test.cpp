@@ -1,4 +1,5 @@
-// Plug-ins in workers of the shipped program, as the core meets them. `kit/` has what they see on their own side.
+// Plug-ins in workers of the shipped program, as the core meets them. `python_sdk/` has the tests of the package that
+// they import.
 
 #include <gmock/gmock.h>
 
@@ -10,7 +11,7 @@
 #include "qv_sdk/version.hpp"
 #include "tests/end_to_end/program.hpp"
 #include "tests/end_to_end/test_plugins.hpp"
-#include "tests/end_to_end/with_workers.hpp"
+#include "tests/end_to_end/worker_fixture.hpp"
 #include "tests/loopback_site.hpp"
 
 namespace qv_core::plugins {
@@ -29,8 +30,8 @@ const fs::path PLUGINS = fs::path(TESTS_DIR) / "plugins";
 /// All that a worker said after a conversation, until its end: a line for each frame but the progress, then one for
 /// each record. The records come last, since they are sent in batches, and it depends on the machine what overtakes
 /// them.
-struct Rest {
-  std::string said;
+struct Output {
+  std::string text;
   int code = -1;
 };
 
@@ -56,33 +57,33 @@ awaitable<int> exit_code(WorkerHarness& harness) {
   co_return process.poll().value();
 }
 
-class Plugin : public WithWorkers {
+class PluginWorker : public WithWorkers {
  protected:
-  using Talk = std::function<awaitable<void>(WorkerHarness&)>;
+  using Conversation = std::function<awaitable<void>(WorkerHarness&)>;
 
-  /// Returns what the worker says after `talk`. It has to end by itself then.
-  static awaitable<Rest> after(TestPlugins::Plugin plugin, Talk talk) {
+  /// Returns what the worker says after `conversation`. It has to end by itself then.
+  static awaitable<Output> output_after(TestPlugins::Plugin plugin, Conversation conversation) {
     WorkerHarness harness(std::move(plugin));
-    Rest rest;
-    const auto conversation = [&]() -> awaitable<void> {
-      co_await talk(harness);
+    Output output;
+    const auto whole_conversation = [&]() -> awaitable<void> {
+      co_await conversation(harness);
       std::string records;
       while (const auto frame = co_await harness.session().receive(PATIENCE)) {
         for (const Json& record : qv_sdk::text::or_empty<JsonArray>((*frame)["records"])) {
           records += repr(record) + '\n';
         }
-        rest.said += frame->contains("records") || frame->contains("rows") ? "" : line_of(*frame);
+        output.text += frame->contains("records") || frame->contains("rows") ? "" : line_of(*frame);
       }
-      rest.said += records;
-      rest.code = co_await exit_code(harness);
+      output.text += records;
+      output.code = co_await exit_code(harness);
     };
-    co_await harness.within(conversation());
-    co_return rest;
+    co_await harness.within(whole_conversation());
+    co_return output;
   }
 
-  awaitable<Rest> whole_run(TestPlugins::Plugin plugin) {
-    return after(std::move(plugin), [this](WorkerHarness& harness) -> awaitable<void> {
-      harness.start(plugins.order());
+  awaitable<Output> output_of_run(TestPlugins::Plugin plugin) {
+    return output_after(std::move(plugin), [this](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.start_command());
       co_return;
     });
   }
@@ -104,35 +105,35 @@ std::string crash(const std::string& error, const std::string& detail, const std
                      params);
 }
 
-TEST_F(Plugin, OfAFewLinesRunsFromItsHandshakeToItsEnd) {
+TEST_F(PluginWorker, RunFromHandshakeToExit) {
   const auto links = plugins.discovering(R"(
   ctx.emit(Group("all", "All links"))
   for position, source in enumerate(ctx.sources):
    ctx.emit(Item(key=source, url=source, parent="all", position=position)))");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(links, [&](WorkerHarness& harness) -> awaitable<void> {
+    const Output output = co_await output_after(links, [&](WorkerHarness& harness) -> awaitable<void> {
       EXPECT_EQ(harness.session().handshake().sdk_version, qv_sdk::VERSION);
       EXPECT_EQ(harness.session().handshake().pid, harness.session().pid());
-      harness.start(plugins.order({"b", "ä"}));
-      harness.start(plugins.order({"never read"}));
+      harness.start(plugins.start_command({"b", "ä"}));
+      harness.start(plugins.start_command({"never read"}));
       co_return;
     });
-    EXPECT_EQ(rest.said,
+    EXPECT_EQ(output.text,
               "{'kind': 'group', 'id': 'all', 'name': 'All links'}\n"
               "{'kind': 'item', 'key': 'b', 'url': 'b', 'parent': 'all', 'position': 0}\n"
               "{'kind': 'item', 'key': 'ä', 'url': 'ä', 'parent': 'all', 'position': 1}\n" +
                   outcome("completed"));
-    EXPECT_EQ(rest.code, 0);
+    EXPECT_EQ(output.code, 0);
     EXPECT_EQ(logged.take(), "");
   });
 }
 
-TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
+TEST_F(PluginWorker, OutcomeOfDiscover) {
   const char* const is_async =
       "'discover() is async, so none of it has run; make it a plain method that calls asyncio.run()'";
   const struct {
     const char* discover;
-    std::string said;
+    std::string text;
     int code;
     const char* printed;
   } cases[] = {
@@ -169,16 +170,16 @@ TEST_F(Plugin, EndsItsRunByHowDiscoverHasEnded) {
       {"[ctx.board.set(Row(id, 'x' * 6_000_000, 0)) for id in 'ab']", outcome("completed"), 1, "message too large"},
   };
   run([&]() -> awaitable<void> {
-    for (const auto& [discover, said, code, printed] : cases) {
-      const Rest rest = co_await whole_run(plugins.discovering(discover));
-      EXPECT_EQ(rest.said, said) << discover;
-      EXPECT_EQ(rest.code, code) << discover;
+    for (const auto& [discover, expected, code, printed] : cases) {
+      const Output output = co_await output_of_run(plugins.discovering(discover));
+      EXPECT_EQ(output.text, expected) << discover;
+      EXPECT_EQ(output.code, code) << discover;
       EXPECT_THAT(logged.take(), HasSubstr(printed));
     }
   });
 }
 
-TEST_F(Plugin, SeesAStopAtOnceHoweverItComes) {
+TEST_F(PluginWorker, StopByCommandOrClosedPipe) {
   const auto busy = plugins.with_methods(R"(
  def searches(self, ctx):
   ctx.call("go on")
@@ -188,10 +189,10 @@ TEST_F(Plugin, SeesAStopAtOnceHoweverItComes) {
   while not ctx.stopping: pass
 )");
   const auto begin = [&](WorkerHarness& harness) -> awaitable<void> {
-    harness.start(plugins.order());
+    harness.start(plugins.start_command());
     co_await next(harness, "log");
   };
-  const std::pair<Talk, std::string> cases[] = {
+  const std::pair<Conversation, std::string> cases[] = {
       {[&](WorkerHarness& harness) -> awaitable<void> {
          co_await begin(harness);
          harness.stop();
@@ -209,12 +210,12 @@ TEST_F(Plugin, SeesAStopAtOnceHoweverItComes) {
        outcome("stopped")},
       {[&](WorkerHarness& harness) -> awaitable<void> {
          harness.stop();
-         harness.start(plugins.order());
+         harness.start(plugins.start_command());
          co_return;
        },
        ""},
       {[&](WorkerHarness& harness) -> awaitable<void> {
-         harness.start(plugins.order());
+         harness.start(plugins.start_command());
          harness.stop();
          co_return;
        },
@@ -233,35 +234,35 @@ TEST_F(Plugin, SeesAStopAtOnceHoweverItComes) {
        outcome("stopped")},
   };
   run([&]() -> awaitable<void> {
-    for (const auto& [talk, said] : cases) {
-      const Rest rest = co_await after(busy, talk);
-      EXPECT_EQ(rest.said, said);
-      EXPECT_EQ(rest.code, 0);
+    for (const auto& [conversation, expected] : cases) {
+      const Output output = co_await output_after(busy, conversation);
+      EXPECT_EQ(output.text, expected);
+      EXPECT_EQ(output.code, 0);
     }
     EXPECT_EQ(logged.take(), "worker[stderr] reader stopped: the count of viewers is no number: 'many'\n");
   });
 }
 
-TEST_F(Plugin, IsStoppedAndSetFreeWhenNobodyReadsItsPipeAnyMore) {
+TEST_F(PluginWorker, StopWhenNobodyReadsThePipe) {
   const auto flooding = plugins.discovering(R"(
   while not ctx.stopping: ctx.log("again")
   for _ in range(1000): ctx.log("still")
   print("saved")
 )");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(flooding, [&](WorkerHarness& harness) -> awaitable<void> {
-      harness.start(plugins.order());
+    const Output output = co_await output_after(flooding, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.start_command());
       co_await next(harness, "log");
       co_await loop::sleep(100ms);
       harness.session().worker().reader.close();
     });
-    EXPECT_EQ(rest.code, 0);
+    EXPECT_EQ(output.code, 0);
     EXPECT_THAT(logged.take(), testing::AllOf(HasSubstr("nothing more reaches the core: cannot write to the pipe"),
                                               HasSubstr("worker[stdout] saved")));
   });
 }
 
-TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter) {
+TEST_F(PluginWorker, BackpressureOfSlowCore) {
   const auto crawler = plugins.discovering(R"(
   import ctypes, fcntl, termios
   ctx.log("more than the pipe holds" * 10_000)
@@ -274,12 +275,12 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
   ctx.emit(Item("last", "u", meta={"at": time.monotonic()}))
   ctypes.PyDLL(None).pause()
 )");
-  const auto emitted = [file = plugins.order().project_dir / "count"] {
+  const auto emitted = [file = plugins.start_command().project_dir / "count"] {
     return fs::exists(file) ? qv_sdk::read_file(file) : "";
   };
   run([&]() -> awaitable<void> {
-    co_await after(crawler, [&](WorkerHarness& harness) -> awaitable<void> {
-      harness.start(plugins.order());
+    co_await output_after(crawler, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.start_command());
       co_await until([&] { return emitted() == "6400"; });
       co_await loop::sleep(200ms);
       EXPECT_EQ(emitted(), "6400");
@@ -301,21 +302,21 @@ TEST_F(Plugin, WaitsForASlowCoreLosesNothingAndIsHeardWhileItHoldsTheInterpreter
   });
 }
 
-TEST_F(Plugin, OutwaitsACoreThatTakesLongerThanItsClosingTimeToReadTheRest) {
+TEST_F(PluginWorker, ExitWaitsForSlowCore) {
   const auto quick = plugins.discovering("[ctx.log('more than the pipe holds' * 10_000) for _ in range(4)]");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(quick, [&](WorkerHarness& harness) -> awaitable<void> {
-      harness.start(plugins.order());
+    const Output output = co_await output_after(quick, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.start_command());
       for (int i = 0; i < 4; ++i) {
         co_await loop::sleep(1500ms);
         co_await next(harness, "log");
       }
     });
-    EXPECT_EQ(rest.said, outcome("completed"));
+    EXPECT_EQ(output.text, outcome("completed"));
   });
 }
 
-TEST_F(Plugin, LearnsOfABadValueAtItsOwnLineAndGoesOn) {
+TEST_F(PluginWorker, InvalidValuesRaiseAtTheirLine) {
   const auto careless = plugins.discovering(R"(
   import datetime, traceback
   for bad in datetime.date.today(), os.fsdecode(b"caf\xe9"), "x" * 11_000_000:
@@ -327,9 +328,9 @@ TEST_F(Plugin, LearnsOfABadValueAtItsOwnLineAndGoesOn) {
 )");
   run([&]() -> awaitable<void> {
     WorkerHarness harness(careless);
-    const RunResult said = co_await run_through(harness, plugins.order());
-    EXPECT_EQ(said.items.size(), 3);
-    EXPECT_EQ(said.result(), "completed");
+    const RunResult result = co_await run_to_end(harness, plugins.start_command());
+    EXPECT_EQ(result.items.size(), 3);
+    EXPECT_EQ(result.result(), "completed");
     const std::string at = R"(worker[stdout] ctx.emit(Item("bad", "u", meta={"value": bad})) )";
     EXPECT_EQ(logged.take(),
               at + "Item() doesn't take this for 'meta': Object of type date is not JSON serializable\n" + at +
@@ -338,7 +339,7 @@ TEST_F(Plugin, LearnsOfABadValueAtItsOwnLineAndGoesOn) {
   });
 }
 
-TEST_F(Plugin, ShowsItsBoardWhenThatHasChangedAndOnceMoreAtTheEnd) {
+TEST_F(PluginWorker, ProgressBoard) {
   const auto slow = plugins.discovering(R"(
   ctx.board.set(Row("pages", "pages", 1, max=float("inf")))
   time.sleep(1.1)
@@ -347,34 +348,34 @@ TEST_F(Plugin, ShowsItsBoardWhenThatHasChangedAndOnceMoreAtTheEnd) {
 )");
   run([&]() -> awaitable<void> {
     WorkerHarness harness(slow);
-    RunResult said = co_await run_through(harness, plugins.order());
-    std::erase(said.boards, JsonArray());  // on a busy machine, the first look may come before the first line
-    EXPECT_EQ(repr(qv_sdk::text::array_of(said.boards)),
+    RunResult result = co_await run_to_end(harness, plugins.start_command());
+    std::erase(result.boards, JsonArray());  // on a busy machine, the first look may come before the first line
+    EXPECT_EQ(repr(qv_sdk::text::array_of(result.boards)),
               "[[{'id': 'pages', 'label': 'pages', 'value': 1, 'unit': 'count', 'max': None}], "
               "[{'id': 'pages', 'label': 'pages', 'value': 2, 'unit': 'count'}]]");
-    EXPECT_EQ(repr(said.checkpoints), "[{'kind': 'checkpoint', 'resumable': False}]");
+    EXPECT_EQ(repr(result.checkpoints), "[{'kind': 'checkpoint', 'resumable': False}]");
   });
 }
 
-TEST_F(Plugin, FindsTheLinesOfTheKitsOwnThreadsInItsLogging) {
+TEST_F(PluginWorker, LoggingOfSdkThreads) {
   const auto watched = plugins.discovering(R"(
   import logging, threading
   logging.basicConfig(level=logging.DEBUG, stream=sys.stdout, format="%(levelname)s %(name)s %(message)s")
   logging.getLogger("qv_sdk.plugin").setLevel(logging.ERROR)
-  heard = threading.Event()
-  logging.getLogger("qv_sdk.context").addFilter(lambda record: heard.set() or True)
+  received = threading.Event()
+  logging.getLogger("qv_sdk.context").addFilter(lambda record: received.set() or True)
   ctx.call("send what the reader warns of")
   ctx.watch_waiting(lambda: 1 / 0)
-  assert heard.wait(60)
+  assert received.wait(60)
 )");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(watched, [&](WorkerHarness& harness) -> awaitable<void> {
-      harness.start(plugins.order());
+    const Output output = co_await output_after(watched, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.start_command());
       co_await next(harness, "rpc");
       harness.session().worker().writer.send_message({});
       harness.session().send(qv_sdk::commands::RpcResult{"r-1"});
     });
-    EXPECT_EQ(rest.said, outcome("completed"));
+    EXPECT_EQ(output.text, outcome("completed"));
     EXPECT_THAT(logged.take(),
                 testing::AllOf(HasSubstr("DEBUG qv_sdk.context could not read what the transfer is waiting on\n"
                                          "worker[stdout] ZeroDivisionError"),
@@ -383,7 +384,7 @@ TEST_F(Plugin, FindsTheLinesOfTheKitsOwnThreadsInItsLogging) {
 }
 
 /// Another thread may hold one of our locks when the plug-in forks, and nobody unlocks it in the child.
-TEST_F(Plugin, MayForkWhileItsOtherThreadsLogAndShowTheProgress) {
+TEST_F(PluginWorker, ForkWhileOtherThreadsLog) {
   const auto forking = plugins.discovering(R"(
   import logging, os, signal, threading
   logging.basicConfig(level=logging.CRITICAL)
@@ -412,12 +413,12 @@ TEST_F(Plugin, MayForkWhileItsOtherThreadsLogAndShowTheProgress) {
   ctx.log("codes", {"": sorted(codes)})
 )");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await whole_run(forking);
-    EXPECT_THAT(rest.said, HasSubstr(journal("codes", "{'': [2]}")));
+    const Output output = co_await output_of_run(forking);
+    EXPECT_THAT(output.text, HasSubstr(journal("codes", "{'': [2]}")));
   });
 }
 
-TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
+TEST_F(PluginWorker, RequestsFollowEmittedItems) {
   const auto asking = plugins.discovering(R"(
   ctx.emit(Item("a", "u")); ctx.cancel_items(iter("a"))
   ctx.emit(Item("b", "u")); ctx.query_items(keys=("b",), limit=0)
@@ -439,7 +440,7 @@ TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
   run([&]() -> awaitable<void> {
     WorkerHarness harness(asking, {.rpc_handler = handler});
     const auto conversation = [&]() -> awaitable<void> {
-      harness.start(plugins.order());
+      harness.start(plugins.start_command());
       co_await harness.collect(
           [&](const Json& record) { order += record["kind"] == "item" ? to_text(record["key"]) + ' ' : ""; });
     };
@@ -452,18 +453,18 @@ TEST_F(Plugin, AsksTheCoreAboutItemsOnlyAfterThoseThatItHasEmitted) {
   });
 }
 
-TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
+TEST_F(PluginWorker, QuestionToPersonAndRelay) {
   const auto asking = plugins.discovering(R"(
-  heard = []
-  ctx.on_relay(lambda payload: heard.append(payload) or payload["click"])
-  print(ctx.viewers, ctx.ask_person({"what": "code"}), heard, ctx.call("m"))
+  received = []
+  ctx.on_relay(lambda payload: received.append(payload) or payload["click"])
+  print(ctx.viewers, ctx.ask_person({"what": "code"}), received, ctx.call("m"))
 )");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
+    const Output output = co_await output_after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
       ipc::WorkerSession& session = harness.session();
       const auto relay = [&](Json payload) { session.send(qv_sdk::commands::Relay{std::move(payload)}); };
       session.send(qv_sdk::commands::Viewers{2});
-      harness.start(plugins.order());
+      harness.start(plugins.start_command());
       EXPECT_EQ(repr((co_await next(harness, "relay"))["payload"]),
                 "{'event': 'ask', 'ask_id': 'q-1', 'what': 'code'}");
       relay(nullptr);
@@ -483,7 +484,7 @@ TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
       relay(JsonObject{{"do", "answer"}, {"ask_id", "r-2"}});
       session.send_control("rpc_result", {{"request_id", "r-2"}, {"result", "from the core"}});
     });
-    EXPECT_EQ(rest.said, outcome("completed"));
+    EXPECT_EQ(output.text, outcome("completed"));
     EXPECT_THAT(logged.take(),
                 testing::AllOf(HasSubstr("a relay handler raised: KeyError: 'click'"), HasSubstr("worker.py(5)"),
                                HasSubstr("] 2 {'do': 'answer', 'ask_id': 'q-1', 'code': 42} [{}, {'click': 1}] from "
@@ -491,20 +492,20 @@ TEST_F(Plugin, AsksWhoeverWatchesAndHearsWhatElseTheySend) {
   });
 }
 
-TEST_F(Plugin, GivesAQuestionUpWhenItIsStoppedWhileNobodyWatches) {
+TEST_F(PluginWorker, StopDuringQuestionToPerson) {
   const auto asking = plugins.discovering("ctx.log('asking'); ctx.ask_person({}, patience=600)");
   run([&]() -> awaitable<void> {
-    const Rest rest = co_await after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
-      harness.start(plugins.order());
+    const Output output = co_await output_after(asking, [&](WorkerHarness& harness) -> awaitable<void> {
+      harness.start(plugins.start_command());
       co_await next(harness, "log");
       co_await loop::sleep(50ms);
       harness.stop();
     });
-    EXPECT_THAT(rest.said, testing::AllOf(HasSubstr(outcome("stopped")), HasSubstr("'event': 'asked'")));
+    EXPECT_THAT(output.text, testing::AllOf(HasSubstr(outcome("stopped")), HasSubstr("'event': 'asked'")));
   });
 }
 
-TEST_F(Plugin, IsTakenToHangUnlessItWaitsForWhatWillEnd) {
+TEST_F(PluginWorker, SilenceTimeoutAndWaits) {
   const std::pair<std::string, const char*> cases[] = {
       {"with Pump(ctx) as pump: pump.submit(file)", "completed"},
       {R"(with Pump(ctx, connections=1) as pump:
@@ -533,8 +534,8 @@ TEST_F(Plugin, IsTakenToHangUnlessItWaitsForWhatWillEnd) {
   const auto end_of = [&](TestPlugins::Plugin plugin) -> awaitable<std::string> {
     WorkerHarness harness(plugin, {.rpc_handler = handler, .silence_timeout = 3.9s});
     try {
-      const RunResult said = co_await run_through(harness, plugins.order());
-      co_return said.result().value_or("");
+      const RunResult result = co_await run_to_end(harness, plugins.start_command());
+      co_return result.result().value_or("");
     } catch (const ipc::WorkerSilent&) {
       co_return "silent";
     }
@@ -545,7 +546,7 @@ TEST_F(Plugin, IsTakenToHangUnlessItWaitsForWhatWillEnd) {
         "', 'name')\n  " + lines);
     EXPECT_EQ(co_await end_of(waiting), expected) << lines;
   };
-  fs::create_directories(plugins.order().destination_root);
+  fs::create_directories(plugins.start_command().destination_root);
   run([&]() -> awaitable<void> {
     const LoopbackSite slow([](LoopbackSite::Visit& visit) {
       visit.wait(4500ms);
@@ -559,7 +560,7 @@ TEST_F(Plugin, IsTakenToHangUnlessItWaitsForWhatWillEnd) {
   });
 }
 
-TEST_F(Plugin, HasOnePumpAtATime) {
+TEST_F(PluginWorker, OnePumpAtATime) {
   const auto pumping = plugins.discovering(R"(
   from concurrent.futures import ThreadPoolExecutor
   from qv_sdk.transfer import Pump
@@ -577,19 +578,19 @@ TEST_F(Plugin, HasOnePumpAtATime) {
   const ipc::RpcHandler handler = [](std::string, JsonObject) -> awaitable<Json> { co_return JsonObject(); };
   run([&]() -> awaitable<void> {
     WorkerHarness harness(pumping, {.rpc_handler = handler});
-    EXPECT_EQ((co_await run_through(harness, plugins.order())).result(), "completed");
+    EXPECT_EQ((co_await run_to_end(harness, plugins.start_command())).result(), "completed");
     EXPECT_EQ(logged.take(), "worker[stdout] " + refusal +
                                  "|division by zero|open|gate limit must be at least 1, got -1|" + refusal + "|open\n");
   });
 }
 
-TEST_F(Plugin, FindsTheStartFrameInItsContextWhateverShapeThatHas) {
+TEST_F(PluginWorker, ContextFromStartFrame) {
   const auto telling = plugins.discovering(R"(
   os.chdir(ctx.project_dir)
   print(ctx.run_id, ctx.sources, ctx.settings, ctx.section_settings, ctx.transfer_settings, ctx.host_rules, ctx.resume,
         ctx.locale, repr(ctx.destination_root), repr(ctx.home_dir), ctx.catalog_dir, os.listdir(), sep="|")
 )");
-  const std::string project = plugins.order().project_dir;
+  const std::string project = plugins.start_command().project_dir;
   const JsonObject some{{"k", 1}};
   const std::pair<JsonObject, const char*> cases[] = {
       {{{"destination_root", "/d"}, {"settings", JsonArray{1}}, {"hosts", some}, {"home_dir", 5}},
@@ -612,20 +613,20 @@ TEST_F(Plugin, FindsTheStartFrameInItsContextWhateverShapeThatHas) {
     for (auto [fields, printed] : cases) {
       const bool is_whole = !fields.empty();
       fields.set("project_dir", project);
-      const Rest rest = co_await after(telling, [&](WorkerHarness& harness) -> awaitable<void> {
+      const Output output = co_await output_after(telling, [&](WorkerHarness& harness) -> awaitable<void> {
         harness.session().send_control("start", fields);
         co_return;
       });
       EXPECT_THAT(logged.take(), HasSubstr(printed));
-      EXPECT_EQ(rest.said, is_whole ? outcome("completed") : "");
-      EXPECT_EQ(rest.code, is_whole ? 0 : 1);
+      EXPECT_EQ(output.text, is_whole ? outcome("completed") : "");
+      EXPECT_EQ(output.code, is_whole ? 0 : 1);
     }
   });
 }
 
-TEST_F(Plugin, ProbesPatternsOffersAFormAndATileAndExpandsItsSources) {
+TEST_F(PluginWorker, ProbeFormSearchesAndPatterns) {
   run([&]() -> awaitable<void> {
-    WorkerHarness harness(TestPlugins::in(PLUGINS / "photos"));
+    WorkerHarness harness(TestPlugins::load(PLUGINS / "photos"));
     const auto conversation = [&]() -> awaitable<void> {
       EXPECT_EQ(repr(co_await harness.probe({"photo[1-50].jpg", "[1-10000000000]"})),
                 "[{'url': 'photo[1-50].jpg', 'verdict': 'mine', 'item_count': 50, 'preview_url': 'photo1.jpg'}, "
@@ -645,12 +646,12 @@ TEST_F(Plugin, ProbesPatternsOffersAFormAndATileAndExpandsItsSources) {
     };
     co_await harness.within(conversation());
 
-    const RunResult said = co_await run_through(harness, plugins.order({"[08-10]", "[2-1]", "plain"}));
-    EXPECT_EQ(said.items.size(), 4);
-    EXPECT_EQ(repr(said.items.at(1)),
+    const RunResult result = co_await run_to_end(harness, plugins.start_command({"[08-10]", "[2-1]", "plain"}));
+    EXPECT_EQ(result.items.size(), 4);
+    EXPECT_EQ(repr(result.items.at(1)),
               "{'kind': 'item', 'key': '09', 'url': '09', 'transport': {'headers': {'referer': "
               "'https://www.photos.example/'}}}");
-    EXPECT_EQ(repr(said.journal),
+    EXPECT_EQ(repr(result.journal),
               "[{'key': 'pattern.expanded', 'params': {'source': '[08-10]', 'count': 3}, 'category': 'discovery'}, "
               "{'key': 'pattern.unusable', 'params': {'source': '[2-1]', 'detail': '[2-1] counts backwards'}, "
               "'category': 'discovery'}]");
@@ -658,7 +659,7 @@ TEST_F(Plugin, ProbesPatternsOffersAFormAndATileAndExpandsItsSources) {
   });
 }
 
-TEST_F(Plugin, AnswersEachQuestionEvenIfItHasNothingToSayOrFails) {
+TEST_F(PluginWorker, AnswersOfMissingAndFailingMethods) {
   const struct {
     const char* methods;
     const char* verdict;
@@ -704,7 +705,7 @@ TEST_F(Plugin, AnswersEachQuestionEvenIfItHasNothingToSayOrFails) {
   });
 }
 
-TEST_F(Plugin, LearnsFromTheLogWhatItsAnswersCameTo) {
+TEST_F(PluginWorker, LogOfInvalidAnswers) {
   run([&]() -> awaitable<void> {
     WorkerHarness harness(plugins.with_methods(R"(
  def probe(self, ctx, urls):
@@ -713,25 +714,25 @@ TEST_F(Plugin, LearnsFromTheLogWhatItsAnswersCameTo) {
   return Result.FAILED)"));
     const auto conversation = [&]() -> awaitable<void> { co_await harness.probe({"a", "b", "c"}); };
     co_await harness.within(conversation());
-    co_await run_through(harness, plugins.order());
+    co_await run_to_end(harness, plugins.start_command());
   });
   const std::string log = logged.take();
-  for (const char* told : {"no answer for 2 of 3 addresses, such as b; they count as unreachable",
+  for (const char* line : {"no answer for 2 of 3 addresses, such as b; they count as unreachable",
                            "probe() answered 'MINE', which is not a Verdict",
                            "discover() returned <Result.FAILED: 'failed'>, which is ignored"}) {
-    EXPECT_THAT(log, HasSubstr(told));
+    EXPECT_THAT(log, HasSubstr(line));
   }
 }
 
-class Kit : public testing::TestWithParam<std::string> {};
+class PythonSdk : public testing::TestWithParam<std::string> {};
 
-TEST_P(Kit, BehavesForAPlugInsAuthor) {
-  const fs::path script = fs::path(TESTS_DIR) / "end_to_end/kit" / (GetParam() + "_test.py");
-  const Ended ended = ::run({PROGRAM, "--run-worker", script}, {"QV_TEST_CLOCK_SCALE=0.001"});
-  EXPECT_EQ(ended.code, 0) << ended.err;
+TEST_P(PythonSdk, UnitTests) {
+  const fs::path script = fs::path(TESTS_DIR) / "end_to_end/python_sdk" / (GetParam() + "_test.py");
+  const Ended process_result = ::run({PROGRAM, "--run-worker", script}, {"QV_TEST_CLOCK_SCALE=0.001"});
+  EXPECT_EQ(process_result.code, 0) << process_result.err;
 }
 
-INSTANTIATE_TEST_SUITE_P(Module, Kit,
+INSTANTIATE_TEST_SUITE_P(Module, PythonSdk,
                          testing::Values("answers", "connection", "context", "package", "patterns", "records", "work"),
                          [](const auto& test) { return test.param; });
 

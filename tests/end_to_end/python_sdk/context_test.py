@@ -16,7 +16,7 @@ class Context(unittest.TestCase):
         folders = dict.fromkeys(["project_dir", "state_dir", "destination_root"])
         self.ctx = RunContext(buffer=self.buffer, run_id="7", sources=(), settings={}, rpc_timeout=0.1, **folders)
 
-    def test_rows_keep_their_places_and_a_refused_change_changes_nothing(self):
+    def test_order_and_errors_of_board_rows(self):
         board = self.ctx.board
         for name in "p10", "p2", "p3":
             board.set(Row(name, "page", 0, params={}))
@@ -50,7 +50,7 @@ class Context(unittest.TestCase):
         board.clear()
         self.assertEqual(len(board), 0)
 
-    def test_progress_has_only_what_there_is_to_say(self):
+    def test_progress_frames(self):
         ctx = self.ctx
         bare = {"class": "progress", "to": "core", "rows": []}
         for source in None, list, lambda: 1 / 0, lambda: None, lambda: [b""], lambda: ["\ud800"]:
@@ -69,7 +69,7 @@ class Context(unittest.TestCase):
         waiting = [{"seconds": None, "asked": 2}]
         self.assertEqual(self.buffer.take(), [dict(bare, transfers=transfers, waiting=waiting, finding=True)])
 
-    def test_what_cannot_travel_is_refused_and_leaves_no_trace(self):
+    def test_values_without_json_form(self):
         ctx = self.ctx
         for error, value in (TypeError, b""), (ValueError, "caf\udce9"), (ValueError, "x" * 11_000_000):
             self.assertRaises(error, ctx.log, "k", {"v": value})
@@ -83,7 +83,7 @@ class Context(unittest.TestCase):
         self.buffer.close()
         self.assertEqual(self.buffer.take(), [])
 
-    def test_a_wrong_argument_gets_a_sentence_about_the_call(self):
+    def test_errors_for_wrong_arguments(self):
         ctx = self.ctx
         for call, words in [
             (
@@ -100,7 +100,7 @@ class Context(unittest.TestCase):
                 call()
             self.assertEqual(str(caught.exception), words)
 
-    def test_a_forked_child_is_refused_whatever_it_would_send(self):
+    def test_forked_child_cannot_send(self):
         ctx = self.ctx
         if (child := os.fork()) == 0:
             try:
@@ -111,18 +111,18 @@ class Context(unittest.TestCase):
                 os._exit(1)
         self.assertEqual(os.waitpid(child, 0)[1], 0)
 
-    def test_a_request_waits_in_real_time(self):
+    def test_request_timeout_is_real_time(self):
         began = time.monotonic()
         self.assertRaisesRegex(RpcError, r"^the core did not answer items.skip within 0.1s$", self.ctx.query_skip)
         self.assertGreaterEqual(time.monotonic() - began, 0.1)
 
-    def test_a_question_that_nobody_can_see_is_closed_all_the_same(self):
+    def test_question_without_viewers_is_closed(self):
         with self.assertRaisesRegex(NoAnswer, "^nothing is watching run 7; nobody to ask$") as caught:
             self.ctx.ask_person({}, patience=100)
         self.assertEqual(caught.exception.reason, "nobody")
         self.assertEqual([frame["payload"] for frame in self.buffer.take()], [{"event": "asked", "ask_id": "q-1"}])
 
-    def test_a_thread_that_waits_for_room_lets_the_others_run(self):
+    def test_full_queue_blocks_only_its_thread(self):
         crawler = threading.Thread(target=self.ctx.emit_many, args=[[Item("k", "u")] * 20_000])
         crawler.start()
         received = 0
@@ -131,7 +131,7 @@ class Context(unittest.TestCase):
             received += sum(len(frame["records"]) for frame in self.buffer.take())
         crawler.join()
 
-    def test_a_handler_can_be_put_back(self):
+    def test_relay_handler_is_restored(self):
         self.assertEqual([self.ctx.on_relay(handler) for handler in (print, len, None)], [None, print, len])
 
 
@@ -150,26 +150,26 @@ class Embedded(unittest.TestCase):
         self.worker.send({"the end": True})
         return list(iter(self.core.receive, {"the end": True}))[1:]
 
-    def test_what_is_no_frame_ends_the_serving_after_the_commands_before_it(self):
+    def test_invalid_frame_ends_serve(self):
         self.core.send(messages.control("searches", "probe:7", request_id="before"))
         os.write(self.to_worker, b"\1\0\0\0?")
         self.core.send(messages.control("searches", "probe:7", request_id="after"))
         self.assertEqual([frame["request_id"] for frame in self.answers_of(Plugin())], ["before"])
 
-    def test_a_question_is_repeated_until_its_ceiling(self):
+    def test_question_is_repeated_until_timeout(self):
         class Asking(Plugin):
             def discover(self, ctx):
                 try:
                     ctx.ask_person({"event": "mine"}, ceiling=10.0)
                 except NoAnswer as error:
-                    self.heard = error.reason, str(error)
+                    self.answer = error.reason, str(error)
 
         self.core.send(messages.control("viewers", "run:7", count=1))
         self.core.send(messages.control("start", "run:7", project_dir=".", state_dir=".", destination_root="."))
         plugin = Asking()
         events = [frame["payload"]["event"] for frame in self.answers_of(plugin) if "payload" in frame]
         self.assertEqual(events, ["mine"] * 4 + ["asked"])
-        self.assertEqual(plugin.heard, ("timeout", "nobody answered within 10s"))
+        self.assertEqual(plugin.answer, ("timeout", "nobody answered within 10s"))
 
 
 unittest.main()

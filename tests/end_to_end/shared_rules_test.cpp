@@ -1,5 +1,5 @@
-// Core and plug-ins must give the same answers. Each module has one table in `vocabulary/`, which is run here and in a
-// worker. A table lists rows by function; a row is the arguments and then the answer, which is the result itself,
+// These functions must return the same in the core and in plug-ins. Each module has one table in `shared_rules/`, which
+// is run here and in a worker. A table lists rows by function; a row is the arguments and then the result itself,
 // {"raises": "Type: message"} or {"gives": result, "logs": lines}. "$HERE" is the current folder of both runs.
 
 #include <gtest/gtest.h>
@@ -34,17 +34,17 @@ namespace fs = std::filesystem;
 using namespace qv_sdk;
 using namespace qv_sdk::text;
 
-const fs::path TABLES = fs::path(TESTS_DIR) / "end_to_end/vocabulary";
+const fs::path TABLES = fs::path(TESTS_DIR) / "end_to_end/shared_rules";
 
 using Row = const JsonArray&;
 
-std::optional<std::string> maybe(const Json& value) {
+std::optional<std::string> text_or_null(const Json& value) {
   return value.is_null() ? std::nullopt : std::optional(to_text(value));
 }
-std::string str(const Json& value) { return maybe(value).value_or(""); }
+std::string str(const Json& value) { return text_or_null(value).value_or(""); }
 JsonObject object(const Json& value) { return value.is_null() ? JsonObject() : value.as<JsonObject>(); }
 JsonArray array(const Json& value) { return value.as<JsonArray>(); }
-std::int64_t whole(const Json& value) { return value.as<std::int64_t>(); }
+std::int64_t integer(const Json& value) { return value.as<std::int64_t>(); }
 Json raises(const std::string& error) { return JsonObject{{"raises", error}}; }
 
 template <class T>
@@ -152,7 +152,8 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        const transfer::HostLimits limits = host_policy(r[0]).limits_for(str(r[1]));
        return JsonArray{limits.bucket, limits.connections, limits.min_interval};
      }},
-    {"log", [](Row r) -> Json { return messages::log(str(r[0]), object(r[1]), maybe(r[2]), maybe(r[3])); }},
+    {"log",
+     [](Row r) -> Json { return messages::log(str(r[0]), object(r[1]), text_or_null(r[2]), text_or_null(r[3])); }},
     {"mount",
      [](Row r) -> Json {
        setenv(ENGINE_PATHS_ENV, str(r[0]).c_str(), 1);
@@ -163,17 +164,17 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
        const auto as_it_is = [](std::string_view bytes, const std::string&) {
          return std::optional(std::string(bytes));
        };
-       return named_by_type(str(r[0]), maybe(r[1]), str(r[2]), as_it_is);
+       return named_by_type(str(r[0]), text_or_null(r[1]), str(r[2]), as_it_is);
      }},
     {"parse_handshake",
      [](Row r) -> Json {
-       const auto said = messages::parse_handshake(object(r[0]));
-       return JsonArray{said.protocol_version, said.sdk_version, said.pid};
+       const auto handshake = messages::parse_handshake(object(r[0]));
+       return JsonArray{handshake.protocol_version, handshake.sdk_version, handshake.pid};
      }},
-    {"parse_retry_after", [](Row r) -> Json { return parse_retry_after(maybe(r[0])); }},
+    {"parse_retry_after", [](Row r) -> Json { return parse_retry_after(text_or_null(r[0])); }},
     {"parse_tool", [](Row r) -> Json { return tools::parse_tool(declaration(r[0]), "here").to_dict(); }},
     {"parse_tools", [](Row r) -> Json { return tools::parse_tools(r[0]).to_dict(); }},
-    {"parse_scale", [](Row r) -> Json { return parse_scale(maybe(r[0])); }},
+    {"parse_scale", [](Row r) -> Json { return parse_scale(text_or_null(r[0])); }},
     {"plugin_address", [](Row r) -> Json { return messages::plugin_address(str(r[0])); }},
     {"probe_address", [](Row r) -> Json { return messages::probe_address(str(r[0])); }},
     {"progress",
@@ -195,7 +196,8 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
     {"ScaledClock", [](Row r) -> Json { return ScaledClock(r[0].as<double>()).scale(); }},
     {"server_pause",
      [](Row r) -> Json {
-       return server_pause([&](std::string_view name) { return maybe(r[0][name]); }, [&] { return r[1].as<double>(); });
+       return server_pause([&](std::string_view name) { return text_or_null(r[0][name]); },
+                           [&] { return r[1].as<double>(); });
      }},
     {"site_of", [](Row r) -> Json { return site_of(str(r[0])); }},
     {"stamp_sender", [](Row r) -> Json { return messages::stamp_sender(object(r[0]), str(r[1])); }},
@@ -212,18 +214,18 @@ const std::map<std::string, Json (*)(Row)> CALLS = {
      }},
     {"waits_from",
      [](Row r) -> Json {
-       transfer::GateSnapshot snapshot{whole(r[0]), whole(r[1]), whole(r[2])};
+       transfer::GateSnapshot snapshot{integer(r[0]), integer(r[1]), integer(r[2])};
        for (const Json& bucket : array(r[3])) {
          const JsonArray state = array(bucket);
          snapshot.buckets.push_back(
-             {str(state[0]), whole(state[1]), whole(state[2]), whole(state[3]), state[4].number().value()});
+             {str(state[0]), integer(state[1]), integer(state[2]), integer(state[3]), state[4].number().value()});
        }
        return transfer::waits_from(snapshot);
      }},
     {"worth_waiting", [](Row r) -> Json { return retry_policy(r[0]).worth_waiting(r[1].number()); }},
 };
 
-Json answer(const std::string& function, Row row) {
+Json result_of(const std::string& function, Row row) {
   Logged logged;
   Json result;
   try {
@@ -252,7 +254,7 @@ Json answer(const std::string& function, Row row) {
   return JsonObject{{"gives", result}, {"logs", lines}};
 }
 
-class Vocabulary : public testing::TestWithParam<std::string> {
+class SharedRules : public testing::TestWithParam<std::string> {
  protected:
   void SetUp() override {
     for (const char* file : {"dest/real/file", "dest2/file", "fresh.zip", "libs/b.zip", "libs/a.zip", "libs/C.zip",
@@ -275,12 +277,12 @@ class Vocabulary : public testing::TestWithParam<std::string> {
   TemporaryFolder here_;
 };
 
-TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
+TEST_P(SharedRules, SameResultInCoreAndPlugin) {
   std::string written = qv_sdk::read_file(TABLES / (GetParam() + ".json"));
   boost::replace_all(written, "$HERE", fs::current_path().string());
   const Json table = read_json(written, {.unique_names = true});
 
-  const Ended worker = run({PROGRAM, "--run-worker", TABLES / "answer.py", GetParam(), written});
+  const Ended worker = run({PROGRAM, "--run-worker", TABLES / "run_table.py", GetParam(), written});
   ASSERT_EQ(worker.err, "");
   ASSERT_EQ(worker.code, 0);
   const Json in_plug_in = read_json(worker.out);
@@ -288,26 +290,28 @@ TEST_P(Vocabulary, IsTheSameInTheCoreAndInAPlugIn) {
   for (const auto& [function, rows] : table.as<JsonObject>()) {
     for (std::size_t i = 0; const Json& row : rows.as<JsonArray>()) {
       const std::string expected = repr(row.as<JsonArray>().back());  // so that the order of keys counts
-      EXPECT_EQ(repr(answer(function, row.as<JsonArray>())), expected) << function << repr(row);
+      EXPECT_EQ(repr(result_of(function, row.as<JsonArray>())), expected) << function << repr(row);
       EXPECT_EQ(repr(in_plug_in[function].as<JsonArray>().at(i++)), expected) << function << repr(row);
     }
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Module, Vocabulary,
+INSTANTIATE_TEST_SUITE_P(Module, SharedRules,
                          testing::Values("addresses", "ask_about", "categories", "clock", "domains", "engine",
                                          "headers", "i18n", "manners", "messages", "metrics", "paths", "refusals",
                                          "tools", "transfer"),
                          [](const auto& test) { return test.param; });
 
-TEST(Package, FeelsLikePythonToAPlugIn) {
-  const Ended ended = run({PROGRAM, "--run-worker", TABLES / "in_python.py"}, {"QV_TEST_CLOCK_SCALE= 0.01 "});
-  EXPECT_EQ(ended.code, 0) << ended.err;
-  EXPECT_TRUE(ended.err.starts_with("clock scaled by 0.01 via QV_TEST_CLOCK_SCALE; waits are not real seconds\n."))
-      << ended.err;
+TEST(SdkPackage, PythonTypesAndErrors) {
+  const Ended process_result =
+      run({PROGRAM, "--run-worker", TABLES / "python_types.py"}, {"QV_TEST_CLOCK_SCALE= 0.01 "});
+  EXPECT_EQ(process_result.code, 0) << process_result.err;
+  EXPECT_TRUE(
+      process_result.err.starts_with("clock scaled by 0.01 via QV_TEST_CLOCK_SCALE; waits are not real seconds\n."))
+      << process_result.err;
 }
 
-TEST(Package, RunsInRealTimeAndLoadsNothingThatWouldSlowEveryStart) {
+TEST(SdkPackage, ClockAndImportedModules) {
   const TemporaryFolder folder;
   const std::string script = folder.write("script.py", R"(
 import sys
@@ -318,9 +322,9 @@ engine.mount("libs")
 print(type(clock.system_clock()).__name__)
 print({"asyncio", "dataclasses", "enum", "json", "logging", "pathlib", "re", "typing"} & set(sys.modules))
 )");
-  const Ended ended = run({PROGRAM, "--run-worker", script});
-  EXPECT_EQ(ended.out, "SystemClock\nset()\n");
-  EXPECT_EQ(ended.err, "");
+  const Ended process_result = run({PROGRAM, "--run-worker", script});
+  EXPECT_EQ(process_result.out, "SystemClock\nset()\n");
+  EXPECT_EQ(process_result.err, "");
 }
 
 }  // namespace

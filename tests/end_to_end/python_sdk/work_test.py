@@ -9,7 +9,7 @@ from qv_sdk.work import WorkOrder, failure_from_wire, failure_to_wire, in_short,
 
 
 class Work(unittest.TestCase):
-    def test_an_order_is_written_whole_and_read_loosely(self):
+    def test_work_order_round_trip(self):
         order = WorkOrder("k", "u", Path("/d"), "r")
         form = dict(key="k", url="u", destination_root="/d", relative_path="r")
         self.assertEqual(repr(order.to_wire()), repr(dict(form, transport={}, known={}, part_path=None, resume=None)))
@@ -19,7 +19,7 @@ class Work(unittest.TestCase):
         self.assertEqual(WorkOrder.from_wire(full.to_wire()), full)
         self.assertRaisesRegex(KeyError, "'url'", WorkOrder.from_wire, {"key": "k"})
 
-    def test_an_outcome_travels_under_its_tag(self):
+    def test_outcome_round_trip(self):
         completed = dict(outcome="completed", key="k", path="/f", size=12, resumed=True, resume=None, recognised=False)
         for outcome, form in [
             (Completed("k", Path("/f"), 12, True), completed),
@@ -33,7 +33,7 @@ class Work(unittest.TestCase):
         self.assertRaises(ValueError, outcome_from_wire, dict(completed, size=None))
         self.assertRaisesRegex(ValueError, "^unknown outcome tag: None$", outcome_from_wire, {})
 
-    def test_an_error_is_a_key_with_parameters(self):
+    def test_transfer_errors(self):
         error = TransientError("down", retry_after=3, headers={"X-A": 1, "x-a": 7}, key="k", detail="timed out")
         self.assertEqual([str(error), str(TransferError("down"))], ["down(key='k', detail='timed out')", "down"])
         self.assertEqual([error.retry_after, error.headers], [3, {"x-a": "7"}])
@@ -41,7 +41,7 @@ class Work(unittest.TestCase):
         errors = error, PermanentError("down", detail=404, cause=object()), OSError("refused"), TimeoutError()
         self.assertEqual(list(map(in_short, errors)), ["timed out", "down", "refused", "TimeoutError"])
 
-    def test_a_failure_reads_back_as_one_of_two_kinds(self):
+    def test_failure_round_trip(self):
         for error, form, kind in [
             (TransientError("k", retry_after=2.5, n=1), ["k", {"n": 1}, True, 2.5], TransientError),
             (PermanentError("k", retry_after=5), ["k", {"retry_after": 5}, False, None], PermanentError),

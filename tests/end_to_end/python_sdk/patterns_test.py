@@ -8,7 +8,7 @@ HUGE = 10**24
 
 
 class Patterns(unittest.TestCase):
-    def test_what_an_address_stands_for(self):
+    def test_expand_patterns(self):
         for source, addresses in [
             (" a[1-2]b{x , y} ", [" a1bx ", " a1by ", " a2bx ", " a2by "]),
             ("[08-100:46]", ["08", "54", "100"]),
@@ -23,13 +23,13 @@ class Patterns(unittest.TestCase):
         ]:
             self.assertEqual([expand(source), size(source), first(source)], [addresses, len(addresses), addresses[0]])
 
-    def test_what_is_no_pattern_is_plain_text(self):
+    def test_text_without_pattern(self):
         for source in "[1 - 10]", "[1-z]", "[-5-5]", "[aa-zz]", "[1-10:]", "p[1-10.jpg", "http://[::1]/[#1]", "plain":
             self.assertEqual(expand(source, limit=0), [source])
         for source in "{red}", "{a,,b}", "{ a,b}", '?data={"a":1,"b":2}':
             self.assertEqual(expand(source), [source])
 
-    def test_a_refusal_comes_before_anything_is_built(self):
+    def test_invalid_patterns(self):
         self.assertEqual(len(expand("[1-1000][1-100]")), 100_000)
         self.assertEqual(first(f"[1-{HUGE}]"), "1")
         for source, words in [

@@ -21,7 +21,7 @@ def refusal(build):
 
 
 class Records(unittest.TestCase):
-    def test_a_form_has_its_fields_in_order_and_leaves_out_only_what_is_absent(self):
+    def test_records_to_dict(self):
         whole = dict(
             key=" k ", url="u", path="a/./b", relative_path="CON", transport={"any": 1}, name_hint="", size_hint=0,
             mime_hint="m", parent="g", position=0, source_ref={}, source_page="p", description="",
@@ -39,7 +39,7 @@ class Records(unittest.TestCase):
             self.assertEqual(pickle.loads(pickle.dumps(record)), record)
             self.assertIn(form["kind"], records.RECORD_KINDS)
 
-    def test_a_record_keeps_what_it_was_built_from(self):
+    def test_attributes_of_records(self):
         self.assertIs(Outcome(Result.STOPPED).result, Result.STOPPED)
         self.assertIs(type(Outcome("stopped").result), str)
         meta = {"tags": ["a"]}
@@ -48,7 +48,7 @@ class Records(unittest.TestCase):
         self.assertEqual([item.meta, item.published_at], [{"tags": ["a"]}, "2024-05-01T00:00:00+00:00"])
         self.assertEqual(copy.replace(item, path="p").meta, item.meta)
 
-    def test_what_a_record_hands_out_refuses_a_change_that_would_be_lost(self):
+    def test_attributes_are_immutable(self):
         item = Item("k", "u", transport={"port": 21}, meta={"tags": ["a"]})
         for change in 'item.meta["x"] = 1', 'item.meta["tags"].append("b")', "item.transport.clear()":
             self.assertRaisesRegex(TypeError, "can't be changed", exec, change, {"item": item})
@@ -57,7 +57,7 @@ class Records(unittest.TestCase):
         own["tags"].append("b")
         self.assertEqual(copy.replace(item, meta=own | {"x": 1}).meta, {"tags": ["a", "b"], "x": 1})
 
-    def test_each_fault_is_refused_in_its_own_words(self):
+    def test_errors_of_records(self):
         looped = []
         looped.append(looped)
         for build, words in [
@@ -89,7 +89,7 @@ class Records(unittest.TestCase):
             Item("k", "u", path="C:x")
         self.assertIsInstance(caught.exception.__cause__, RelativePathError)
 
-    def test_dates_of_every_kind_come_to_one_form(self):
+    def test_date_formats(self):
         for value, stored in [
             (1700000000, "2023-11-14T22:13:20"),
             (0.9, "1970-01-01T00:00:00"),
@@ -114,7 +114,7 @@ class Records(unittest.TestCase):
 
 
 class Payloads(unittest.TestCase):
-    def test_any_payload_is_flattened_when_the_form_is_made(self):
+    def test_transport_to_dict(self):
         class Own(Transport):
             def to_transport(self):
                 return {"port": 21}
@@ -130,7 +130,7 @@ class Payloads(unittest.TestCase):
             self.assertIs(item.transport, payload)
             self.assertEqual(repr(item.to_record()["transport"]), repr(flat))
 
-    def test_a_header_that_may_not_be_sent_is_refused_then(self):
+    def test_forbidden_headers(self):
         reserved = "accept-encoding, connection, content-length, host, if-range, keep-alive, range, te, "
         for fields, words in [
             (
@@ -148,7 +148,7 @@ class Payloads(unittest.TestCase):
         ]:
             self.assertEqual(refusal(Item("k", "u", transport=HttpTransport(**fields)).to_record), words)
 
-    def test_no_stored_payload_fails_a_download_or_adds_a_line(self):
+    def test_invalid_stored_transport(self):
         for malformed in None, "text", {}, {"headers": ["a"]}, HttpTransport("r"):
             self.assertEqual(headers_of(malformed), {})
         sound = {"Cookie": "1", 3: 2, "d": 2.0, "e": True}

@@ -11,11 +11,12 @@
 
 /// A folder in which a disk is mounted, and which stays when that is unplugged. A program finds it mounted if it runs
 /// with the library ODD_DISKS.
-class Stick {
+class UsbStick {
  public:
-  explicit Stick(std::filesystem::path folder) : folder_(std::move(folder)), drawer_(folder_.parent_path() / "drawer") {
+  explicit UsbStick(std::filesystem::path folder)
+      : folder_(std::move(folder)), unplugged_(folder_.parent_path() / "unplugged") {
     std::filesystem::create_directory(folder_);
-    std::filesystem::create_directory(drawer_);
+    std::filesystem::create_directory(unplugged_);
     std::filesystem::permissions(folder_, MOUNTED, std::filesystem::perm_options::add);
   }
 
@@ -23,26 +24,26 @@ class Stick {
     return (std::filesystem::status(folder_).permissions() & MOUNTED) != std::filesystem::perms::none;
   }
 
-  void unplug() const { swap(); }
+  void unplug() const { exchange_folders(); }
 
   /// Throws if anything was saved in the folder meanwhile.
   void plug_in() const {
     if (!std::filesystem::is_empty(folder_)) {
       throw std::runtime_error("something was saved below the mount point of the stick");
     }
-    swap();
+    exchange_folders();
   }
 
  private:
   static constexpr auto MOUNTED = std::filesystem::perms::sticky_bit;
 
   /// The disk goes or comes with all its files in one step: a program may look at any moment.
-  void swap() const {
-    if (renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, drawer_.c_str(), RENAME_EXCHANGE) != 0) {
+  void exchange_folders() const {
+    if (renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, unplugged_.c_str(), RENAME_EXCHANGE) != 0) {
       throw std::system_error(errno, std::generic_category(), "the stick is stuck");
     }
   }
 
   std::filesystem::path folder_;
-  std::filesystem::path drawer_;
+  std::filesystem::path unplugged_;
 };

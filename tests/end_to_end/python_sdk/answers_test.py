@@ -7,7 +7,7 @@ from qv_sdk.tools import HINT_NAMES, Activity, Hints, Image, PointerError, ToolD
 
 
 class Answers(unittest.TestCase):
-    def test_a_verdict_leaves_out_only_what_is_absent(self):
+    def test_probe_to_dict(self):
         probe = Probe("u", Verdict.NOT_MINE, "", 0, "t", 0, "k", {}, "p", 0.0, {"size": ["s"]}, {})
         self.assertIs(probe.verdict, Verdict.NOT_MINE)
         self.assertEqual(
@@ -17,21 +17,21 @@ class Answers(unittest.TestCase):
             "'weight': 0.0, 'catalog': {}}",
         )
 
-    def test_what_cannot_travel_is_refused_where_the_answer_is_built(self):
+    def test_values_without_json_form(self):
         self.assertRaisesRegex(TypeError, "type set", Probe, "u", "mine", params={"a": set()})
         self.assertRaisesRegex(TypeError, r"^Searches\(\) doesn't take \[None\] for 'offers'$", Searches, [None])
         name = "caf\udce9"
         for answer, *fields in (Probe, "u", "mine", name), (Searches, [SearchOffer("i", name)]), (AskAbout, name):
             self.assertRaisesRegex(ValueError, "lone surrogate", answer, *fields)
 
-    def test_a_tile_leaves_out_an_empty_entry_but_no_empty_label(self):
+    def test_search_offer_to_dict(self):
         self.assertEqual(SearchOffer("i", "h").to_dict(), {"id": "i", "home": "h", "label": ""})
         self.assertEqual(
             SearchOffer("i", "h", "l", Phrase("p"), "e").to_dict(),
             {"id": "i", "home": "h", "label": "l", "phrase": {"pattern": "p", "space": ""}, "catalog_entry": "e"},
         )
 
-    def test_metadata_is_sifted_by_its_shape(self):
+    def test_sift_metadata(self):
         shown = {"ISO": 1, "exposure_time_": 0, "fNumber": False, "iso": [" ", 1e16, True], "ǆ": "x" * 200}
         dropped = {"_id": 1, "ours": 1, "a": None, "b": "", "c": [], "d": {"k": 1}, "e": [None], "f": ["x" * 100] * 2}
         self.assertEqual(
@@ -39,13 +39,13 @@ class Answers(unittest.TestCase):
             [("Iso", " , 1e+16, True"), ("Exposure time", "0"), ("Fnumber", "False"), ("ǅ", "x" * 200)],
         )
 
-    def test_a_plugin_has_no_tools_of_itself(self):
+    def test_default_tools_of_plugin(self):
         self.assertEqual(Plugin().tools(None), Tools())
         with self.assertRaisesRegex(ToolError, "^UNKNOWN_TOOL: this plugin has no tool named 'x'$") as caught:
             Plugin().call_tool(None, "x", {})
         self.assertEqual(caught.exception.hint, "See tools/list.")
 
-    def test_a_declaration_says_what_is_wrong_with_it(self):
+    def test_invalid_tool_declarations(self):
         schema = {"type": "object", "additionalProperties": False, "properties": {}}
         tool = ToolDeclaration("count", "d", schema, Hints(read_only=True), ("ui",))
         self.assertEqual((tool.audience, tool.requires, tool.timeout_s), (("ui",), (), 50.0))
@@ -59,7 +59,7 @@ class Answers(unittest.TestCase):
         ]:
             self.assertRaisesRegex(ValueError, f"^{words}$", refused)
 
-    def test_a_call_is_answered_with_what_it_was_built_of(self):
+    def test_tool_results(self):
         line = Activity("read", {"n": 1}, page="p")
         shown = {"key": "read", "params": {"n": 1}, "site": None, "off_site": False, "page": "p", "ask": None}
         result = ToolResult({"a": [{"b": "c"}]}, [Image("image/png", b"abcd")], line, ["/a/0/b", ""])
@@ -82,7 +82,7 @@ class Answers(unittest.TestCase):
         self.assertEqual((str(refusal), refusal.details, refusal.activity), ("NO_PAGE: m", {"a": 1}, line))
         self.assertEqual(ToolError("A", "m").to_answer(), {"error": {"code": "A", "message": "m"}})
 
-    def test_an_answer_that_nobody_could_read_is_refused_where_it_is_built(self):
+    def test_invalid_tool_results(self):
         for refused, words in [
             (lambda: Image("text/plain", b"x"), "an image needs an image/. type, got 'text/plain'"),
             (lambda: Image("image/png", "x"), "an image needs its bytes"),

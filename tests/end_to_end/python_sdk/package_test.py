@@ -24,13 +24,13 @@ PUBLIC = {
 
 
 class Package(unittest.TestCase):
-    def test_its_names_are_those_that_plugins_rely_on(self):
+    def test_public_names(self):
         self.assertCountEqual(qv_sdk.__all__, " ".join(PUBLIC.values()).split())
         for module, names in PUBLIC.items():
             for name in names.split():
                 self.assertIs(getattr(qv_sdk, name), getattr(sys.modules["qv_sdk." + module], name))
 
-    def test_each_class_and_function_and_all_their_members_are_explained(self):
+    def test_docstrings(self):
         named = {name: value for name in qv_sdk.__all__ if callable(value := getattr(qv_sdk, name))}
         for owner, value in list(named.items()):
             for name, member in vars(value).items() if isinstance(value, type) else ():
@@ -40,7 +40,7 @@ class Package(unittest.TestCase):
             sentences = [line for line in (value.__doc__ or "").splitlines() if line and ") -> " not in line]
             self.assertTrue(sentences, name)
 
-    def test_no_native_class_can_be_used_without_a_built_object(self):
+    def test_native_classes_without_init(self):
         for name in sys.builtin_module_names:
             if name.startswith("qv_sdk."):
                 importlib.import_module(name)
@@ -60,7 +60,7 @@ class Package(unittest.TestCase):
                     with self.subTest(f"{native.__name__}.{name}"):
                         self.assertRaises((TypeError, RuntimeError), use, unfit)
 
-    def test_a_subclass_that_reads_before_it_is_built_is_told_so(self):
+    def test_subclass_that_reads_before_init(self):
         class Early(qv_sdk.Item):
             def __init__(self):
                 super().__init__("k", "u", transport=self.transport)

@@ -18,9 +18,9 @@ std::string last_line(std::string_view text) {
 
 /// A plug-in that has the package `helper` 1.5, and is offered version 2.0 of its engine. The one that it has works
 /// with `helper`, whatever that says of it.
-class Engines : public testing::Test {
+class EnginePacking : public testing::Test {
  protected:
-  Engines() {
+  EnginePacking() {
     folder_.write("plugin/libs/helper-1.5.dist-info/METADATA",
                   "Name: helper\nVersion: 1.5\nRequires-Dist: engine<0.5\n");
     write_zip(folder_.path() / "plugin/libs/more.zip", {{"more.py", ""}});
@@ -45,7 +45,7 @@ class Engines : public testing::Test {
   const fs::path copy_ = folder_.path() / "copies/\xff\u4f60" / qv_core::engines::ARCHIVE_NAME;
 };
 
-TEST_F(Engines, AreTakenOrRefusedForGood) {
+TEST_F(EnginePacking, AcceptedAndRejectedWheels) {
   const auto of = [](const Members& files) { return wheel("engine", "2.0", files); };
   const auto requiring = [](const std::string& requirement) {
     return wheel("engine", "2.0", {{"engine.py", ""}}, "Requires-Dist: " + requirement + "\n");
@@ -57,7 +57,7 @@ TEST_F(Engines, AreTakenOrRefusedForGood) {
 
   struct Case {
     Members members;
-    std::string refusal;  ///< how the answer goes on after "kind", or nothing for a wheel that is taken
+    std::string refusal;  ///< what follows "kind" in the output, or "" for a wheel that is accepted
   };
   const Case cases[] = {
       {of({{"engine/no/init.py", ""}, {"six.py", endless}}), ""},
@@ -89,32 +89,32 @@ TEST_F(Engines, AreTakenOrRefusedForGood) {
   };
   for (const Case& expected : cases) {
     write_zip(wheel_, expected.members);
-    const Ended ended = pack();
-    SCOPED_TRACE(expected.refusal + "\n" + ended.err);
+    const Ended result = pack();
+    SCOPED_TRACE(expected.refusal + "\n" + result.err);
     if (expected.refusal.empty()) {
-      EXPECT_EQ(ended.code, 0);
-      EXPECT_EQ(ended.out, "");
+      EXPECT_EQ(result.code, 0);
+      EXPECT_EQ(result.out, "");
     } else {
-      EXPECT_EQ(ended.code, qv_core::engines::REFUSED);
-      EXPECT_THAT(ended.out, StartsWith(R"({"kind": )" + expected.refusal));
+      EXPECT_EQ(result.code, qv_core::engines::REFUSED);
+      EXPECT_THAT(result.out, StartsWith(R"({"kind": )" + expected.refusal));
     }
     fs::remove_all(copy_.parent_path());
   }
 }
 
-TEST_F(Engines, AreNotJudgedByWhatEndsTheProcess) {
+TEST_F(EnginePacking, EngineThatEndsTheProcess) {
   const std::pair<std::string, std::string> cases[] = {
       {"import sys; sys.exit()", "SystemExit"},
       {"import sys; sys.exit(3)", "SystemExit: 3"},
       {"import sys; sys.stderr = None; raise KeyboardInterrupt", "KeyboardInterrupt"},
       {"import atexit, os; atexit.register(os._exit, 3); raise GeneratorExit", "GeneratorExit"},
   };
-  for (const auto& [source, complaint] : cases) {
+  for (const auto& [source, message] : cases) {
     write_zip(wheel_, wheel("engine", "2.0", {{"engine.py", source}}));
-    const Ended ended = pack();
-    EXPECT_EQ(ended.code, 1) << source;
-    EXPECT_EQ(ended.out, "") << source;
-    EXPECT_EQ(last_line(ended.err), complaint);
+    const Ended result = pack();
+    EXPECT_EQ(result.code, 1) << source;
+    EXPECT_EQ(result.out, "") << source;
+    EXPECT_EQ(last_line(result.err), message);
     fs::remove_all(copy_.parent_path());
   }
 
@@ -122,12 +122,12 @@ TEST_F(Engines, AreNotJudgedByWhatEndsTheProcess) {
   EXPECT_EQ(pack().code, 0);
   EXPECT_FALSE(fs::exists(copy_));
 
-  const Ended ended = pack();  // into a folder that is there
-  EXPECT_EQ(ended.code, 1);
-  EXPECT_THAT(last_line(ended.err), HasSubstr("File exists"));
+  const Ended result = pack();  // into a folder that is there
+  EXPECT_EQ(result.code, 1);
+  EXPECT_THAT(last_line(result.err), HasSubstr("File exists"));
 }
 
-TEST_F(Engines, RunInAWorkerAsTheyWereTriedOut) {
+TEST_F(EnginePacking, PackedEngineInWorker) {
   write_zip(wheel_,
             wheel("engine", "2.0",
                   {
@@ -179,7 +179,7 @@ done
   EXPECT_THAT(worker.err, HasSubstr("in fail\n    raise ValueError('no')\n"));
 }
 
-TEST_F(Engines, NeedARequest) {
+TEST_F(EnginePacking, InvalidRequests) {
   const std::string incomplete = ": a request needs wheel, out, plugin_dir, package, version and extras\n";
   const std::string texts = R"("wheel": "w", "out": "o", "plugin_dir": "p", "package": "e")";
   const std::pair<std::string, std::string> cases[] = {
@@ -190,12 +190,12 @@ TEST_F(Engines, NeedARequest) {
       {"{" + texts + R"(, "version": "1", "extras": "fast"})", incomplete},
       {"{" + texts + R"(, "version": "1", "extras": ["fast", 1]})", incomplete},
   };
-  for (const auto& [text, complaint] : cases) {
+  for (const auto& [text, message] : cases) {
     const fs::path request = folder_.write("request.json", text);
-    const Ended ended = run(pack_engine_command(request));
-    EXPECT_EQ(ended.code, 2) << text;
-    EXPECT_EQ(ended.out, "") << text;
-    EXPECT_EQ(ended.err, "--pack-engine: " + request.string() + complaint);
+    const Ended result = run(pack_engine_command(request));
+    EXPECT_EQ(result.code, 2) << text;
+    EXPECT_EQ(result.out, "") << text;
+    EXPECT_EQ(result.err, "--pack-engine: " + request.string() + message);
   }
 }
 

@@ -28,16 +28,16 @@ using testing::HasSubstr;
 
 const fs::path PROJECT = fs::path(TESTS_DIR).parent_path();
 
-class FirstDownload : public testing::Test {
+class Readme : public testing::Test {
  protected:
-  FirstDownload() {
+  Readme() {
     fs::create_directories(home.path() / "install");
     fs::copy(PROJECT / "examples/plugins", home.path() / "install/plugins", fs::copy_options::recursive);
     core.emplace(home.path());
   }
 
   /// Enters all lines that README.md has for a shell.
-  Ended enter_readme() {
+  Ended run_shell_commands() {
     fs::create_directories(home.path() / ".local/share");
     fs::create_directory_symlink(core->install_dir, home.path() / ".local/share/quivane");
     std::string lines;
@@ -59,28 +59,28 @@ class FirstDownload : public testing::Test {
   std::optional<RunningCore> core;
 };
 
-TEST_F(FirstDownload, TakesTheLinesOfTheReadme) {
-  const Ended ended = enter_readme();
-  EXPECT_THAT(ended.out, HasSubstr("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
-  EXPECT_THAT(ended.out, HasSubstr(".codex/config.toml\""));
-  EXPECT_THAT(ended.out,
+TEST_F(Readme, ShellCommands) {
+  const Ended result = run_shell_commands();
+  EXPECT_THAT(result.out, HasSubstr("\"done\":3\nopenlogo-100.png\nopenlogo-50.png\nopenlogo-75.png\n"));
+  EXPECT_THAT(result.out, HasSubstr(".codex/config.toml\""));
+  EXPECT_THAT(result.out,
               testing::ContainsRegex("http://quivane-[0-9a-f]{32}[.]localhost:[0-9]+/[?]token=" + core->token + "\n$"));
-  EXPECT_EQ(ended.err, "");
+  EXPECT_EQ(result.err, "");
 }
 
 /// What refuses must not be taken for an id: `curl` would send the token to each of its words.
-TEST_F(FirstDownload, EndsWithTheReasonIfItIsRefused) {
+TEST_F(Readme, ShellCommandsWithoutPlugin) {
   fs::remove_all(core->install_dir / "plugins/direct-links");
   core->client().ask("POST /api/plugins/refresh");
-  const Ended ended = enter_readme();
-  EXPECT_TRUE(ended.out.starts_with("{\"detail\":\"no plugin 'direct-links' is installed\"}\n")) << ended.out;
-  EXPECT_EQ(ended.err, "");
+  const Ended result = run_shell_commands();
+  EXPECT_TRUE(result.out.starts_with("{\"detail\":\"no plugin 'direct-links' is installed\"}\n")) << result.out;
+  EXPECT_EQ(result.err, "");
 }
 
 using Names = std::set<std::string>;
 
 /// All that the pattern's groups find in a text, joined by a blank.
-Names all_in(const std::string& text, const char* pattern) {
+Names all_matches(const std::string& text, const char* pattern) {
   const std::regex regex(pattern);
   Names found;
   for (std::sregex_iterator each(text.begin(), text.end(), regex); each != std::sregex_iterator(); ++each) {
@@ -104,31 +104,31 @@ std::string between(const std::string& text, const std::string& begin, const std
   return text.substr(from, text.find(end, from) - from);
 }
 
-class TheApiPage : public FirstDownload {
+class ApiPage : public Readme {
  protected:
   std::string section(const std::string& heading) const { return between(page, "# " + heading + "\n", "\n#"); }
 
   /// The names in the first column of the table there.
   Names rows(const std::string& heading) const {
     Names names;
-    for (const std::string& cell : all_in(section(heading), "\n[|]([^|]+)")) {
-      names.merge(all_in(cell, "`([^`]+)`"));
+    for (const std::string& cell : all_matches(section(heading), "\n[|]([^|]+)")) {
+      names.merge(all_matches(cell, "`([^`]+)`"));
     }
     return names;
   }
 
   /// The names in the second column, of the row that begins with `name`.
   Names words(const std::string& heading, const std::string& name) const {
-    return all_in(between(section(heading), "\n| `" + name + "` |", "\n"), "`([^`]+)`");
+    return all_matches(between(section(heading), "\n| `" + name + "` |", "\n"), "`([^`]+)`");
   }
 
   const std::string page = qv_sdk::read_file(PROJECT / "API.md");
 };
 
-TEST_F(TheApiPage, ListsEveryRouteAndEventAndNoOther) {
+TEST_F(ApiPage, RoutesAndEvents) {
   const auto routes = [](const std::string& text, const char* pattern) {
     Names found;
-    for (const std::string& route : all_in(text, pattern)) {
+    for (const std::string& route : all_matches(text, pattern)) {
       found.insert(std::regex_replace(route, std::regex("/([{][a-z]+[}]|[A-Z]+)"), "/*"));
     }
     return found;
@@ -136,12 +136,12 @@ TEST_F(TheApiPage, ListsEveryRouteAndEventAndNoOther) {
   EXPECT_EQ(routes(page, "`([A-Z]+) /api([^ ?`]+)"),
             routes(qv_sdk::read_file(PROJECT / "qv_core/api/routes.cpp"), "Route[(]\"([A-Z]+)\", \"([^\"]+)"));
 
-  const Names events = all_in(qv_sdk::read_file(PROJECT / "qv_core/events.hpp"), " = \"([a-z]+[.][a-z]+)\"");
+  const Names events = all_matches(qv_sdk::read_file(PROJECT / "qv_core/events.hpp"), " = \"([a-z]+[.][a-z]+)\"");
   EXPECT_EQ(rows("The stream of events"), events);
-  EXPECT_EQ(all_in(section("The stream of events"), "\"([a-z]+[.][a-z]+)\""), events);
+  EXPECT_EQ(all_matches(section("The stream of events"), "\"([a-z]+[.][a-z]+)\""), events);
 }
 
-TEST_F(TheApiPage, ListsEveryMemberOfWhatIsAnswered) {
+TEST_F(ApiPage, MembersOfResponses) {
   fs::create_directories(home.path() / "full/of things");
   const std::string id = to_text(
       read_json(core->client()
@@ -158,13 +158,13 @@ TEST_F(TheApiPage, ListsEveryMemberOfWhatIsAnswered) {
   EXPECT_EQ(rows("A file"), members_of(files["items"].as<JsonArray>().at(0)));
 }
 
-TEST_F(TheApiPage, ListsEveryWord) {
+TEST_F(ApiPage, ValuesOfEnumerations) {
   using namespace qv_core;
   EXPECT_EQ(words("A run", "state"), texts_in(texts_of(run::RunState())));
   EXPECT_EQ(words("A run", "result"), texts_in(texts_of(run::RunResult())));
   EXPECT_EQ(words("A file", "state"), texts_in(texts_of(storage::ItemState())));
   EXPECT_EQ(words("A file", "category"), texts_in(texts_of(qv_sdk::FileCategory())));
-  Names orders = all_in(qv_sdk::read_file(PROJECT / "qv_core/run/file_list.cpp"), "\n    [{]\"([a-z]+)\", ");
+  Names orders = all_matches(qv_sdk::read_file(PROJECT / "qv_core/run/file_list.cpp"), "\n    [{]\"([a-z]+)\", ");
   orders.emplace(run::ARRIVAL);
   EXPECT_EQ(words("Words in a query", "order"), orders);
   EXPECT_EQ(words("Words in a query", "locale"), members_of(Json(qv_sdk::i18n::COMMON.to_dict())));

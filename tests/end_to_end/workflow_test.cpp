@@ -10,7 +10,7 @@
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/split.hpp"
 #include "tests/end_to_end/bridge.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"
 
 namespace {
@@ -59,9 +59,9 @@ class Albums(Plugin):
 serve(Albums())
 )";
 
-class Evening : public RunsInACore {
+class Workflow : public CoreFixture {
  protected:
-  Evening() {
+  Workflow() {
     write_plugin(home, "install/plugins/albums",
                  R"("addresses": ["*.albums.example"], "per_address_settings": true, "offers_tools": true)");
     home.write("install/plugins/albums/worker.py", ALBUMS);
@@ -75,7 +75,7 @@ class Evening : public RunsInACore {
 
   /// "summer-0.png" comes at once, and "summer-1.png" stands still after its first half until it is asked for again. An
   /// endless album begins with a picture that takes long to draw.
-  static void answer(LoopbackSite::Visit& visit) {
+  static void respond(LoopbackSite::Visit& visit) {
     const LoopbackSite::Request request = visit.request();
     const bool is_endless = contains(request.target, "endless");
     const std::string picture = picture_of(is_endless ? "slow.png" : "photo.png");
@@ -105,14 +105,14 @@ class Evening : public RunsInACore {
     return to_text(made["id"]);
   }
 
-  std::size_t arrived(const std::string& id) {
+  std::size_t count_done(const std::string& id) {
     return ask("GET /api/projects/" + id + "/items?state=done")["items"].as<JsonArray>().size();
   }
 
-  const LoopbackSite site{answer};
+  const LoopbackSite site{respond};
 };
 
-TEST_F(Evening, GoesWellAndEndsInOrder) {
+TEST_F(Workflow, FromAddressToRestoredProject) {
   core.emplace(home.path());
   Events events(*core, "en");
   EXPECT_THAT(repr(ask("POST /api/detect", R"({"source": "www.albums.example/summer"})")["candidates"]),
@@ -124,11 +124,11 @@ TEST_F(Evening, GoesWellAndEndsInOrder) {
   const fs::path half = file("summer", "summer-1.png.part");
   wait_until([&] { return fs::exists(half) && fs::file_size(half) > 0; });
   stop(id);
-  EXPECT_EQ(end_of(id), "stopped None");
-  EXPECT_EQ(arrived(id), 1);
+  EXPECT_EQ(wait_for_end(id), "stopped None");
+  EXPECT_EQ(count_done(id), 1);
   start(id);
-  EXPECT_EQ(end_of(id), "completed None");
-  EXPECT_EQ(arrived(id), 2);
+  EXPECT_EQ(wait_for_end(id), "completed None");
+  EXPECT_EQ(count_done(id), 2);
   EXPECT_EQ(site.requests().size(), 3);  // the first file isn't fetched again, and the second goes on
 
   Answer thumb;
@@ -167,16 +167,16 @@ TEST_F(Evening, GoesWellAndEndsInOrder) {
 }
 
 /// Everything is on a stick, which the next computer mounts elsewhere. In between, somebody forgets the option.
-TEST_F(Evening, GoesOnAtAnotherComputer) {
+TEST_F(Workflow, PortableInstallationOnAnotherComputer) {
   const std::vector<std::string> portable = {"--portable-root", "."};
   const auto run_again = [&](const std::string& id) {
     start(id);
-    return end_of(id);
+    return wait_for_end(id);
   };
-  fetch_from(site.address());
-  offer("a.png\nb.png");
+  write_site_plugin(site.address());
+  offer_files("a.png\nb.png");
   core.emplace(home.path(), portable);
-  const std::string id = project("Cats", "all");
+  const std::string id = create_project("Cats", "all");
   EXPECT_EQ(run_again(id), "completed None");
   core->stop();
 
@@ -184,7 +184,7 @@ TEST_F(Evening, GoesOnAtAnotherComputer) {
   EXPECT_EQ(run_again(id), "failed run.portable_root_missing");
   core->stop();
 
-  offer("a.png\nb.png\nc.png");
+  offer_files("a.png\nb.png\nc.png");
   const TemporaryFolder elsewhere;
   fs::rename(home.path() / "install", elsewhere.path() / "install");
   fs::rename(home.path() / "downloads", elsewhere.path() / "downloads");

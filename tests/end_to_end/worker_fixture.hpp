@@ -13,7 +13,7 @@
 #include "qv_sdk/text/split.hpp"
 #include "tests/qv_sdk/logged.hpp"
 
-/// For tests that play the core to real workers, and are written as coroutines.
+/// For tests that take the part of the core beside real workers, and are written as coroutines.
 namespace qv_core {
 
 inline constexpr RealSeconds PATIENCE{60.0};
@@ -54,7 +54,7 @@ class WithWorkers : public testing::Test, public engines::Leases {
  public:
   engines::Lease lease(const qv_sdk::Manifest& /*manifest*/,
                        const std::vector<std::filesystem::path>& /*without*/) override {
-    return lend({{"QV_ENGINE_PATHS", "lent.zip"}});
+    return make_lease({{"QV_ENGINE_PATHS", "engine.zip"}});
   }
   void refuse(const qv_sdk::Manifest& /*manifest*/, const std::filesystem::path& /*archive*/,
               std::string_view /*why*/) override {}
@@ -67,13 +67,13 @@ class WithWorkers : public testing::Test, public engines::Leases {
       co_await std::move(body);
       EXPECT_FALSE(has_children());
       EXPECT_EQ(descriptors_of(getpid()), before);
-      EXPECT_EQ(self.given_back, self.lent_);
+      EXPECT_EQ(self.released_leases, self.leases_);
     }(*this, test()));
   }
 
-  engines::Lease lend(platform::Environment environment) {
-    ++lent_;
-    return engines::Lease(std::move(environment), [this] { ++given_back; });
+  engines::Lease make_lease(platform::Environment environment) {
+    ++leases_;
+    return engines::Lease(std::move(environment), [this] { ++released_leases; });
   }
 
   loop::Executor executor() { return loop_.executor(); }
@@ -82,10 +82,10 @@ class WithWorkers : public testing::Test, public engines::Leases {
   loop::Task start(awaitable<void> work) { return {loop_.executor(), "test", std::move(work)}; }
 
   Logged logged{qv_sdk::LogLevel::INFO};  ///< includes what the workers print
-  int given_back = 0;
+  int released_leases = 0;
 
  private:
-  int lent_ = 0;
+  int leases_ = 0;
   loop::EventLoop loop_;
 };
 

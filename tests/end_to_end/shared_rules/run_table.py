@@ -1,4 +1,4 @@
-"""Answers a table of cases through `qv_sdk`: answer.py MODULE TABLE. `vocabulary_test.cpp` says what a table is."""
+"""Runs a table of cases through `qv_sdk`: run_table.py MODULE TABLE. `shared_rules_test.cpp` says what a table is."""
 
 import importlib
 import json

@@ -11,7 +11,7 @@
 #include "qv_core/storage/project_db.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "qv_sdk/text/split.hpp"
-#include "tests/end_to_end/runs_in_a_core.hpp"
+#include "tests/end_to_end/core_fixture.hpp"
 #include "tests/loopback_site.hpp"
 #include "tests/plugin_files.hpp"
 
@@ -25,24 +25,24 @@ using testing::StartsWith;
 const fs::path PICTURES = fs::path(TESTS_DIR) / "pictures";
 
 /// The site serves the files of `PICTURES`, and the plug-in fetches those that "names" lists.
-class PicturesOfAProject : public RunsInACore {
+class Thumbnails : public CoreFixture {
  protected:
-  PicturesOfAProject() {
-    fetch_from(site.address("/"), R"("addresses": ["*.site.example"])",
-               fmt::format(R"(
+  Thumbnails() {
+    write_site_plugin(site.address("/"), R"("addresses": ["*.site.example"])",
+                      fmt::format(R"(
  def probe(self, ctx, urls):
   return [Probe(url, Verdict.NOT_MINE, preview_url="{}moved") for url in urls]
 )",
-                           site.address("/")));
+                                  site.address("/")));
   }
 
   /// Starts the core with the programs for videos, which `./qv test` installs.
-  void launch(std::vector<std::string> environment = {}) {
+  void start_core(std::vector<std::string> environment = {}) {
     environment.push_back("PATH=" + qv_core::platform::environment_value("PATH"));
     core.emplace(home.path(), std::vector<std::string>(), environment);
   }
 
-  static void answer(LoopbackSite::Visit& visit) {
+  static void respond(LoopbackSite::Visit& visit) {
     std::string name = visit.request().target.substr(1);
     name.erase(0, name.find('-') + 1);  // "2-photo.jpg" is the same picture once more
     name == "moved" ? visit.answer("302 Found", "Location: /photo.gif\r\n")
@@ -52,27 +52,27 @@ class PicturesOfAProject : public RunsInACore {
   /// Starts a run and returns its project. The first pictures are drawn while the run lasts. On a busy machine they are
   /// finished before it is, so a test that is to meet a drawing looks for it before it waits for the run's end.
   std::string fetch(const std::string& names) {
-    offer(names);
-    std::string id = project("P", "all");
+    offer_files(names);
+    std::string id = create_project("P", "all");
     start(id);
     return id;
   }
 
-  std::string land(const std::string& names) {
+  std::string fetch_all(const std::string& names) {
     std::string id = fetch(names);
-    EXPECT_EQ(end_of(id), "completed None");
+    EXPECT_EQ(wait_for_end(id), "completed None");
     return id;
   }
 
-  Answer thumb_now(const std::string& id, const std::string& item, const std::string& headers = "") {
+  Answer thumb_without_wait(const std::string& id, const std::string& item, const std::string& headers = "") {
     return core->client().ask(fmt::format("GET /api/projects/{}/thumb?item={}", id, item), headers);
   }
 
   /// Asks for a thumbnail until there is one, as a page does: a busy machine takes its time.
   Answer thumb(const std::string& id, const std::string& item, const std::string& headers = "") {
-    Answer answer;
-    wait_until([&] { return (answer = thumb_now(id, item, headers)).status != 202; });
-    return answer;
+    Answer response;
+    wait_until([&] { return (response = thumb_without_wait(id, item, headers)).status != 202; });
+    return response;
   }
 
   Answer cover(const std::string& id) { return core->client().ask("GET /api/projects/" + id + "/cover"); }
@@ -87,18 +87,18 @@ class PicturesOfAProject : public RunsInACore {
   }
 
   /// Returns whether these bytes are anywhere in the files that have the project's thumbnails.
-  bool stores(const std::string& id, const std::string& bytes) const {
+  bool has_in_database(const std::string& id, const std::string& bytes) const {
     const fs::path thumbs = home.path() / "install/projects" / id / "thumbs.db";
     const fs::path log = thumbs.string() + "-wal";
     return contains(qv_sdk::read_file(thumbs) + (fs::exists(log) ? qv_sdk::read_file(log) : ""), bytes);
   }
 
   /// Returns a process of the core that draws pictures, or 0. With a name, it is the one that has that picture open.
-  pid_t drawer(const std::string& picture = "") const {
-    const std::vector<pid_t> drawers = core->children()["--draw-pictures"];
+  pid_t drawing_process(const std::string& picture = "") const {
+    const std::vector<pid_t> processes = core->children()["--draw-pictures"];
     const auto found =
-        std::ranges::find_if(drawers, [&](pid_t pid) { return picture.empty() || has_open(pid, picture); });
-    return found == drawers.end() ? 0 : *found;
+        std::ranges::find_if(processes, [&](pid_t pid) { return picture.empty() || has_open(pid, picture); });
+    return found == processes.end() ? 0 : *found;
   }
 
   static bool has_open(pid_t pid, const std::string& name) {
@@ -111,16 +111,16 @@ class PicturesOfAProject : public RunsInACore {
     return false;
   }
 
-  const LoopbackSite site{answer};
+  const LoopbackSite site{respond};
 };
 
-TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
-  launch();
+TEST_F(Thumbnails, FormatsAndDimensions) {
+  start_core();
   Events events(*core, "en");
   struct Case {
     std::string name;
     int status;
-    std::string learned;  ///< category, width, height and seconds
+    std::string metadata;  ///< category, width, height and seconds
   };
   const std::vector<Case> cases = {
       {"photo.jpg", 200, "picture 600 400 None"},  {"photo.png", 200, "picture 600 400 None"},
@@ -137,18 +137,18 @@ TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
   for (const Case& each : cases) {
     names += each.name + '\n';
   }
-  const std::string id = land(names);
+  const std::string id = fetch_all(names);
   events.until("event: items.measured\ndata: {\"project_id\": \"" + id);
-  std::map<std::string, std::string> learned;
+  std::map<std::string, std::string> metadata;
   for (const Case& each : cases) {
     EXPECT_EQ(thumb(id, each.name).status, each.status) << each.name;
   }
   for (const JsonObject& item : objects_in(ask("GET /api/projects/" + id + "/items")["items"])) {
-    learned[to_text(item["key"])] = fmt::format("{} {} {} {}", to_text(item["category"]), to_text(item["width"]),
-                                                to_text(item["height"]), to_text(item["duration"]));
+    metadata[to_text(item["key"])] = fmt::format("{} {} {} {}", to_text(item["category"]), to_text(item["width"]),
+                                                 to_text(item["height"]), to_text(item["duration"]));
   }
   for (const Case& each : cases) {
-    EXPECT_EQ(learned[each.name], each.learned) << each.name;
+    EXPECT_EQ(metadata[each.name], each.metadata) << each.name;
   }
 
   // The thumbnail is cached now, so it stays when the file goes.
@@ -159,20 +159,20 @@ TEST_F(PicturesOfAProject, AreToldByTheirContentAndMeasured) {
   EXPECT_EQ(thumb(id, "photo.jpg", "If-None-Match: " + cached.header("etag") + "\r\n").summary(), "304 ");
 }
 
-TEST_F(PicturesOfAProject, AreAnnouncedOnceMeasuredDownToTheLast) {
-  launch();
+TEST_F(Thumbnails, EventsForMeasuredFiles) {
+  start_core();
   Events events(*core, "en");
-  const std::string id = land("photo.jpg\nphoto.png\nphoto.gif");
+  const std::string id = fetch_all("photo.jpg\nphoto.png\nphoto.gif");
   const auto has_measures = [](const JsonObject& item) { return !item["width"].is_null(); };
   do {
     events.until("event: items.measured");
   } while (!std::ranges::all_of(objects_in(ask("GET /api/projects/" + id + "/items")["items"]), has_measures));
 }
 
-TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
-  launch();
+TEST_F(Thumbnails, CoverIsReplacedOnlyByPerson) {
+  start_core();
   const auto has_cover = [&](const std::string& id) { return is_true(ask("GET /api/projects/" + id)["has_cover"]); };
-  const std::string id = land("cut.png\nphoto.jpg\n");
+  const std::string id = fetch_all("cut.png\nphoto.jpg\n");
   wait_until([&] { return has_cover(id); });
   const std::string first = cover(id).body;
   EXPECT_THAT(first, StartsWith("RIFF"));
@@ -182,9 +182,9 @@ TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   };
   EXPECT_EQ(choose("cut.png"), "this file has no picture in it");
   EXPECT_EQ(choose("unknown"), "no file for this item");
-  offer("clear.png\nphoto.gif\n");
+  offer_files("clear.png\nphoto.gif\n");
   start(id);
-  end_of(id);
+  wait_for_end(id);
   EXPECT_EQ(thumb(id, "photo.gif").status, 200);
   EXPECT_EQ(cover(id).body, first);
   Events events(*core, "en");
@@ -199,22 +199,22 @@ TEST_F(PicturesOfAProject, GiveItACoverThatOnlyAPersonReplaces) {
   wait_until([&] { return has_cover(to_text(other["id"])); });
 }
 
-TEST_F(PicturesOfAProject, ThatTakeLongAreThereNextTime) {
-  launch({"QV_TEST_CLOCK_SCALE=0.01"});
-  const std::string id = land("slow.png\n");
-  const Answer later = thumb_now(id, "slow.png");
+TEST_F(Thumbnails, SlowPictureIsReadyLater) {
+  start_core({"QV_TEST_CLOCK_SCALE=0.01"});
+  const std::string id = fetch_all("slow.png\n");
+  const Answer later = thumb_without_wait(id, "slow.png");
   EXPECT_EQ(later.summary() + later.header("retry-after"), "202 2");
   EXPECT_EQ(thumb(id, "slow.png").status, 200);
-  wait_until([&] { return drawer() == 0; });  // after a minute, of which this core's clock makes little
+  wait_until([&] { return drawing_process() == 0; });  // after a minute, of which this core's clock makes little
 }
 
-TEST_F(PicturesOfAProject, AreDrawnAtOnceForWhoeverLooks) {
-  launch();
+TEST_F(Thumbnails, RequestedPictureIsDrawnFirst) {
+  start_core();
   std::string names;
   for (int n = 0; n < 20; ++n) {
     names += fmt::format("{}-large.png\n", n);
   }
-  const std::string id = land(names + "photo.jpg\n");
+  const std::string id = fetch_all(names + "photo.jpg\n");
   EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
   int others = 0;
   for (const JsonObject& item : objects_in(ask("GET /api/projects/" + id + "/items")["items"])) {
@@ -223,16 +223,16 @@ TEST_F(PicturesOfAProject, AreDrawnAtOnceForWhoeverLooks) {
   EXPECT_GT(others, 10);  // that are still to be drawn, although they landed first
 }
 
-TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
+TEST_F(Thumbnails, CrashOfDrawingProcess) {
   const auto thumb_after = [&](int signal) {
-    launch();
+    start_core();
     const std::string name = fmt::format("{}-large.png", signal);
     const std::string id = fetch(name + '\n');
-    pid_t drawing = 0;
-    wait_until([&] { return (drawing = drawer(name)) != 0; });
-    kill(drawing, signal);
+    pid_t process = 0;
+    wait_until([&] { return (process = drawing_process(name)) != 0; });
+    kill(process, signal);
     wait_until([&] { return contains(core->log(), "thumbnail worker died on " + name); });
-    const std::string next = land("photo.jpg\n");  // and meanwhile the death is put on record
+    const std::string next = fetch_all("photo.jpg\n");  // and meanwhile the death is put on record
     EXPECT_EQ(thumb(next, "photo.jpg").status, 200);
     return thumb(id, name).status;
   };
@@ -241,48 +241,48 @@ TEST_F(PicturesOfAProject, CostNobodyElseTheirDecoder) {
 }
 
 /// The picture needs more memory than there is, and its page stays open.
-TEST_F(PicturesOfAProject, AreGivenUpWhereTheSystemEndsTheirDecoderEachTime) {
-  launch();
+TEST_F(Thumbnails, GivenUpAfterRepeatedKills) {
+  start_core();
   const std::string name = "0-large.png";
   const std::string id = fetch(name + '\n');
-  const auto end_drawer = [&] {
-    pid_t drawing = 0;
-    wait_until([&] { return (drawing = drawer(name)) != 0; });
-    kill(drawing, SIGKILL);
-    wait_until([&] { return drawer(name) != drawing; });
+  const auto kill_drawing_process = [&] {
+    pid_t process = 0;
+    wait_until([&] { return (process = drawing_process(name)) != 0; });
+    kill(process, SIGKILL);
+    wait_until([&] { return drawing_process(name) != process; });
   };
-  end_drawer();
+  kill_drawing_process();
   std::future<int> page = std::async(std::launch::async, [&] { return thumb(id, name).status; });
-  end_drawer();
+  kill_drawing_process();
   EXPECT_EQ(page.get(), 422);
-  EXPECT_EQ(thumb_now(id, name).status, 422);
-  EXPECT_EQ(drawer(name), 0);
+  EXPECT_EQ(thumb_without_wait(id, name).status, 422);
+  EXPECT_EQ(drawing_process(name), 0);
 }
 
-TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceItIsDeleted) {
-  launch();
+TEST_F(Thumbnails, ProjectDeletedWhileDrawing) {
+  start_core();
   const std::string id = fetch("large.png\n");
-  wait_until([&] { return drawer("large.png") != 0; });
-  end_of(id);
+  wait_until([&] { return drawing_process("large.png") != 0; });
+  wait_for_end(id);
   ask("DELETE /api/projects/" + id);
-  wait_until([&] { return drawer("large.png") == 0; });
-  EXPECT_EQ(thumb(land("photo.jpg\n"), "photo.jpg").status, 200);
+  wait_until([&] { return drawing_process("large.png") == 0; });
+  EXPECT_EQ(thumb(fetch_all("photo.jpg\n"), "photo.jpg").status, 200);
   EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
 }
 
-TEST_F(PicturesOfAProject, GoWithTheirFiles) {
-  launch();
-  const std::string id = land("photo.jpg\n");
+TEST_F(Thumbnails, RemovedWithDiscardedFiles) {
+  start_core();
+  const std::string id = fetch_all("photo.jpg\n");
   wait_until([&] { return cover(id).status == 200; });
   const std::string first = cover(id).body;
-  offer("clear.png\nturned.jpg\nphoto.gif\n");
+  offer_files("clear.png\nturned.jpg\nphoto.gif\n");
   start(id);
-  end_of(id);
+  wait_for_end(id);
   const std::string trace = thumb(id, "photo.jpg").body.substr(100, 50);
-  EXPECT_TRUE(stores(id, trace));
+  EXPECT_TRUE(has_in_database(id, trace));
 
   discard(id, "photo.jpg");
-  EXPECT_FALSE(stores(id, trace));
+  EXPECT_FALSE(has_in_database(id, trace));
   wait_until([&] { return cover(id).status == 200; });  // there is none for a moment
   EXPECT_NE(cover(id).body, first);
 
@@ -299,28 +299,28 @@ TEST_F(PicturesOfAProject, GoWithTheirFiles) {
   EXPECT_EQ(cover(id).status, 404);
 }
 
-TEST_F(PicturesOfAProject, GiveItAnotherCoverWhenItsFirstFileCant) {
+TEST_F(Thumbnails, CoverWhenFirstFileHasNone) {
   core.emplace(home.path());  // without the programs for videos
-  const std::string id = land("film.mp4\n");
+  const std::string id = fetch_all("film.mp4\n");
   for (const std::string name : {"photo.jpg", "photo.gif"}) {
-    offer(name + '\n');
+    offer_files(name + '\n');
     start(id);
-    end_of(id);
+    wait_for_end(id);
     wait_until([&] { return cover(id).status == 200; });
   }
   discard(id, "photo.jpg");
   wait_until([&] { return cover(id).status == 200; });
 }
 
-TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceTheirFilesAreGone) {
-  launch();
+TEST_F(Thumbnails, FilesDiscardedWhileDrawing) {
+  start_core();
   std::string names;
   for (int n = 0; n < 8; ++n) {
     names += fmt::format("{}-large.png\n", n);
   }
   const std::string id = fetch(names + "photo.jpg\nphoto.gif\n");
-  wait_until([&] { return drawer("0-large.png") != 0; });
-  end_of(id);
+  wait_until([&] { return drawing_process("0-large.png") != 0; });
+  wait_for_end(id);
   fs::remove(file("P", "photo.jpg"));
   ask("POST /api/projects/" + id + "/items/rename", R"({"key": "photo.gif", "name": "other.gif"})");
   discard(id, "0-large.png");
@@ -329,31 +329,31 @@ TEST_F(PicturesOfAProject, AreNoMatterAnyMoreOnceTheirFilesAreGone) {
   for (int n = 1; n < 8; ++n) {
     EXPECT_TRUE(is_made(fmt::format("{}-large.png", n)));
   }
-  wait_until([&] { return drawer("0-large.png") == 0; });
+  wait_until([&] { return drawing_process("0-large.png") == 0; });
   EXPECT_TRUE(is_made("photo.gif"));
   qv_core::storage::Database thumbs(home.path() / "install/projects" / id / "thumbs.db");
   EXPECT_EQ(thumbs.value<std::int64_t>("SELECT COUNT(*) FROM thumb WHERE key = '0-large.png'"), 0);
   EXPECT_THAT(core->log(), testing::Not(testing::HasSubstr("WARNING")));
 }
 
-TEST_F(PicturesOfAProject, NeedNoToolsForVideos) {
+TEST_F(Thumbnails, PicturesWithoutVideoTools) {
   core.emplace(home.path());
   EXPECT_EQ(ask("GET /api/capabilities")["video_thumbnails"], Json(false));
-  const std::string id = land("film.mp4\nphoto.jpg\n");
+  const std::string id = fetch_all("film.mp4\nphoto.jpg\n");
   EXPECT_EQ(thumb(id, "photo.jpg").status, 200);
   EXPECT_EQ(thumb(id, "film.mp4").summary(), R"(404 {"detail":"no thumbnail for this kind of file"})");
 }
 
 /// The run's preparation has failed, and it still draws a cover when the project runs again.
-TEST_F(PicturesOfAProject, TakeNothingFromALaterRun) {
+TEST_F(Thumbnails, DrawingOfFailedRunDuringNextRun) {
   std::atomic<bool> is_drawn = false;
-  const LoopbackSite patient([&](LoopbackSite::Visit& visit) {
+  const LoopbackSite slow_site([&](LoopbackSite::Visit& visit) {
     wait_until([&] { return visit.request().target != "/later" || is_drawn; });
     visit.answer("200 OK", "", "x");
   });
-  fetch_from(patient.address("/"));
+  write_site_plugin(slow_site.address("/"));
   core.emplace(home.path(), std::vector<std::string>(), std::vector{"PATH=" + (home.path() / "tools").string()});
-  const std::string id = land("clip.mp4\nother\n");
+  const std::string id = fetch_all("clip.mp4\nother\n");
   {
     storage::Database db = storage::open_project_db(home.path() / "install/projects" / id);
     db.execute("UPDATE item SET state = 'active' WHERE key = 'other'");
@@ -368,16 +368,16 @@ echo '{}')");
     fs::permissions(script, fs::perms::owner_all);
   }
   start(id);
-  EXPECT_THAT(end_of(id), StartsWith("failed"));
+  EXPECT_THAT(wait_for_end(id), StartsWith("failed"));
   wait_until([&] { return fs::exists(home.path() / "begun"); });
   storage::open_project_db(home.path() / "install/projects" / id).execute("DROP TRIGGER full");
-  offer("later\n");
+  offer_files("later\n");
   start(id);
-  wait_until([&] { return patient.requests().size() == 3; });
+  wait_until([&] { return slow_site.requests().size() == 3; });
   home.write("drawn", "");
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   is_drawn = true;
-  EXPECT_EQ(end_of(id), "completed None");
+  EXPECT_EQ(wait_for_end(id), "completed None");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-"""What only a plug-in sees of the shared vocabulary. It runs in a worker whose clock is at a hundredth."""
+"""What only a plug-in sees of the modules with shared rules: types, errors and waits. The clock is at a hundredth."""
 
 import asyncio
 import copy
@@ -22,14 +22,14 @@ from qv_sdk.transfer import RetryPolicy
 from qv_sdk.transfer.settings import HTTP_SETTINGS, DownloadSettings
 
 
-class Vocabulary(unittest.TestCase):
-    def test_a_refused_path_has_one_type_that_is_no_value_error(self):
+class SharedRules(unittest.TestCase):
+    def test_relative_path_error(self):
         self.assertIs(paths.PathEscapeError, paths.RelativePathError)
         self.assertEqual(paths.PathEscapeError.__bases__, (Exception,))
         self.assertEqual(paths.resolve_within(pathlib.Path("/"), "not/there"), pathlib.Path("/not/there"))
         self.assertRaises(TypeError, paths.ensure_relative, b"bytes", field="entry")
 
-    def test_a_form_is_built_by_hand_and_reads_back_as_it_was(self):
+    def test_form_from_constructors_and_dict(self):
         field = SettingField("size", "choice", "s", "size.label", options=[{"value": "s"}], min=1)
         section = SettingSection("pictures", "pictures.label", fields=[field])
         asked = AskAbout("café", [section], Menu("pictures", "size", [Offer("s")]), {"en": {"size.label": "Size"}})
@@ -42,10 +42,10 @@ class Vocabulary(unittest.TestCase):
         self.assertRaisesRegex(TypeError, "for 'ops'", manifest.RuleSubject, "id", ops="eq")
         self.assertRaisesRegex(ValueError, "i18n .'en'. must map", AskAbout, "u", i18n={"en": "Size"})
 
-    def test_help_explains_the_fields_of_a_record(self):
+    def test_help_of_fields(self):
         self.assertIn("pattern: a regular expression", pydoc.render_doc(SettingField))
 
-    def test_a_manifest_is_checked_without_a_file(self):
+    def test_parse_manifest_without_file(self):
         raw = {"id": "a", "version": "1", "protocol": 2, "entry": "w.py", "addresses": ["*"]}
         read = manifest.parse_manifest(raw, "plugins/a/")
         self.assertEqual(read.entry_path, pathlib.Path("plugins/a/w.py"))
@@ -60,7 +60,7 @@ class Vocabulary(unittest.TestCase):
         self.assertEqual(sections.expanded([5, {"use": "sdk:transfer"}]), [5, sections.SHIPPED["transfer"]])
         self.assertRaises(ValueError, sections.expanded, [{"use": "sdk:"}])
 
-    def test_members_of_an_enumeration_are_their_texts(self):
+    def test_enumerations_equal_their_texts(self):
         video = categories.category_of_name("a.mp4")
         for same in FileCategory.VIDEO, FileCategory("video"), FileCategory["VIDEO"], pickle.loads(pickle.dumps(video)):
             self.assertIs(same, video)
@@ -69,28 +69,28 @@ class Vocabulary(unittest.TestCase):
         self.assertEqual(list(metrics.Unit), ["bytes", "pixels", "seconds", "items"])
         self.assertRaises(ValueError, FileCategory, "VIDEO")
 
-    def test_the_classes_of_frames_are_constants_that_equal_their_texts(self):
+    def test_message_classes(self):
         self.assertEqual(messages.MESSAGE_CLASSES, {"state", "progress", "log", "rpc", "relay", "control"})
         self.assertEqual(messages.DURABLE_CLASSES, {messages.STATE, messages.LOG, messages.RPC})
         frame = messages.envelope(messages.RELAY, more=1)
         self.assertEqual(list(frame.items()), [("class", "relay"), ("to", "core"), ("more", 1)])
         self.assertIs(messages.class_of(frame), messages.RELAY)
 
-    def test_every_listed_extension_has_its_one_category(self):
+    def test_category_of_each_extension(self):
         listed = [(extension, category) for category, extensions in categories.CATEGORIES for extension in extensions]
         self.assertEqual(len(listed), 73)
         for extension, category in listed:
             self.assertIs(categories.category_of_name("a." + extension), category)
         self.assertEqual(dict(categories.GROUPS)["documents"], {"pdf", "spreadsheet", "document"})
 
-    def test_tables_cannot_be_changed(self):
+    def test_tables_are_immutable(self):
         for table in headers.EXTENSIONS, metrics.METRICS, categories.CATEGORIES, manners.RATE_LIMIT_RESET_HEADERS:
             with self.assertRaises(TypeError):
                 table[0] = None
         for members in headers.KNOWN_EXTENSIONS, paths.WINDOWS_DEVICE_NAMES, manners.WORTH_RETRYING:
             self.assertIsInstance(members, frozenset)
 
-    def test_views_hand_over_what_they_were_given_and_share_nothing(self):
+    def test_hook_views(self):
         own_mapping = email.message_from_string("Content-Type: image/png")
         view = headers.HeadersView("key", "url", "caf\udce9", 200, own_mapping, None, "image/png")
         self.assertIs(view.headers, own_mapping)
@@ -100,7 +100,7 @@ class Vocabulary(unittest.TestCase):
         RefusalView("url", 429).known["left"] = "behind"
         self.assertEqual(RefusalView("url", 429), RefusalView("url", 429, {}, None, 1, True, False, "", {}))
 
-    def test_verdicts_belong_to_their_hook(self):
+    def test_hook_verdicts(self):
         self.assertIsInstance(headers.Abort("too.small"), headers.HeadersVerdict)
         self.assertIsInstance(body.Keep(), body.BodyVerdict)
         self.assertNotIsInstance(body.Drop(), headers.HeadersVerdict)
@@ -112,19 +112,19 @@ class Vocabulary(unittest.TestCase):
         for module in body, categories, refusals:
             self.assertLessEqual(set(module.__all__), set(vars(module)))
 
-    def test_a_rule_decides_unless_it_has_no_opinion(self):
-        class Patient(RetryLater):
+    def test_on_refusal_hook_and_fallback(self):
+        class OwnVerdict(RetryLater):
             pass
 
         view = RefusalView("url", 429)
         with self.assertNoLogs("qv_sdk.verdicts"):
             self.assertEqual(decided(None, view), HoldHost(60))
             self.assertEqual(decided(lambda _: None, view, fallback=lambda _: RetryLater(1)), RetryLater(1))
-            for verdict in GiveUp(), Patient(9):
+            for verdict in GiveUp(), OwnVerdict(9):
                 self.assertIs(decided(lambda _: verdict, view), verdict)
             self.assertEqual(decided(lambda _: GiveUp, view), GiveUp())
 
-    def test_a_rule_at_fault_costs_a_line_in_the_log(self):
+    def test_on_refusal_hook_that_fails(self):
         for rule, message, has_trace in [
             (lambda _: HoldHost(-1), "on_refusal failed for url; reading the refusal the standard way", True),
             (lambda _: HoldHost, "on_refusal failed for url; reading the refusal the standard way", True),
@@ -139,13 +139,13 @@ class Vocabulary(unittest.TestCase):
                 self.assertEqual(decided(rule, RefusalView("url", 503)), RetryLater())
             self.assertEqual([(line.getMessage(), bool(line.exc_info)) for line in log.records], [(message, has_trace)])
 
-    def test_files_that_failed_together_come_back_apart(self):
+    def test_jitter_of_retries(self):
         delays = {RetryPolicy().delay_before(2) for _ in range(100)}
         self.assertGreater(len(delays), 90)
         self.assertTrue(0.75 <= min(delays) < max(delays) <= 1.25, delays)
         self.assertEqual(RetryPolicy(jitter=0).delay_before(4, jitter=self.fail), 4)
 
-    def test_a_transfer_runs_on_numbers_of_which_a_person_sets_two(self):
+    def test_download_settings(self):
         standard = DownloadSettings()
         self.assertEqual(
             repr(standard),
@@ -165,12 +165,12 @@ class Vocabulary(unittest.TestCase):
             with self.assertRaisesRegex(ValueError, f"^{words}$"):
                 DownloadSettings(**refused)
 
-    def test_a_pause_until_an_instant_goes_by_the_wall_clock(self):
+    def test_pause_until_a_date(self):
         soon = time.time() + 900
         for asked in {"retry-after": email.utils.formatdate(soon, usegmt=True)}, {"ratelimit-reset": str(soon)}:
             self.assertAlmostEqual(manners.server_pause(asked), 900, delta=60)
 
-    def test_a_mounted_entry_moves_to_the_front_and_stands_once(self):
+    def test_mount_twice(self):
         before = list(sys.path)
         self.addCleanup(setattr, sys, "path", before)
         with tempfile.TemporaryDirectory() as libs:
@@ -179,7 +179,7 @@ class Vocabulary(unittest.TestCase):
             engine.mount(libs)
             self.assertEqual(sys.path, [libs, *before])
 
-    def test_every_wait_is_shortened_and_reads_as_its_full_length(self):
+    def test_scaled_waits(self):
         self.assertIs(clock.system_clock(), clock.system_clock())
         for wait in [
             lambda: asyncio.run(clock.system_clock().sleep(8)),
@@ -191,7 +191,7 @@ class Vocabulary(unittest.TestCase):
             self.assertGreater(min(clock.system_monotonic() - own, clock.system_clock().monotonic() - shared), 7.99)
             self.assertLess(time.monotonic() - real, 7)
 
-    def test_a_wait_too_long_for_a_timer_still_ends_with_its_flag(self):
+    def test_endless_wait_ends_with_its_event(self):
         flag = threading.Event()
         threading.Timer(0.01, flag.set).start()
         self.assertTrue(clock.system_wait(flag, 1e300))

@@ -1,0 +1,216 @@
+// Several projects that fetch files into one folder.
+
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <csignal>
+#include <map>
+#include <thread>
+
+#include "tests/end_to_end/transfer_fixture.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace qv_sdk::text;
+using testing::HasSubstr;
+
+/// Each project fetches "1.jpg" into the folder that all of them share.
+TEST_F(Transfers, NamesInSharedFolder) {
+  for (const char version : std::string("ABCD")) {
+    const std::string name(1, version);
+    respond("/" + name, {whole_file(version)});
+    write_script(name, fmt::format("want('1.jpg', '{}', key='{}')", site.address("/" + name), name));
+  }
+  write_script("deep", fmt::format("want('album/1.jpg', '{}', key='deep')", site.address("/D")));
+  for (const char* name : {"same", "twin"}) {
+    write_script(name, fmt::format("want('1.jpg', '{}', key='{}')", site.address("/A"), name));
+  }
+  start_core();
+  for (const std::string choice : {"recognise", "refresh", "both"}) {
+    SCOPED_TRACE(choice);
+    const auto run_in = [&](const std::string& folder, const std::string& script) {
+      const std::string id = create_project_in(file(choice, folder), script, choice);
+      start(id);
+      EXPECT_EQ(wait_for_end(id), "completed None");
+      return id;
+    };
+    const std::string first = run_in("", "A");
+    const std::string second = run_in("", "B");
+    run_in("album", "C");
+    run_in("", "deep");
+    EXPECT_EQ(files(choice), "1 (2).jpg: B\n1.jpg: A\nalbum/1 (2).jpg: D\nalbum/1.jpg: C\n");
+
+    fs::remove(file(choice, "1.jpg"));
+    run_in("", "D");
+    EXPECT_EQ(files(choice), "1 (2).jpg: B\n1 (3).jpg: D\nalbum/1 (2).jpg: D\nalbum/1.jpg: C\n");
+    EXPECT_EQ(items(run_in("", "same")), "'same' 'done' '1.jpg' 200000\n");
+    const std::string twin = choice == "both" ? "1 (4).jpg" : "1.jpg";
+    EXPECT_EQ(items(run_in("", "twin")), fmt::format("'twin' 'done' '{}' 200000\n", twin));
+
+    const auto remove = [&](const std::string& id) { return repr(ask("DELETE /api/projects/" + id + "?files=true")); };
+    EXPECT_EQ(remove(first), "{'files_removed': 0, 'files_kept': 1, 'folder_removed': False}");
+    EXPECT_EQ(remove(second), "{'files_removed': 1, 'files_kept': 0, 'folder_removed': False}");
+    EXPECT_THAT(files(choice), HasSubstr("1.jpg: A\nalbum/1 (2).jpg: D\nalbum/1.jpg: C\n"));
+  }
+}
+
+/// It lies there whole while its plug-in still looks at it, or dies of that.
+TEST_F(Transfers, NeighbourHasFileNotYetOnRecord) {
+  respond("/mine", {whole_file('A')});
+  respond("/other", {whole_file('B')});
+  write_script("other", fmt::format("want('x', '{}', key='other')", site.address("/other")));
+  start_core();
+  for (const std::string look : {"time.sleep(1)", "os.kill(os.getpid(), signal.SIGKILL)"}) {
+    SCOPED_TRACE(look);
+    write_script("mine", fmt::format("want('x', '{}', on_body='{}')", site.address("/mine"), look));
+    const std::string mine = create_project_in(file(look, ""), "mine", "recognise");
+    const std::string other = create_project_in(file(look, ""), "other", "recognise");
+    start(mine);
+    wait_until([&] { return exists(file(look, "x")); });
+    start(other);
+    EXPECT_EQ(wait_for_end(other), "completed None");
+    EXPECT_EQ(files(look), "x: A\nx (2): B\n");
+    wait_for_end(mine);
+  }
+}
+
+/// Another project was stopped halfway through a file of that name, and the person has saved one of their own since.
+TEST_F(Transfers, NeighbourHasOnlyPartialFile) {
+  respond("/film", {stall});
+  write_script("film", fmt::format("want('film', '{}')", site.address("/film")));
+  start_core();
+  const std::string halfway = create_project_in(file("all", ""), "film", "recognise");
+  const std::string id = create_project_in(file("all", ""), "film", "recognise");
+  start(halfway);
+  const auto is_begun = [](const auto& entry) { return entry.file_size() == CUT; };
+  std::error_code not_yet;
+  wait_until([&] { return std::ranges::any_of(fs::directory_iterator(file("all", ""), not_yet), is_begun); });
+  stop(halfway);
+  EXPECT_EQ(wait_for_end(halfway), "stopped None");
+  home.write(file("all", "film"), "theirs");
+  start(id);
+  EXPECT_EQ(wait_for_end(id), "completed None");
+  EXPECT_EQ(items(id), "'film' 'done' 'film' 6\n");
+  ask("DELETE /api/projects/" + id + "?files=true");
+  EXPECT_THAT(files("all"), HasSubstr("film: theirs\n"));
+}
+
+/// The first response breaks off.
+TEST_F(Transfers, NeighbourFetchesFileBetweenAttempts) {
+  start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"first", "second"}) {
+    write_script(name, fmt::format("want('x', '{}')", site.address("/x")));
+    ids[name] = create_project_in(file("all", ""), name, "recognise");
+  }
+  respond("/x", {[&](Visit& visit) {
+                   start(ids["second"]);
+                   EXPECT_EQ(wait_for_end(ids["second"]), "completed None");
+                   visit.send("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nn");
+                   visit.hang_up();
+                 },
+                 response("200 OK", "", "new")});
+  start(ids["first"]);
+  wait_until([&] { return site.requests().size() > 1; });
+  EXPECT_EQ(wait_for_end(ids["first"]), "completed None");
+  EXPECT_EQ(files("all"), "x: new\n");
+}
+
+/// The site is still being asked whether the files have changed, so nobody else has them on record when the deletion
+/// begins. One run ends before the deletion comes to its file.
+TEST_F(Transfers, NeighbourIsDeletedDuringRefresh) {
+  std::map<std::string, std::atomic<bool>> may_end;
+  std::map<std::string, std::string> wants;
+  for (const std::string name : {"quick", "slow"}) {
+    const Handler old = response("200 OK", "Last-Modified: Fri, 04 Jan 1991 00:00:00 GMT\r\n", body('A'));
+    respond("/" + name, {old, [old, &is_due = may_end[name]](Visit& visit) {
+                           wait_until([&] { return is_due.load(); });
+                           old(visit);
+                         }});
+    wants["both"] += wants[name] = fmt::format("want('{}', '{}')\n", name, site.address("/" + name));
+  }
+  start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"both", "quick", "slow"}) {
+    write_script(name, wants[name]);
+    start(ids[name] = create_project_in(file("all", ""), name, "refresh"));
+    if (name == std::string("both")) {
+      EXPECT_EQ(wait_for_end(ids[name]), "completed None");
+    }
+  }
+  wait_until([&] { return site.requests().size() == 4; });
+  Client person = core->client();
+  person.send_request("DELETE /api/projects/" + ids["both"] + "?files=true");
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it waits a moment for those who look at the files
+  may_end["quick"] = true;
+  EXPECT_EQ(wait_for_end(ids["quick"]), "completed None");
+  EXPECT_EQ(person.receive().summary(), R"(200 {"files_removed":0,"files_kept":2,"folder_removed":false})");
+  may_end["slow"] = true;
+  EXPECT_EQ(wait_for_end(ids["slow"]), "completed None");
+  EXPECT_EQ(files("all"), "quick: A\nslow: A\n");
+}
+
+/// Both have planned the same name, which was free.
+TEST_F(Transfers, DiscardWhileNeighbourWantsTheName) {
+  std::atomic<bool> is_discarded = false;
+  respond("/slow", {[&](Visit& visit) {
+            wait_until([&] { return is_discarded.load(); });
+            visit.answer("200 OK", "", "slow");
+          }});
+  respond("/quick", {[&](Visit& visit) {
+            wait_until([&] { return !requested_offsets(site, "/slow").empty(); });
+            visit.answer("200 OK", "", "quick");
+          }});
+  for (const char* name : {"slow", "quick"}) {
+    write_script(name, fmt::format("want('x', '{0}', key='{1}')", site.address(std::string("/") + name), name));
+  }
+  start_core();
+  ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
+  std::map<std::string, std::string> ids;
+  for (const char* name : {"slow", "quick"}) {
+    start(ids[name] = create_project_in(file("all", ""), name, "recognise"));
+  }
+  EXPECT_EQ(wait_for_end(ids["quick"]), "completed None");
+  EXPECT_EQ(repr(ask("POST /api/projects/" + ids["quick"] + "/items/discard", R"({"keys": ["quick"]})")),
+            "{'discarded': 1, 'files_removed': 1, 'files_kept': 0}");
+  is_discarded = true;
+  EXPECT_EQ(wait_for_end(ids["slow"]), "completed None");
+  EXPECT_EQ(files("all"), "x: slow\n");
+}
+
+TEST_F(Transfers, RecogniseFilesOfNeighbour) {
+  std::map<std::string, std::string> ids;
+  for (const auto& [script, target] : std::map<std::string, std::string>{
+           {"first", "/A"}, {"same", "/A"}, {"signed", "/A?signed"}, {"other-site", "/C"}}) {
+    respond(target, {whole_file(target[1])});
+    write_script(script, fmt::format("want('x', '{}', key='1')\nwant('x', '{}', key='2')", site.address("/B"),
+                                     site.address(target)));
+  }
+  respond("/B", {whole_file('B')});
+  respond("/C", {response("200 OK", "", body('A').substr(0, 9))});
+  start_core();
+  const auto run = [&](const std::string& script, const std::string& choice = "recognise") {
+    start(ids[script] = create_project_in(file("all", ""), script, choice));
+    EXPECT_EQ(wait_for_end(ids[script]), "completed None");
+    return items(ids[script]);
+  };
+  run("first");
+  ask("POST /api/projects/" + ids["first"] + "/items/rename", R"({"key": "2", "name": "renamed"})");
+  ASSERT_EQ(status, 200);
+  const std::size_t asked = site.requests().size();
+  EXPECT_EQ(run("same"), "'1' 'done' 'x' 200000\n'2' 'done' 'renamed' 200000\n");
+  EXPECT_EQ(site.requests().size(), asked);
+  EXPECT_EQ(run("signed"), "'1' 'done' 'x' 200000\n'2' 'done' 'renamed' 200000\n");
+  EXPECT_EQ(run("other-site"), "'1' 'done' 'x' 200000\n'2' 'done' 'x (2)' 9\n");
+  EXPECT_EQ(files("all"), "renamed: A\nx: B\nx (2): A0000000A\n");
+
+  home.write(file("all", "x"), "edited");
+  run("same", "refresh");
+  EXPECT_EQ(files("all"), "renamed: A\nx: edited\nx (2): A0000000A\nx (3): B\n");
+}
+
+}  // namespace
