@@ -39,9 +39,9 @@ std::vector<Item> items(int count) {
   return made;
 }
 
-class Wrapped {
+class WrapperDatabase {
  public:
-  explicit Wrapped(const std::filesystem::path& project) : db_(open_project_db(project)) {}
+  explicit WrapperDatabase(const std::filesystem::path& project) : db_(open_project_db(project)) {}
 
   void insert(const std::vector<Item>& items) {
     db_.transaction([&] {
@@ -64,9 +64,9 @@ class Wrapped {
   Database db_;
 };
 
-class Straight {
+class PlainSqlite {
  public:
-  explicit Straight(const std::filesystem::path& project) {
+  explicit PlainSqlite(const std::filesystem::path& project) {
     open_project_db(project);
     sqlite3_open_v2((project / PROJECT_DB_NAME).c_str(), &db_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     sqlite3_exec(db_, "PRAGMA foreign_keys = ON", nullptr, nullptr, nullptr);
@@ -74,13 +74,13 @@ class Straight {
     sqlite3_prepare_v2(db_, INSERT, -1, &insert_, nullptr);
     sqlite3_prepare_v2(db_, SEARCH, -1, &search_, nullptr);
   }
-  ~Straight() {
+  ~PlainSqlite() {
     sqlite3_finalize(insert_);
     sqlite3_finalize(search_);
     sqlite3_close(db_);
   }
-  Straight(const Straight&) = delete;
-  Straight& operator=(const Straight&) = delete;
+  PlainSqlite(const PlainSqlite&) = delete;
+  PlainSqlite& operator=(const PlainSqlite&) = delete;
 
   void insert(const std::vector<Item>& items) {
     sqlite3_exec(db_, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
@@ -114,8 +114,8 @@ class Straight {
   }
 
  private:
-  static void bind(sqlite3_stmt* statement, int place, std::string_view text) {
-    sqlite3_bind_text(statement, place, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
+  static void bind(sqlite3_stmt* statement, int index, std::string_view text) {
+    sqlite3_bind_text(statement, index, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
   }
 
   static void fold(sqlite3_context* call, int /*count*/, sqlite3_value** arguments) {
@@ -128,31 +128,31 @@ class Straight {
   sqlite3_stmt* search_ = nullptr;
 };
 
-template <class Way>
+template <class Db>
 void insert_10000_items(benchmark::State& state) {
   const std::vector<Item> batch = items(10'000);
   for (auto _ : state) {
     const TemporaryFolder project;
-    Way way(project.path());
+    Db db(project.path());
     const auto begun = std::chrono::steady_clock::now();
-    way.insert(batch);
+    db.insert(batch);
     state.SetIterationTime(seconds_since(begun));
   }
 }
 
-template <class Way>
+template <class Db>
 void search_100000_names(benchmark::State& state) {
   const TemporaryFolder project;
-  Way way(project.path());
-  way.insert(items(100'000));
+  Db db(project.path());
+  db.insert(items(100'000));
   for (auto _ : state) {
-    state.counters["checksum"] = static_cast<double>(way.search());  // both ways must show the same
+    state.counters["checksum"] = static_cast<double>(db.search());  // both ways must show the same
   }
 }
 
-BENCHMARK(insert_10000_items<Wrapped>)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(insert_10000_items<Straight>)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(search_100000_names<Wrapped>)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(search_100000_names<Straight>)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(insert_10000_items<WrapperDatabase>)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(insert_10000_items<PlainSqlite>)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(search_100000_names<WrapperDatabase>)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(search_100000_names<PlainSqlite>)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

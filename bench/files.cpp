@@ -7,7 +7,7 @@
 
 #include "bench/nginx.hpp"
 #include "bench/other_client.hpp"
-#include "bench/site.hpp"
+#include "bench/test_project.hpp"
 #include "qv_core/storage/project_db.hpp"
 
 namespace {
@@ -65,7 +65,7 @@ double milliseconds_of(const auto& work) {
   return best;
 }
 
-double in_sqlite(Database& db, const Case& list) {
+double milliseconds_in_sqlite(Database& db, const Case& list) {
   const std::string selection = "FROM item WHERE plugin_id = 'site' AND state = 'done' " + list.condition;
   const std::string page = fmt::format(
       "SELECT key, seq, landed_seq, state, path, size, name_hint, size_hint, mime_hint, url, source_page, description, "
@@ -80,22 +80,24 @@ double in_sqlite(Database& db, const Case& list) {
 }
 
 /// Returns the beginning of a GET request to the project's API.
-std::string target_of(const Site& site) { return "GET /api/projects/" + site.project_dir().filename().string(); }
+std::string target_of(const TestProject& project) {
+  return "GET /api/projects/" + project.project_dir().filename().string();
+}
 
-double in_the_core(const Site& site, const Case& list) {
-  Client client = site.client();
-  return milliseconds_of([&] { client.ask(fmt::format("{}/items?limit=200{}", target_of(site), list.query)); });
+double milliseconds_in_core(const TestProject& project, const Case& list) {
+  Client client = project.client();
+  return milliseconds_of([&] { client.ask(fmt::format("{}/items?limit=200{}", target_of(project), list.query)); });
 }
 
 void pages_of_files(benchmark::State& state) {
-  const Site site("  pass");
-  Database db = qv_core::storage::open_project_db(site.project_dir());
+  const TestProject project("  pass");
+  Database db = qv_core::storage::open_project_db(project.project_dir());
   write_items(db);
-  OtherClient other(site.client());
+  OtherClient other(project.client());
   for (auto _ : state) {
     for (const Case& list : CASES) {
-      const double alone = in_sqlite(db, list);
-      const double page = in_the_core(site, list);
+      const double alone = milliseconds_in_sqlite(db, list);
+      const double page = milliseconds_in_core(project, list);
       state.counters[fmt::format("{}_ms", list.name)] = page;
       state.counters[fmt::format("{}_to_sqlite", list.name)] = page / alone;
     }
@@ -104,23 +106,23 @@ void pages_of_files(benchmark::State& state) {
 }
 
 void pages_while_files_land(benchmark::State& state) {
-  Site site(R"(
+  TestProject project(R"(
   for n in range(100000):
    ctx.emit(Item(key=f"new {n}", url="u", path=f"{n}.jpg")))");
   {
-    Database db = qv_core::storage::open_project_db(site.project_dir());
+    Database db = qv_core::storage::open_project_db(project.project_dir());
     write_items(db);
   }
-  OtherClient other(site.client());
+  OtherClient other(project.client());
   for (auto _ : state) {
     std::jthread person([&](const std::stop_token& stop) {
       while (!stop.stop_requested()) {
         for (const Case& list : CASES) {
-          in_the_core(site, list);
+          milliseconds_in_core(project, list);
         }
       }
     });
-    site.run();
+    project.run();
   }
   state.counters["longest_wait_of_another_ms"] = other.longest_wait_ms();
 }
@@ -128,13 +130,13 @@ void pages_while_files_land(benchmark::State& state) {
 void a_large_file(benchmark::State& state) {
   const Nginx server;
   const std::string address = server.files_of(GIGABYTE, false) + "/1";
-  Site site(R"(
+  TestProject project(R"(
   with open(ctx.destination_root / "film.mp4", "wb") as film:
    film.truncate(1000000000)
   ctx.emit(Item(key="film", url="u", path="film.mp4")))",
-            MEMORY);
-  site.run();
-  const std::string ours = site.address() + "/file?key=film";
+                      MEMORY);
+  project.run();
+  const std::string ours = project.address() + "/file?key=film";
   const auto fetch = [](const std::string& from, const std::string& header) {
     if (run({"/usr/bin/curl", "--silent", "--fail", "--output", "/dev/null", "--header", header, from}).code != 0) {
       throw std::runtime_error("curl failed");
@@ -142,11 +144,11 @@ void a_large_file(benchmark::State& state) {
   };
   for (auto _ : state) {
     const double theirs = milliseconds_of([&] { fetch(address, "X: y"); });
-    const double our_time = milliseconds_of([&] { fetch(ours, site.login()); });
+    const double our_time = milliseconds_of([&] { fetch(ours, project.authorization()); });
     state.counters["ms"] = our_time;
     state.counters["to_nginx"] = our_time / theirs;
   }
-  state.counters["memory_mb"] = site.memory();
+  state.counters["memory_mb"] = project.memory();
 }
 
 BENCHMARK(pages_of_files)->Iterations(1)->Unit(benchmark::kMillisecond);

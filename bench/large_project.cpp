@@ -5,17 +5,17 @@
 
 #include "bench/items.hpp"
 #include "bench/other_client.hpp"
-#include "bench/site.hpp"
+#include "bench/test_project.hpp"
 
 namespace {
 
 constexpr std::int64_t ITEMS = 1'000'000;
 
 /// A project of a million files, in which a run is going on.
-class LargeProject : public Site {
+class LargeProject : public TestProject {
  public:
   LargeProject()
-      : Site(R"(
+      : TestProject(R"(
   import time
   while not ctx.stopping:
    ctx.tick()

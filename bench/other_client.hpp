@@ -23,7 +23,7 @@ class OtherClient {
           }
         }) {}
 
-  /// Ends the requests. Returns the longest time that an answer took.
+  /// Ends the requests. Returns the longest time that a response took.
   double longest_wait_ms() {
     thread_.request_stop();
     thread_.join();

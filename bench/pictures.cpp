@@ -7,7 +7,7 @@
 
 #include "bench/measuring.hpp"
 #include "bench/other_client.hpp"
-#include "bench/site.hpp"
+#include "bench/test_project.hpp"
 #include "qv_core/frozen.hpp"
 #include "qv_core/storage/project_db.hpp"
 #include "qv_core/thumbs/drawing.hpp"
@@ -49,8 +49,8 @@ class Gallery {
  private:
   void vips(std::vector<std::string> command) const {
     command.insert(command.begin(), "/usr/bin/vips");
-    if (const Ended ended = run(command, {}, folder_.path()); ended.code != 0) {
-      throw std::runtime_error(ended.err);
+    if (const Ended result = run(command, {}, folder_.path()); result.code != 0) {
+      throw std::runtime_error(result.err);
     }
   }
 
@@ -119,16 +119,16 @@ void thumbnails_of_a_run(benchmark::State& state) {
   const LoopbackSite photos([&](LoopbackSite::Visit& visit) { visit.answer("200 OK", "", photo); });
   double longest_ms = 0;
   for (auto _ : state) {
-    Site site(fmt::format(R"(
+    TestProject project(fmt::format(R"(
   from qv_sdk.transfer import Pump, Wanted
   with Pump(ctx) as pump:
    for n in range({}):
     pump.submit(Wanted(key=str(n), url=f"{}{{n}}", relative_path=f"{{n}}.jpg")))",
-                          state.range(0), photos.address("/")),
-              MEMORY);
-    OtherClient other(site.client());
-    site.run();
-    qv_core::storage::Database records = qv_core::storage::open_project_db(site.project_dir());
+                                    state.range(0), photos.address("/")),
+                        MEMORY);
+    OtherClient other(project.client());
+    project.run();
+    qv_core::storage::Database records = qv_core::storage::open_project_db(project.project_dir());
     while (records.value<std::int64_t>("SELECT COUNT(*) FROM item WHERE thumb_at IS NOT NULL") < state.range(0)) {
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }

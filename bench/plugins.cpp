@@ -46,9 +46,9 @@ void items(benchmark::State& state, const std::string& more) {
   measure(state, plugin, [&](WorkerHarness& harness, double) -> awaitable<double> {
     const double started = now();
     harness.start(plugins.start_command());
-    const plugins::RunResult said = co_await harness.collect();
+    const plugins::RunResult result = co_await harness.collect();
     const double seconds = now() - started;
-    state.counters["items_a_second"] = static_cast<double>(said.items.size()) / seconds;
+    state.counters["items_a_second"] = static_cast<double>(result.items.size()) / seconds;
     co_return seconds;
   });
 }
@@ -59,7 +59,7 @@ void full_items(benchmark::State& state) {
         "transport=HttpTransport('https://site.example/'), meta={'Camera': 'X100', 'Iso': 200, 'Tags': ['a', 'b']}");
 }
 
-double wakings_of(std::int64_t process) {
+double wakeups_of(std::int64_t process) {
   double sum = 0;
   for (const fs::path& thread : fs::directory_iterator(fmt::format("/proc/{}/task", process))) {
     sum += status_of(std::stoi(thread.filename()), "voluntary_ctxt_switches:");
@@ -77,9 +77,9 @@ void idle(benchmark::State& state, bool is_in_a_run) {
     }
     co_await loop::sleep(std::chrono::seconds(1));
     const std::int64_t process = harness.session().pid();
-    const double before = wakings_of(process);
+    const double before = wakeups_of(process);
     co_await loop::sleep(std::chrono::seconds(SECONDS));
-    state.counters["wakings_a_second"] = (wakings_of(process) - before) / SECONDS;
+    state.counters["wakings_a_second"] = (wakeups_of(process) - before) / SECONDS;
     state.counters["own_mb"] = megabytes_of(process, "RssAnon:");
     state.counters["resident_mb"] = megabytes_of(process, "VmRSS:");
     co_return SECONDS;

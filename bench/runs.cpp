@@ -12,7 +12,7 @@
 
 #include "bench/items.hpp"
 #include "bench/other_client.hpp"
-#include "bench/site.hpp"
+#include "bench/test_project.hpp"
 #include "qv_sdk/support/files.hpp"
 
 namespace {
@@ -23,55 +23,55 @@ constexpr std::int64_t ITEMS = 100'000;
 constexpr std::int64_t RECORDS_IN_A_FRAME = 100;
 
 void a_run_that_does_nothing(benchmark::State& state) {
-  Site site("  pass");
-  site.run();  // makes the project's folder and its database
+  TestProject project("  pass");
+  project.run();  // makes the project's folder and its database
   for (auto _ : state) {
-    state.SetIterationTime(site.run());
+    state.SetIterationTime(project.run());
   }
 }
 
 /// Lands files in a project that has `present` items already.
-void land_files(benchmark::State& state, std::int64_t present, const std::string& extension,
-                const std::string& content) {
-  Site site(fmt::format(R"(
+void run_with_files(benchmark::State& state, std::int64_t present, const std::string& extension,
+                    const std::string& content) {
+  TestProject project(fmt::format(R"(
   for n in range({0}, {0} + {1}):
    key = f"https://www.site.example/albums/{{n:08}}.{2}"
    name = f"{{n // 1000}}/{{n:08}}.{2}"
    ctx.emit(Item(key=key, url=key, relative_path=name))
    ctx.emit(Item(key=key, url=key, path=name)))",
-                        present, ITEMS, extension));
-  write_items(site.project_dir(), present);
+                                  present, ITEMS, extension));
+  write_items(project.project_dir(), present);
   for (std::int64_t n = present; n < present + ITEMS; ++n) {
-    const auto file = (site.destination() / name_of(n)).replace_extension(extension);
+    const auto file = (project.destination() / name_of(n)).replace_extension(extension);
     create_directories(file.parent_path());
     std::ofstream(file) << content;
   }
 
-  OtherClient other(site.client());
+  OtherClient other(project.client());
   for (auto _ : state) {
-    state.SetIterationTime(site.run());
+    state.SetIterationTime(project.run());
   }
   state.counters["longest_wait_of_another_ms"] = other.longest_wait_ms();
-  state.counters["memory_mb"] = site.memory();
+  state.counters["memory_mb"] = project.memory();
 }
 
-void items_through_a_run(benchmark::State& state) { land_files(state, state.range(0), "jpg", ""); }
+void items_through_a_run(benchmark::State& state) { run_with_files(state, state.range(0), "jpg", ""); }
 
 void files_through_a_run(benchmark::State& state, const std::string& extension) {
-  land_files(state, 0, extension, qv_sdk::read_file(TESTS_DIR "/pictures/photo.webp"));
+  run_with_files(state, 0, extension, qv_sdk::read_file(TESTS_DIR "/pictures/photo.webp"));
 }
 
 /// A statement of SQLite's C API. A call binds the values in order, and runs the statement to its end.
-class Straight {
+class PlainStatement {
  public:
-  Straight(sqlite3* db, const char* sql) { sqlite3_prepare_v2(db, sql, -1, &statement_, nullptr); }
-  Straight(const Straight&) = delete;
-  Straight& operator=(const Straight&) = delete;
-  ~Straight() { sqlite3_finalize(statement_); }
+  PlainStatement(sqlite3* db, const char* sql) { sqlite3_prepare_v2(db, sql, -1, &statement_, nullptr); }
+  PlainStatement(const PlainStatement&) = delete;
+  PlainStatement& operator=(const PlainStatement&) = delete;
+  ~PlainStatement() { sqlite3_finalize(statement_); }
 
   void operator()(const auto&... values) {
-    int place = 0;
-    (sqlite3_bind_text(statement_, ++place, std::string_view(values).data(),
+    int index = 0;
+    (sqlite3_bind_text(statement_, ++index, std::string_view(values).data(),
                        static_cast<int>(std::string_view(values).size()), SQLITE_STATIC),
      ...);
     while (sqlite3_step(statement_) == SQLITE_ROW) {
@@ -94,24 +94,25 @@ void the_same_in_sqlite(benchmark::State& state) {
                     SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     sqlite3_exec(db, "PRAGMA foreign_keys = ON", nullptr, nullptr, nullptr);
     {
-      Straight begin(db, "BEGIN IMMEDIATE");
-      Straight commit(db, "COMMIT");
-      Straight find(db, "SELECT plugin_id, state, outside, category FROM item WHERE key = ?");
+      PlainStatement begin(db, "BEGIN IMMEDIATE");
+      PlainStatement commit(db, "COMMIT");
+      PlainStatement find(db, "SELECT plugin_id, state, outside, category FROM item WHERE key = ?");
       const std::string description =
           "url, transport, name_hint, size_hint, mime_hint, group_id, position, source_ref, source_page, description, "
           "published_at, outside";
-      Straight announce(
+      PlainStatement announce(
           db, ("INSERT INTO item (key, part_path, created_at, updated_at, plugin_id, state, category, " + description +
                ", seq) VALUES (?, ?, ?, ?, 'site', 'active', 'picture', ?, NULL, NULL, NULL, NULL, NULL, "
                "NULL, NULL, NULL, NULL, NULL, 0, (SELECT COALESCE(MAX(seq), 0) + 1 FROM item))")
                   .c_str());
-      Straight land(db, ("UPDATE item SET state = 'done', path = ?, size = 1, category = 'picture', part_path = NULL, "
-                         "updated_at = ?, (" +
-                         description +
-                         ") = (?, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, 0), landed_seq = "
-                         "COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) WHERE key = ? "
-                         "RETURNING landed_seq")
-                            .c_str());
+      PlainStatement land(
+          db, ("UPDATE item SET state = 'done', path = ?, size = 1, category = 'picture', part_path = NULL, "
+               "updated_at = ?, (" +
+               description +
+               ") = (?, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, 0), landed_seq = "
+               "COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) WHERE key = ? "
+               "RETURNING landed_seq")
+                  .c_str());
       const Clock::time_point begun = Clock::now();
       for (std::int64_t n = present; n < present + ITEMS; ++n) {
         const std::string key = key_of(n);

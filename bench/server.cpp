@@ -1,4 +1,4 @@
-// What a person and a script feel of the core's server: its start, its answers beside those of a server that does
+// What a person and a script feel of the core's server: its start, its responses beside those of a server that does
 // nothing else, and what open interfaces cost.
 
 #include <benchmark/benchmark.h>
@@ -19,20 +19,20 @@ namespace asio = boost::asio;
 namespace http = boost::beast::http;
 using asio::ip::tcp;
 
-/// The least that a server can do: plain callbacks, no time-outs, and one answer that is made once.
+/// The least that a server can do: plain callbacks, no timeouts, and one response that is made once.
 class BareConnection : public std::enable_shared_from_this<BareConnection> {
  public:
   explicit BareConnection(tcp::socket socket) : socket_(std::move(socket)) {
     socket_.set_option(tcp::no_delay(true));
-    answer_.set(http::field::content_type, "application/json");
-    answer_.prepare_payload();
+    response_.set(http::field::content_type, "application/json");
+    response_.prepare_payload();
   }
 
   void read() {
     request_ = {};
     http::async_read(socket_, buffer_, request_, [self = shared_from_this()](auto error, auto) {
       if (!error) {
-        http::async_write(self->socket_, self->answer_, [self](auto, auto) { self->read(); });
+        http::async_write(self->socket_, self->response_, [self](auto, auto) { self->read(); });
       }
     });
   }
@@ -41,7 +41,7 @@ class BareConnection : public std::enable_shared_from_this<BareConnection> {
   tcp::socket socket_;
   boost::beast::flat_buffer buffer_;
   http::request<http::empty_body> request_;
-  http::response<http::string_body> answer_{http::status::ok, 11, R"({"status":"ok"})"};
+  http::response<http::string_body> response_{http::status::ok, 11, R"({"status":"ok"})"};
 };
 
 void accept_all(tcp::acceptor& acceptor) {
@@ -51,14 +51,14 @@ void accept_all(tcp::acceptor& acceptor) {
   });
 }
 
-double answers_a_second(std::uint16_t port) {
+double responses_per_second(std::uint16_t port) {
   constexpr std::string_view LABEL = "Requests/sec:";
-  const std::string said =
+  const std::string output =
       run({"/usr/bin/wrk", "-c32", "-t2", "-d5s", fmt::format("http://127.0.0.1:{}/api/health", port)}).out;
-  return std::stod(said.substr(said.find(LABEL)).substr(LABEL.size()));
+  return std::stod(output.substr(output.find(LABEL)).substr(LABEL.size()));
 }
 
-void first_answer_of_a_new_installation(benchmark::State& state) {
+void first_response_of_a_new_installation(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder home;
     const auto spawned = std::chrono::steady_clock::now();
@@ -76,8 +76,8 @@ void health_under_load(benchmark::State& state) {
   const TemporaryFolder home;
   const RunningCore core(home.path());
   for (auto _ : state) {
-    state.counters["bare"] = answers_a_second(bare.local_endpoint().port());
-    state.counters["core"] = answers_a_second(core.port);
+    state.counters["bare"] = responses_per_second(bare.local_endpoint().port());
+    state.counters["core"] = responses_per_second(core.port);
     state.counters["ratio"] = state.counters["core"] / state.counters["bare"];
   }
   loop.stop();
@@ -97,7 +97,7 @@ void five_hundred_idle_streams(benchmark::State& state) {
   }
 }
 
-BENCHMARK(first_answer_of_a_new_installation)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(first_response_of_a_new_installation)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(health_under_load)->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(five_hundred_idle_streams)->Iterations(1)->Unit(benchmark::kMillisecond);
 

@@ -16,30 +16,30 @@ using namespace qv_core;
 using ipc::WorkerSession;
 
 /// Runs `work` beside a task that wants to be woken every millisecond, and notes the longest that it had to wait.
-void with_pauses(benchmark::State& state, const std::function<awaitable<void>()>& work) {
-  double longest = 0;
-  const auto beat = [&]() -> awaitable<void> {
+void measure_pauses(benchmark::State& state, const std::function<awaitable<void>()>& work) {
+  double longest_pause = 0;
+  const auto heartbeat = [&]() -> awaitable<void> {
     while (true) {
       const loop::Deadline asleep = loop::now();
       co_await loop::sleep(std::chrono::milliseconds(1));
-      longest = std::max(longest, seconds_since(asleep));
+      longest_pause = std::max(longest_pause, seconds_since(asleep));
     }
   };
   const auto measure = [&](loop::ThreadPool& pool) -> awaitable<void> {
     co_await pool.run([] {});  // the core has threads, and some system calls take longer then
-    co_await loop::race(beat(), work());
+    co_await loop::race(heartbeat(), work());
   };
   for (auto _ : state) {
     loop::EventLoop events;
     events.run(measure(events.pool()));
   }
-  state.counters["longest_pause_ms"] = longest * 1000;
+  state.counters["longest_pause_ms"] = longest_pause * 1000;
 }
 
 void from_spawn_to_handshake(benchmark::State& state) {
   ScriptedWorkers workers;
   const ipc::Command command = workers.command("greet()");
-  with_pauses(state, [&]() -> awaitable<void> {
+  measure_pauses(state, [&]() -> awaitable<void> {
     const loop::Deadline spawned = loop::now();
     WorkerSession session = co_await ipc::open_session(command, "");
     state.SetIterationTime(seconds_since(spawned));
@@ -50,7 +50,7 @@ void from_spawn_to_handshake(benchmark::State& state) {
 void a_hundred_workers_at_once(benchmark::State& state) {
   ScriptedWorkers workers;
   const ipc::Command command = workers.command("greet(); connection.receive(); os._exit(0)");
-  with_pauses(state, [&]() -> awaitable<void> {
+  measure_pauses(state, [&]() -> awaitable<void> {
     std::vector<WorkerSession> sessions;
     const auto open = [&]() -> awaitable<void> { sessions.push_back(co_await ipc::open_session(command, "")); };
     loop::TaskGroup tasks(co_await boost::asio::this_coro::executor, "workers");
@@ -69,7 +69,7 @@ void a_hundred_workers_at_once(benchmark::State& state) {
 void frames_from_one_worker(benchmark::State& state, const char* frame, int count) {
   ScriptedWorkers workers;
   const std::string script = fmt::format("frame = {}\nfor _ in range({}): connection.send(frame)", frame, count);
-  with_pauses(state, [&]() -> awaitable<void> {
+  measure_pauses(state, [&]() -> awaitable<void> {
     WorkerSession session = co_await workers.open(script);
     const loop::Deadline greeted = loop::now();
     int received = 0;

@@ -1,6 +1,6 @@
-// How soon the bridge answers an AI app's first message; `worker_start.cpp` has the plain interpreter to compare with.
-// What a call of a plug-in's tool costs, compared with the core's quickest answer. And what it costs to mark a
-// stranger's text in an agent's answer, compared with reading that text as JSON.
+// How soon the bridge responds to an AI app's first message; `worker_start.cpp` has the plain interpreter to compare
+// with. What a call of a plug-in's tool costs, compared with the core's quickest response. And what it costs to mark a
+// stranger's text in what a tool returns, compared with reading that text as JSON.
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
@@ -46,7 +46,7 @@ serve(Idle())
 void health(benchmark::State& state) { ask(state, "GET /api/health", R"({"status":"ok"})"); }
 void warm_tool(benchmark::State& state) { ask(state, "POST /api/plugins/idle/tools/nothing", "{}"); }
 
-/// What an AI app waits for at its start: the start of the bridge, and its answer to `initialize`.
+/// What an AI app waits for at its start: the start of the bridge, and its response to `initialize`.
 void bridge_hello(benchmark::State& state) {
   const TemporaryFolder home;
   const RunningCore core(home.path());

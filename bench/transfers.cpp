@@ -11,7 +11,7 @@
 #include <map>
 
 #include "bench/nginx.hpp"
-#include "bench/site.hpp"
+#include "bench/test_project.hpp"
 #include "qv_sdk/support/files.hpp"
 #include "tests/loopback_site.hpp"
 
@@ -55,19 +55,19 @@ std::string fetching(const Files& files, const std::string& at_the_end = "") {
                      files.count, files.address, at_the_end);
 }
 
-double worker_megabytes(const Site& site) {
-  return std::stod(qv_sdk::read_file(site.plugin_dir() / "worker.py.peak")) / 1024;
+double worker_megabytes(const TestProject& project) {
+  return std::stod(qv_sdk::read_file(project.plugin_dir() / "worker.py.peak")) / 1024;
 }
 
 using Command = std::vector<std::string>;
 
-double fetch_with(const Command& command, const Files& files, const fs::path& place) {
-  const TemporaryFolder folder(place);
+double fetch_with(const Command& command, const Files& files, const fs::path& parent) {
+  const TemporaryFolder folder(parent);
   const auto begun = std::chrono::steady_clock::now();
-  const Ended ended = run(command, {}, folder.path());
+  const Ended result = run(command, {}, folder.path());
   const double seconds = seconds_since(begun);
-  if (ended.code != 0) {
-    throw std::runtime_error(command.front() + " failed: " + ended.err);
+  if (result.code != 0) {
+    throw std::runtime_error(command.front() + " failed: " + result.err);
   }
   check(folder.path(), files);
   return seconds;
@@ -81,7 +81,7 @@ double median(std::vector<double> values) {
 using Commands = std::map<std::string, Command>;
 
 /// The other programs, by name. For a single file, there is no use in any but curl.
-Commands others(const Files& files, const std::string& certificate, const TemporaryFolder& lists) {
+Commands other_programs(const Files& files, const std::string& certificate, const TemporaryFolder& lists) {
   std::string addresses;
   std::string with_names;
   for (std::int64_t n = 0; n < files.count; ++n) {
@@ -93,33 +93,33 @@ Commands others(const Files& files, const std::string& certificate, const Tempor
                       "--parallel-max", "6", "-K", lists.write("curl", with_names)}}};
   if (files.count > 1) {
     const std::string list = lists.write("addresses", addresses);
-    const std::string trusting = "--ca-certificate=" + certificate;
-    commands["aria2"] = {"/usr/bin/aria2c", "--quiet", trusting, "-j6", "-x1", "-i", list};
-    commands["wget2"] = {"/usr/bin/wget2", "--quiet", "--no-hsts", trusting, "--max-threads=6", "-i", list};
+    const std::string certificate_option = "--ca-certificate=" + certificate;
+    commands["aria2"] = {"/usr/bin/aria2c", "--quiet", certificate_option, "-j6", "-x1", "-i", list};
+    commands["wget2"] = {"/usr/bin/wget2", "--quiet", "--no-hsts", certificate_option, "--max-threads=6", "-i", list};
   }
   return commands;
 }
 
-void compare(benchmark::State& state, std::int64_t count, std::int64_t size, bool with_tls, const fs::path& place) {
-  if (std::cmp_less(fs::space(place).available, count * size + 1'000'000'000)) {
-    throw std::runtime_error("there is no room for it in " + place.string());
+void compare(benchmark::State& state, std::int64_t count, std::int64_t size, bool with_tls, const fs::path& parent) {
+  if (std::cmp_less(fs::space(parent).available, count * size + 1'000'000'000)) {
+    throw std::runtime_error("there is no room for it in " + parent.string());
   }
   const Nginx server;
   const Files files{server.files_of(size, with_tls), count, size};
   const TemporaryFolder lists(MEMORY);
-  const Commands commands = others(files, server.certificate(), lists);
+  const Commands commands = other_programs(files, server.certificate(), lists);
   for (auto _ : state) {
     std::map<std::string, std::vector<double>> seconds;
     for (int round = 0; round < ROUNDS; ++round) {
       sync();  // while others have left much to write, our files are flushed one by one
       {
-        Site site(fetching(files), place, {"SSL_CERT_FILE=" + server.certificate()});
-        seconds["ours"].push_back(site.run());
-        check(site.destination(), files);
-        state.counters["worker_mb"] = std::max(state.counters["worker_mb"].value, worker_megabytes(site));
+        TestProject project(fetching(files), parent, {"SSL_CERT_FILE=" + server.certificate()});
+        seconds["ours"].push_back(project.run());
+        check(project.destination(), files);
+        state.counters["worker_mb"] = std::max(state.counters["worker_mb"].value, worker_megabytes(project));
       }
       for (const auto& [name, command] : commands) {
-        seconds[name].push_back(fetch_with(command, files, place));
+        seconds[name].push_back(fetch_with(command, files, parent));
       }
     }
     const double ours = median(seconds["ours"]);
@@ -131,13 +131,13 @@ void compare(benchmark::State& state, std::int64_t count, std::int64_t size, boo
   }
 }
 
-/// Measures the memory that each file costs a worker while it waits for its turn, since the host answers nobody.
+/// Measures the memory that each file costs a worker while it waits for its turn, since the host responds to nobody.
 void measure_waiting_files(benchmark::State& state) {
   const LoopbackSite silent([](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); });
   const auto megabytes_with = [&](std::int64_t count) {
-    Site site(fetching({silent.address("/albums/2026"), count, 0}, "raise Stopped"), MEMORY);
-    site.run();
-    return worker_megabytes(site);
+    TestProject project(fetching({silent.address("/albums/2026"), count, 0}, "raise Stopped"), MEMORY);
+    project.run();
+    return worker_megabytes(project);
   };
   for (auto _ : state) {
     const double few = megabytes_with(100);
@@ -150,7 +150,7 @@ void measure_waiting_files(benchmark::State& state) {
 /// Returns how long the good files of a run take. `wanted` has a Python expression for the list of all addresses.
 /// The run ends when so many files have come.
 double seconds_for(const Nginx& server, std::int64_t good, const std::string& wanted) {
-  Site site(fmt::format(R"(
+  TestProject project(fmt::format(R"(
   import os, time
   from qv_sdk.transfer import Pump, Wanted
   good = "{}"
@@ -164,12 +164,12 @@ double seconds_for(const Nginx& server, std::int64_t good, const std::string& wa
     raise Stopped
   except Stopped:
    pass)",
-                        server.files_of(1000, false), wanted, good),
-            MEMORY);
-  return site.run();
+                                  server.files_of(1000, false), wanted, good),
+                      MEMORY);
+  return project.run();
 }
 
-/// How long 3,000 small files take from one host, alone and behind those of others that never answer.
+/// How long 3,000 small files take from one host, alone and behind those of others that never respond.
 void measure_silent_hosts(benchmark::State& state) {
   const Nginx server;
   const auto never = [](LoopbackSite::Visit& visit) { visit.wait(std::chrono::hours(1)); };

@@ -20,7 +20,7 @@ void script(benchmark::State& state, std::vector<std::string> command, const cha
 void plain_interpreter(benchmark::State& state) { script(state, {PLAIN_PYTHON, "-I", "-S"}, ""); }
 void worker(benchmark::State& state) { script(state, {PROGRAM, "--run-worker"}, ""); }
 void worker_importing_qv_sdk(benchmark::State& state) { script(state, {PROGRAM, "--run-worker"}, "import qv_sdk"); }
-void worker_importing_the_vocabulary(benchmark::State& state) {
+void worker_importing_small_modules(benchmark::State& state) {
   script(state, {PROGRAM, "--run-worker"},
          "from qv_sdk import addresses, body, categories, clock, domains, engine, headers, manners, metrics, paths, "
          "refusals");
@@ -29,6 +29,6 @@ void worker_importing_the_vocabulary(benchmark::State& state) {
 BENCHMARK(plain_interpreter)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(worker)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(worker_importing_qv_sdk)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(worker_importing_the_vocabulary)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(worker_importing_small_modules)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

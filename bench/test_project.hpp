@@ -12,12 +12,14 @@
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/plugin_files.hpp"
 
-/// A core with one project, whose plug-in runs these lines in `discover`. All of its files are in `place`.
-class Site {
+/// A core with one project, whose plug-in runs these lines in `discover`. All of its files are in a new folder in
+/// `parent`.
+class TestProject {
  public:
-  explicit Site(const std::string& lines, const std::filesystem::path& place = std::filesystem::temp_directory_path(),
-                const std::vector<std::string>& environment = {})
-      : home_(place) {
+  explicit TestProject(const std::string& lines,
+                       const std::filesystem::path& parent = std::filesystem::temp_directory_path(),
+                       const std::vector<std::string>& environment = {})
+      : home_(parent) {
     write_plugin(home_, "install/plugins/site");
     home_.write("install/plugins/site/worker.py",
                 "from qv_sdk import *\nclass Site(Plugin):\n def discover(self, ctx):\n" + lines + "\nserve(Site())\n");
@@ -38,7 +40,7 @@ class Site {
 
   /// For other programs that request something of the project: its address, and the header that they need.
   std::string address() const { return fmt::format("http://127.0.0.1:{}{}", core_->port, path()); }
-  std::string login() const { return "Authorization: Bearer " + core_->token; }
+  std::string authorization() const { return "Authorization: Bearer " + core_->token; }
 
   /// Runs the project. Returns the seconds from the request to the end of the run.
   double run() {
