@@ -1,5 +1,5 @@
-// simulate [--seed N] [--rounds N] [--at-once N]: lives that many lives, several side by side, with seeds from N on.
-// Prints those that broke a promise, or a single one in any case. CONTRIBUTING.md says how to read that.
+// simulate [--seed N] [--rounds N] [--at-once N]: runs random scenarios, several side by side, with seeds from N
+// on. Prints those that broke an invariant, or a single one in any case. CONTRIBUTING.md says how to read that.
 
 #include <fmt/format.h>
 
@@ -9,17 +9,17 @@
 #include <thread>
 
 #include "qv_core/support/arguments.hpp"
-#include "tests/simulation/life.hpp"
+#include "tests/simulation/scenario.hpp"
 
 namespace {
 
-void print(const simulation::Story& story) {
+void print(const simulation::Report& report) {
   std::string text =
-      fmt::format("\nseed {}{}\n", story.seed, story.broken.empty() ? "" : ", in " + story.folder.string());
-  for (std::size_t step = 0; step < story.steps.size(); ++step) {
-    text += fmt::format("{:4}. {}\n", step + 1, story.steps[step]);
+      fmt::format("\nseed {}{}\n", report.seed, report.broken.empty() ? "" : ", in " + report.folder.string());
+  for (std::size_t step = 0; step < report.steps.size(); ++step) {
+    text += fmt::format("{:4}. {}\n", step + 1, report.steps[step]);
   }
-  for (const std::string& sentence : story.broken) {
+  for (const std::string& sentence : report.broken) {
     text += "  BROKEN: " + sentence + '\n';
   }
   std::cout << text << std::flush;
@@ -50,21 +50,21 @@ int main(int count, char** words) {
   std::atomic<std::uint64_t> next = 0;
   std::atomic<std::uint64_t> failed = 0;
   std::mutex printing;
-  const auto live_on = [&] {
+  const auto run_rounds = [&] {
     for (std::uint64_t round = next++; round < rounds; round = next++) {
-      const simulation::Story story = simulation::live(seed + round);
-      failed += story.broken.empty() ? 0 : 1;
-      if (!story.broken.empty() || rounds == 1) {
+      const simulation::Report report = simulation::run_scenario(seed + round);
+      failed += report.broken.empty() ? 0 : 1;
+      if (!report.broken.empty() || rounds == 1) {
         const std::lock_guard lock(printing);
-        print(story);
+        print(report);
       }
     }
   };
   {
-    std::vector<std::jthread> lives;
-    lives.reserve(at_once);
+    std::vector<std::jthread> threads;
+    threads.reserve(at_once);
     for (std::uint64_t i = 0; i < at_once; ++i) {
-      lives.emplace_back(live_on);
+      threads.emplace_back(run_rounds);
     }
   }
   std::cout << fmt::format("{} of {} lives broke a promise\n", failed.load(), rounds);

@@ -22,7 +22,7 @@ constexpr std::time_t DAY = 86'400;
 constexpr std::time_t WEEK = 7 * DAY;
 
 /// Returns the same number for the same arguments: what a thread of the site decides mustn't depend on the others.
-std::size_t mixed(std::initializer_list<std::size_t> parts) {
+std::size_t hash_of(std::initializer_list<std::size_t> parts) {
   std::uint64_t mix = 1;
   for (const std::size_t part : parts) {
     mix = (mix ^ part) * 0x9E3779B97F4A7C15;
@@ -33,7 +33,7 @@ std::size_t mixed(std::initializer_list<std::size_t> parts) {
 
 /// Half of the versions are as long as the one before. Some files take many pieces.
 std::size_t size_of(Version version) {
-  const std::size_t mix = mixed({version.file, static_cast<std::size_t>(version.number)});
+  const std::size_t mix = hash_of({version.file, static_cast<std::size_t>(version.number)});
   if (version.number > 0 && mix % 2 == 0) {
     return size_of({version.file, version.number - 1});
   }
@@ -69,7 +69,7 @@ std::string bytes_of(Version version) {
   return bytes;
 }
 
-std::optional<Version> beginning_of(std::string_view bytes) {
+std::optional<Version> version_in(std::string_view bytes) {
   if (bytes.size() < 7 || !text::is_digits(bytes.substr(0, 3)) || !text::is_digits(bytes.substr(4, 3))) {
     return std::nullopt;
   }
@@ -84,7 +84,7 @@ Site::Site(Random& random)
       has_ranges_(!random.one_in(3)),
       offers_names_(!random.one_in(3)),
       is_slow_(random.one_in(2)),
-      site_([this](LoopbackSite::Visit& visit) { answer(visit); }) {
+      site_([this](LoopbackSite::Visit& visit) { respond(visit); }) {
   if (!random.one_in(3)) {
     titles_ = {"Sunset", "sunset", "Dawn", "Untitled"};
   }
@@ -107,11 +107,11 @@ std::vector<Site::File> Site::files() const {
   return files_;
 }
 
-bool Site::tells(Version version, int earlier, bool was_found) const {
+bool Site::shows_change(Version version, int earlier, bool was_found) const {
   return (!was_found && (tags_ != Tags::NONE || has_dates_)) || size_of(version) != size_of({version.file, earlier});
 }
 
-std::string Site::manners() const {
+std::string Site::description() const {
   return fmt::format("the {}site has {} tags, {} and {}, {}, {}, and {} who isn't logged in", is_slow_ ? "slow " : "",
                      std::array{"no", "weak", "strong"}[static_cast<std::size_t>(tags_)],
                      has_dates_ ? "dates" : "no dates", has_ranges_ ? "ranges" : "no ranges",
@@ -155,9 +155,9 @@ void Site::let_addresses_expire() {
   ++addresses_;
 }
 
-void Site::be_bad(std::size_t percent) {
+void Site::set_error_rate(std::size_t percent) {
   const std::lock_guard lock(mutex_);
-  bad_percent_ = percent;
+  error_rate_ = percent;
 }
 
 void Site::refuse_pages(bool are_refused) {
@@ -165,21 +165,21 @@ void Site::refuse_pages(bool are_refused) {
   are_pages_refused_ = are_refused;
 }
 
-void Site::at(std::vector<Order> orders) {
-  const std::lock_guard last(carrying_out_);
+void Site::schedule(std::vector<ScheduledAction> actions) {
+  const std::lock_guard last(actions_mutex_);
   const std::lock_guard lock(mutex_);
-  for (Order& order : orders) {
-    order.request += requests_;
+  for (ScheduledAction& scheduled : actions) {
+    scheduled.request += requests_;
   }
-  orders_ = std::move(orders);
+  scheduled_ = std::move(actions);
 }
 
-std::vector<std::size_t> Site::asked() const {
+std::vector<std::size_t> Site::requested_files() const {
   const std::lock_guard lock(mutex_);
-  return asked_;
+  return requested_files_;
 }
 
-void Site::answer(LoopbackSite::Visit& visit) {
+void Site::respond(LoopbackSite::Visit& visit) {
   const std::string& target = visit.request().target;
   const bool are_news = target.starts_with("/albums/");
   std::optional<std::size_t> file;
@@ -190,19 +190,19 @@ void Site::answer(LoopbackSite::Visit& visit) {
   } else if (!are_news && !target.starts_with("/gallery/")) {
     return send_login(visit);
   }
-  const Turn turn = next_turn(file);
-  carry_out(turn, Moment::BEFORE);
+  const FileRequest request = next_request(file);
+  run_actions(request, Moment::BEFORE);
   if (file) {
-    send_file(visit, *file, turn);
+    send_file(visit, *file, request);
   } else {
-    send_page(visit, are_news, turn);
+    send_page(visit, are_news, request);
   }
-  carry_out(turn, Moment::AFTER);
+  run_actions(request, Moment::AFTER);
 }
 
 /// The newest files come first, as on most sites.
-void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const Turn& turn) {
-  if (turn.is_refused) {
+void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const FileRequest& request) {
+  if (request.is_refused) {
     return visit.answer("503 Service Unavailable");
   }
   const std::string& target = visit.request().target;
@@ -225,14 +225,14 @@ void Site::send_page(LoopbackSite::Visit& visit, bool are_news, const Turn& turn
       }
     }
   }
-  dawdle();
+  delay_response();
   visit.answer("200 OK", headers, text::write_json(links, text::COMPACT));
 }
 
-void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn& turn) {
+void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const FileRequest& request) {
   const bool is_open = !visit.request().target.starts_with("/file/");
   if (!is_open && !is_logged_in(visit.request())) {
-    return turn_away(visit);
+    return send_logged_out(visit);
   }
   const auto files = this->files();
   if (number >= files.size() || !files[number].is_there) {
@@ -241,7 +241,7 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn&
   if (!is_open && has_expired(visit.request().target)) {
     return visit.answer("410 Gone");
   }
-  if (turn.is_refused) {
+  if (request.is_refused) {
     return visit.answer("503 Service Unavailable");
   }
 
@@ -267,34 +267,34 @@ void Site::send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn&
   }
   visit.send(fmt::format("HTTP/1.1 {}\r\n{}Content-Length: {}\r\n\r\n", status, headers, rest.size()));
   visit.send(rest.substr(0, rest.size() / 2));
-  carry_out(turn, Moment::HALFWAY);
+  run_actions(request, Moment::HALFWAY);
   if (rest.size() > LARGE) {
-    carry_out(turn, Moment::IN_LARGE_FILE);
+    run_actions(request, Moment::IN_LARGE_FILE);
   }
-  dawdle();
-  if (turn.is_cut) {
+  delay_response();
+  if (request.is_cut) {
     return visit.hang_up();
   }
   visit.send(rest.substr(rest.size() / 2));
 }
 
 /// Gives other projects time to come upon the same file.
-void Site::dawdle() const {
+void Site::delay_response() const {
   if (is_slow_) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(mixed({seed_, asked().size(), 2}) % 40));
+    std::this_thread::sleep_for(std::chrono::milliseconds(hash_of({seed_, requested_files().size(), 2}) % 40));
   }
 }
 
-Site::Turn Site::next_turn(std::optional<std::size_t> file) {
+Site::FileRequest Site::next_request(std::optional<std::size_t> file) {
   const std::lock_guard lock(mutex_);
   ++requests_;
   if (!file) {
-    return {.request = requests_, .is_refused = are_pages_refused_};
+    return {.number = requests_, .is_refused = are_pages_refused_};
   }
-  asked_.push_back(*file);
-  const bool is_bad = mixed({seed_, asked_.size()}) % 100 < bad_percent_;
-  const bool is_refused = is_bad && mixed({seed_, asked_.size(), 1}) % 2 == 0;
-  return {.request = requests_, .is_refused = is_refused, .is_cut = is_bad && !is_refused};
+  requested_files_.push_back(*file);
+  const bool is_bad = hash_of({seed_, requested_files_.size()}) % 100 < error_rate_;
+  const bool is_refused = is_bad && hash_of({seed_, requested_files_.size(), 1}) % 2 == 0;
+  return {.number = requests_, .is_refused = is_refused, .is_cut = is_bad && !is_refused};
 }
 
 bool Site::is_logged_in(const LoopbackSite::Request& request) const {
@@ -307,7 +307,7 @@ bool Site::has_expired(std::string_view target) const {
   return number_after(target, "until=") != addresses_;
 }
 
-void Site::turn_away(LoopbackSite::Visit& visit) const {
+void Site::send_logged_out(LoopbackSite::Visit& visit) const {
   switch (logged_out_) {
     case LoggedOut::REDIRECT:
       return visit.answer("302 Found", "Location: /login\r\n");
@@ -332,30 +332,30 @@ std::optional<std::pair<std::size_t, std::size_t>> Site::part_of(const LoopbackS
   return std::pair(number_after(range, "="), end);
 }
 
-/// Answers other requests meanwhile: a run that waits for these may hold up what the order does.
-void Site::carry_out(const Turn& turn, Moment moment) {
-  const auto is_due = [&](const Order& order) {
-    return order.moment == moment && (order.request == turn.request || moment == Moment::IN_LARGE_FILE);
+/// Other requests are responded to meanwhile: a run that waits for these may hold up the action.
+void Site::run_actions(const FileRequest& request, Moment moment) {
+  const auto is_due = [&](const ScheduledAction& scheduled) {
+    return scheduled.moment == moment && (scheduled.request == request.number || moment == Moment::IN_LARGE_FILE);
   };
   {
     const std::lock_guard lock(mutex_);
-    if (std::ranges::none_of(orders_, is_due)) {
+    if (std::ranges::none_of(scheduled_, is_due)) {
       return;
     }
   }
-  const std::lock_guard busy(carrying_out_);
-  std::function<void()> then;
+  const std::lock_guard busy(actions_mutex_);
+  std::function<void()> action;
   {
     const std::lock_guard lock(mutex_);
-    if (const auto order = std::ranges::find_if(orders_, is_due); order != orders_.end()) {
-      then = moment == Moment::IN_LARGE_FILE ? order->then : std::exchange(order->then, nullptr);
+    if (const auto scheduled = std::ranges::find_if(scheduled_, is_due); scheduled != scheduled_.end()) {
+      action = moment == Moment::IN_LARGE_FILE ? scheduled->action : std::exchange(scheduled->action, nullptr);
     }
   }
-  if (then) {
+  if (action) {
     if (moment == Moment::AFTER || moment == Moment::IN_LARGE_FILE) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(mixed({seed_, turn.request, 3}) % 20));
+      std::this_thread::sleep_for(std::chrono::milliseconds(hash_of({seed_, request.number, 3}) % 20));
     }
-    then();
+    action();
   }
 }
 

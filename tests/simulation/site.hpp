@@ -14,7 +14,7 @@
 
 namespace simulation {
 
-/// Makes all choices of one life. The same seed makes the same ones.
+/// Makes all choices of one scenario. The same seed makes the same ones.
 class Random {
  public:
   explicit Random(std::uint64_t seed) : engine_(seed) {}
@@ -40,13 +40,13 @@ struct Version {
 std::string bytes_of(Version version);
 
 /// Returns the version that these bytes begin with, or `std::nullopt` if they are none of the site's.
-std::optional<Version> beginning_of(std::string_view bytes);
+std::optional<Version> version_in(std::string_view bytes);
 
 /// A web site that somebody follows for a while. Titles repeat, files change, vanish and come back, logins end,
-/// addresses expire, and on bad days much is refused or cut off. Which of that it does, and how it tells of versions,
-/// is chosen for its whole life.
+/// addresses expire, and on bad days much is refused or cut off. Which of that it does, and which headers show a
+/// version, is chosen once, for the whole scenario.
 ///
-/// The thread that owns it changes it. Requests are answered on others.
+/// The thread that owns it changes it. Others respond to requests.
 class Site {
  public:
   struct File {
@@ -73,24 +73,24 @@ class Site {
 
   std::vector<File> files() const;
 
-  /// Returns whether the site's answers tell this version of a file from an earlier one. All its dates are long past,
+  /// Returns whether the site's responses tell this version of a file from an earlier one. All its dates are long past,
   /// so only sizes tell it of a file that `was_found` without a record.
-  bool tells(Version version, int earlier, bool was_found) const;
+  bool shows_change(Version version, int earlier, bool was_found) const;
 
   // What happens to it. Each returns a sentence on that.
-  std::string manners() const;
+  std::string description() const;
   std::string next_day(Random& random);
 
   void end_logins();
   void let_addresses_expire();
 
   /// How many of a hundred requests for files are refused or cut off.
-  void be_bad(std::size_t percent);
+  void set_error_rate(std::size_t percent);
 
   /// From now on, the next pages of albums can't be had, or can again.
   void refuse_pages(bool are_refused);
 
-  /// When something is to happen. Shortly after an answer, its file gets its name and comes on record.
+  /// When something is to happen. Shortly after a response, its file gets its name and comes on record.
   enum class Moment {
     BEFORE,
     HALFWAY,
@@ -98,41 +98,41 @@ class Site {
     IN_LARGE_FILE,  ///< halfway through each one that is large enough to leave a partial file
   };
 
-  struct Order {
+  struct ScheduledAction {
     std::size_t request = 0;  ///< for a file or page from now on, the first being 1
     Moment moment = Moment::BEFORE;
-    std::function<void()> then{};
+    std::function<void()> action{};
   };
 
-  /// Calls each `then` at its moment, one after the other. Replaces the last such orders. Returns once none of these is
-  /// being carried out any more.
-  void at(std::vector<Order> orders);
+  /// Calls each `action` at its moment, one after the other. Replaces the actions of the last call. Returns once
+  /// none of these is running any more.
+  void schedule(std::vector<ScheduledAction> actions);
 
   /// Returns the file of each request so far.
-  std::vector<std::size_t> asked() const;
+  std::vector<std::size_t> requested_files() const;
 
  private:
   enum class Tags { NONE, WEAK, STRONG };
   enum class LoggedOut { REDIRECT, PAGE, FORBIDDEN };
 
   /// One request for a file or page.
-  struct Turn {
-    std::size_t request = 0;
+  struct FileRequest {
+    std::size_t number = 0;
     bool is_refused = false;
     bool is_cut = false;
   };
 
-  void answer(LoopbackSite::Visit& visit);
-  void send_page(LoopbackSite::Visit& visit, bool are_news, const Turn& turn);
-  void send_file(LoopbackSite::Visit& visit, std::size_t number, const Turn& turn);
-  Turn next_turn(std::optional<std::size_t> file);
+  void respond(LoopbackSite::Visit& visit);
+  void send_page(LoopbackSite::Visit& visit, bool are_news, const FileRequest& request);
+  void send_file(LoopbackSite::Visit& visit, std::size_t number, const FileRequest& request);
+  FileRequest next_request(std::optional<std::size_t> file);
   bool is_logged_in(const LoopbackSite::Request& request) const;
   bool has_expired(std::string_view target) const;
-  void turn_away(LoopbackSite::Visit& visit) const;
+  void send_logged_out(LoopbackSite::Visit& visit) const;
   std::optional<std::pair<std::size_t, std::size_t>> part_of(const LoopbackSite::Request& request,
                                                              Version version) const;
-  void carry_out(const Turn& turn, Moment moment);
-  void dawdle() const;
+  void run_actions(const FileRequest& request, Moment moment);
+  void delay_response() const;
   std::string headers_of(Version version) const;
 
   std::uint64_t seed_;
@@ -148,13 +148,13 @@ class Site {
   std::vector<File> files_;
   int login_ = 1;
   std::size_t addresses_ = 1;
-  std::size_t bad_percent_ = 0;
+  std::size_t error_rate_ = 0;
   bool are_pages_refused_ = false;
-  std::vector<std::size_t> asked_;
-  std::size_t requests_ = 0;   ///< for files and pages
-  std::vector<Order> orders_;  ///< with the numbers of such requests
+  std::vector<std::size_t> requested_files_;
+  std::size_t requests_ = 0;                ///< for files and pages
+  std::vector<ScheduledAction> scheduled_;  ///< with the numbers of such requests
 
-  std::mutex carrying_out_;
+  std::mutex actions_mutex_;
   LoopbackSite site_;
 };
 

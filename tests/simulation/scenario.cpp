@@ -1,4 +1,4 @@
-#include "tests/simulation/life.hpp"
+#include "tests/simulation/scenario.hpp"
 
 #include <fmt/format.h>
 #include <sys/resource.h>
@@ -16,7 +16,7 @@
 #include "tests/end_to_end/guide_plugins.hpp"
 #include "tests/end_to_end/running_core.hpp"
 #include "tests/end_to_end/usb_stick.hpp"
-#include "tests/simulation/promises.hpp"
+#include "tests/simulation/invariants.hpp"
 
 namespace simulation {
 namespace {
@@ -39,13 +39,13 @@ class Program {
     start();
   }
 
-  struct Reply {
+  struct Response {
     int status = 0;
     Json body{};
   };
 
-  /// Throws if the core answers with an error of its own, or is gone.
-  Reply ask(const std::string& request, const JsonObject& body = {}) const {
+  /// Throws if the core responds with status 500, or has ended.
+  Response ask(const std::string& request, const JsonObject& body = {}) const {
     const Answer answer = core_->client().ask(request, "", body.empty() ? "" : write_json(body, COMPACT));
     if (answer.status == 500) {
       throw std::runtime_error(request + " was answered with " + answer.summary());
@@ -75,9 +75,9 @@ class Program {
   std::optional<RunningCore> core_;
 };
 
-class Life {
+class Scenario {
  public:
-  explicit Life(std::uint64_t seed, const TemporaryFolder& home)
+  explicit Scenario(std::uint64_t seed, const TemporaryFolder& home)
       : random_(seed),
         site_(random_),
         ignores_case_(random_.one_in(4)),
@@ -88,8 +88,8 @@ class Life {
       stick_.emplace(downloads_);
     }
     const std::size_t removal_takes = random_.one_in(3) ? 5 + random_.below(20) : 0;
-    say("{}; the {} {} the case of names, and removes a file in {} ms", site_.manners(), stick_ ? "stick" : "disk",
-        ignores_case_ ? "ignores" : "minds", removal_takes);
+    note("{}; the {} {} the case of names, and removes a file in {} ms", site_.description(), stick_ ? "stick" : "disk",
+         ignores_case_ ? "ignores" : "minds", removal_takes);
     fs::create_directories(downloads_ / "shared");
     install_guide_plugins(home);
     const fs::path plugins = home.path() / "install/plugins";
@@ -100,13 +100,13 @@ class Life {
                                                            fmt::format("REMOVAL_TAKES={}", removal_takes)});
   }
 
-  void live() {
+  void take_steps() {
     create({.folder = "shared/"});
     if (random_.one_in(3)) {  // a project is made on the folder of an earlier one
       run();
       remove(projects_.front(), false);
-      pass_days();
-      make_again();
+      change_site();
+      recreate_project();
     }
     if (!random_.one_in(3)) {
       create({.folder = random_.of(std::array{"shared/", "shared/", "shared/below/", "alone/"})});
@@ -116,18 +116,18 @@ class Life {
     }
   }
 
-  /// Returns the broken promises after a last run of each project, and after their deletion.
-  std::vector<std::string> judge() {
-    run_for_the_last_time();
-    auto broken = verdict();
+  /// Returns the broken invariants after a last run of each project, and after their deletion.
+  std::vector<std::string> check_at_the_end() {
+    run_without_incidents();
+    auto broken = check_now();
     if (broken.empty()) {
-      say("the person deletes all projects with their files");
-      const Files now = disk();
-      for (const auto& [path, bytes] : std::exchange(made_, {})) {
+      note("the person deletes all projects with their files");
+      const Files now = files_on_disk();
+      for (const auto& [path, bytes] : std::exchange(own_files_, {})) {
         if (const auto file = now.find(path); file != now.end() && file->second == bytes) {
-          made_.emplace(path, bytes);
+          own_files_.emplace(path, bytes);
         } else {
-          left_.insert(path);  // a project has replaced it; it stays if another had recognised it before
+          left_files_.insert(path);  // a project has replaced it; it stays if another had recognised it before
         }
       }
       for (Project& project : projects_) {
@@ -136,7 +136,7 @@ class Life {
           remove(project, true);
         }
       }
-      broken = verdict();
+      broken = check_now();
     }
     return broken;
   }
@@ -145,47 +145,50 @@ class Life {
 
  private:
   template <class... Facts>
-  void say(fmt::format_string<Facts...> sentence, Facts&&... facts) {
+  void note(fmt::format_string<Facts...> sentence, Facts&&... facts) {
     steps_.push_back(fmt::format(sentence, std::forward<Facts>(facts)...));
   }
 
-  /// Lets each project run without a mishap, and once again to see what it fetches.
-  void run_for_the_last_time() {
-    site_.be_bad(0);
+  /// Runs each project without an incident, and once again to see what it fetches.
+  void run_without_incidents() {
+    site_.set_error_rate(0);
     const std::size_t stopped_at = random_.below(8);
-    say("at last, each project runs once more{}",
-        stopped_at > 0 ? fmt::format(", is stopped at request {}, and goes on", stopped_at) : "");
+    note("at last, each project runs once more{}",
+         stopped_at > 0 ? fmt::format(", is stopped at request {}, and goes on", stopped_at) : "");
     for (const bool is_again : {false, true}) {
-      const std::size_t asked = site_.asked().size();
+      const std::size_t requests_before = site_.requested_files().size();
       for (const Project& project : projects_) {
-        if (project.exists() && !(is_again && project.choice == "refresh")) {
-          if (project.choice == "refresh" && has_crashed(project.id)) {
-            run_all({project.id}, false);  // takes what that run has brought as it is, and only the next refreshes it
+        if (project.exists() && !(is_again && project.on_existing == "refresh")) {
+          if (project.on_existing == "refresh" && has_crashed(project.id)) {
+            run_projects({project.id},
+                         false);  // takes what that run has brought as it is, and only the next refreshes it
           }
           const bool goes_on = stopped_at > 0 && !is_again;
           if (goes_on) {
-            run_all({project.id}, false, {{stopped_at, Site::Moment::BEFORE, [this, id = project.id] { stop(id); }}});
+            run_projects({project.id}, false,
+                         {{stopped_at, Site::Moment::BEFORE, [this, id = project.id] { stop(id); }}});
           }
-          run_all({project.id}, goes_on);
+          run_projects({project.id}, goes_on);
         }
       }
-      requested_again_ = site_.asked();
-      requested_again_.erase(requested_again_.begin(), requested_again_.begin() + static_cast<std::ptrdiff_t>(asked));
+      requested_again_ = site_.requested_files();
+      requested_again_.erase(requested_again_.begin(),
+                             requested_again_.begin() + static_cast<std::ptrdiff_t>(requests_before));
     }
   }
 
-  std::vector<std::string> verdict() {
+  std::vector<std::string> check_now() {
     for (Project& project : projects_) {
-      look_at(project);
+      read_state(project);
     }
-    return broken_promises({.site = site_,
-                            .projects = projects_,
-                            .made = made_,
-                            .edited = edited_,
-                            .had_before_edit = had_before_edit_,
-                            .left = left_,
-                            .disk = disk(),
-                            .requested_again = requested_again_});
+    return broken_invariants({.site = site_,
+                              .projects = projects_,
+                              .own_files = own_files_,
+                              .edited_files = edited_files_,
+                              .had_before_edit = had_before_edit_,
+                              .left_files = left_files_,
+                              .files = files_on_disk(),
+                              .requested_again = requested_again_});
   }
 
   // What the person does. Each function does nothing if there is nothing to do it with.
@@ -193,22 +196,25 @@ class Life {
   void take_step() {
     if (any_project() == nullptr) {
       if (random_.one_in(3)) {
-        make_again();
+        recreate_project();
       }
       return;
     }
-    using Step = void (Life::*)();
+    using Step = void (Scenario::*)();
     constexpr std::array<Step, 19> STEPS_BY_CHANCE = {
-        &Life::run,    &Life::run,    &Life::run,        &Life::run,    &Life::run,
-        &Life::run,    &Life::go_on,  &Life::go_on,      &Life::go_on,  &Life::throw_away,
-        &Life::edit,   &Life::add,    &Life::throw_away, &Life::rename, &Life::edit_what_is_being_refreshed,
-        &Life::choose, &Life::remove, &Life::make_again, &Life::move};
+        &Scenario::run,        &Scenario::run,        &Scenario::run,
+        &Scenario::run,        &Scenario::run,        &Scenario::run,
+        &Scenario::resume_run, &Scenario::resume_run, &Scenario::resume_run,
+        &Scenario::discard,    &Scenario::edit,       &Scenario::add,
+        &Scenario::discard,    &Scenario::rename,     &Scenario::edit_during_refresh,
+        &Scenario::choose,     &Scenario::remove,     &Scenario::recreate_project,
+        &Scenario::move};
     (this->*random_.of(STEPS_BY_CHANCE))();
   }
 
-  void pass_days() {
-    say("{}", site_.next_day(random_));
-    site_.be_bad(random_.one_in(3) ? 30 : 0);
+  void change_site() {
+    note("{}", site_.next_day(random_));
+    site_.set_error_rate(random_.one_in(3) ? 30 : 0);
   }
 
   void create(Project project) {
@@ -219,14 +225,14 @@ class Life {
       project.album = random_.below(Site::ALBUMS);
       project.reads_news = random_.one_in(3);
     }
-    project.choice = any_choice();
+    project.on_existing = any_choice();
     add_project(std::move(project));
   }
 
   void add_project(Project project) {
     project.name = fmt::format("P{}", projects_.size() + 1);
-    project.listed = project.album ? 0 : site_.files().size();
-    look_around(project);
+    project.address_count = project.album ? 0 : site_.files().size();
+    note_earlier_files(project);
     std::string source = site_.list();
     std::string plugin = "direct-links";
     if (project.album) {
@@ -237,30 +243,30 @@ class Life {
                           {"plugin_id", plugin},
                           {"destination", (downloads_ / project.folder).parent_path().string()},
                           {"sources", JsonArray{source}},
-                          {"settings", JsonObject{{"on_existing", project.choice}}}};
-    project.id = id_of_new("POST /api/projects", form);
-    say("the person creates {} in {} for {}, with “{}”", project.name, project.folder,
-        project.album ? fmt::format("{}album {}", project.reads_news ? "news of " : "", *project.album)
-                      : fmt::format("{} addresses", project.listed),
-        project.choice);
+                          {"settings", JsonObject{{"on_existing", project.on_existing}}}};
+    project.id = created_id("POST /api/projects", form);
+    note("the person creates {} in {} for {}, with “{}”", project.name, project.folder,
+         project.album ? fmt::format("{}album {}", project.reads_news ? "news of " : "", *project.album)
+                       : fmt::format("{} addresses", project.address_count),
+         project.on_existing);
     projects_.push_back(std::move(project));
   }
 
   /// Returns the id of a project that a request has created, or "" if the disk is full.
-  std::string id_of_new(const std::string& request, const JsonObject& form = {}) const {
+  std::string created_id(const std::string& request, const JsonObject& form = {}) const {
     const auto [status, body] = program_->ask(request, form);
     return status == 507 ? "" : body["id"].as<std::string>();
   }
 
   void run() {
     if (Project* const project = any_project()) {
-      start_with_mishap(*project, false);
+      run_with_incidents(*project, false);
     }
   }
 
-  void go_on() {
+  void resume_run() {
     if (Project* const project = any_project()) {
-      start_with_mishap(*project, true);
+      run_with_incidents(*project, true);
     }
   }
 
@@ -271,15 +277,15 @@ class Life {
     }
   }
 
-  void choose(Project& project, const std::string& choice) {
-    say("the person chooses “{}” for {}", choice, project.name);
-    const JsonObject settings{{"settings", JsonObject{{"on_existing", choice}}}};
+  void choose(Project& project, const std::string& on_existing) {
+    note("the person chooses “{}” for {}", on_existing, project.name);
+    const JsonObject settings{{"settings", JsonObject{{"on_existing", on_existing}}}};
     if (program_->ask("PATCH /api/projects/" + project.id, settings).status == 200) {
-      project.choice = choice;
+      project.on_existing = on_existing;
     }
   }
 
-  void throw_away() {
+  void discard() {
     const auto is_on_its_way = [](const Project&, const Entry& entry) {
       return entry.state == "active" || entry.state == "pending";
     };
@@ -287,24 +293,24 @@ class Life {
     if (!entry) {
       return;
     }
-    std::vector<Entry> thrown = {*entry};
+    std::vector<Entry> discarded_entries = {*entry};
     if (random_.one_in(3)) {
-      thrown = project->list;
-      say("the person throws {} files away in {}", thrown.size(), project->name);
+      discarded_entries = project->list;
+      note("the person throws {} files away in {}", discarded_entries.size(), project->name);
     } else {
-      say("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
+      note("the person throws {} away in {}: {}", entry->file, project->name, entry->path);
     }
-    const JsonObject keys{{"keys", array_of(thrown, &Entry::key)}};
+    const JsonObject keys{{"keys", array_of(discarded_entries, &Entry::key)}};
     const int status = program_->ask("POST /api/projects/" + project->id + "/items/discard", keys).status;
-    for (const Entry& each : thrown) {
+    for (const Entry& each : discarded_entries) {
       if (status == 200) {
-        project->thrown_away.insert(each.file);
+        project->discarded.insert(each.file);
         note_kept(each);
       }
-      for (Files* const files : {&made_, &edited_}) {
-        if (const auto file = files->find(each.path); file != files->end() && !holds(each.path, file->second)) {
+      for (Files* const files : {&own_files_, &edited_files_}) {
+        if (const auto file = files->find(each.path); file != files->end() && !has_content(each.path, file->second)) {
           if (fs::exists(downloads_ / each.path)) {
-            left_.insert(each.path);  // a project has replaced it; it stays if another had recognised it before
+            left_files_.insert(each.path);  // a project has replaced it; it stays if another had recognised it before
           }
           files->erase(file);
         }
@@ -315,18 +321,18 @@ class Life {
   void rename() {
     if (const auto [project, entry] = any_file(); entry) {
       const std::string name = fmt::format("renamed {}.pdf", steps_.size());
-      say("the person renames {} in {} to {}", entry->path, project->name, name);
+      note("the person renames {} in {} to {}", entry->path, project->name, name);
       const auto reply =
           program_->ask("POST /api/projects/" + project->id + "/items/rename", {{"key", entry->key}, {"name", name}});
       const std::string path = entry->path.substr(0, entry->path.rfind('/') + 1) + name;
       if (reply.status == 200) {
         project->renamed[entry->file] = name;
-        for (std::set<std::string>* const paths : {&project->found, &left_}) {
+        for (std::set<std::string>* const paths : {&project->earlier_files, &left_files_}) {
           if (paths->erase(entry->path) > 0) {
             paths->insert(path);
           }
         }
-        for (Files* const files : {&made_, &edited_}) {
+        for (Files* const files : {&own_files_, &edited_files_}) {
           if (auto file = files->extract(entry->path)) {
             file.key() = path;
             files->insert(std::move(file));
@@ -339,24 +345,25 @@ class Life {
 
   /// A new project refreshes what another one has fetched. It is stopped, and goes on after the person has changed the
   /// file that was on its way.
-  void edit_what_is_being_refreshed() {
+  void edit_during_refresh() {
     auto known = static_cast<std::size_t>(any_project() - projects_.data());
     for (std::size_t i = 0; i < projects_.size(); ++i) {
       if (projects_[i].exists() && !projects_[i].album) {
         known = i;  // its files get the names that the site offers
       }
     }
-    run_all({projects_[known].id}, false);
+    run_projects({projects_[known].id}, false);
     for (int day = 0; day < 4; ++day) {
-      pass_days();
+      change_site();
     }
-    site_.be_bad(0);
+    site_.set_error_rate(0);
     const Project& other = projects_[known];
-    add_project({.folder = other.folder, .choice = "refresh", .album = other.album, .reads_news = other.reads_news});
+    add_project(
+        {.folder = other.folder, .on_existing = "refresh", .album = other.album, .reads_news = other.reads_news});
     const std::string id = projects_.back().id;
-    say("{} refreshes its files, and is stopped", projects_.back().name);
+    note("{} refreshes its files, and is stopped", projects_.back().name);
     const auto on_its_way = [this, known] {
-      const auto now = disk();
+      const auto now = files_on_disk();
       return any_entry_of(projects_[known], [&](const Entry& entry) {
         const auto part = now.upper_bound(entry.path);
         return now.contains(entry.path) && part != now.end() && part->first.starts_with(entry.path + ".");
@@ -367,11 +374,11 @@ class Life {
         stop(id);
       }
     };
-    run_all({id}, false, {{0, Site::Moment::IN_LARGE_FILE, stop_if_due}});
+    run_projects({id}, false, {{0, Site::Moment::IN_LARGE_FILE, stop_if_due}});
     if (const auto entry = on_its_way()) {
       edit(*entry);
     }
-    run_all({id}, random_.one_in(2));
+    run_projects({id}, random_.one_in(2));
   }
 
   void edit() {
@@ -381,14 +388,14 @@ class Life {
   }
 
   void edit(const Entry& entry) {
-    say("the person edits {}", entry.path);
+    note("the person edits {}", entry.path);
     const std::string before = qv_sdk::read_file(downloads_ / entry.path);
-    if (const auto made = made_.find(entry.path); made != made_.end() && made->second != before) {
-      made_.erase(made);  // a project has replaced it since
+    if (const auto made = own_files_.find(entry.path); made != own_files_.end() && made->second != before) {
+      own_files_.erase(made);  // a project has replaced it since
     }
     const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
     write(entry.path, bytes);
-    (made_.contains(entry.path) ? made_ : edited_)[entry.path] = bytes;
+    (own_files_.contains(entry.path) ? own_files_ : edited_files_)[entry.path] = bytes;
     std::set<std::string>& witnesses = had_before_edit_[entry.path] = {};
     for (const Project& each : projects_) {
       if (lists(each, entry.path)) {
@@ -402,15 +409,15 @@ class Life {
     const auto files = site_.files();
     const std::size_t file = random_.below(files.size());
     const std::string name = random_.one_in(3) ? fmt::format("own {}.pdf", steps_.size()) : files[file].name;
-    const std::string path = stored(project.folder + name);
+    const std::string path = stored_path(project.folder + name);
     if (!fs::exists(downloads_ / path)) {
       std::string bytes = fmt::format("own {}\n", steps_.size());
       if (random_.one_in(2)) {  // only its content tells it from the site's then
         bytes.resize(bytes_of({file, files[file].version}).size());
       }
-      say("the person saves {}, with {} bytes", path, bytes.size());
+      note("the person saves {}, with {} bytes", path, bytes.size());
       write(path, bytes);
-      made_[path] = std::move(bytes);
+      own_files_[path] = std::move(bytes);
     }
   }
 
@@ -418,7 +425,7 @@ class Life {
   void move() {
     const fs::path folder = downloads_ / "shared";
     if (!fs::is_symlink(folder) && !stick_) {
-      say("the person moves {} to another disk, and leaves a link", folder.filename().string());
+      note("the person moves {} to another disk, and leaves a link", folder.filename().string());
       const fs::path place = downloads_.parent_path() / "large" / downloads_.filename();
       fs::create_directories(place);
       fs::rename(folder, place / "shared");
@@ -430,20 +437,20 @@ class Life {
     if (Project* const project = any_project()) {
       remove(*project, random_.one_in(2));
       if (random_.one_in(2)) {
-        make_again();
+        recreate_project();
       }
     }
   }
 
   void remove(Project& project, bool with_files) {
-    say("the person deletes {} {}", project.name, with_files ? "with its files" : "without its files");
-    look_at(project);
+    note("the person deletes {} {}", project.name, with_files ? "with its files" : "without its files");
+    read_state(project);
     const auto ask = [&] {
       return program_->ask("DELETE /api/projects/" + project.id + (with_files ? "?files=true" : "")).status == 200;
     };
     bool is_done = false;
     if (stick_ && with_files && random_.one_in(2)) {
-      say("and unplugs the stick meanwhile, and plugs it in again");
+      note("and unplugs the stick meanwhile, and plugs it in again");
       std::thread hand([this, wait = std::chrono::milliseconds(random_.below(60))] {
         std::this_thread::sleep_for(wait);
         stick_->unplug();
@@ -455,9 +462,9 @@ class Life {
     if (!is_done && !ask()) {
       return;  // it runs
     }
-    project.record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
+    project.trash_record = to_text(objects_in(program_->ask("GET /api/trash").body["trash"]).at(0)["id"]);
     project.id.clear();
-    look_at_others(project);
+    read_state_of_others(project);
     for (const Entry& entry : project.list) {
       if (entry.state != "done") {
         continue;
@@ -467,80 +474,82 @@ class Life {
         continue;
       }
       note_kept(entry);
-      if (!with_files || project.found.contains(entry.path)) {
-        left_.insert(entry.path);
+      if (!with_files || project.earlier_files.contains(entry.path)) {
+        left_files_.insert(entry.path);
       }
-      if (auto file = edited_.extract(entry.path); file && fs::exists(downloads_ / entry.path)) {
-        made_.insert(std::move(file));  // nobody knows any more whether it was fetched
+      if (auto file = edited_files_.extract(entry.path); file && fs::exists(downloads_ / entry.path)) {
+        own_files_.insert(std::move(file));  // nobody knows any more whether it was fetched
       }
     }
-    for (const auto& [path, bytes] : disk()) {
+    for (const auto& [path, bytes] : files_on_disk()) {
       if (!with_files && path.starts_with(project.folder) && !path.ends_with(".part") &&
           !is_shared(project, {.path = path})) {
-        left_.insert(path);  // also what wasn't on record yet
+        left_files_.insert(path);  // also what wasn't on record yet
       }
     }
   }
 
   /// As a person does who wants a deleted project back.
-  void make_again() {
+  void recreate_project() {
     for (Project& project : projects_) {
-      if (!project.exists() && !project.record.empty()) {
+      if (!project.exists() && !project.trash_record.empty()) {
         Project again{.folder = project.folder,
-                      .choice = project.choice,
+                      .on_existing = project.on_existing,
                       .album = project.album,
                       .reads_news = project.reads_news};
-        const std::string record = std::exchange(project.record, "");
+        const std::string record = std::exchange(project.trash_record, "");
         if (random_.one_in(2)) {
           add_project(std::move(again));
           if (!are_running_ && random_.one_in(2)) {
-            say("its first run can read only one page of the album");
-            run_all({projects_.back().id}, false, {{1, Site::Moment::BEFORE, [this] { site_.refuse_pages(true); }}});
+            note("its first run can read only one page of the album");
+            run_projects({projects_.back().id}, false,
+                         {{1, Site::Moment::BEFORE, [this] { site_.refuse_pages(true); }}});
           }
           return;
         }
         again.name = project.name;
-        again.listed = project.listed;
-        look_around(again);
-        again.id = id_of_new("POST /api/trash/" + record + "/restore");
-        say("the person restores {}", again.name);
+        again.address_count = project.address_count;
+        note_earlier_files(again);
+        again.id = created_id("POST /api/trash/" + record + "/restore");
+        note("the person restores {}", again.name);
         projects_.push_back(std::move(again));
         return;
       }
     }
   }
 
-  // Runs and mishaps.
+  // Runs and incidents.
 
   /// Runs the projects with these ids until they have ended. What happens at a request may change `projects_`.
-  void run_all(const std::set<std::string>& ids, bool resume, std::vector<Site::Order> orders = {}) {
+  void run_projects(const std::set<std::string>& ids, bool resume, std::vector<Site::ScheduledAction> actions = {}) {
     for (Project& project : projects_) {
-      project.has_refreshed |= ids.contains(project.id) && project.choice == "refresh";
+      project.has_refreshed |= ids.contains(project.id) && project.on_existing == "refresh";
     }
-    compare_names();
-    for (Site::Order& order : orders) {
-      order.then = [this, then = std::move(order.then)] {
+    note_unique_names();
+    for (Site::ScheduledAction& scheduled : actions) {
+      scheduled.action = [this, action = std::move(scheduled.action)] {
         try {
           if (!is_core_ending_) {
-            then();
+            action();
           }
         } catch (...) {
           failure_ = std::current_exception();
         }
       };
     }
-    site_.at(std::move(orders));
+    site_.schedule(std::move(actions));
     are_running_ = true;
     for (const std::string& id : ids) {
       program_->ask("POST /api/projects/" + id + "/run", {{"resume", resume}});
     }
     wait_for_runs();
-    site_.at({});
+    site_.schedule({});
     are_running_ = false;
-    if (!kept_.empty() && !std::ranges::all_of(ids, [this](const std::string& id) { return has_all(id); })) {
-      left_.merge(kept_);
+    if (!kept_files_.empty() &&
+        !std::ranges::all_of(ids, [this](const std::string& id) { return has_fetched_all(id); })) {
+      left_files_.merge(kept_files_);
     }
-    kept_.clear();
+    kept_files_.clear();
     site_.refuse_pages(false);
     if (!has_disk()) {
       stick_->plug_in();
@@ -550,31 +559,32 @@ class Life {
     }
   }
 
-  void start_with_mishap(Project& project, bool resume) {
+  void run_with_incidents(Project& project, bool resume) {
     if (random_.one_in(2)) {
-      pass_days();  // or there would be little to fetch
+      change_site();  // or there would be little to fetch
     }
     std::string what;
-    std::vector<Site::Order> orders;
-    for (std::size_t request = 1 + random_.below(7); orders.empty() || random_.one_in(3); request += random_.below(5)) {
+    std::vector<Site::ScheduledAction> actions;
+    for (std::size_t request = 1 + random_.below(7); actions.empty() || random_.one_in(3);
+         request += random_.below(5)) {
       constexpr std::array MOMENTS = {"before", "halfway through", "after"};
       const std::size_t moment = random_.below(MOMENTS.size());
-      const Mishap next = mishap(project);
+      const Incident next = incident(project);
       if (!next.what.empty()) {
         what += fmt::format("; {} request {}, {}", MOMENTS[moment], request, next.what);
       }
-      orders.push_back({request, static_cast<Site::Moment>(moment), next.then});
+      actions.push_back({request, static_cast<Site::Moment>(moment), next.action});
     }
-    say("{} {}{}", project.name, resume ? "goes on" : "runs", what);
+    note("{} {}{}", project.name, resume ? "goes on" : "runs", what);
     std::set<std::string> ids = {project.id};
     if (const Project* const other = any_project(); other != &project && random_.one_in(2)) {
-      say("and {} beside it", other->name);
+      note("and {} beside it", other->name);
       ids.insert(other->id);
     }
-    run_all(ids, resume, std::move(orders));
+    run_projects(ids, resume, std::move(actions));
     if (what.empty()) {
       for (Project& each : projects_) {
-        look_at(each);
+        read_state(each);
         if (ids.contains(each.id) && each.last_run != "completed") {
           throw std::runtime_error(fmt::format("{} has ended without a mishap: {}", each.name, each.last_run));
         }
@@ -584,24 +594,24 @@ class Life {
       program_->start();
       is_core_ending_ = false;
       if (random_.one_in(2)) {
-        say("the person takes the offer to go on");
+        note("the person takes the offer to go on");
         program_->ask("POST /api/queue/restore");
         wait_for_runs();
       }
     }
-    set_room(RLIM_INFINITY);
+    limit_file_size(RLIM_INFINITY);
   }
 
   /// Notes a file of a project that should have gone, if a run may be looking at it. Then it stays for that run. If the
   /// run is cut off before it can say so, the file is nobody's.
   void note_kept(const Entry& entry) {
     if (are_running_ && !entry.path.empty() && fs::exists(downloads_ / entry.path)) {
-      kept_.insert(entry.path);
+      kept_files_.insert(entry.path);
     }
   }
 
   /// Returns whether the project's last run has fetched all that it has found.
-  bool has_all(const std::string& id) const {
+  bool has_fetched_all(const std::string& id) const {
     if (is_core_ending_) {
       return false;
     }
@@ -618,13 +628,13 @@ class Life {
     program_->ask("POST /api/runs/" + to_text(run["id"]) + "/stop");
   }
 
-  /// Happens on a thread of the site, while the life's own waits for the end of the run.
-  struct Mishap {
+  /// Happens on a thread of the site, while the scenario's own thread waits for the end of the run.
+  struct Incident {
     std::string what{};
-    std::function<void()> then = [] {};
+    std::function<void()> action = [] {};
   };
 
-  Mishap mishap(const Project& project) {
+  Incident incident(const Project& project) {
     const pid_t core = program_->id();
     switch (random_.below(18)) {
       case 0:
@@ -651,17 +661,18 @@ class Life {
       case 6:
         return {"the addresses expire", [this] { site_.let_addresses_expire(); }};
       case 7:
-        return {"the disk is full until the end of the run", [this] { set_room(0); }};
+        return {"the disk is full until the end of the run", [this] { limit_file_size(0); }};
       case 8:
-        return {"the site changes", [this] { pass_days(); }};
+        return {"the site changes", [this] { change_site(); }};
       case 9:
       case 10:
       case 11:
       case 12:
         return {"the person can't wait", [this] {
-                  using Step = void (Life::*)();
-                  constexpr std::array<Step, 7> BUSY = {&Life::throw_away, &Life::rename,     &Life::edit,  &Life::add,
-                                                        &Life::remove,     &Life::make_again, &Life::choose};
+                  using Step = void (Scenario::*)();
+                  constexpr std::array<Step, 7> BUSY = {
+                      &Scenario::discard, &Scenario::rename,           &Scenario::edit,  &Scenario::add,
+                      &Scenario::remove,  &Scenario::recreate_project, &Scenario::choose};
                   if (has_disk()) {
                     (this->*random_.of(BUSY))();
                   }
@@ -711,7 +722,7 @@ class Life {
   bool has_disk() const { return !stick_ || stick_->is_plugged_in(); }
 
   /// Limits the size of files, which stands for a full disk.
-  void set_room(rlim_t bytes) const {
+  void limit_file_size(rlim_t bytes) const {
     std::vector<pid_t> all = program_->workers();
     all.push_back(program_->id());
     for (const pid_t process : all) {
@@ -744,8 +755,8 @@ class Life {
   }
 
   std::optional<Entry> any_entry_of(Project& project, const auto& suits) {
-    look_at(project);
-    look_at_others(project);
+    read_state(project);
+    read_state_of_others(project);
     std::erase_if(project.list, [&](const Entry& entry) { return !suits(entry); });
     return project.list.empty() ? std::nullopt : std::optional(random_.of(project.list));
   }
@@ -758,7 +769,7 @@ class Life {
   }
 
   /// Notes what the program shows of a project.
-  void look_at(Project& project) const {
+  void read_state(Project& project) const {
     project.list.clear();
     project.counts.clear();
     if (!project.exists()) {
@@ -775,11 +786,12 @@ class Life {
           program_->ask(fmt::format("GET /api/projects/{}/items?state={}&limit=1000", project.id, state)).body;
       for (const JsonObject& item : objects_in(page["items"])) {
         const std::string key = to_text(item["key"]);
-        project.list.push_back({.file = file_of(key),
-                                .key = key,
-                                .state = to_text(item["state"]),
-                                .path = item["path"].is_null() ? "" : stored(project.folder + to_text(item["path"])),
-                                .is_missing = is_true(item["missing"])});
+        project.list.push_back(
+            {.file = file_of(key),
+             .key = key,
+             .state = to_text(item["state"]),
+             .path = item["path"].is_null() ? "" : stored_path(project.folder + to_text(item["path"])),
+             .is_missing = is_true(item["missing"])});
       }
       if (const auto count = to_integer(run["counts"][state])) {
         project.counts[state] = static_cast<std::size_t>(*count);
@@ -788,37 +800,37 @@ class Life {
   }
 
   /// To be called before `is_shared`.
-  void look_at_others(const Project& project) {
+  void read_state_of_others(const Project& project) {
     for (Project& other : projects_) {
       if (&other != &project && other.exists()) {
-        look_at(other);
+        read_state(other);
       }
     }
   }
 
   /// Notes what lies in the project's folder and isn't another project's.
-  void look_around(Project& project) const {
-    for (const auto& [path, bytes] : disk()) {
+  void note_earlier_files(Project& project) const {
+    for (const auto& [path, bytes] : files_on_disk()) {
       if (path.starts_with(project.folder) &&
-          (made_.contains(path) || edited_.contains(path) || left_.contains(path))) {
-        project.found.insert(path);
+          (own_files_.contains(path) || edited_files_.contains(path) || left_files_.contains(path))) {
+        project.earlier_files.insert(path);
       }
     }
   }
 
   /// Notes which files a run can't mistake for others by their names.
-  void compare_names() {
+  void note_unique_names() {
     const auto files = site_.files();
     for (Project& project : projects_) {
       std::map<std::string, std::vector<std::size_t>> by_name;
       for (std::size_t number = 0; number < files.size(); ++number) {
-        if (project.finds(files[number], number) && !project.thrown_away.contains(number)) {
-          by_name[stored(files[number].name)].push_back(number);
+        if (project.finds(files[number], number) && !project.discarded.contains(number)) {
+          by_name[stored_path(files[number].name)].push_back(number);
         }
       }
       for (const auto& [name, numbers] : by_name) {
         if (numbers.size() == 1) {
-          project.unmistakable.insert(numbers.front());
+          project.uniquely_named.insert(numbers.front());
         }
       }
     }
@@ -834,7 +846,7 @@ class Life {
                                [&](const Project& other) { return &other != &project && lists(other, entry.path); });
   }
 
-  Files disk() const {
+  Files files_on_disk() const {
     Files found;
     for (const auto& entry :
          fs::recursive_directory_iterator(downloads_, fs::directory_options::follow_directory_symlink)) {
@@ -847,7 +859,7 @@ class Life {
     return found;
   }
 
-  std::string stored(std::string path) const {
+  std::string stored_path(std::string path) const {
     if (ignores_case_) {
       for (char& letter : path) {
         letter = std::tolower(letter, std::locale::classic());
@@ -856,7 +868,7 @@ class Life {
     return path;
   }
 
-  bool holds(const std::string& path, const std::string& bytes) const {
+  bool has_content(const std::string& path, const std::string& bytes) const {
     std::ifstream file(downloads_ / path, std::ios::binary);
     return file && std::string(std::istreambuf_iterator<char>(file), {}) == bytes;
   }
@@ -872,11 +884,11 @@ class Life {
   const fs::path downloads_;
   std::optional<UsbStick> stick_;  ///< which `downloads_` is, if it can be unplugged
   std::vector<Project> projects_;
-  Files made_;
-  Files edited_;
+  Files own_files_;
+  Files edited_files_;
   std::map<std::string, std::set<std::string>> had_before_edit_;  ///< names of projects, by the paths of edited files
-  std::set<std::string> left_;
-  std::set<std::string> kept_;  ///< see `note_kept`
+  std::set<std::string> left_files_;
+  std::set<std::string> kept_files_;  ///< see `note_kept`
   std::vector<std::size_t> requested_again_;
   std::vector<std::string> steps_;
   std::exception_ptr failure_;  ///< of what has happened at a request
@@ -887,25 +899,25 @@ class Life {
 
 }  // namespace
 
-Story live(std::uint64_t seed) {
+Report run_scenario(std::uint64_t seed) {
   // The core inherits this: a write to a full disk is to fail, and not to end it.
   std::signal(SIGXFSZ, SIG_IGN);
   TemporaryFolder folder;
-  Story story{.seed = seed, .folder = folder.path()};
+  Report report{.seed = seed, .folder = folder.path()};
   {
-    Life life(seed, folder);
+    Scenario scenario(seed, folder);
     try {
-      life.live();
-      story.broken = life.judge();
+      scenario.take_steps();
+      report.broken = scenario.check_at_the_end();
     } catch (const std::exception& failure) {
-      story.broken.emplace_back(failure.what());
+      report.broken.emplace_back(failure.what());
     }
-    story.steps = std::move(life).steps();
+    report.steps = std::move(scenario).steps();
   }
-  if (!story.broken.empty()) {
+  if (!report.broken.empty()) {
     folder.keep();
   }
-  return story;
+  return report;
 }
 
 }  // namespace simulation
