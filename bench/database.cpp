@@ -134,9 +134,9 @@ void insert_10000_items(benchmark::State& state) {
   for (auto _ : state) {
     const TemporaryFolder project;
     Db db(project.path());
-    const auto begun = std::chrono::steady_clock::now();
+    const auto start_time = std::chrono::steady_clock::now();
     db.insert(batch);
-    state.SetIterationTime(seconds_since(begun));
+    state.SetIterationTime(seconds_since(start_time));
   }
 }
 

@@ -58,9 +58,9 @@ const Case CASES[] = {
 double milliseconds_of(const auto& work) {
   double best = 1e9;
   for (int round = 0; round < ROUNDS; ++round) {
-    const auto begun = std::chrono::steady_clock::now();
+    const auto start_time = std::chrono::steady_clock::now();
     work();
-    best = std::min(best, seconds_since(begun) * 1000);
+    best = std::min(best, seconds_since(start_time) * 1000);
   }
   return best;
 }

@@ -15,10 +15,10 @@ class OtherClient {
                  body = std::move(body)](const std::stop_token& stop) mutable {
           using Clock = std::chrono::steady_clock;
           while (!stop.stop_requested()) {
-            const Clock::time_point asked = Clock::now();
+            const Clock::time_point start_time = Clock::now();
             client.ask(request, "", body);
             longest_ms_ =
-                std::max(longest_ms_, std::chrono::duration<double, std::milli>(Clock::now() - asked).count());
+                std::max(longest_ms_, std::chrono::duration<double, std::milli>(Clock::now() - start_time).count());
             std::this_thread::sleep_for(std::chrono::milliseconds(1));  // to ask more often would itself be a load
           }
         }) {}

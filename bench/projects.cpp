@@ -88,9 +88,9 @@ void first_list_of_projects(benchmark::State& state) {
     const RunningCore core = collection.start();
     OtherClient other(core.client());
     Client client = core.client();
-    const auto asked = std::chrono::steady_clock::now();
+    const auto start_time = std::chrono::steady_clock::now();
     client.ask("GET /api/projects");
-    state.SetIterationTime(seconds_since(asked));
+    state.SetIterationTime(seconds_since(start_time));
     for (int more = 9; more > 0; --more) {
       client.ask("GET /api/projects");
     }

@@ -27,9 +27,9 @@ serve(Thinking())
   }
   const RunningCore core(home.path());
   Client client = core.client();
-  int asked = 0;
+  int address_count = 0;
   for (auto _ : state) {
-    const std::string address = fmt::format(R"({{"source": "site.example/{}"}})", ++asked);
+    const std::string address = fmt::format(R"({{"source": "site.example/{}"}})", ++address_count);
     if (client.ask("POST /api/detect", "", address).body.find("mine") == std::string::npos) {
       state.SkipWithError("nobody takes the address");
       break;

@@ -113,7 +113,7 @@ void the_same_in_sqlite(benchmark::State& state) {
                "COALESCE(landed_seq, (SELECT COALESCE(MAX(landed_seq), 0) + 1 FROM item)) WHERE key = ? "
                "RETURNING landed_seq")
                   .c_str());
-      const Clock::time_point begun = Clock::now();
+      const Clock::time_point start_time = Clock::now();
       for (std::int64_t n = present; n < present + ITEMS; ++n) {
         const std::string key = key_of(n);
         const std::string name = name_of(n);
@@ -129,7 +129,7 @@ void the_same_in_sqlite(benchmark::State& state) {
           commit();
         }
       }
-      state.SetIterationTime(seconds_since(begun));
+      state.SetIterationTime(seconds_since(start_time));
     }
     sqlite3_close(db);
   }

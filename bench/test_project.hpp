@@ -46,11 +46,11 @@ class TestProject {
   double run() {
     Client events = core_->client();
     events.ask("GET /api/events");
-    const auto asked = std::chrono::steady_clock::now();
+    const auto start_time = std::chrono::steady_clock::now();
     ask("POST /api/projects/" + id_ + "/run");
     while (events.chunk().value().find("event: run.finished") == std::string::npos) {
     }
-    return seconds_since(asked);
+    return seconds_since(start_time);
   }
 
   /// Returns the most memory that the core has had, in MB.

@@ -17,7 +17,7 @@ using namespace qv_sdk::text;
 
 class DirectLinks : public CoreFixture {
  protected:
-  struct Reply {
+  struct SiteResponse {
     std::string headers{};
     std::chrono::milliseconds delay{};
     std::string status = "200 OK";
@@ -56,13 +56,13 @@ class DirectLinks : public CoreFixture {
     return found;
   }
 
-  std::map<std::string, Reply> replies;  ///< by the targets; not to be changed during a run
+  std::map<std::string, SiteResponse> responses;  ///< by the targets; not to be changed during a run
   const LoopbackSite site{[this](LoopbackSite::Visit& visit) {
     const std::string& target = visit.request().target;
-    const auto known = replies.find(target);
-    const Reply reply = known == replies.end() ? Reply() : known->second;
-    visit.wait(reply.delay);
-    visit.answer(reply.status, reply.headers, target);
+    const auto known = responses.find(target);
+    const SiteResponse response = known == responses.end() ? SiteResponse() : known->second;
+    visit.wait(response.delay);
+    visit.answer(response.status, response.headers, target);
   }};
 };
 
@@ -104,27 +104,27 @@ TEST_F(DirectLinks, FileNamesFromAddressesAndHeaders) {
   std::vector<std::string> targets;
   Files files;
   for (const auto& [target, headers, name] : cases) {
-    replies[target].headers = headers;
+    responses[target].headers = headers;
     targets.push_back(target);
     files.emplace(name, target);
   }
   EXPECT_EQ(files_after_a_run(project_of(targets)), files);
 }
 
-/// The responses to the first ones come last, one fails at first, and a name is taken.
+/// The responses to the first addresses come last, one fails at first, and a name is taken.
 TEST_F(DirectLinks, NumbersOfRepeatedNames) {
   for (int month = 1; month <= 5; ++month) {
     const std::chrono::milliseconds delay(250 - 50 * month);
-    replies["/statement.php?month=" + std::to_string(month)] = {"Content-Type: application/pdf\r\n", delay};
+    responses["/statement.php?month=" + std::to_string(month)] = {"Content-Type: application/pdf\r\n", delay};
     for (const char* target : {"/bill.php?month=", "/bills/"}) {
-      replies[target + std::to_string(month)] = {"Content-Disposition: filename=Bill.pdf\r\n", delay};
+      responses[target + std::to_string(month)] = {"Content-Disposition: filename=Bill.pdf\r\n", delay};
     }
   }
-  replies["/statement.php?month=3"].status = "404 Not Found";
+  responses["/statement.php?month=3"].status = "404 Not Found";
   home.write(file("P", "statement.php (2).pdf"), "mine");
   const std::string id = project_of({"/statement.php?month=[1-5]", "/bill.php?month=[1-3]", "/bills/[1-2]"});
   files_after_a_run(id);
-  replies["/statement.php?month=3"].status = "200 OK";
+  responses["/statement.php?month=3"].status = "200 OK";
   const Files files = {{"1.pdf", "/bills/1"},
                        {"2.pdf", "/bills/2"},
                        {"Bill.pdf", "/bill.php?month=1"},
@@ -139,11 +139,11 @@ TEST_F(DirectLinks, NumbersOfRepeatedNames) {
   EXPECT_EQ(files_after_a_run(id), files);
 }
 
-/// The site calls all its bills alike, and so does the person.
+/// The site has one name for all its bills, and a file of the person has it, too.
 TEST_F(DirectLinks, RecogniseExistingFiles) {
   for (int month = 1; month <= 5; ++month) {
-    replies["/bill.php?month=" + std::to_string(month)] = {"Content-Disposition: filename=Bill.pdf\r\n",
-                                                           std::chrono::milliseconds(250 - 50 * month)};
+    responses["/bill.php?month=" + std::to_string(month)] = {"Content-Disposition: filename=Bill.pdf\r\n",
+                                                             std::chrono::milliseconds(250 - 50 * month)};
   }
   home.write(file("P", "Bill.pdf"), "mine");
   const std::string id = project_of({"/bill.php?month=[1-3]"});

@@ -68,7 +68,7 @@ TEST_F(Readme, ShellCommands) {
   EXPECT_EQ(result.err, "");
 }
 
-/// What refuses must not be taken for an id: `curl` would send the token to each of its words.
+/// An error message must not be taken for an id: `curl` would send the token to each of its words.
 TEST_F(Readme, ShellCommandsWithoutPlugin) {
   fs::remove_all(core->install_dir / "plugins/direct-links");
   core->client().ask("POST /api/plugins/refresh");

@@ -87,7 +87,8 @@ class ProjectFiles : public CoreFixture {
   const LoopbackSite site{respond};
 };
 
-/// To mark a large project takes seconds. Here, another program holds it up.
+/// The later request wins for its file. Marking a large project takes seconds; here, another program locks the
+/// database.
 TEST_F(ProjectFiles, MarkOneFileWhileAllAreMarked) {
   offer_files("a\nb\n");
   const std::string id = create_project("P", "all");
@@ -111,7 +112,7 @@ TEST_F(ProjectFiles, MarkOneFileWhileAllAreMarked) {
   events.until(R"("keys": ["b"], "seen": false)");
 }
 
-/// Macs, for instance, keep the dots of an "ü" apart from the letter.
+/// Macs, for instance, store the dots of an "ü" apart from the letter.
 TEST_F(ProjectFiles, SearchIgnoresUnicodeComposition) {
   offer_files("U\u0308ber.jpg\nüben.jpg\n");
   const std::string id = create_project("P", "all");
@@ -196,6 +197,7 @@ TEST_F(ProjectFiles, SearchMarkOpenAndDelete) {
   EXPECT_EQ(ask("GET /api/trash")["trash"].as<JsonArray>().front()["files_removed"], Json(true));
 }
 
+/// The next run neither fetches discarded files again nor undoes a new name.
 TEST_F(ProjectFiles, RenameAndDiscardBeforeNextRun) {
   offer_files("a/1.jpg\na/2.jpg\na/3.jpg\nb.jpg\n");
   const std::string id = create_project("P", "all");
@@ -236,13 +238,13 @@ TEST_F(ProjectFiles, RenameAndDiscardBeforeNextRun) {
   EXPECT_EQ(now["files_count"], Json(2));
   EXPECT_EQ(now["run"]["counts"]["done"], Json(2));
 
-  const std::size_t asked = site.requests().size();
-  const std::set<std::string> left = names_in(file("P", ""));
-  EXPECT_EQ(left.size(), 3);
+  const std::size_t requests_before = site.requests().size();
+  const std::set<std::string> names_before = names_in(file("P", ""));
+  EXPECT_EQ(names_before.size(), 3);
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
-  EXPECT_EQ(names_in(file("P", "")), left);
-  EXPECT_EQ(site.requests().size(), asked);
+  EXPECT_EQ(names_in(file("P", "")), names_before);
+  EXPECT_EQ(site.requests().size(), requests_before);
 
   // A list of projects needs none of their own databases, also after a start.
   ask(discard, R"({"keys": ["a/1.jpg"]})");
@@ -252,6 +254,7 @@ TEST_F(ProjectFiles, RenameAndDiscardBeforeNextRun) {
   EXPECT_EQ(ask("GET /api/projects")["projects"].as<JsonArray>().at(0)["run"]["counts"]["done"], Json(1));
 }
 
+/// Files that were in the folder before the project stay when it is deleted.
 TEST_F(ProjectFiles, DeletionKeepsEarlierFiles) {
   offer_files("photo.jpg\nmine.jpg\n");
   for (const char* name : {"deleted", "discarded"}) {
@@ -271,8 +274,8 @@ TEST_F(ProjectFiles, DeletionKeepsEarlierFiles) {
   EXPECT_THAT(names_in(file("discarded", "")), ElementsAre("./mine.jpg"));
 }
 
-/// Each leaves what another has on record, so these deletions take turns. Another plug-in of the same project has other
-/// keys for the same files.
+/// A deletion leaves files that another project has on record, so concurrent ones take turns: the last one removes
+/// them. Another plug-in of the same project has other keys for the same files.
 TEST_F(ProjectFiles, ConcurrentDeletionsOfSharedFiles) {
   offer_files("1\n2\n");
   home.write(file("all", "2"), "theirs");
@@ -305,7 +308,8 @@ TEST_F(ProjectFiles, ConcurrentDeletionsOfSharedFiles) {
   EXPECT_THAT(names_in(file("all", "")), ElementsAre("./2"));
 }
 
-/// A person who moves the folder to a larger disk may leave a link.
+/// A file stays, and keeps its name, as long as another project has it. A person who moves the folder to a larger disk
+/// may leave a link.
 TEST_F(ProjectFiles, DiscardAndRenameOfSharedFiles) {
   offer_files("a\nb\nc\nd\n");
   for (const bool is_moved : {false, true}) {
@@ -348,7 +352,7 @@ TEST_F(ProjectFiles, DiscardAndRenameOfSharedFiles) {
   }
 }
 
-/// Nothing could continue them. What is whole stays, even if no record has it yet.
+/// Without its project, nothing could continue a partial file. Whole files stay, even if no record has them yet.
 TEST_F(ProjectFiles, DeletionRemovesPartialFiles) {
   offer_files("whole\nstalled\n");
   const std::string id = create_project("P", "all");
@@ -362,7 +366,7 @@ TEST_F(ProjectFiles, DeletionRemovesPartialFiles) {
   EXPECT_THAT(names_in(file("P", "")), ElementsAre("./theirs.part", "./whole"));
 }
 
-/// As a power cut leaves them, right after a report.
+/// After a power cut, the disk may have lost the last renaming of a file that is on record already.
 TEST_F(ProjectFiles, RecoverNamesAfterPowerCut) {
   offer_files("album/1.jpg\n2.jpg\n3.jpg\n4.jpg\n");
   const std::string id = create_project("P", "all");
@@ -424,7 +428,7 @@ TEST_F(ProjectFiles, UnreadableRecords) {
   EXPECT_EQ(to_text(start(id)["state"]), "starting");
 }
 
-/// Browsers give their own partial files the same names.
+/// Only the project's own files are removed. Browsers give their partial files the same names.
 TEST_F(ProjectFiles, DeletionInSharedFolder) {
   offer_files("missing\nstalled\nalbum/link\nalbum/2026/1.jpg\nfull/ours\nunwanted\n");
   const fs::path folder = home.path() / "shared";
@@ -466,8 +470,8 @@ TEST_F(ProjectFiles, DeletionInSharedFolder) {
   EXPECT_EQ(status, 404);
 }
 
-/// A kill can't be aimed at the moment between two files. So the core is kept from the projects' records, and thereby
-/// from their files, until it is killed, and one file is removed here.
+/// A kill can't be aimed at the moment between two files. So the test locks the projects' records, which keeps the core
+/// from their files until it is killed, and removes one file itself.
 TEST_F(ProjectFiles, DeletionContinuesAfterRestart) {
   offer_files("1\n2\n3\n");
   const auto restart = [&] { core.emplace(home.path()); };
@@ -586,6 +590,7 @@ class UnpluggedDisk : public CoreFixture {
   }};
 };
 
+/// Nothing is saved in the folder below the mount point, and no project with files on the disk is deleted with them.
 TEST_F(UnpluggedDisk, RunAndDeletionFail) {
   const std::string old = create_project("old", "x", "{}", folder / "old");
   const std::string early = create_project("early", "x", "{}", folder / "early");
@@ -610,7 +615,7 @@ TEST_F(UnpluggedDisk, RunAndDeletionFail) {
   EXPECT_THAT(names_in(folder), ElementsAre("./late", "late/a", "late/b"));
 }
 
-/// The deletion waits a moment for a run that looks at one of the files.
+/// The project stays. Its deletion waits a moment for a run that looks at one of the files.
 TEST_F(UnpluggedDisk, UnplugDuringDeletion) {
   const std::string id = create_project("P", "x", "{}", folder / "all");
   EXPECT_EQ(run(id), "completed None");
@@ -626,7 +631,7 @@ TEST_F(UnpluggedDisk, UnplugDuringDeletion) {
   EXPECT_EQ(to_text(ask("GET /api/projects/" + id)["name"]), "P");
 }
 
-/// The deletion first tries how the disk treats names, which takes long here.
+/// The project stays. Its deletion first tries how the disk treats names, which takes long here.
 TEST_F(UnpluggedDisk, UnplugAtStartOfDeletion) {
   core.emplace(home.path(), std::vector<std::string>(),
                std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS, "REMOVAL_TAKES=300"});

@@ -55,8 +55,8 @@ class FullDisk : public CoreFixture {
     ASSERT_EQ(prlimit(core->process.id(), RLIMIT_FSIZE, &limit, nullptr), 0);
   }
 
-  /// The id of a project whose run has brought its file.
-  std::string begun(const std::string& name) {
+  /// Returns the id of a new project, once its run has brought its file.
+  std::string start_new_project(const std::string& name) {
     const std::string id = create_project(name, name);
     start(id);
     wait_until([&] { return ask("GET /api/projects/" + id)["run"]["counts"]["done"] == Json(1); });
@@ -67,7 +67,7 @@ class FullDisk : public CoreFixture {
 TEST_F(FullDisk, ReadsWorkAndChangesFail) {
   const std::string gone = create_project("gone", "gone");
   ask("DELETE /api/projects/" + gone);
-  const std::string id = begun("P");
+  const std::string id = start_new_project("P");
   home.write(file("P", "go"), "");
   wait_for_end(id);
   const std::string of_project = "/api/projects/" + id;
@@ -114,7 +114,7 @@ TEST_F(FullDisk, ReadsWorkAndChangesFail) {
 }
 
 TEST_F(FullDisk, ConcurrentReads) {
-  const std::string id = begun("P");
+  const std::string id = start_new_project("P");
   home.write(file("P", "go"), "");
   wait_for_end(id);
   make_full(true);
@@ -129,8 +129,8 @@ TEST_F(FullDisk, ConcurrentReads) {
 }
 
 TEST_F(FullDisk, ResultOfRunAndQueueAreKept) {
-  const std::string id = begun("one");
-  begun("two");
+  const std::string id = start_new_project("one");
+  start_new_project("two");
   const std::string waiting = create_project("three", "three");
   start(waiting);
   make_full(true);

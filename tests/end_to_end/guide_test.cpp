@@ -189,21 +189,21 @@ TEST_F(PluginGuide, ExampleThatResumesItsSearch) {
     EXPECT_EQ(wait_for_end(id), "completed None");
     EXPECT_EQ(ask("GET /api/projects/" + id)["run"]["resumable"], Json(false));
     EXPECT_EQ(files_of(project), "1.png 2.png");
-    const auto asked = album.requests();
+    const auto requests = album.requests();
     const auto is_page = [](const LoopbackSite::Request& each) { return each.target.starts_with("/albums"); };
-    EXPECT_EQ(std::find_if(asked.begin() + 5, asked.end(), is_page)->target, first_page);
+    EXPECT_EQ(std::find_if(requests.begin() + 5, requests.end(), is_page)->target, first_page);
   }
 }
 
 /// The site makes new addresses and a new login for each visit, for one browser. One address of every other visit has
-/// expired at once, and one file lies with a host that must not get the login.
+/// expired at once, and one file is on a host that must not get the login.
 TEST_F(PluginGuide, ExampleWithLoginAndExpiringAddresses) {
   std::atomic<int> visits = 0;
   std::atomic<bool> is_corrected = false;
   const auto send_episode = [&](LoopbackSite::Visit& visit) {
     visit.answer("200 OK", "", is_corrected ? "corrected" : "an episode");
   };
-  const LoopbackSite stranger(
+  const LoopbackSite other_host(
       [&](LoopbackSite::Visit& visit) {
         visit.request().header("cookie").empty() ? send_episode(visit) : visit.answer("403 Forbidden");
       },
@@ -217,7 +217,7 @@ TEST_F(PluginGuide, ExampleWithLoginAndExpiringAddresses) {
       const std::string address = fmt::format("http://{}/{}", visit.request().header("host"), number);
       visit.answer("200 OK", fmt::format("Set-Cookie: id={}; Path=/\r\nSet-Cookie: lang=en\r\n", number),
                    fmt::format(R"([["one.mp3", "{0}/one"], ["two.mp3", "{0}/two"], ["three.mp3", "{1}"]])", address,
-                               stranger.address("/three")));
+                               other_host.address("/three")));
     } else if ((target[1] % 2 == 1 && target.ends_with("two")) || visit.request().header("user-agent") != browser ||
                visit.request().header("cookie") != fmt::format("id={}; lang=en", target[1])) {
       visit.answer("403 Forbidden");
@@ -276,12 +276,12 @@ TEST_F(PluginGuide, ExampleThatDownloadsWithoutPump) {
   EXPECT_EQ(files_of("films"), "Sunset [1].mp4 Sunset [2].mp4 Sunset [3].mp4 Sunset.mp4");
   EXPECT_EQ(qv_sdk::read_file(file("films", "Sunset.mp4")), "the person's");
   EXPECT_EQ(qv_sdk::read_file(file("films", "Sunset [2].mp4")), "film /2");
-  std::multiset<std::string> asked;
+  std::multiset<std::string> targets;
   for (const LoopbackSite::Request& each : channel.requests()) {
-    asked.insert(each.target);
+    targets.insert(each.target);
   }
-  EXPECT_THAT(asked, testing::ElementsAre("/0", "/0", "/0", "/1", "/2", "/2", "/albums/films", "/albums/films",
-                                          "/albums/films"));
+  EXPECT_THAT(targets, testing::ElementsAre("/0", "/0", "/0", "/1", "/2", "/2", "/albums/films", "/albums/films",
+                                            "/albums/films"));
 }
 
 TEST_F(PluginGuide, CommandThatCompilesAnEngine) {

@@ -183,7 +183,7 @@ std::vector<Case> fields() {
   };
 }
 
-std::vector<Case> vocabularies() {
+std::vector<Case> rule_fields() {
   const std::string f = "settings_schema field 'f'";
   return {
       {rules(R"("subjects": null)"), f + " of type rules needs subjects"},
@@ -256,7 +256,7 @@ TEST(Manifests, SameResultInCoreAndPlugin) {
   const TemporaryFolder home;
   std::map<std::string, Case> by_folder;
   JsonObject questions;
-  for (const auto& cases : {documents(), declarations(), sections(), fields(), vocabularies()}) {
+  for (const auto& cases : {documents(), declarations(), sections(), fields(), rule_fields()}) {
     for (Case each : cases) {
       const std::string id = fmt::format("case-{}", by_folder.size());
       boost::replace_all(each.file, "$ID", id);

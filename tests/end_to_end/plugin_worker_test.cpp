@@ -262,6 +262,7 @@ TEST_F(PluginWorker, StopWhenNobodyReadsThePipe) {
   });
 }
 
+/// The plug-in waits while the core doesn't read, and nothing is lost.
 TEST_F(PluginWorker, BackpressureOfSlowCore) {
   const auto crawler = plugins.discovering(R"(
   import ctypes, fcntl, termios
@@ -505,6 +506,7 @@ TEST_F(PluginWorker, StopDuringQuestionToPerson) {
   });
 }
 
+/// A worker is silent, and is killed, only if it waits for something that may never end.
 TEST_F(PluginWorker, SilenceTimeoutAndWaits) {
   const std::pair<std::string, const char*> cases[] = {
       {"with Pump(ctx) as pump: pump.submit(file)", "completed"},
@@ -522,8 +524,8 @@ TEST_F(PluginWorker, SilenceTimeoutAndWaits) {
    with pump.gates.slot("host"): pass)",
        "completed"},
       {R"(with Pump(ctx, connections=1) as pump:
-   place = pump.gates.slot("host")
-   threading.Timer(4.5, place.__exit__).start()
+   slot = pump.gates.slot("host")
+   threading.Timer(4.5, slot.__exit__).start()
    with pump.gates.slot("host"): pass)",
        "silent"},
       {R"(try: ctx.ask_person({}, patience=4.5)

@@ -166,6 +166,7 @@ TEST_F(QuestionsApi, FormWithLastAnswersButNoPassword) {
   }
 }
 
+/// The plug-in gets the password that the project has, and no response contains it.
 TEST_F(QuestionsApi, FormWithLoginOfProject) {
   install_plugin(home, "albums", R"(
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
@@ -311,19 +312,19 @@ class QuestionWorkers : public WithWorkers {
 
 TEST_F(QuestionWorkers, ProbeManyAddressesAtOnce) {
   run([&]() -> awaitable<void> {
-    const plugins::InstalledPlugin asked = plugin(R"(
+    const plugins::InstalledPlugin installed = plugin(R"(
  def probe(self, ctx, urls): return [Probe(url, Verdict.MINE, size=len(urls)) for url in reversed(urls) if url != "u7"])");
     std::vector<std::string> urls;
     urls.reserve(500);
     for (int n = 0; n < 500; ++n) {
       urls.push_back(fmt::format("u{}", n));
     }
-    const auto answers = co_await questions->probe(asked, urls);
+    const auto answers = co_await questions->probe(installed, urls);
     EXPECT_EQ(repr(answers.at(499)), "{'url': 'u499', 'verdict': 'mine', 'size': 500}");
     EXPECT_EQ(repr(answers.at(7)), "{'url': 'u7', 'verdict': 'unreachable'}");
     EXPECT_EQ(worker_pids(home, "asked").size(), 1);
 
-    const auto again = co_await questions->probe(asked, {"new", "u1", "u7"});
+    const auto again = co_await questions->probe(installed, {"new", "u1", "u7"});
     EXPECT_EQ(repr(array_of(again)),
               "[{'url': 'new', 'verdict': 'mine', 'size': 2}, {'url': 'u1', 'verdict': 'mine', 'size': 500, 'cached': "
               "True}, {'url': 'u7', 'verdict': 'unreachable'}]");
@@ -332,19 +333,19 @@ TEST_F(QuestionWorkers, ProbeManyAddressesAtOnce) {
 
 TEST_F(QuestionWorkers, CacheAfterChangeOfPlugin) {
   run([&]() -> awaitable<void> {
-    const plugins::InstalledPlugin asked = plugin(R"(
+    const plugins::InstalledPlugin installed = plugin(R"(
  def probe(self, ctx, urls):
   while not Path(__file__).with_name("go").exists(): time.sleep(0.01)
   return [Probe(url, Verdict.MINE) for url in urls])");
     Listener listener = events.join();
     const auto ask = [&]() -> awaitable<void> {
-      EXPECT_EQ(repr((co_await questions->probe(asked, {"u"})).front()), "{'url': 'u', 'verdict': 'mine'}");
+      EXPECT_EQ(repr((co_await questions->probe(installed, {"u"})).front()), "{'url': 'u', 'verdict': 'mine'}");
     };
-    const loop::Task asking = start(ask());
+    const loop::Task probing = start(ask());
     co_await until([&] { return worker_pids(home, "asked").size() == 1; });
     questions->catalog_changed({"other", "asked"});
     home.write("install/plugins/asked/go", "");
-    co_await asking.wait();
+    co_await probing.wait();
     EXPECT_EQ(repr(listener.next()->payload), "{'plugins': ['asked', 'other']}");
     co_await ask();
   });
@@ -352,7 +353,7 @@ TEST_F(QuestionWorkers, CacheAfterChangeOfPlugin) {
 
 TEST_F(QuestionWorkers, RequestsThatWorkersMayMake) {
   run([&]() -> awaitable<void> {
-    const plugins::InstalledPlugin asked = plugin(R"(
+    const plugins::InstalledPlugin installed = plugin(R"(
  def results(self, ctx):
   for method, params in [("settings.get", {"keys": ["max_runs"]}), ("settings.put", {"values": {}}),
                          ("catalog.install", {"entry": "e"}), ("items.query", {})]:
@@ -362,24 +363,24 @@ TEST_F(QuestionWorkers, RequestsThatWorkersMayMake) {
  def searches(self, ctx): return Searches([SearchOffer("\n".join(self.results(ctx)), "h")])
  def ask_about(self, ctx, url, answers=None, *, wizard=False):
   return AskAbout(url, menu=Menu("s", "f", [Offer("\n".join(self.results(ctx)))])))",
-                                                  R"("per_address_settings": true, "offers_searches": true)");
-    std::string installed;
+                                                      R"("per_address_settings": true, "offers_searches": true)");
+    std::string installed_entries;
     questions->installs_through([&](std::string plugin_id, std::string entry) -> awaitable<void> {
-      installed += plugin_id + ' ' + entry;
+      installed_entries += plugin_id + ' ' + entry;
       co_return;
     });
     const std::string no_write = "settings.put: settings.put has nowhere to write on this core";
     const std::string no_install = "catalog.install: catalog.install has nowhere to go on this core";
     const std::string unknown = "items.query: unknown rpc method 'items.query'";
     const std::string reading = fmt::format("{{'max_runs': 2}}\n{}\n{}\n{}", no_write, no_install, unknown);
-    const Json probed = (co_await questions->probe(asked, {"u"})).front();
+    const Json probed = (co_await questions->probe(installed, {"u"})).front();
     EXPECT_EQ(fmt::format("{}", fmt::join(texts_in(probed["params"]["results"]), "\n")), reading);
-    EXPECT_EQ((co_await questions->searches(asked)).offers.at(0)["id"], Json(reading));
-    EXPECT_EQ(installed, "");
-    const qv_sdk::AskAbout form = co_await questions->ask_about(asked, "u", {}, false);
+    EXPECT_EQ((co_await questions->searches(installed)).offers.at(0)["id"], Json(reading));
+    EXPECT_EQ(installed_entries, "");
+    const qv_sdk::AskAbout form = co_await questions->ask_about(installed, "u", {}, false);
     EXPECT_EQ(form.menu->options.at(0).id,
               fmt::format("{{'max_runs': 2}}\n{}\n{{'entry': 'e'}}\n{}", no_write, unknown));
-    EXPECT_EQ(installed, "asked e");
+    EXPECT_EQ(installed_entries, "asked e");
   });
 }
 

@@ -210,7 +210,7 @@ TEST_F(Runs, QueueEventsAndResults) {
   EXPECT_EQ(core->stop().code, 0);
 }
 
-/// The core stops looking at progress when no run is left, and has to begin again with the next one.
+/// The core stops looking at the progress when no run is left, and must begin again with the next one.
 TEST_F(Runs, ProgressEventsAfterIdleTime) {
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"QV_TEST_CLOCK_SCALE=0.1"});
   Events events(*core, "en");
@@ -272,11 +272,12 @@ TEST_F(Runs, StopCrashAndTimeout) {
   wait_until(helper_has_ended);
   core.emplace(home.path());
   EXPECT_EQ(repr(ask("GET /api/runs")), "{'runs': []}");
-  const Json left = ask("GET /api/projects/" + obedient)["run"];
-  EXPECT_EQ(repr(JsonArray{left["state"], left["result"], left["resumable"], left["counts"]["done"],
-                           left["counts"]["pending"], left["counts"]["active"], left["rows"]}),
+  const Json interrupted = ask("GET /api/projects/" + obedient)["run"];
+  EXPECT_EQ(repr(JsonArray{interrupted["state"], interrupted["result"], interrupted["resumable"],
+                           interrupted["counts"]["done"], interrupted["counts"]["pending"],
+                           interrupted["counts"]["active"], interrupted["rows"]}),
             "['finished', None, True, 1, 2, 0, []]");
-  EXPECT_EQ(repr(ask("GET /api/projects/" + obedient + "/items?state=pending")["counts"]), repr(left["counts"]));
+  EXPECT_EQ(repr(ask("GET /api/projects/" + obedient + "/items?state=pending")["counts"]), repr(interrupted["counts"]));
   ask("DELETE /api/projects/" + deaf);
   Events events(*core, "en");
   EXPECT_THAT(events.until("event: queue.offered"), testing::Not(HasSubstr("run.started")));
@@ -286,7 +287,7 @@ TEST_F(Runs, StopCrashAndTimeout) {
   EXPECT_TRUE(is_true(ask("GET /api/runs")["runs"].as<JsonArray>().at(0)["resumed"]));
 }
 
-/// After an interruption, its next run may be interrupted as well, before the plug-in has saved anything.
+/// The run that continues an interrupted one may be interrupted as well, before the plug-in has saved anything.
 TEST_F(Runs, ResumeAfterRepeatedInterruptions) {
   core.emplace(home.path());
   const std::string id = create_project("one", "album");
@@ -378,7 +379,7 @@ TEST_F(Runs, RefusalOfQueuedRun) {
   EXPECT_EQ(table(db, "SELECT resumable FROM run WHERE error_key = 'run.refused' ORDER BY rowid"), "1\nNone\n");
 }
 
-/// What the pool has counted before the files were discarded may arrive after what it has counted since.
+/// Counts that the pool has made before a file was discarded may arrive after later ones.
 TEST_F(Runs, CountsWhileFilesAreDiscarded) {
   core.emplace(home.path());
   const std::string id = create_project("one", "one_by_one");
@@ -395,7 +396,7 @@ TEST_F(Runs, CountsWhileFilesAreDiscarded) {
   }
 }
 
-/// They aren't fetched again, so the run has nothing to show where a person may wait for them.
+/// Missing files aren't fetched again, so only the journal tells a person who waits for them.
 TEST_F(Runs, MissingFilesInJournal) {
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"LD_PRELOAD=" ODD_DISKS});
   const fs::path folder = file("ignores-case", "all");
@@ -575,7 +576,7 @@ serve(Site())
   EXPECT_EQ(journal(id), fmt::format("values {{'x': '{0}/Films', 'own': '{0}/Albums'}}\n", home.path().string()));
 }
 
-/// The test locks the records as a person's SQLite browser does, or a backup.
+/// A run waits for its records. The test locks them as a person's SQLite browser does, or a backup.
 TEST_F(Runs, LockedProjectDatabase) {
   core.emplace(home.path());
   const std::vector<std::string> ids = {create_project("one", "one_by_one"), create_project("two", "one_by_one")};
@@ -590,10 +591,10 @@ TEST_F(Runs, LockedProjectDatabase) {
   home.write(file("two", "go0"), "");
   std::this_thread::sleep_for(std::chrono::milliseconds(qv_core::storage::BUSY_TIMEOUT_MS + 500));
 
-  const auto asked = std::chrono::steady_clock::now();
+  const auto stop_time = std::chrono::steady_clock::now();
   stop(ids[1]);
   EXPECT_EQ(wait_for_end(ids[1]), "failed run.core_error");  // what has landed isn't on record
-  EXPECT_LT(std::chrono::steady_clock::now() - asked, std::chrono::milliseconds(qv_core::storage::BUSY_TIMEOUT_MS));
+  EXPECT_LT(std::chrono::steady_clock::now() - stop_time, std::chrono::milliseconds(qv_core::storage::BUSY_TIMEOUT_MS));
 
   locked[0].execute("ROLLBACK");
   wait_until([&] { return ask("GET /api/projects/" + ids[0])["run"]["counts"]["done"] == Json(1); });
@@ -622,7 +623,8 @@ TEST_F(Runs, LockedCoreDatabase) {
   EXPECT_EQ(table(db, "SELECT files_count FROM project WHERE name = 'one'"), "1\n");
 }
 
-/// The first list after a start may have to count what thousands of projects hold. Here, another program holds it up.
+/// The first list after a start may have to count what thousands of projects hold. Here, another program delays it, and
+/// the list must still show that the run has ended.
 TEST_F(Runs, EndDuringListOfProjects) {
   core.emplace(home.path());
   const std::string earlier = create_project("earlier", "astray");

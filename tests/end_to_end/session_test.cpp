@@ -235,9 +235,9 @@ connection.send({})
 time.sleep(3600)
 )");
     co_await next(session);
-    const loop::Deadline asked = loop::now();
+    const loop::Deadline kill_time = loop::now();
     co_await force_kill_process(session.worker().process, 0.1s);
-    EXPECT_GE(loop::now() - asked, 100ms);
+    EXPECT_GE(loop::now() - kill_time, 100ms);
     EXPECT_EQ(co_await session.close(), -SIGKILL);
   });
 }
@@ -470,7 +470,7 @@ TEST(EndedLoop, KillsWorkerOfAbandonedTask) {
   EXPECT_TRUE(was_killed(worker));
 }
 
-/// A worker may end before the system ends its group. Without a running loop, the core can't do so either.
+/// A worker may end before the system ends its process group. Without a running loop, the core can't do so either.
 TEST(KilledCore, EndsProcessesOfWorkers) {
   ScriptedWorkers workers;
   loop::EventLoop events;

@@ -150,6 +150,7 @@ TEST_F(CoreProcess, MoreConnectionsThanDescriptors) {
   EXPECT_THAT(core.log(), Not(ContainsRegex("ERROR|could not be accepted")));
 }
 
+/// The second core ends without changing a file.
 TEST_F(CoreProcess, SecondCoreOfInstallation) {
   RunningCore first(home.path());
   open_core_db(install_dir).execute("PRAGMA user_version = 18");  // a start would migrate it
@@ -171,22 +172,24 @@ TEST_F(CoreProcess, SecondCoreOfInstallation) {
   EXPECT_EQ(first.client().ask("GET /api/about").status, 200);
 }
 
+/// The core ends without changing its database.
 TEST_F(CoreProcess, PortInUse) {
   const TemporaryFolder elsewhere;
-  const RunningCore stranger(elsewhere.path());
+  const RunningCore other_core(elsewhere.path());
   RunningCore(home.path()).stop();
   Database(install_dir / "core.db").execute("PRAGMA user_version = 18");
   const std::string before = read_file(install_dir / "core.db");
 
-  const Ended result = start({"--port", std::to_string(stranger.port)});
+  const Ended result = start({"--port", std::to_string(other_core.port)});
   EXPECT_EQ(result.code, 1);
   EXPECT_THAT(result.err, EndsWith(fmt::format(
                               "ERROR qv_core.main [-] cannot bind to port {} of 127.0.0.1: Address already in use; "
                               "--port chooses another\n",
-                              stranger.port)));
+                              other_core.port)));
   EXPECT_TRUE(read_file(install_dir / "core.db") == before);
 }
 
+/// Without locks, a second core can start. The first one must leave the second one's listen file when it ends.
 TEST_F(CoreProcess, InstallationWithoutLocks) {
   fs::create_directories(install_dir / "core-lock");
   RunningCore first(home.path());

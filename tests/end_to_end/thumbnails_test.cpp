@@ -223,6 +223,7 @@ TEST_F(Thumbnails, RequestedPictureIsDrawnFirst) {
   EXPECT_GT(others, 10);  // that are still to be drawn, although they landed first
 }
 
+/// Only the picture that crashes the process is given up.
 TEST_F(Thumbnails, CrashOfDrawingProcess) {
   const auto thumb_after = [&](int signal) {
     start_core();
@@ -240,7 +241,7 @@ TEST_F(Thumbnails, CrashOfDrawingProcess) {
   EXPECT_NE(thumb_after(SIGTERM), 422);  // it was somebody else's doing
 }
 
-/// The picture needs more memory than there is, and its page stays open.
+/// The picture needs more memory than there is, and the page that shows it stays open.
 TEST_F(Thumbnails, GivenUpAfterRepeatedKills) {
   start_core();
   const std::string name = "0-large.png";
@@ -344,7 +345,7 @@ TEST_F(Thumbnails, PicturesWithoutVideoTools) {
   EXPECT_EQ(thumb(id, "film.mp4").summary(), R"(404 {"detail":"no thumbnail for this kind of file"})");
 }
 
-/// The run's preparation has failed, and it still draws a cover when the project runs again.
+/// The preparation of a run has failed, and it still draws a cover when the project runs again.
 TEST_F(Thumbnails, DrawingOfFailedRunDuringNextRun) {
   std::atomic<bool> is_drawn = false;
   const LoopbackSite slow_site([&](LoopbackSite::Visit& visit) {

@@ -310,9 +310,9 @@ TEST_F(AgentTools, RepeatedStopAndResume) {
   os._exit(1))");
   const fs::path busy = home.path() / "install/plugins/works/busy";
   run_with_service([&]() -> qv_core::awaitable<void> {
-    std::optional<Outcome> asking;
+    std::optional<Outcome> identified;
     const qv_core::loop::Task identifying =
-        start(qv_core::loop::store_result(asking, call("identify", R"({"url": "magnet:"})")));
+        start(qv_core::loop::store_result(identified, call("identify", R"({"url": "magnet:"})")));
     for (int i = 0; i <= qv_core::plugins::MAX_FRUITLESS_STARTS + 1; ++i) {
       std::optional<Outcome> first;
       std::optional<Outcome> second;
@@ -331,7 +331,7 @@ TEST_F(AgentTools, RepeatedStopAndResume) {
       fs::remove(busy);
     }
     co_await identifying.wait();
-    EXPECT_EQ(asking->code, "AGENT_STOPPED");
+    EXPECT_EQ(identified->code, "AGENT_STOPPED");
   });
 }
 
@@ -370,17 +370,18 @@ TEST_F(AgentTools, FindToolWhileListIsRead) {
   return Tools([tool("found")])
  def call_tool(self, ctx, name, arguments): return ToolResult())");
   run_with_service([&]() -> qv_core::awaitable<void> {
-    const auto begun = qv_core::loop::now();
+    const auto start_time = qv_core::loop::now();
     std::optional<Outcome> found;
     const qv_core::loop::Task calling = start(qv_core::loop::store_result(found, call("found")));
     co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/lists/busy"); });
     service->registry.forget();
     co_await calling.wait();
     EXPECT_EQ(found->text, "{}");
-    EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
+    EXPECT_LT(qv_core::loop::now() - start_time, qv_core::plugins::LIST_TIMEOUT);
   });
 }
 
+/// A tool belongs to the first plug-in that has one of its name, even if that is the last to list its tools.
 TEST_F(AgentTools, DuplicateToolNames) {
   install_plugin(home, "first", R"(
  def tools(self, ctx):
@@ -407,9 +408,9 @@ TEST_F(AgentTools, DuplicateToolNames) {
     fs::remove(speaks);
     ToolRegistry quick_registry({}, installed, service->workers, executor, pool(),
                                 {.tools = qv_core::RealSeconds(0.5)});
-    const auto begun = qv_core::loop::now();
+    const auto start_time = qv_core::loop::now();
     EXPECT_EQ((co_await find(quick_registry))->plugin->id, "second");
-    EXPECT_LT(qv_core::loop::now() - begun, qv_core::plugins::LIST_TIMEOUT);
+    EXPECT_LT(qv_core::loop::now() - start_time, qv_core::plugins::LIST_TIMEOUT);
     home.write(speaks, "");  // so that it soon reads the command to stop
     co_await service->workers.close();
     co_await slow_registry.close();
@@ -417,6 +418,7 @@ TEST_F(AgentTools, DuplicateToolNames) {
   });
 }
 
+/// The list has the tools that the plug-in has listed last, until it changes.
 TEST_F(AgentTools, ToolListOfSilentPlugin) {
   install_plugin(home, "quick", "\n def tools(self, ctx): return Tools([tool('quick')], 'About quick.')");
   install_plugin(home, "silent", R"(
@@ -430,7 +432,7 @@ TEST_F(AgentTools, ToolListOfSilentPlugin) {
     const qv_core::RealSeconds timeout(0.5);
     qv_core::mcp::ToolRegistry registry({}, installed, service->workers, co_await boost::asio::this_coro::executor,
                                         pool(), {.instructions = timeout, .tools = timeout});
-    const auto known = [&]() -> qv_core::awaitable<std::string> {
+    const auto instructions_and_tools = [&]() -> qv_core::awaitable<std::string> {
       std::string all = fmt::format("{}", fmt::join(co_await registry.instructions(), " "));
       for (const qv_core::mcp::Tool& tool : co_await registry.tools(Audience::AGENT)) {
         all += ' ' + tool->name();
@@ -438,30 +440,30 @@ TEST_F(AgentTools, ToolListOfSilentPlugin) {
       co_return all;
     };
     EXPECT_TRUE(co_await registry.find("quick", Audience::AGENT));
-    EXPECT_EQ(co_await known(), "About quick. quick");
+    EXPECT_EQ(co_await instructions_and_tools(), "About quick. quick");
 
     // A plug-in that has failed and is asked again isn't waited for again.
     co_await qv_core::until([&] { return !worker_pids(home, "silent").empty(); });
     kill(worker_pids(home, "silent").at(0), SIGKILL);
     EXPECT_FALSE(co_await registry.find("silent", Audience::AGENT));
-    const auto begun = qv_core::loop::now();
-    EXPECT_EQ(co_await known(), "About quick. quick");
-    EXPECT_LT(qv_core::loop::now() - begun, timeout);
+    const auto start_time = qv_core::loop::now();
+    EXPECT_EQ(co_await instructions_and_tools(), "About quick. quick");
+    EXPECT_LT(qv_core::loop::now() - start_time, timeout);
 
     home.write(speaks, "");
     EXPECT_TRUE(co_await registry.find("silent", Audience::AGENT, "silent"));
-    EXPECT_EQ(co_await known(), "About quick. About silent. quick silent");
+    EXPECT_EQ(co_await instructions_and_tools(), "About quick. About silent. quick silent");
     EXPECT_EQ(worker_pids(home, "silent").size(), 2);
 
     fs::remove(home.path() / speaks);
     registry.forget();
-    EXPECT_EQ(co_await known(), "About quick. About silent. quick silent");
+    EXPECT_EQ(co_await instructions_and_tools(), "About quick. About silent. quick silent");
 
     write_plugin(home, "install/plugins/silent", R"("offers_tools": true, "version": "2")");
     co_await plugins->reload();
     registry.forget();
     service->plugins_reloaded();
-    EXPECT_EQ(co_await known(), "About quick. quick");
+    EXPECT_EQ(co_await instructions_and_tools(), "About quick. quick");
     home.write(speaks, "");  // so that it soon reads the command to stop
     co_await service->workers.close();
     co_await registry.close();
@@ -477,11 +479,11 @@ TEST_F(AgentTools, CoreStopsDuringCall) {
    ctx.raise_if_stopping()
    time.sleep(0.01))");
   run_with_service([&]() -> qv_core::awaitable<void> {
-    std::optional<Outcome> asking;
+    std::optional<Outcome> identified;
     std::optional<Outcome> first;
     std::optional<Outcome> second;
     const qv_core::loop::Task identifying =
-        start(qv_core::loop::store_result(asking, call("identify", R"({"url": "magnet:"})")));
+        start(qv_core::loop::store_result(identified, call("identify", R"({"url": "magnet:"})")));
     const qv_core::loop::Task running = start(qv_core::loop::store_result(first, call("wait")));
     co_await qv_core::until([&] { return fs::exists(home.path() / "install/plugins/works/busy"); });
     const qv_core::loop::Task waiting = start(qv_core::loop::store_result(second, call("wait")));
@@ -490,7 +492,7 @@ TEST_F(AgentTools, CoreStopsDuringCall) {
     co_await identifying.wait();
     co_await running.wait();
     co_await waiting.wait();
-    for (const auto& outcome : {asking, first, second}) {
+    for (const auto& outcome : {identified, first, second}) {
       EXPECT_EQ(outcome->text,
                 "CONNECTION_LOST: Quivane was closed during the call.\n"
                 "Hint: It may have taken effect: check the state before repeating it.");

@@ -14,6 +14,7 @@ namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
+/// The other files are fetched, and the journal names those that have failed.
 TEST_F(Transfers, DiskErrorsFailSingleFiles) {
   respond("/big", {whole_file('A')});
   respond("/small", {response("200 OK", "", "x")});
@@ -38,6 +39,7 @@ TEST_F(Transfers, DiskErrorsFailSingleFiles) {
   EXPECT_EQ(requested_offsets(site, "/big"), "0 34464");
 }
 
+/// Only the files on the bad sectors fail.
 TEST_F(Transfers, DiskWithBadSectors) {
   std::string lines;
   for (const char* name : {"read", "album/begun", "taken", "new"}) {
@@ -76,13 +78,14 @@ TEST_F(Transfers, DiskWithBadSectors) {
   }
 
   fs::permissions(file("all", "album"), fs::perms::set_uid, fs::perm_options::remove);
-  const std::size_t asked = site.requests().size();
+  const std::size_t requests_before = site.requests().size();
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_THAT(files("all"), HasSubstr("album/begun: A\n"));
-  EXPECT_EQ(site.requests().at(asked).header("range"), "bytes=84464-");
+  EXPECT_EQ(site.requests().at(requests_before).header("range"), "bytes=84464-");
 }
 
+/// A file that is too large for the disk leaves the space to smaller ones.
 TEST_F(Transfers, DiskSpaceForFilesThatFit) {
   constexpr std::size_t FILM = 3'000'000;  // twice as much as there is free space
   respond("/film", {[&](Visit& visit) {
@@ -125,14 +128,15 @@ TEST_F(Transfers, DiskSpaceForFilesThatFit) {
   EXPECT_EQ(fs::file_size(file("all", "film")), FILM);
 }
 
-/// Whatever the plug-in makes of that.
+/// The run ends with one line in its journal, whatever the plug-in does, and can be resumed once the folder is
+/// writable.
 TEST_F(Transfers, UnwritableFolderEndsRun) {
   constexpr int COUNT = 700;  // more than may be on their way to the disk at once
   const fs::path away = home.path() / "away";
   struct Case {
     std::string name;
-    std::string first;              ///< what the plug-in does at first
-    std::function<void()> trouble;  ///< before the second file comes
+    std::string first;                  ///< what the plug-in does at first
+    std::function<void()> cause_error;  ///< called before the second file comes
     std::string end;
     std::string folder;
     std::string detail{};
@@ -164,23 +168,23 @@ finally:
 )",
                                         COUNT, site.address(""));
   start_core({"LD_PRELOAD=" FAILING_DISK});
-  for (const auto& [name, first, trouble, end, folder, detail] : cases) {
+  for (const auto& [name, first, cause_error, end, folder, detail] : cases) {
     SCOPED_TRACE(name);
     for (int n = 0; n < COUNT; ++n) {
       respond(fmt::format("/{}", n), {response("200 OK", "", "x")});
     }
     respond("/1", {[&](Visit& visit) {
-                     trouble();
+                     cause_error();
                      visit.answer("200 OK", "", "x");
                    },
                    response("200 OK", "", "x")});
     write_script("all", first + lines);
     const std::string id = create_project(name, "all");
-    std::size_t asked = site.requests().size();
+    std::size_t requests_before = site.requests().size();
     start(id);
     EXPECT_EQ(wait_for_end(id), "failed " + end);
     EXPECT_THAT(journal(id), testing::MatchesRegex(fmt::format("{} .'folder': '[^']*{}'{}.\n", end, folder, detail)));
-    EXPECT_LT(site.requests().size() - asked, COUNT);
+    EXPECT_LT(site.requests().size() - requests_before, COUNT);
 
     if (exists(away)) {
       fs::remove(home.path() / "Downloads/Quivane" / name);
@@ -190,32 +194,32 @@ finally:
     const auto landed = std::ranges::count_if(fs::directory_iterator(file(name, "")),
                                               [](const auto& entry) { return entry.path().extension() != ".part"; });
     write_script("all", std::regex_replace(lines, std::regex("while not"), "if not"));
-    asked = site.requests().size();
+    requests_before = site.requests().size();
     start(id, R"({"resume": true})");
     EXPECT_EQ(wait_for_end(id), "completed None");
     EXPECT_EQ(std::ranges::distance(fs::directory_iterator(file(name, ""))), COUNT);
-    EXPECT_EQ(site.requests().size() - asked, COUNT - landed);
+    EXPECT_EQ(site.requests().size() - requests_before, COUNT - landed);
   }
 }
 
-/// In a shared folder, somebody else may put it there after a name was found to be a good one.
+/// In a shared folder, somebody else may replace a folder by a link after the name of a file was checked.
 TEST_F(Transfers, SymbolicLinksAreNotFollowed) {
   const fs::path outside = home.path() / "outside";
   fs::create_directories(outside);
-  const auto divert = [&](const std::string& folder) {
+  const auto replace_by_link = [&](const std::string& folder) {
     const fs::path ours = file("all", folder);
     fs::create_directories(ours);
     fs::rename(ours, fs::path(ours) += " moved");
     fs::create_directory_symlink(outside, ours);
   };
   respond("/small", {[&](Visit& visit) {
-            divert("new");
+            replace_by_link("new");
             visit.answer("200 OK", "", "evil");
           }});
   respond("/large", {[&](Visit& visit) {
             visit.send(response_head(TAG) + body('A').substr(0, CUT));
             wait_until([&] { return exists(file("all", "begun/large.part")); });
-            divert("begun");
+            replace_by_link("begun");
             visit.send(body('A').substr(CUT));
           }});
   write_script("all",
@@ -229,7 +233,7 @@ TEST_F(Transfers, SymbolicLinksAreNotFollowed) {
   EXPECT_EQ(items(id), "'begun/large' 'failed' None None\n'new/small' 'failed' None None\n");
 }
 
-/// Its bytes count: 86 Chinese characters are too many for a name.
+/// The limit is in bytes: 86 Chinese characters are too many for a name.
 TEST_F(Transfers, LongNames) {
   respond("/x", {response("200 OK", "", "x")});
   write_script("all", fmt::format("want('\u91ce' * 100 + '/' + 'x' * 252 + '.png', '{}')", site.address("/x")));

@@ -93,7 +93,7 @@ Path(__file__).with_name("ready").touch()
             "there: theirs\nthere (2): A\n");
 }
 
-/// When the core is behind, it doesn't know yet whose a new file is.
+/// A busy core doesn't know yet whose a new file is. The same run must not take it for somebody else's.
 TEST_F(Transfers, NamesWithinOneRun) {
   write_manifest(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
   respond("/x", {response("200 OK", "", "x")});
@@ -128,7 +128,7 @@ for n in range(20000):
   EXPECT_EQ(files("all"), "earlier: x\nsame: x\nsame (2): x\nsecond: x\nthird: x\n");
 }
 
-/// The person has deleted a project without its files, and now has it again.
+/// The person has deleted a project without its files, and creates it again.
 TEST_F(Transfers, RecogniseFilesWithRepeatedTitles) {
   const std::map<char, const char*> titles = {{'A', "Sunset"}, {'B', "Sunset"}, {'C', "Sunset"}, {'D', "Dawn"},
                                               {'E', "Dawn"},   {'F', "Alone"},  {'G', "Gap"},    {'H', "Gap"}};
@@ -138,14 +138,14 @@ TEST_F(Transfers, RecogniseFilesWithRepeatedTitles) {
   start_core();
   struct Case {
     const char* choice;
-    const char* form;         ///< of a title, a key and an address
-    const char* asked_alone;  ///< the requests for that file, with those of the cases before
+    const char* form;              ///< of a title, a key and an address
+    const char* expected_offsets;  ///< of the requests for "F", with those of the cases before
   };
-  for (const auto& [choice, form, asked_alone] :
+  for (const auto& [choice, form, expected_offsets] :
        {Case{"recognise", "want('{0}', '{2}', key='{1}')\n", "0"},
         Case{"refresh", "want('{0}', '{2}', key='{1}')\n", "0 0 0"},
         Case{"recognise", "want('x', '{2}', key='{1}', on_headers='Download(\"{0}\")')\n", "0 0 0 0 0"}}) {
-    const std::string folder = std::to_string(std::string_view(asked_alone).size());
+    const std::string folder = std::to_string(std::string_view(expected_offsets).size());
     SCOPED_TRACE(folder);
     std::string id;
     for (const std::string versions : {"ABDFGH", "HECFDBA"}) {
@@ -170,7 +170,7 @@ TEST_F(Transfers, RecogniseFilesWithRepeatedTitles) {
     }
     EXPECT_EQ(shown, "HH EE CC FF DD BB AA ");
     EXPECT_EQ(std::ranges::distance(fs::directory_iterator(file(folder, ""))), 7);
-    EXPECT_EQ(requested_offsets(site, "/F"), asked_alone);
+    EXPECT_EQ(requested_offsets(site, "/F"), expected_offsets);
   }
 }
 
@@ -187,7 +187,8 @@ TEST_F(Transfers, NewFileBesideOldOnesOfItsTitle) {
   EXPECT_EQ(files("all"), "x: first\nx (2): new\nx (3): third\n");
 }
 
-/// The site has another picture with that title, which the plug-in doesn't come to name.
+/// The site has another picture with the same title, and the plug-in ends before it submits that. So the name alone
+/// doesn't tell which of them the existing file is.
 TEST_F(Transfers, RecogniseAfterInterruptedSearch) {
   respond("/x", {response("200 OK", "", "new")});
   respond("/y", {response("200 OK", "", "old")});
@@ -216,7 +217,7 @@ TEST_F(Transfers, RecogniseAfterInterruptedSearch) {
   }
 }
 
-/// The plug-in hands over one more file whenever its site has one.
+/// Existing files are recognised although the plug-in waits for one of them before it ends.
 TEST_F(Transfers, RecogniseWhilePluginIsFinding) {
   write_script("all",
                "want('x', 'http://127.0.0.1:9/')\nwhile not ctx.query_items(state='done')['items']: time.sleep(0.1)");

@@ -98,12 +98,13 @@ TEST_F(Transfers, HookVerdicts) {
   EXPECT_THAT(journal(id), testing::ContainsRegex("too.small [^\n]*'key': 'dropped'"));
 
   // All that has been decided stays so; only what has failed is tried again.
-  const std::size_t asked = site.requests().size();
+  const std::size_t requests_before = site.requests().size();
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
-  EXPECT_EQ(site.requests().size() - asked, 4);
+  EXPECT_EQ(site.requests().size() - requests_before, 4);
 }
 
+/// A class in place of an object is a verdict, too. Others are logged, at most 20 times for each hook.
 TEST_F(Transfers, InvalidHookVerdicts) {
   respond("/x?token", {whole_file('A')});
   write_script("all", fmt::format(R"(
@@ -133,12 +134,13 @@ for n in range(30):
       {"on_body answered False for ", "not a verdict (Keep | Drop | None); keeping"}};
   for (const auto& [value, fault] : faults) {
     EXPECT_THAT(log, HasSubstr(fault));
-    const auto tells = [&](std::string_view line) { return contains(line, value); };
-    EXPECT_EQ(std::ranges::count_if(split(log, "\n"), tells), 20) << value;
+    const auto has_fault = [&](std::string_view line) { return contains(line, value); };
+    EXPECT_EQ(std::ranges::count_if(split(log, "\n"), has_fault), 20) << value;
   }
   EXPECT_THAT(log, Not(HasSubstr("?token")));
 }
 
+/// `on_body` may wait for a slot, and `on_headers` may not.
 TEST_F(Transfers, HooksThatUseTheNetwork) {
   respond("/x", {whole_file('A')});
   write_script("all", fmt::format(R"--(
@@ -163,7 +165,7 @@ for n in range(40):
   EXPECT_EQ(std::distance(fs::directory_iterator(file("all", "named")), {}), 40);
 }
 
-/// A plug-in that is slow to look at a file may be gone before it has decided.
+/// A plug-in that is slow to look at a file may be killed before it has decided. The next run asks it again.
 TEST_F(Transfers, HookAfterKilledRun) {
   respond("/x", {whole_file('A')});
   const std::string url = site.address("/x");
@@ -172,12 +174,12 @@ TEST_F(Transfers, HookAfterKilledRun) {
   const std::string id = create_project("all", "all");
   start(id);
   EXPECT_EQ(wait_for_end(id), "crashed run.worker_crashed");
-  const fs::path asked = home.path() / "asked";
+  const fs::path hook_runs = home.path() / "asked";
   const std::string until_stop =
-      fmt::format("[Path(\"{}\").touch() for _ in iter(ctx.raise_if_stopping, 1)]", asked.string());
+      fmt::format("[Path(\"{}\").touch() for _ in iter(ctx.raise_if_stopping, 1)]", hook_runs.string());
   write_script("all", "want('x', '" + url + "', on_body='" + until_stop + "')");
   start(id);
-  wait_until([&] { return exists(asked); });
+  wait_until([&] { return exists(hook_runs); });
   stop(id);
   EXPECT_EQ(wait_for_end(id), "stopped None");
   write_script("all", "want('x', '" + url + "', on_body='Drop() if view.size == 200000 else None')");
@@ -187,17 +189,18 @@ TEST_F(Transfers, HookAfterKilledRun) {
   EXPECT_EQ(items(id), "'x' 'filtered' None None\n");
 }
 
-/// Otherwise, people would take the share of the files found so far for that of all.
+/// The progress says whether more files may be found. Otherwise, people would take the share of the files found so far
+/// for that of all.
 TEST_F(Transfers, ProgressWhilePluginIsFinding) {
   respond("/x", {stall});
-  const std::string look = fmt::format(R"(
+  const std::string lines = fmt::format(R"(
 want("x", "{}")
 while not (ctx.destination_root / "last page").exists():
  time.sleep(0.01)
 )",
-                                       site.address("/x"));
-  write_script("pump", look);
-  write_script("plug-in", look + "ctx.still_finding(False)\nwhile not ctx.stopping: time.sleep(0.01)");
+                                        site.address("/x"));
+  write_script("pump", lines);
+  write_script("plug-in", lines + "ctx.still_finding(False)\nwhile not ctx.stopping: time.sleep(0.01)");
   start_core();
   for (const char* who : {"pump", "plug-in"}) {
     const std::string id = create_project(who, who);

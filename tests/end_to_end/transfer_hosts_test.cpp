@@ -37,7 +37,7 @@ TEST_F(Transfers, LimitsOfHosts) {
       "127.0.0.3");
   const LoopbackSite default_limit(slow, "127.0.0.4");
   const LoopbackSite unlimited(slow);
-  const std::filesystem::path left = home.path() / "left";
+  const std::filesystem::path slot_time = home.path() / "left";
   respond("/to-single", {response("302 Found", "Location: " + single.address() + "\r\n")});
   write_script("all", fmt::format(R"(
 with pump.gates.slot("127.0.0.3"):  # as for a page of the plug-in's own
@@ -52,8 +52,8 @@ for n in range(10):
 for n in range(30):
  want(f"unlimited{{n}}", "{}")
 )",
-                                  site.address("/to-single"), left.string(), spaced.address(), default_limit.address(),
-                                  unlimited.address()));
+                                  site.address("/to-single"), slot_time.string(), spaced.address(),
+                                  default_limit.address(), unlimited.address()));
   start_core();
   ask("PATCH /api/settings/core", R"({"values": {"max_downloads": 4, "host_connections": 3}})");
   const std::string id = create_project("all", "all");
@@ -70,7 +70,7 @@ for n in range(30):
   }
   EXPECT_EQ(most_concurrent(single), 1);
   EXPECT_GT(std::chrono::duration<double>(single.requests().front().received_at.time_since_epoch()).count(),
-            std::stod(qv_sdk::read_file(left)));
+            std::stod(qv_sdk::read_file(slot_time)));
   EXPECT_EQ(single.requests().back().connection, 1);
   EXPECT_EQ(most_concurrent(default_limit), 3) << "the plug-in names no number";
   EXPECT_EQ(most_concurrent(unlimited), 3);
@@ -112,6 +112,7 @@ ctx.raise_if_stopping()
   EXPECT_EQ(qv_sdk::read_file(results), expected);
 }
 
+/// The progress shows the pause.
 TEST_F(Transfers, RetryAfterPausesOnlyItsHost) {
   std::atomic<bool> is_busy = true;
   const LoopbackSite busy(
@@ -141,16 +142,16 @@ for n in range(20):
   const std::vector<LoopbackSite::Request> requests = busy.requests();
   EXPECT_GT(requests.at(1).received_at - requests[0].received_at, std::chrono::milliseconds(1400));
   EXPECT_LT(site.requests().back().received_at, requests[1].received_at);
-  std::set<int> shown;
+  std::set<int> pauses;
   const std::regex pause(R"re("bucket": "127\.0\.0\.2"[^}]*"paused_for": (\d+))re");
   for (std::sregex_iterator found(received.begin(), received.end(), pause); found != std::sregex_iterator(); ++found) {
-    shown.insert(std::stoi((*found)[1]));
+    pauses.insert(std::stoi((*found)[1]));
   }
-  EXPECT_THAT(shown, testing::Each(testing::Le(150)));
-  EXPECT_GE(shown.size(), 4) << received;
+  EXPECT_THAT(pauses, testing::Each(testing::Le(150)));
+  EXPECT_GE(pauses.size(), 4) << received;
 }
 
-/// The site serves nobody until a file comes again.
+/// The site refuses all requests until one is repeated.
 TEST_F(Transfers, RetryAfterLimitsRequests) {
   std::mutex mutex;
   std::set<std::string> refused;
@@ -169,6 +170,7 @@ TEST_F(Transfers, RetryAfterLimitsRequests) {
   EXPECT_LE(busy.requests().size(), 100 + 12) << "twice as many as may come at once";
 }
 
+/// Other files of the host are fetched meanwhile.
 TEST_F(Transfers, RetryAfterOfSingleFiles) {
   write_manifest(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
   for (const char* target : {"/first", "/last"}) {
@@ -184,14 +186,15 @@ TEST_F(Transfers, RetryAfterOfSingleFiles) {
   const std::string id = create_project("all", "all");
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
-  std::string asked;
+  std::string targets;
   for (const LoopbackSite::Request& request : site.requests()) {
-    asked += request.target;
+    targets += request.target;
   }
   EXPECT_EQ(site.requests().size(), 9);
-  EXPECT_THAT(asked, testing::MatchesRegex("(/x)*/first(/x)*/last(/x)*/first/last")) << "others wait for them";
+  EXPECT_THAT(targets, testing::MatchesRegex("(/x)*/first(/x)*/last(/x)*/first/last")) << "others wait for them";
 }
 
+/// The pause goes on while the laptop sleeps.
 TEST_F(Transfers, RetryAfterWhileLaptopSleeps) {
   const LoopbackSite other([&](Visit& visit) { handle(visit); }, "127.0.0.2");
   for (const auto& [target, status] : {std::pair("/x", "429 Too Many Requests"), {"/y", "503 Service Unavailable"}}) {
@@ -206,12 +209,12 @@ open(os.environ["WAS_SUSPENDED"], "w")
 )",
                                   site.address("/x"), other.address("/y")));
   start_core({"LD_PRELOAD=" SUSPENDED_LAPTOP, "WAS_SUSPENDED=" + (home.path() / "lid").string()});
-  const auto evening = std::chrono::steady_clock::now();
+  const auto start_time = std::chrono::steady_clock::now();
   const std::string id = create_project("all", "all");
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
   EXPECT_EQ(files("all"), "x: x\ny: x\n");
-  EXPECT_LT(std::chrono::steady_clock::now() - evening, std::chrono::seconds(20));
+  EXPECT_LT(std::chrono::steady_clock::now() - start_time, std::chrono::seconds(20));
 }
 
 TEST_F(Transfers, SilentHostBlocksNoOtherHost) {

@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
-/// Each project fetches "1.jpg" into the folder that all of them share.
+/// Each project fetches "1.jpg" into one folder, or a folder in it.
 TEST_F(Transfers, NamesInSharedFolder) {
   for (const char version : std::string("ABCD")) {
     const std::string name(1, version);
@@ -56,27 +56,27 @@ TEST_F(Transfers, NamesInSharedFolder) {
   }
 }
 
-/// It lies there whole while its plug-in still looks at it, or dies of that.
+/// The neighbour's file is whole while its plug-in still looks at it, or is killed by that. It must not be recognised.
 TEST_F(Transfers, NeighbourHasFileNotYetOnRecord) {
   respond("/mine", {whole_file('A')});
   respond("/other", {whole_file('B')});
   write_script("other", fmt::format("want('x', '{}', key='other')", site.address("/other")));
   start_core();
-  for (const std::string look : {"time.sleep(1)", "os.kill(os.getpid(), signal.SIGKILL)"}) {
-    SCOPED_TRACE(look);
-    write_script("mine", fmt::format("want('x', '{}', on_body='{}')", site.address("/mine"), look));
-    const std::string mine = create_project_in(file(look, ""), "mine", "recognise");
-    const std::string other = create_project_in(file(look, ""), "other", "recognise");
+  for (const std::string hook : {"time.sleep(1)", "os.kill(os.getpid(), signal.SIGKILL)"}) {
+    SCOPED_TRACE(hook);
+    write_script("mine", fmt::format("want('x', '{}', on_body='{}')", site.address("/mine"), hook));
+    const std::string mine = create_project_in(file(hook, ""), "mine", "recognise");
+    const std::string other = create_project_in(file(hook, ""), "other", "recognise");
     start(mine);
-    wait_until([&] { return exists(file(look, "x")); });
+    wait_until([&] { return exists(file(hook, "x")); });
     start(other);
     EXPECT_EQ(wait_for_end(other), "completed None");
-    EXPECT_EQ(files(look), "x: A\nx (2): B\n");
+    EXPECT_EQ(files(hook), "x: A\nx (2): B\n");
     wait_for_end(mine);
   }
 }
 
-/// Another project was stopped halfway through a file of that name, and the person has saved one of their own since.
+/// A neighbour was stopped halfway through a file, and the person has saved one of their own with that name since.
 TEST_F(Transfers, NeighbourHasOnlyPartialFile) {
   respond("/film", {stall});
   write_script("film", fmt::format("want('film', '{}')", site.address("/film")));
@@ -97,7 +97,7 @@ TEST_F(Transfers, NeighbourHasOnlyPartialFile) {
   EXPECT_THAT(files("all"), HasSubstr("film: theirs\n"));
 }
 
-/// The first response breaks off.
+/// The first response breaks off, and the second attempt must not fetch the file again beside the neighbour's.
 TEST_F(Transfers, NeighbourFetchesFileBetweenAttempts) {
   start_core();
   ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
@@ -119,7 +119,7 @@ TEST_F(Transfers, NeighbourFetchesFileBetweenAttempts) {
   EXPECT_EQ(files("all"), "x: new\n");
 }
 
-/// The site is still being asked whether the files have changed, so nobody else has them on record when the deletion
+/// The runs still ask the site whether the files have changed, so no other project has them on record when the deletion
 /// begins. One run ends before the deletion comes to its file.
 TEST_F(Transfers, NeighbourIsDeletedDuringRefresh) {
   std::map<std::string, std::atomic<bool>> may_end;
@@ -154,7 +154,7 @@ TEST_F(Transfers, NeighbourIsDeletedDuringRefresh) {
   EXPECT_EQ(files("all"), "quick: A\nslow: A\n");
 }
 
-/// Both have planned the same name, which was free.
+/// Both projects have planned the same name, which was free.
 TEST_F(Transfers, DiscardWhileNeighbourWantsTheName) {
   std::atomic<bool> is_discarded = false;
   respond("/slow", {[&](Visit& visit) {
@@ -182,6 +182,7 @@ TEST_F(Transfers, DiscardWhileNeighbourWantsTheName) {
   EXPECT_EQ(files("all"), "x: slow\n");
 }
 
+/// What a neighbour has fetched from the same address is recognised without a request.
 TEST_F(Transfers, RecogniseFilesOfNeighbour) {
   std::map<std::string, std::string> ids;
   for (const auto& [script, target] : std::map<std::string, std::string>{
@@ -201,9 +202,9 @@ TEST_F(Transfers, RecogniseFilesOfNeighbour) {
   run("first");
   ask("POST /api/projects/" + ids["first"] + "/items/rename", R"({"key": "2", "name": "renamed"})");
   ASSERT_EQ(status, 200);
-  const std::size_t asked = site.requests().size();
+  const std::size_t requests_before = site.requests().size();
   EXPECT_EQ(run("same"), "'1' 'done' 'x' 200000\n'2' 'done' 'renamed' 200000\n");
-  EXPECT_EQ(site.requests().size(), asked);
+  EXPECT_EQ(site.requests().size(), requests_before);
   EXPECT_EQ(run("signed"), "'1' 'done' 'x' 200000\n'2' 'done' 'renamed' 200000\n");
   EXPECT_EQ(run("other-site"), "'1' 'done' 'x' 200000\n'2' 'done' 'x (2)' 9\n");
   EXPECT_EQ(files("all"), "renamed: A\nx: B\nx (2): A0000000A\n");

@@ -1,4 +1,4 @@
-// Files that are replaced by a newer version of the site's, unless a person has edited them.
+// Files that are replaced when the site has a newer version, unless a person has edited them.
 
 #include <fmt/core.h>
 #include <gmock/gmock.h>
@@ -15,6 +15,7 @@ namespace fs = std::filesystem;
 using namespace qv_sdk::text;
 using testing::HasSubstr;
 
+/// Without "refresh", nothing that the project has is requested again.
 TEST_F(Transfers, RefreshOfFetchedFiles) {
   const std::vector<std::string> names = {"beside",     "changed", "cut",     "dropped", "filtered", "gone",
                                           "logged-out", "moved",   "removed", "same",    "thrown",   "unwanted"};
@@ -47,10 +48,10 @@ kept = "Drop('no.good') if view.key == 'dropped' and view.path.read_text() == 'n
   respond("/gone", {response("404 Not Found")});
   respond("/logged-out", {response("200 OK", "Content-Type: text/html\r\n", "<html>")});
   respond("/same", {response("200 OK", "", "new")});
-  const std::size_t asked = site.requests().size();
+  const std::size_t requests_before = site.requests().size();
   start(id);
   EXPECT_EQ(wait_for_end(id), "completed None");
-  EXPECT_EQ(site.requests().size(), asked);
+  EXPECT_EQ(site.requests().size(), requests_before);
 
   ask("PATCH /api/projects/" + id, R"({"settings": {"on_existing": "refresh"}})");
   start(id);
@@ -123,7 +124,7 @@ TEST_F(Transfers, RefreshOfNewVersions) {
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_alone {'count': 1}"));
 }
 
-/// Both versions have one size, and are older than the file on the disk.
+/// Both versions have the same size, and are older than the file on the disk.
 TEST_F(Transfers, RefreshAfterFetchOfNeighbour) {
   const auto dated = [](int year, const char* bytes) {
     return response("200 OK", fmt::format("Last-Modified: Fri, 04 Jan {} 00:00:00 GMT\r\n", year), bytes);
@@ -158,9 +159,9 @@ TEST_F(Transfers, RefreshAfterFetchOfNeighbour) {
 TEST_F(Transfers, RefreshAfterDeletionOfNeighbour) {
   write_script("site", fmt::format("want('x', '{}')", site.address("/x")));
   start_core();
-  for (const std::string way : {"DELETE {}", "DELETE {}?files=true", "POST {}/items/discard"}) {
-    SCOPED_TRACE(way);
-    const std::string folder = std::to_string(way.size());
+  for (const std::string request : {"DELETE {}", "DELETE {}?files=true", "POST {}/items/discard"}) {
+    SCOPED_TRACE(request);
+    const std::string folder = std::to_string(request.size());
     respond("/x", {response("200 OK", "ETag: 1\r\n", "one"), response("200 OK", "ETag: 1\r\n", "one"),
                    response("200 OK", "ETag: 2\r\n", "second"), response("200 OK", "ETag: 3\r\n", "third one")});
     std::vector<std::string> ids;
@@ -172,7 +173,8 @@ TEST_F(Transfers, RefreshAfterDeletionOfNeighbour) {
     start(ids[1]);
     EXPECT_EQ(wait_for_end(ids[1]), "completed None");
     EXPECT_EQ(files(folder), "x: second\n");
-    ask(fmt::format(fmt::runtime(way), "/api/projects/" + ids[1]), way.starts_with("POST") ? R"({"keys": ["x"]})" : "");
+    ask(fmt::format(fmt::runtime(request), "/api/projects/" + ids[1]),
+        request.starts_with("POST") ? R"({"keys": ["x"]})" : "");
     EXPECT_EQ(status, 200);
     start(ids[0]);
     EXPECT_EQ(wait_for_end(ids[0]), "completed None");
@@ -180,7 +182,7 @@ TEST_F(Transfers, RefreshAfterDeletionOfNeighbour) {
   }
 }
 
-/// Earlier versions have let two projects have one file on record.
+/// Earlier versions have let two projects have one file on record. Then no refresh replaces it.
 TEST_F(Transfers, RefreshOfFileOnRecordTwice) {
   for (const char* name : {"mine", "other"}) {
     respond(std::string("/") + name, {response("200 OK", "", name)});
@@ -203,7 +205,7 @@ TEST_F(Transfers, RefreshOfFileOnRecordTwice) {
   EXPECT_THAT(journal(ids["other"]), HasSubstr("download.collision_unresolved {'path': 'mine'"));
 }
 
-/// A second project has the person's work on record, but hasn't fetched it.
+/// A second project has the edited file on record, but hasn't fetched it.
 TEST_F(Transfers, RefreshKeepsEditedFile) {
   respond("/x", {response("200 OK", "", "old")});
   start_core();
@@ -230,7 +232,7 @@ TEST_F(Transfers, RefreshKeepsEditedFile) {
   EXPECT_THAT(files("all"), HasSubstr("x: old, with notes\n"));
 }
 
-/// A second project wants the file, too. Its refresh is cut off, and then the person changes the file.
+/// Two projects have the file. The refresh by the second is cut off, and then the person edits the file.
 TEST_F(Transfers, ResumedRefreshKeepsEditedFile) {
   start_core();
   for (const std::string rule : {"", ", on_headers='Download()'"}) {
@@ -251,7 +253,7 @@ TEST_F(Transfers, ResumedRefreshKeepsEditedFile) {
   }
 }
 
-/// The person changes a file whose refresh was cut off, and then takes that back.
+/// The person edits a file whose refresh was cut off, and then undoes that.
 TEST_F(Transfers, RefreshAfterEditIsUndone) {
   respond("/x", {whole_file('A'), cut_off("ETag: B\r\n")});
   write_script("all", fmt::format("want('x', '{}')", site.address("/x")));

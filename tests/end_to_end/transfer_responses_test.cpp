@@ -221,29 +221,29 @@ TEST_F(Transfers, LoginsAcrossRedirects) {
 TEST_F(Transfers, LoginsInAddressesAreHidden) {
   const std::string host = site.address("").substr(7);
   const std::string url = "http://anna:secret@" + host;
-  const std::string shown = "http://" + host;
+  const std::string address_without_login = "http://" + host;
   write_script("gone", fmt::format("want('a', '{0}', key='{0}')", url));
   write_script("crash", fmt::format("print('{0}')\nraise ValueError('{0}')", url));
   start_core();
   const std::string gone = create_project("gone", "gone");
   start(gone);
   EXPECT_EQ(wait_for_end(gone), "completed None");
-  EXPECT_EQ(
-      journal(gone),
-      fmt::format("download.http_status {{'key': '{0}', 'name': '{1}', 'url': '{0}', 'status': 404}}\n", shown, host));
+  EXPECT_EQ(journal(gone),
+            fmt::format("download.http_status {{'key': '{0}', 'name': '{1}', 'url': '{0}', 'status': 404}}\n",
+                        address_without_login, host));
   EXPECT_THAT(items(gone), HasSubstr(url));  // or the next run would take it for another file
 
   const std::string crash = create_project("crash", "crash");
   start(crash);
   EXPECT_EQ(wait_for_end(crash), "failed plugin.crashed");
-  const std::string why = fmt::format("{{'error': 'ValueError', 'detail': '{}'}}", shown);
-  const std::string line = "plugin.crashed " + why + "\n";
+  const std::string params = fmt::format("{{'error': 'ValueError', 'detail': '{}'}}", address_without_login);
+  const std::string line = "plugin.crashed " + params + "\n";
   EXPECT_EQ(journal(crash), line);
   start(crash);
   EXPECT_EQ(wait_for_end(crash), "failed plugin.crashed");
   EXPECT_EQ(journal(crash), line + line);
-  EXPECT_EQ(repr(ask("GET /api/projects/" + crash)["run"]["error_params"]), why);
-  EXPECT_THAT(core->log(), testing::AllOf(HasSubstr("ValueError: " + shown), Not(HasSubstr("secret"))));
+  EXPECT_EQ(repr(ask("GET /api/projects/" + crash)["run"]["error_params"]), params);
+  EXPECT_THAT(core->log(), testing::AllOf(HasSubstr("ValueError: " + address_without_login), Not(HasSubstr("secret"))));
 }
 
 }  // namespace

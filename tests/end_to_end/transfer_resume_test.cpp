@@ -21,7 +21,7 @@ using namespace qv_sdk::text;
 using testing::HasSubstr;
 
 TEST_F(Transfers, ResumeAfterStopOrKill) {
-  const std::vector<std::string> begun = {"big", "elsewhere", "taken", "vanished", "weak"};
+  const std::vector<std::string> partial_files = {"big", "elsewhere", "taken", "vanished", "weak"};
   const Handler silence = [](Visit& visit) { visit.wait(std::chrono::minutes(1)); };
   const std::string lines = fmt::format(R"(
 Path(__file__).with_name("pid").write_text(str(os.getpid()))
@@ -68,7 +68,7 @@ want("elsewhere", "{0}/elsewhere")
   for (const auto& [name, interrupt, resumes] : cases) {
     SCOPED_TRACE(name);
     ask("PATCH /api/settings/handler:http", R"({"values": {"read_timeout": 60}})");
-    for (const std::string& one : begun) {
+    for (const std::string& one : partial_files) {
       respond("/" + one, {stall});
     }
     respond("/weak", {[](Visit& visit) {
@@ -79,7 +79,7 @@ want("elsewhere", "{0}/elsewhere")
     write_script("all", lines);
     const std::string id = create_project(name, "all");
     start(id);
-    for (const std::string& one : begun) {
+    for (const std::string& one : partial_files) {
       const fs::path part = file(name, one + ".part");
       wait_until([&] { return exists(part) && fs::file_size(part) == CUT; });
     }
@@ -91,7 +91,7 @@ want("elsewhere", "{0}/elsewhere")
     }
     interrupt(id);
 
-    for (const std::string& one : begun) {
+    for (const std::string& one : partial_files) {
       respond("/" + one, {rest_of_file('A')});
     }
     respond("/moved", {rest_of_file('A')});
@@ -101,7 +101,7 @@ want("elsewhere", "{0}/elsewhere")
     fs::remove(file(name, "vanished.part"));
     home.write(file(name, "taken"), body('B'));  // somebody else's, with the size that ours will have
     write_script("all", resumes ? "" : std::regex_replace(lines, std::regex("/elsewhere"), "/moved"));
-    const std::size_t asked = site.requests().size();
+    const std::size_t requests_before = site.requests().size();
     start(id, resumes ? R"({"resume": true})" : "");
     EXPECT_EQ(wait_for_end(id), "completed None");
     EXPECT_EQ(files(name), "big: A\nelsewhere: A\nqueued: A\ntaken: B\ntaken (2): A\nvanished: A\nweak: A\n");
@@ -111,7 +111,7 @@ want("elsewhere", "{0}/elsewhere")
     }
 
     std::set<std::string> requests;
-    for (const LoopbackSite::Request& request : site.requests() | std::views::drop(asked)) {
+    for (const LoopbackSite::Request& request : site.requests() | std::views::drop(requests_before)) {
       requests.insert(fmt::format("{} {}{} {}", request.target, request.header("range"), request.header("if-range"),
                                   request.header("cookie")));
     }
@@ -122,7 +122,7 @@ want("elsewhere", "{0}/elsewhere")
   }
 }
 
-/// Many sites sign their addresses for an hour.
+/// Many sites sign their addresses, which expire after an hour.
 TEST_F(Transfers, ResumeWithNewAddressAndName) {
   write_manifest(R"(, "hosts": [{"mask": "127.0.0.1", "connections": 1}])");
   start_core();
@@ -157,7 +157,7 @@ want("photo", "{0}/old")
   }
 }
 
-/// The plug-in logs in anew, and the site sends a web page to whoever doesn't.
+/// The plug-in logs in again. Without the new login, the site sends a web page.
 TEST_F(Transfers, ResumeWithNewLogin) {
   const std::string lines = fmt::format(R"(
 for name in names:
@@ -188,7 +188,7 @@ for name in names:
                     : visit.answer("200 OK", "Content-Type: text/html\r\n", "<html>");
               }});
     }
-    const std::size_t asked = site.requests().size();
+    const std::size_t requests_before = site.requests().size();
     write_script("all", fmt::format(R"(
 import os
 names, login = ('again.png',), 'new'
@@ -201,8 +201,8 @@ raise ValueError)",
     EXPECT_EQ(wait_for_end(id), "failed plugin.crashed");
     EXPECT_EQ(files(name), "again.png: A\nleft.png.part: broken\n");
     const std::vector<LoopbackSite::Request> requests = site.requests();
-    ASSERT_EQ(requests.size() - asked, 2);
-    EXPECT_EQ(requests[asked].target, "/again.png");
+    ASSERT_EQ(requests.size() - requests_before, 2);
+    EXPECT_EQ(requests[requests_before].target, "/again.png");
 
     write_script("all", "names, login = ('left.png',), 'new'" + lines);
     start(id);
@@ -214,7 +214,8 @@ raise ValueError)",
   }
 }
 
-/// The core has no record of it, and the next run fetches another file first.
+/// The core has no record of the file, since the run was killed, and the next run fetches another file of that name
+/// first.
 TEST_F(Transfers, ResumeKeepsNameOfFile) {
   respond("/first", {whole_file('A')});
   respond("/other", {whole_file('B')});
@@ -231,6 +232,7 @@ TEST_F(Transfers, ResumeKeepsNameOfFile) {
   EXPECT_EQ(items(id), "'first' 'done' 'same' 200000\n'other' 'done' 'same (3)' 200000\n");
 }
 
+/// The next run doesn't fetch the file again.
 TEST_F(Transfers, DiscardDuringDownload) {
   std::atomic<bool> is_discarded = false;
   respond("/film", {[&](Visit& visit) {
@@ -258,7 +260,7 @@ TEST_F(Transfers, DiscardDuringDownload) {
   EXPECT_THAT(journal(id), HasSubstr("transfer.left_out {'count': 1}\n"));
 }
 
-/// A neighbour has the file, too, so it stays. The worker dies before it can forget what it has refreshed.
+/// A neighbour has the file, too, so it stays. The worker is killed before it can forget what it has refreshed.
 TEST_F(Transfers, DiscardInKilledRun) {
   std::atomic<bool> is_discarded = false;
   respond("/x", {response("200 OK", "", "old"), [&](Visit& visit) {
@@ -296,7 +298,7 @@ TEST_F(Transfers, DiscardInKilledRun) {
   EXPECT_THAT(files("all"), HasSubstr("x: newer\n"));
 }
 
-/// The person discards the file while the plug-in looks at it, and then the plug-in crashes.
+/// The person discards the file while the plug-in looks at it, and then the plug-in is killed.
 TEST_F(Transfers, DiscardBeforeFileIsOnRecord) {
   respond("/x", {whole_file('A')});
   write_script("all",

@@ -24,13 +24,13 @@ class UpdateNotices : public CoreFixture {
   }
 
   /// Of each request since the last call, whether it says that the installation is new.
-  std::vector<bool> asked() {
-    std::vector<bool> asked;
+  std::vector<bool> take_requests() {
+    std::vector<bool> are_new;
     const std::vector<LoopbackSite::Request> requests = feed.requests();
     for (; requests_seen < requests.size(); ++requests_seen) {
-      asked.push_back(requests[requests_seen].target.ends_with("&first=yes"));
+      are_new.push_back(requests[requests_seen].target.ends_with("&first=yes"));
     }
-    return asked;
+    return are_new;
   }
 
   std::string offered(const std::string& request = "GET /api/updates") {
@@ -60,7 +60,7 @@ data: {"current": ")" +
   start_core();
   EXPECT_EQ(offered(), "99.0.0");
   EXPECT_EQ(offered("POST /api/updates/check"), "99.0.0");
-  EXPECT_THAT(asked(), ElementsAre(true, false));
+  EXPECT_THAT(take_requests(), ElementsAre(true, false));
   EXPECT_THAT(feed.requests().front().target, testing::StartsWith("/updates/quivane/latest?"));
 }
 
@@ -73,11 +73,11 @@ TEST_F(UpdateNotices, DailyCheckAndItsSetting) {
   };
   start_after(25h);
   wait_until([&] { return offered() == "99.0.0"; });
-  EXPECT_EQ(asked().size(), 1);
+  EXPECT_EQ(take_requests().size(), 1);
 
   start_after(10h);
   EXPECT_EQ(offered("POST /api/updates/check"), "99.0.0");
-  EXPECT_EQ(asked().size(), 1);
+  EXPECT_EQ(take_requests().size(), 1);
 
   ask("PATCH /api/settings/core", R"({"values": {"update_check": false}})");
   hangs = true;
@@ -89,7 +89,7 @@ TEST_F(UpdateNotices, DailyCheckAndItsSetting) {
   EXPECT_EQ(ask("GET /api/updates")["enabled"], Json(false));
   hangs = false;
   wait_until([&] { return offered() == "99.0.0"; });
-  EXPECT_EQ(asked().size(), 1);
+  EXPECT_EQ(take_requests().size(), 1);
 }
 
 TEST_F(UpdateNotices, SilentFeedBlocksNothing) {
@@ -97,10 +97,10 @@ TEST_F(UpdateNotices, SilentFeedBlocksNothing) {
   start_core();
   const auto person = std::async([client = core->client()]() mutable { return client.ask("POST /api/updates/check"); });
   wait_until([&] { return feed.requests().size() == 2; });
-  const auto begun = std::chrono::steady_clock::now();
+  const auto start_time = std::chrono::steady_clock::now();
   EXPECT_EQ(core->client().ask("GET /api/health").status, 200);
   core->stop();
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, 8s);  // the feed has 10 s to respond
+  EXPECT_LT(std::chrono::steady_clock::now() - start_time, 8s);  // the feed has 10 s to respond
   person.wait();
 }
 

@@ -29,8 +29,8 @@ awaitable<std::string> failure_of(awaitable<T> work) {
   co_return "(no failure)";
 }
 
-inline awaitable<void> until(std::function<bool()> is_so) {
-  for (const loop::Deadline deadline = loop::after(PATIENCE); !is_so() && loop::now() < deadline;) {
+inline awaitable<void> until(std::function<bool()> condition) {
+  for (const loop::Deadline deadline = loop::after(PATIENCE); !condition() && loop::now() < deadline;) {
     co_await loop::sleep(std::chrono::milliseconds(1));
   }
 }

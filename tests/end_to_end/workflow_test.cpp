@@ -1,5 +1,5 @@
-// One evening with the program: all that a person does with a site, from its address to the restored project, and then
-// the core stops in the midst of everything.
+// All that a person does with a site, from its address to the restored project. Then the core stops while it is
+// busy with everything at once.
 
 #include <gmock/gmock.h>
 
@@ -166,7 +166,8 @@ TEST_F(Workflow, FromAddressToRestoredProject) {
   }
 }
 
-/// Everything is on a stick, which the next computer mounts elsewhere. In between, somebody forgets the option.
+/// Everything is on a stick, which the next computer mounts elsewhere. In between, the core is started without its
+/// option.
 TEST_F(Workflow, PortableInstallationOnAnotherComputer) {
   const std::vector<std::string> portable = {"--portable-root", "."};
   const auto run_again = [&](const std::string& id) {

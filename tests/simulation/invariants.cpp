@@ -43,7 +43,7 @@ class InvariantChecker {
 
   void check_edited_files_are_kept() {
     for (const auto& [path, bytes] : state_.edited_files) {
-      if (!state_.had_before_edit.at(path).empty() || !may_be_replaced(path)) {
+      if (!state_.owners_before_edit.at(path).empty() || !may_be_replaced(path)) {
         check_kept(path, bytes);
       }
     }

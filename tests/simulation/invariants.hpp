@@ -60,7 +60,7 @@ struct FinalState {
   std::vector<Project> projects;
   Files own_files;     ///< made by the person
   Files edited_files;  ///< edited by the person, after a project has fetched them
-  std::map<std::string, std::set<std::string>> had_before_edit;  ///< the projects that knew these
+  std::map<std::string, std::set<std::string>> owners_before_edit;  ///< the projects that knew these
   std::set<std::string> left_files;          ///< left by projects that were deleted without their files
   Files files;                               ///< all that is there
   std::vector<std::size_t> requested_again;  ///< files of the site, by a further run that doesn't look for changes

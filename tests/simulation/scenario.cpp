@@ -185,7 +185,7 @@ class Scenario {
                               .projects = projects_,
                               .own_files = own_files_,
                               .edited_files = edited_files_,
-                              .had_before_edit = had_before_edit_,
+                              .owners_before_edit = owners_before_edit_,
                               .left_files = left_files_,
                               .files = files_on_disk(),
                               .requested_again = requested_again_});
@@ -322,10 +322,10 @@ class Scenario {
     if (const auto [project, entry] = any_file(); entry) {
       const std::string name = fmt::format("renamed {}.pdf", steps_.size());
       note("the person renames {} in {} to {}", entry->path, project->name, name);
-      const auto reply =
+      const auto response =
           program_->ask("POST /api/projects/" + project->id + "/items/rename", {{"key", entry->key}, {"name", name}});
       const std::string path = entry->path.substr(0, entry->path.rfind('/') + 1) + name;
-      if (reply.status == 200) {
+      if (response.status == 200) {
         project->renamed[entry->file] = name;
         for (std::set<std::string>* const paths : {&project->earlier_files, &left_files_}) {
           if (paths->erase(entry->path) > 0) {
@@ -338,7 +338,7 @@ class Scenario {
             files->insert(std::move(file));
           }
         }
-        had_before_edit_[path] = had_before_edit_[entry->path];
+        owners_before_edit_[path] = owners_before_edit_[entry->path];
       }
     }
   }
@@ -346,25 +346,25 @@ class Scenario {
   /// A new project refreshes what another one has fetched. It is stopped, and goes on after the person has changed the
   /// file that was on its way.
   void edit_during_refresh() {
-    auto known = static_cast<std::size_t>(any_project() - projects_.data());
+    auto index = static_cast<std::size_t>(any_project() - projects_.data());
     for (std::size_t i = 0; i < projects_.size(); ++i) {
       if (projects_[i].exists() && !projects_[i].album) {
-        known = i;  // its files get the names that the site offers
+        index = i;  // its files get the names that the site offers
       }
     }
-    run_projects({projects_[known].id}, false);
+    run_projects({projects_[index].id}, false);
     for (int day = 0; day < 4; ++day) {
       change_site();
     }
     site_.set_error_rate(0);
-    const Project& other = projects_[known];
+    const Project& other = projects_[index];
     add_project(
         {.folder = other.folder, .on_existing = "refresh", .album = other.album, .reads_news = other.reads_news});
     const std::string id = projects_.back().id;
     note("{} refreshes its files, and is stopped", projects_.back().name);
-    const auto on_its_way = [this, known] {
+    const auto on_its_way = [this, index] {
       const auto now = files_on_disk();
-      return any_entry_of(projects_[known], [&](const Entry& entry) {
+      return any_entry_of(projects_[index], [&](const Entry& entry) {
         const auto part = now.upper_bound(entry.path);
         return now.contains(entry.path) && part != now.end() && part->first.starts_with(entry.path + ".");
       });
@@ -396,10 +396,10 @@ class Scenario {
     const std::string bytes = fmt::format("notes {}\n", steps_.size()) + before;
     write(entry.path, bytes);
     (own_files_.contains(entry.path) ? own_files_ : edited_files_)[entry.path] = bytes;
-    std::set<std::string>& witnesses = had_before_edit_[entry.path] = {};
+    std::set<std::string>& owners = owners_before_edit_[entry.path] = {};
     for (const Project& each : projects_) {
       if (lists(each, entry.path)) {
-        witnesses.insert(each.name);
+        owners.insert(each.name);
       }
     }
   }
@@ -469,7 +469,7 @@ class Scenario {
       if (entry.state != "done") {
         continue;
       }
-      had_before_edit_[entry.path].erase(project.name);
+      owners_before_edit_[entry.path].erase(project.name);
       if (is_shared(project, entry)) {
         continue;
       }
@@ -745,19 +745,19 @@ class Scenario {
     return all.empty() ? nullptr : random_.of(all);
   }
 
-  /// Returns a project and a file in its list that `suits`, or no file.
-  std::pair<Project*, std::optional<Entry>> any_entry(const auto& suits) {
+  /// Returns a project and a file in its list that meets `condition`, or no file.
+  std::pair<Project*, std::optional<Entry>> any_entry(const auto& condition) {
     Project* const project = any_project();
     if (project == nullptr) {
       return {};
     }
-    return {project, any_entry_of(*project, [&](const Entry& entry) { return suits(*project, entry); })};
+    return {project, any_entry_of(*project, [&](const Entry& entry) { return condition(*project, entry); })};
   }
 
-  std::optional<Entry> any_entry_of(Project& project, const auto& suits) {
+  std::optional<Entry> any_entry_of(Project& project, const auto& condition) {
     read_state(project);
     read_state_of_others(project);
-    std::erase_if(project.list, [&](const Entry& entry) { return !suits(entry); });
+    std::erase_if(project.list, [&](const Entry& entry) { return !condition(entry); });
     return project.list.empty() ? std::nullopt : std::optional(random_.of(project.list));
   }
 
@@ -886,7 +886,8 @@ class Scenario {
   std::vector<Project> projects_;
   Files own_files_;
   Files edited_files_;
-  std::map<std::string, std::set<std::string>> had_before_edit_;  ///< names of projects, by the paths of edited files
+  std::map<std::string, std::set<std::string>>
+      owners_before_edit_;  ///< names of projects, by the paths of edited files
   std::set<std::string> left_files_;
   std::set<std::string> kept_files_;  ///< see `note_kept`
   std::vector<std::size_t> requested_again_;
