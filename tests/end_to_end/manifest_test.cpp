@@ -216,7 +216,7 @@ from qv_sdk import ManifestError, SettingField, load_manifest
 def members(record, names):
     return {name: getattr(record, name) for name in names.split()}
 
-def answer(folder, asked):
+def read(folder, expression):
     try:
         m = load_manifest(folder)
     except ManifestError as error:
@@ -230,9 +230,9 @@ def answer(folder, asked):
             members(s, "id wizard") | {"fields": [members(f, names) for f in s.fields]} for s in m.settings_schema
         ],
     }
-    return {"result": repr(eval(asked or "'(not refused)'")), "listed": listed}
+    return {"result": repr(eval(expression or "'(not refused)'")), "listed": listed}
 
-print(json.dumps({folder: answer(folder, asked) for folder, asked in json.loads(sys.argv[1]).items()}))
+print(json.dumps({folder: read(folder, expression) for folder, expression in json.loads(sys.argv[1]).items()}))
 )";
 
 /// Returns `whole` without the members that `part` lacks, at any depth.

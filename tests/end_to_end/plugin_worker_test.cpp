@@ -318,7 +318,7 @@ TEST_F(PluginWorker, ExitWaitsForSlowCore) {
 }
 
 TEST_F(PluginWorker, InvalidValuesRaiseAtTheirLine) {
-  const auto careless = plugins.discovering(R"(
+  const auto with_invalid_values = plugins.discovering(R"(
   import datetime, traceback
   for bad in datetime.date.today(), os.fsdecode(b"caf\xe9"), "x" * 11_000_000:
     try:
@@ -328,7 +328,7 @@ TEST_F(PluginWorker, InvalidValuesRaiseAtTheirLine) {
   ctx.emit_many(Item(key, "u", meta={"text": "x" * 4_000_000}) for key in "abc")
 )");
   run([&]() -> awaitable<void> {
-    WorkerHarness harness(careless);
+    WorkerHarness harness(with_invalid_values);
     const RunResult result = co_await run_to_end(harness, plugins.start_command());
     EXPECT_EQ(result.items.size(), 3);
     EXPECT_EQ(result.result(), "completed");
@@ -587,7 +587,7 @@ TEST_F(PluginWorker, OnePumpAtATime) {
 }
 
 TEST_F(PluginWorker, ContextFromStartFrame) {
-  const auto telling = plugins.discovering(R"(
+  const auto printing_context = plugins.discovering(R"(
   os.chdir(ctx.project_dir)
   print(ctx.run_id, ctx.sources, ctx.settings, ctx.section_settings, ctx.transfer_settings, ctx.host_rules, ctx.resume,
         ctx.locale, repr(ctx.destination_root), repr(ctx.home_dir), ctx.catalog_dir, os.listdir(), sep="|")
@@ -615,7 +615,7 @@ TEST_F(PluginWorker, ContextFromStartFrame) {
     for (auto [fields, printed] : cases) {
       const bool is_whole = !fields.empty();
       fields.set("project_dir", project);
-      const Output output = co_await output_after(telling, [&](WorkerHarness& harness) -> awaitable<void> {
+      const Output output = co_await output_after(printing_context, [&](WorkerHarness& harness) -> awaitable<void> {
         harness.session().send_control("start", fields);
         co_return;
       });

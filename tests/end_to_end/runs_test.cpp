@@ -35,7 +35,7 @@ class Site(Plugin):
  def discover(self, ctx):
   getattr(self, ctx.sources[0].rsplit("/", 1)[-1])(ctx)
 
- def land(self, ctx, name, **more):
+ def add_file(self, ctx, name, **more):
   Path(ctx.destination_root, name).write_text(name)
   ctx.emit(Item(key=name, url="https://site.example/" + name, path=name, **more))
 
@@ -52,12 +52,12 @@ class Site(Plugin):
    ctx.emit(Item(key="a.txt", url="https://site.example/a.txt", relative_path="a.txt", parent="g"))
   ctx.tick()
   self.wait(ctx)
-  self.land(ctx, "a.txt", parent="g")
-  self.land(ctx, "b.txt")
+  self.add_file(ctx, "a.txt", parent="g")
+  self.add_file(ctx, "b.txt")
   ctx.emit(Resolution("c", "failed", "too.odd"))
 
- def astray(self, ctx):
-  self.land(ctx, "c.txt", parent="nobody")
+ def unknown_group(self, ctx):
+  self.add_file(ctx, "c.txt", parent="nobody")
 
  def nothing(self, ctx):
   pass
@@ -75,9 +75,9 @@ class Site(Plugin):
   Path(ctx.destination_root, "ready").write_text(str(os.getpid()))
   os.kill(os.getpid(), signal.SIGSTOP)
 
- def obedient(self, ctx):
+ def stoppable(self, ctx):
   ctx.log("values", {"resume": ctx.resume, "skip": ctx.query_skip()["keys"]})
-  self.land(ctx, "first.txt")
+  self.add_file(ctx, "first.txt")
   ctx.emit(Item(key="third" if ctx.resume else "second", url="u"))
   ctx.checkpoint()
   helper = subprocess.Popen(["/bin/sleep", "1000"])
@@ -91,7 +91,7 @@ class Site(Plugin):
 
  def album(self, ctx):
   if not ctx.resume:
-   self.land(ctx, str(len(ctx.query_skip()["keys"])))
+   self.add_file(ctx, str(len(ctx.query_skip()["keys"])))
    ctx.emit(Item(key="next", url="u", relative_path="next"))
    ctx.checkpoint()
   self.wait(ctx)
@@ -102,7 +102,7 @@ class Site(Plugin):
  def silent(self, ctx):
   time.sleep(100)
 
- def deaf(self, ctx):
+ def unstoppable(self, ctx):
   Path(ctx.destination_root, "ready").touch()
   while True:
    ctx.log("busy")
@@ -113,7 +113,7 @@ class Site(Plugin):
    while not Path(ctx.destination_root, f"go{n}").exists():
     ctx.raise_if_stopping()
     time.sleep(0.0005)
-   self.land(ctx, f"f{n}")
+   self.add_file(ctx, f"f{n}")
    ctx.checkpoint()
 
  def asking(self, ctx):
@@ -148,8 +148,8 @@ while (command := connection.receive())["action"] != "stop":
 TEST_F(Runs, QueueEventsAndResults) {
   core.emplace(home.path());
   const std::string one = create_project("one", "files");
-  const std::string two = create_project("two", "obedient");
-  const std::string three = create_project("three", "astray");
+  const std::string two = create_project("two", "stoppable");
+  const std::string three = create_project("three", "unknown_group");
   Events english(*core, "en");
   Events german(*core, "de");
   EXPECT_EQ(to_text(start(one, R"({"asked_by": "me"})")["asked_by"]), "me");
@@ -231,57 +231,58 @@ TEST_F(Runs, StopCrashAndTimeout) {
   qv_core::storage::open_core_db(home.path() / "install")
       .execute("INSERT INTO setting VALUES ('core', 'max_runs', '9'), ('core', 'worker_silence_timeout', '2')");
   core.emplace(home.path());
-  const std::string obedient = create_project("obedient", "obedient");
+  const std::string stoppable = create_project("stoppable", "stoppable");
   const std::string killed = create_project("killed", "killed");
   const std::string silent = create_project("silent", "silent");
-  const std::string deaf = create_project("deaf", "deaf");
+  const std::string unstoppable = create_project("unstoppable", "unstoppable");
   const auto stop_once_ready = [&](const std::string& id, const std::string& name) {
     wait_until([&] { return exists(file(name, "ready")); });
     stop(id);
   };
-  for (const std::string& id : {obedient, killed, silent, deaf}) {
+  for (const std::string& id : {stoppable, killed, silent, unstoppable}) {
     start(id);
     EXPECT_EQ(status, 200);
   }
-  stop_once_ready(deaf, "deaf");
-  stop_once_ready(obedient, "obedient");
+  stop_once_ready(unstoppable, "unstoppable");
+  stop_once_ready(stoppable, "stoppable");
   EXPECT_EQ(wait_for_end(killed), "crashed run.worker_crashed");
   EXPECT_EQ(wait_for_end(silent), "failed run.worker_silent");
   EXPECT_EQ(journal(silent), "run.worker_silent {'seconds': 2}\n");
-  EXPECT_EQ(wait_for_end(obedient), "stopped None");
-  EXPECT_TRUE(exists(file("obedient", "in order")));
+  EXPECT_EQ(wait_for_end(stoppable), "stopped None");
+  EXPECT_TRUE(exists(file("stoppable", "in order")));
   const auto helper_has_ended = [&] {
     std::string state;  // empty once it has gone
-    std::getline(std::ifstream("/proc/" + qv_sdk::read_file(file("obedient", "helper")) + "/stat"), state);
+    std::getline(std::ifstream("/proc/" + qv_sdk::read_file(file("stoppable", "helper")) + "/stat"), state);
     return state.empty() || contains(state, ") Z ");
   };
   wait_until(helper_has_ended);
-  EXPECT_EQ(wait_for_end(deaf), "stopped None");
+  EXPECT_EQ(wait_for_end(unstoppable), "stopped None");
 
   // A core that is killed can't say anything. After its next start, no run begins again by itself.
-  fs::remove(file("obedient", "ready"));
-  start(deaf);
-  start(obedient, R"({"resume": true})");
+  fs::remove(file("stoppable", "ready"));
+  start(unstoppable);
+  start(stoppable, R"({"resume": true})");
   EXPECT_EQ(status, 200);
-  wait_until([&] { return exists(file("obedient", "ready")); });
-  wait_until([&] { return ask("GET /api/projects/" + obedient + "/items?state=active")["matched"] == Json(1); });
-  EXPECT_THAT(journal(obedient), HasSubstr("values {'resume': True, 'skip': ['first.txt']}"));
+  wait_until([&] { return exists(file("stoppable", "ready")); });
+  wait_until([&] { return ask("GET /api/projects/" + stoppable + "/items?state=active")["matched"] == Json(1); });
+  EXPECT_THAT(journal(stoppable), HasSubstr("values {'resume': True, 'skip': ['first.txt']}"));
   EXPECT_FALSE(helper_has_ended());
   kill(core->process.id(), SIGKILL);
   core->process.wait();
   wait_until(helper_has_ended);
   core.emplace(home.path());
   EXPECT_EQ(repr(ask("GET /api/runs")), "{'runs': []}");
-  const Json interrupted = ask("GET /api/projects/" + obedient)["run"];
+  const Json interrupted = ask("GET /api/projects/" + stoppable)["run"];
   EXPECT_EQ(repr(JsonArray{interrupted["state"], interrupted["result"], interrupted["resumable"],
                            interrupted["counts"]["done"], interrupted["counts"]["pending"],
                            interrupted["counts"]["active"], interrupted["rows"]}),
             "['finished', None, True, 1, 2, 0, []]");
-  EXPECT_EQ(repr(ask("GET /api/projects/" + obedient + "/items?state=pending")["counts"]), repr(interrupted["counts"]));
-  ask("DELETE /api/projects/" + deaf);
+  EXPECT_EQ(repr(ask("GET /api/projects/" + stoppable + "/items?state=pending")["counts"]),
+            repr(interrupted["counts"]));
+  ask("DELETE /api/projects/" + unstoppable);
   Events events(*core, "en");
   EXPECT_THAT(events.until("event: queue.offered"), testing::Not(HasSubstr("run.started")));
-  EXPECT_THAT(events.until("\n\n"), HasSubstr(fmt::format(R"({{"project_ids": ["{}"], "count": 1}})", obedient)));
+  EXPECT_THAT(events.until("\n\n"), HasSubstr(fmt::format(R"({{"project_ids": ["{}"], "count": 1}})", stoppable)));
   EXPECT_EQ(repr(ask("POST /api/queue/restore")), "{'queued': 1}");
   EXPECT_EQ(to_text(ask("DELETE /api/queue/restore")["detail"]), "there is no queue to restore");
   EXPECT_TRUE(is_true(ask("GET /api/runs")["runs"].as<JsonArray>().at(0)["resumed"]));
@@ -349,9 +350,9 @@ TEST_F(Runs, RequirementsOfStart) {
 TEST_F(Runs, RefusalOfQueuedRun) {
   core.emplace(home.path());
   const std::string one = create_project("one", "files");
-  const std::string two = create_project("two", "obedient");
-  const std::string three = create_project("three", "obedient");
-  const std::string four = create_project("four", "obedient");
+  const std::string two = create_project("two", "stoppable");
+  const std::string three = create_project("three", "stoppable");
+  const std::string four = create_project("four", "stoppable");
   start(three);
   wait_until([&] { return exists(file("three", "ready")); });
   stop(three);
@@ -627,7 +628,7 @@ TEST_F(Runs, LockedCoreDatabase) {
 /// the list must still show that the run has ended.
 TEST_F(Runs, EndDuringListOfProjects) {
   core.emplace(home.path());
-  const std::string earlier = create_project("earlier", "astray");
+  const std::string earlier = create_project("earlier", "unknown_group");
   start(earlier);
   wait_for_end(earlier);
   core->stop();
@@ -654,7 +655,7 @@ TEST_F(Runs, StopOnSignalToProcessGroup) {
   const fs::path program = home.write("core.sh", "#!/bin/sh\nexec setsid " + PROGRAM + " \"$@\"\n");
   fs::permissions(program, fs::perms::owner_all);
   core.emplace(home.path(), std::vector<std::string>(), std::vector<std::string>{"PATH=/usr/bin:/bin"}, program);
-  const std::string id = create_project("one", "obedient");
+  const std::string id = create_project("one", "stoppable");
   start(id);
   wait_until([&] { return exists(file("one", "ready")); });
   kill(-core->process.id(), SIGINT);

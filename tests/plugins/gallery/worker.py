@@ -10,27 +10,27 @@ from qv_sdk.transfer import Pump, Wanted
 
 class Gallery(Plugin):
     def discover(self, ctx):
-        place = ctx.state_dir / "pages_read"
+        progress_file = ctx.state_dir / "pages_read"
         if not ctx.resume:
-            place.unlink(missing_ok=True)
-        pages_read = place.read_text().splitlines() if place.exists() else []
+            progress_file.unlink(missing_ok=True)
+        pages_read = progress_file.read_text().splitlines() if progress_file.exists() else []
         with Pump(ctx) as pump:
             for album in ctx.sources:
                 for number in itertools.count(1):
                     page = f"{album}?page={number}"
                     if page in pages_read:
                         continue
-                    with urllib.request.urlopen(page) as answer:
-                        login = HttpTransport(cookies=answer.headers["Set-Cookie"])
-                        files = json.load(answer)
+                    with urllib.request.urlopen(page) as response:
+                        login = HttpTransport(cookies=response.headers["Set-Cookie"])
+                        files = json.load(response)
                     if not files:
                         break
                     for key, name, url in files:
                         pump.submit(Wanted(key=key, url=url, relative_path=name, transport=login))
-                    with place.open("a") as file:
+                    with progress_file.open("a") as file:
                         file.write(page + "\n")
                     ctx.checkpoint()
-        place.unlink(missing_ok=True)
+        progress_file.unlink(missing_ok=True)
         ctx.checkpoint(resumable=False)
 
 
